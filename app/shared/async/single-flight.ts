@@ -1,0 +1,17 @@
+/** Callers that ask while the operation runs share its outcome; the next call after it settles starts a new run. */
+export class SingleFlight<Result> {
+  #running: Promise<Result> | undefined
+
+  get running(): boolean {
+    return this.#running !== undefined
+  }
+
+  run(operation: () => Promise<Result>): Promise<Result> {
+    this.#running ??= Promise.resolve()
+      .then(operation)
+      .finally(() => {
+        this.#running = undefined
+      })
+    return this.#running
+  }
+}

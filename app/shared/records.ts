@@ -1,0 +1,11 @@
+/** A record of outside data whose members are still to be checked. */
+export type UnknownRecord = Record<string, unknown>
+
+export function isRecord(value: unknown): value is UnknownRecord {
+  return typeof value === 'object' && value !== null && !Array.isArray(value)
+}
+
+/** The member as text, or an empty text when it is something else. */
+export function textOf(value: unknown): string {
+  return typeof value === 'string' ? value : ''
+}

@@ -1,0 +1,77 @@
+import { randomBytes } from 'node:crypto'
+import { copyFileSync, existsSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdir, rename, rm, writeFile } from 'node:fs/promises'
+import path from 'node:path'
+
+/** Replaces a file whole: a crash leaves either the old content or the new, never a half-written file. */
+export async function replaceFile(file: string, content: string | Uint8Array): Promise<void> {
+  await mkdir(path.dirname(file), { recursive: true })
+  const aside = temporaryName(file)
+  try {
+    await writeFile(aside, content, { flush: true })
+    await renamePatiently(aside, file)
+  } catch (error) {
+    await rm(aside, { force: true })
+    throw error
+  }
+}
+
+/** As `replaceFile`, for the few callers that must not wait. */
+export function replaceFileSync(file: string, content: string | Uint8Array, aside = temporaryName(file)): void {
+  mkdirSync(path.dirname(file), { recursive: true })
+  try {
+    writeFileSync(aside, content, { flush: true })
+    renameSync(aside, file)
+  } catch (error) {
+    rmSync(aside, { force: true })
+    throw error
+  }
+}
+
+/** Keeps a damaged file under another name before somebody writes over it. */
+export function setAsideSync(file: string, suffix = '.corrupt.bak'): string | null {
+  if (!existsSync(file)) return null
+  copyFileSync(file, file + suffix)
+  return file + suffix
+}
+
+/**
+ * The only way from an outside name to a path: a plain file name inside the folder, or null.
+ * Separators, drives, device names and dots that lead elsewhere are refused on every system.
+ */
+export function insideFolder(folder: string, name: unknown): string | null {
+  if (typeof name !== 'string' || !isPlainFileName(name)) return null
+  return path.join(folder, name)
+}
+
+export function isPlainFileName(name: string): boolean {
+  if (name === '' || name === '.' || name === '..' || name.length > 255) return false
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: control characters are what is refused here
+  if (/[\\/:*?"<>|\u0000-\u001f]/.test(name)) return false
+  if (/[. ]$/.test(name)) return false
+  return !/^(con|prn|aux|nul|com\d|lpt\d)(\.|$)/i.test(name)
+}
+
+/** True when the path lies in the folder or is the folder itself; both are taken as they are, without following links. */
+export function isInside(folder: string, file: string): boolean {
+  const way = path.relative(path.resolve(folder), path.resolve(file))
+  return way === '' || (way !== '..' && !way.startsWith(`..${path.sep}`) && !path.isAbsolute(way))
+}
+
+function temporaryName(file: string): string {
+  return `${file}.tmp_${process.pid}_${randomBytes(4).toString('hex')}`
+}
+
+/** Windows refuses a rename while another program reads the file; that passes within moments. */
+async function renamePatiently(from: string, to: string): Promise<void> {
+  const deadline = Date.now() + 1000
+  for (;;) {
+    try {
+      return await rename(from, to)
+    } catch (error) {
+      const code = (error as NodeJS.ErrnoException).code
+      if (!['EPERM', 'EACCES', 'EBUSY'].includes(code ?? '') || Date.now() > deadline) throw error
+      await new Promise(resolve => setTimeout(resolve, 40))
+    }
+  }
+}

@@ -1,0 +1,109 @@
+/**
+ * What the launcher asks of a desktop window system. Everything that is particular to the browser behind it stays in
+ * this folder, so that another runtime could take its place.
+ */
+export interface Shell {
+  /** Opens the launcher's window; it stays hidden until `show`, as far as the system allows. */
+  openWindow(options: WindowOptions): Promise<ShellWindow>
+  readonly dialogs: Dialogs
+  /** Hands an address to the program that the user chose for its scheme. The caller has checked the scheme. */
+  openExternal(address: string): Promise<void>
+  /** Opens a folder or file in the system's file manager. */
+  openPath(path: string): Promise<void>
+  /** Ends the browser and everything that the shell started. */
+  close(): Promise<void>
+}
+
+export interface WindowOptions {
+  readonly title: string
+  /** Path of a picture. */
+  readonly icon: string
+  readonly width: number
+  readonly height: number
+  /** Shown before the first paint. */
+  readonly backgroundColor: string
+  /** Folder whose files the page may read, served at a virtual origin of its own. */
+  readonly pageFolder: string
+  /** File inside the page folder. */
+  readonly page: string
+  readonly bridge: BridgeEnd
+}
+
+/** The main process's end of the bridge. Only the page itself reaches it, never a frame or a foreign page. */
+export interface BridgeEnd {
+  /** One message of the page. */
+  onMessage(text: string): void
+  /** The page stands still until this returns; it must not wait for the page. */
+  onSynchronousRequest(text: string): string
+}
+
+export interface ShellWindow {
+  readonly destroyed: boolean
+  /** Sends one text to the page; texts of any length arrive whole. Dropped when the page is gone. */
+  post(text: string): void
+  /** Restores a minimised window and shows it. */
+  show(): Promise<void>
+  focus(): Promise<void>
+  isFocused(): Promise<boolean>
+  focusContent(): Promise<void>
+  setTopmost(topmost: boolean): Promise<void>
+  setFlashing(flashing: boolean): Promise<void>
+  /** Closes the window as its user would. */
+  close(): Promise<void>
+  /** An address under which the page can load or play a local file of any size. */
+  shareFile(path: string): Promise<string>
+  openView(options: ViewOptions): Promise<WebView>
+  on(event: 'first-paint' | 'loaded' | 'closed', listener: () => void): void
+  /** Runs an expression in the page and gives its awaited value as plain data. For tests and diagnosis. */
+  evaluate(expression: string): Promise<unknown>
+  screenshot(): Promise<Uint8Array>
+}
+
+/** A foreign site, kept away from the page and its bridge. */
+export interface ViewOptions {
+  readonly address: string
+  /** Name of the store that keeps the site's cookies and data between starts. */
+  readonly store: string
+}
+
+export interface WebView {
+  readonly id: string
+  navigate(address: string): Promise<void>
+  evaluate(expression: string): Promise<unknown>
+  close(): Promise<void>
+  on(event: 'navigated', listener: (address: string) => void): void
+  on(event: 'closed', listener: () => void): void
+}
+
+export interface MessageBox {
+  readonly kind: 'information' | 'question' | 'warning' | 'error'
+  readonly title: string
+  readonly message: string
+  readonly detail?: string
+  /** From left to right; the answer is the index of the chosen one. */
+  readonly buttons: readonly string[]
+  /** The answer when the box is closed without a choice. */
+  readonly cancel: number
+}
+
+export interface FileFilter {
+  readonly name: string
+  /** Without a dot: `png`. */
+  readonly extensions: readonly string[]
+}
+
+/** Native dialogs. A cancelled choice gives null. */
+export interface Dialogs {
+  showMessage(box: MessageBox): Promise<number>
+  chooseFolder(options: { readonly title: string; readonly startIn?: string }): Promise<string | null>
+  chooseFiles(options: {
+    readonly title: string
+    readonly filters: readonly FileFilter[]
+    readonly several: boolean
+  }): Promise<readonly string[] | null>
+  chooseSaveFile(options: {
+    readonly title: string
+    readonly suggestedName: string
+    readonly filters: readonly FileFilter[]
+  }): Promise<string | null>
+}
