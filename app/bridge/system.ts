@@ -1,0 +1,47 @@
+import type { Result } from '../shared/results.ts'
+import { oneRecord, positional, synchronous } from './request.ts'
+
+export interface VirtualDriveAnswer extends Result {
+  readonly mount?: string
+  readonly unchanged?: true
+  readonly registrySynced?: boolean
+  readonly rollbackFailed?: boolean
+}
+
+export interface RuntimeAutostartRequest {
+  readonly enabled?: boolean
+  readonly vtsPath?: string
+  readonly global_edition?: boolean
+  readonly plainTextureFiles?: boolean
+  readonly updateApiUrl?: string
+  readonly edition?: string
+  readonly updateToken?: string
+}
+
+export interface RuntimeAutostartAnswer extends Result {
+  readonly enabled: boolean
+  readonly command: string | null
+}
+
+export const systemRequests = {
+  getVirtualDrive: positional<[], VirtualDriveAnswer>(),
+  setVirtualDrive: positional<[driveLetter: string], VirtualDriveAnswer>(),
+  checkDriveExists: positional<[driveLetter: string], { readonly exists: boolean }>(),
+  setTopmost: positional<[topmost: boolean], Result>(),
+  flashWindow: positional<[], Result>(),
+  focusInputWindow: positional<[], Result>(),
+  getLogPath: positional<[], string | null>(),
+  /** Null when nothing is stored under the key. */
+  readSharedStateSync: synchronous<[key: string], unknown>(),
+  writeSharedStateSync: synchronous<[key: string, value: unknown], Result>(),
+  getAppVersion: positional<[], string>(),
+  setStopModelOnLauncherExit: positional<[value: boolean], Result>(),
+  /** Earlier name of the same setting. */
+  setCloseVtsOnExit: positional<[value: boolean], Result>(),
+  /** Obsolete; accepted and ignored. */
+  setKeepVtsModelLoadedOnExit: positional<[value: boolean], Result>(),
+  setPlainTextureFiles: positional<[value: boolean], Result>(),
+  setRuntimeAutostart: oneRecord<RuntimeAutostartRequest, RuntimeAutostartAnswer>(),
+  getRuntimeAutostart: positional<[], RuntimeAutostartAnswer>(),
+  openExternal: positional<[url: string], Result>(),
+}

@@ -1,0 +1,79 @@
+import { cp, mkdir, readdir, readFile } from 'node:fs/promises'
+import path from 'node:path'
+import { build } from 'esbuild'
+import { replaceFile } from '../../platform/files.ts'
+
+export type Edition = 'cn' | 'global'
+
+const source = path.join(import.meta.dirname, '..')
+
+/**
+ * Builds the page of one edition into a folder. Files that have not changed are left alone, so that several launchers
+ * can share one folder and start at the same time.
+ */
+export async function buildPage(edition: Edition, folder: string): Promise<void> {
+  await mkdir(folder, { recursive: true })
+  await Promise.all([bundleScripts(edition, folder), bundleStyles(folder), joinTexts(folder), copyFiles(folder)])
+}
+
+async function bundleScripts(edition: Edition, folder: string): Promise<void> {
+  const result = await build({
+    entryPoints: { bridge: path.join(source, 'bridge/page.ts'), main: path.join(source, 'src/js/main.ts') },
+    outdir: folder,
+    bundle: true,
+    format: 'iife',
+    target: 'chrome120',
+    charset: 'utf8',
+    sourcemap: 'inline',
+    define: { BUILD_EDITION: JSON.stringify(edition) },
+    write: false,
+    logLevel: 'warning',
+  })
+  await writeChanged(result.outputFiles)
+}
+
+async function bundleStyles(folder: string): Promise<void> {
+  const result = await build({
+    entryPoints: { main: path.join(source, 'src/styles/main.css') },
+    outdir: folder,
+    bundle: true,
+    external: ['./assets/*', 'data:*'],
+    write: false,
+    logLevel: 'warning',
+  })
+  await writeChanged(result.outputFiles)
+}
+
+/** The source keeps one file per group of texts; the page reads one file per language. */
+async function joinTexts(folder: string): Promise<void> {
+  const texts = path.join(source, 'src/i18n')
+  const languages = await readdir(texts)
+  await Promise.all(
+    languages.map(async language => {
+      const groups = (await readdir(path.join(texts, language))).filter(name => name.endsWith('.json')).sort()
+      const entries = await Promise.all(
+        groups.map(async name => [
+          path.basename(name, '.json'),
+          JSON.parse(await readFile(path.join(texts, language, name), 'utf8')),
+        ]),
+      )
+      const content = JSON.stringify(Object.fromEntries(entries))
+      await writeChanged([{ path: path.join(folder, 'i18n', `${language}.json`), contents: Buffer.from(content) }])
+    }),
+  )
+}
+
+async function copyFiles(folder: string): Promise<void> {
+  const html = await readFile(path.join(source, 'src/index.html'))
+  await writeChanged([{ path: path.join(folder, 'index.html'), contents: html }])
+  await cp(path.join(source, 'src/assets'), path.join(folder, 'assets'), { recursive: true })
+}
+
+async function writeChanged(files: readonly { path: string; contents: Uint8Array }[]): Promise<void> {
+  await Promise.all(
+    files.map(async file => {
+      const present = await readFile(file.path).catch(() => null)
+      if (!present || Buffer.compare(present, file.contents) !== 0) await replaceFile(file.path, file.contents)
+    }),
+  )
+}

@@ -1,0 +1,27 @@
+import type { CommandArguments } from './arguments.ts'
+
+/** One progress line; `message` is Chinese, the page translates the texts that it knows. */
+export interface Progress {
+  readonly message?: string
+  /** 0 to 100. */
+  readonly percent?: number
+  readonly scope?: '' | 'model' | 'models' | 'vfs' | 'encrypted_model' | 'encrypted_runtime'
+}
+
+export interface CommandContext {
+  readonly args: CommandArguments
+  progress(progress: Progress): void
+  /** Free text that the page shows live. Never a secret. */
+  log(text: string): void
+}
+
+/** The command's own members stand beside `success`; no member is called `data`, except in the model catalogue. */
+export interface CommandResult {
+  readonly success: boolean
+  readonly code?: string
+  readonly error?: string
+  readonly [member: string]: unknown
+}
+
+/** Gives its result, or null when it prints nothing (resident and detached commands). Throws only for faults of its own. */
+export type Command = (context: CommandContext) => Promise<CommandResult | null>

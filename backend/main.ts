@@ -1,0 +1,27 @@
+import { errorText } from '../app/shared/results.ts'
+import { CommandArguments } from './arguments.ts'
+import { commands } from './commands/index.ts'
+import { writeLog, writeProgress, writeResult } from './output.ts'
+
+process.stdout.on('error', () => {})
+process.stderr.on('error', () => {})
+
+process.exitCode = await run(process.argv.slice(2))
+
+/** Exit code 0: the command ran to its end and printed its result. 1: there is none, and the reason is on standard error. */
+async function run([name, ...items]: readonly string[]): Promise<number> {
+  const load = name === undefined || !Object.hasOwn(commands, name) ? undefined : commands[name]
+  if (!load) {
+    writeLog(`Unknown command: ${name ?? '(none)'}`)
+    return 1
+  }
+  try {
+    const command = await load()
+    const result = await command({ args: new CommandArguments(items), progress: writeProgress, log: writeLog })
+    if (result) writeResult(result)
+    return 0
+  } catch (error) {
+    writeLog(errorText(error))
+    return 1
+  }
+}

@@ -1,0 +1,111 @@
+import { spawn } from 'node:child_process'
+import { readdir, readFile, readlink, stat } from 'node:fs/promises'
+
+/** A process id alone may have been given to another program meanwhile; the start time tells them apart. */
+export interface ProcessIdentity {
+  readonly pid: number
+  /** Milliseconds since 1970; equal for one process each time it is asked. */
+  readonly startedAt: number
+}
+
+export interface RunningProcess extends ProcessIdentity {
+  /** Full path of the program file. For a script outside Windows: of its interpreter. */
+  readonly program: string
+  readonly commandLine: readonly string[]
+}
+
+export interface DetachedStart {
+  readonly folder: string
+  readonly environment?: NodeJS.ProcessEnv
+}
+
+/** All processes that this user may look at. */
+export async function listProcesses(): Promise<RunningProcess[]> {
+  const ids = (await readdir('/proc')).filter(name => /^\d+$/.test(name))
+  const found = await Promise.all(ids.map(id => describe(Number(id))))
+  return found.filter(process => process !== null)
+}
+
+/** Processes of exactly this program file; outside Windows a script counts by its path in the command line. */
+export async function findProcesses(programFile: string): Promise<RunningProcess[]> {
+  return (await listProcesses()).filter(
+    running => running.program === programFile || running.commandLine.slice(0, 3).includes(programFile),
+  )
+}
+
+export async function isRunning(identity: ProcessIdentity): Promise<boolean> {
+  const running = await describe(identity.pid)
+  return running !== null && running.startedAt === identity.startedAt
+}
+
+/** Asks a program to end, so that it can save its files. */
+export async function askToClose(identity: ProcessIdentity): Promise<void> {
+  await signal(identity, 'SIGTERM')
+}
+
+/** Ends a process at once, after making sure that it is still the same one. */
+export async function endProcess(identity: ProcessIdentity): Promise<void> {
+  await signal(identity, 'SIGKILL')
+}
+
+/** Waits until the process has ended; false when the time is up before. */
+export async function waitForEnd(identity: ProcessIdentity, milliseconds: number): Promise<boolean> {
+  const deadline = Date.now() + milliseconds
+  while (await isRunning(identity)) {
+    if (Date.now() > deadline) return false
+    await new Promise(resolve => setTimeout(resolve, 50))
+  }
+  return true
+}
+
+/** Starts a program that outlives this process. */
+export function startDetached(program: string, items: readonly string[], start: DetachedStart): Promise<number> {
+  return new Promise((resolve, reject) => {
+    const child = spawn(program, items, {
+      cwd: start.folder,
+      env: start.environment ?? process.env,
+      detached: true,
+      stdio: 'ignore',
+      windowsHide: true,
+    })
+    child.once('error', reject)
+    child.once('spawn', () => {
+      child.unref()
+      resolve(child.pid ?? 0)
+    })
+  })
+}
+
+async function describe(pid: number): Promise<RunningProcess | null> {
+  try {
+    const [line, program, status] = await Promise.all([
+      readFile(`/proc/${pid}/cmdline`, 'utf8'),
+      readlink(`/proc/${pid}/exe`),
+      readFile(`/proc/${pid}/stat`, 'utf8'),
+    ])
+    const fields = status.slice(status.lastIndexOf(')') + 2).split(' ')
+    if (fields[0] === 'Z') return null
+    return { pid, program, commandLine: line.split('\0').slice(0, -1), startedAt: await startTime(Number(fields[19])) }
+  } catch {
+    return null
+  }
+}
+
+/** The kernel counts in hundredths of a second since it started. */
+async function startTime(ticks: number): Promise<number> {
+  bootTime ??= stat('/proc/1').then(async () => {
+    const text = await readFile('/proc/stat', 'utf8')
+    return Number(/^btime (\d+)$/m.exec(text)?.[1] ?? 0) * 1000
+  })
+  return (await bootTime) + ticks * 10
+}
+let bootTime: Promise<number> | undefined
+
+async function signal(identity: ProcessIdentity, name: NodeJS.Signals): Promise<void> {
+  if (!(await isRunning(identity))) return
+  try {
+    process.kill(identity.pid, name)
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ESRCH') throw error
+  }
+}
