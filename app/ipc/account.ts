@@ -1,0 +1,6 @@
+import { accountRequests } from '../bridge/account.ts'
+import { registerUnavailable } from './unavailable.ts'
+
+export function register(): void {
+  registerUnavailable(accountRequests, 'The account')
+}

@@ -1,0 +1,137 @@
+import { stat } from 'node:fs/promises'
+import { pathToFileURL } from 'node:url'
+import type { FileFilter } from '../../platform/shell/types.ts'
+import type { PanelAnswer } from '../bridge/control-panel.ts'
+import { localJson, localJsonViaFile } from '../lib/panel-routes.ts'
+import { captureRuntimeWatchdogAction, ensureRuntimeWatchdogAfterRuntimeAction } from '../lib/runtime-watchdog.ts'
+import { state } from '../lib/shared.ts'
+import { isRecord, textOf, type UnknownRecord } from '../shared/records.ts'
+import { failure } from '../shared/results.ts'
+
+/** Requests of the control panel that begin with a file dialog or bring files of others. */
+
+interface ImportDialog {
+  readonly several: boolean
+  readonly filters: readonly FileFilter[]
+}
+
+const images = ['png', 'jpg', 'jpeg']
+
+const importDialogs: Readonly<Record<string, ImportDialog>> = {
+  models: { several: false, filters: [{ name: 'ZIP', extensions: ['zip'] }] },
+  items: {
+    several: true,
+    filters: [
+      { name: 'Supported', extensions: ['zip', ...images, 'gif'] },
+      { name: 'ZIP', extensions: ['zip'] },
+      { name: 'Images', extensions: [...images, 'gif'] },
+    ],
+  },
+  backgrounds: {
+    several: true,
+    filters: [
+      { name: 'Supported', extensions: [...images, 'mp4', 'webm'] },
+      { name: 'Images', extensions: images },
+      { name: 'Videos', extensions: ['mp4', 'webm'] },
+    ],
+  },
+  effects: { several: true, filters: [{ name: 'VTS Effects', extensions: ['json'] }] },
+}
+
+export async function importAssets(payload: UnknownRecord): Promise<PanelAnswer> {
+  const domain = String(payload.domain ?? '').trim()
+  const dialog = Object.hasOwn(importDialogs, domain) ? importDialogs[domain] : undefined
+  if (!dialog) return { success: false, error: `Unsupported import domain: ${domain}` }
+  const given = [payload.source_paths, payload.sourcePaths].find(Array.isArray) ?? []
+  let sources: readonly unknown[] = given.map(sourceEntry).filter(entry => entry !== null)
+  if (sources.length === 0) {
+    const title = textOf(payload.title)
+    sources = (await state.shell?.dialogs.chooseFiles({ ...dialog, title })) ?? []
+  }
+  if (sources.length === 0) return { success: false, cancelled: true, importedCount: 0, failedCount: 0 }
+  return localJson('cp-import-assets', { domain, source_paths: sources })
+}
+
+/** A path, or a record that says more about it; null when it names none. */
+function sourceEntry(entry: unknown): UnknownRecord | string | null {
+  if (!isRecord(entry)) return String(entry ?? '').trim() || null
+  const path = [entry.path, entry.source_path, entry.sourcePath].map(value => textOf(value).trim()).find(Boolean)
+  return path ? { ...entry, path } : null
+}
+
+export async function installBundleAssets(payload: UnknownRecord): Promise<PanelAnswer> {
+  const { assets } = payload
+  if (!Array.isArray(assets) || assets.length === 0) {
+    return { success: false, error: 'No bundle assets provided', installedCount: 0, failedCount: 0 }
+  }
+  return guardedByWatchdog(payload, () => localJson('cp-install-bundle-assets', { assets }))
+}
+
+const shareFilters = [{ name: 'Share Bundle', extensions: ['zip'] }]
+
+export async function exportShare(payload: UnknownRecord): Promise<PanelAnswer> {
+  const output_path = await state.shell?.dialogs.chooseSaveFile({
+    title: textOf(payload.title) || '导出分享包',
+    suggestedName: shareFileName(textOf(payload.defaultName)),
+    filters: shareFilters,
+  })
+  if (!output_path) return { success: false, cancelled: true }
+  return localJsonViaFile('cp-export-share', { ...payload, output_path })
+}
+
+export function shareFileName(wanted: string): string {
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: control characters are what is replaced here
+  const name = (wanted || 'cp-share.zip').replace(/[<>:"/\\|?*\u0000-\u001f]+/g, '_')
+  return name.endsWith('.zip') ? name : `${name}.zip`
+}
+
+export async function importShare(payload: UnknownRecord): Promise<PanelAnswer> {
+  const given = (textOf(payload.bundle_path) || textOf(payload.bundlePath)).trim()
+  const title = textOf(payload.title) || '导入分享包'
+  const bundle_path =
+    given || (await state.shell?.dialogs.chooseFiles({ title, filters: shareFilters, several: false }))?.[0]
+  if (!bundle_path) return { success: false, cancelled: true }
+  if (/\.json$/i.test(bundle_path)) return { success: true, jsonOnly: true, filePath: bundle_path }
+
+  const { global_edition: _, ...request } = payload
+  const result = await guardedByWatchdog(payload, () => localJson('cp-import-share', { ...request, bundle_path }))
+  const selectedFilePath = bundle_path
+  if (!isRecord(result.data)) return { ...result, selectedFilePath }
+  return { ...result, selectedFilePath, data: { ...result.data, selectedFilePath } }
+}
+
+/** Installing protected files may bring up the runtime, which then needs its watchdog. */
+async function guardedByWatchdog(payload: UnknownRecord, run: () => Promise<PanelAnswer>): Promise<PanelAnswer> {
+  const context = captureRuntimeWatchdogAction(state.currentVtsRoot, payload.global_edition === true)
+  const follow = (result: unknown) =>
+    ensureRuntimeWatchdogAfterRuntimeAction(result, context.vtsRoot, context.globalEdition, {
+      probeRuntimeOnSuccess: true,
+      actionContext: context,
+    })
+  try {
+    const result = await run()
+    await follow(result)
+    return result
+  } catch (error) {
+    await follow({ ...failure(error), code: 'BACKEND_CALL_FAILED' })
+    throw error
+  }
+}
+
+export async function selectAudioFile(): Promise<PanelAnswer> {
+  const chosen = await state.shell?.dialogs.chooseFiles({
+    title: '选择工作流音频',
+    filters: [
+      { name: 'Audio', extensions: ['mp3', 'wav', 'ogg', 'm4a', 'aac', 'flac'] },
+      { name: 'All Files', extensions: ['*'] },
+    ],
+    several: false,
+  })
+  const path = chosen?.[0]
+  if (!path) return { success: false, cancelled: true }
+  const size = await stat(path).then(
+    found => found.size,
+    () => 0,
+  )
+  return { success: true, path, url: pathToFileURL(path).href, name: path.split(/[\\/]/).at(-1) || 'audio', size }
+}

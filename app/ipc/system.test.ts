@@ -1,0 +1,101 @@
+import { rmSync } from 'node:fs'
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { BackendScript } from '../../e2e/script.ts'
+
+const script = new BackendScript()
+let shared: typeof import('../lib/shared.ts')
+let host: typeof import('../bridge/host.ts')
+
+beforeAll(async () => {
+  vi.stubEnv('LAUNCHER_BACKEND', script.program)
+  vi.stubEnv('SCRIPT_FOLDER', script.folder)
+  vi.stubEnv('LAUNCHER_USER_DATA', `${script.folder}/user`)
+  vi.stubEnv('APPDATA', `${script.folder}/data`)
+  for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {})
+  shared = await import('../lib/shared.ts')
+  host = await import('../bridge/host.ts')
+  ;(await import('./system.ts')).register()
+})
+
+beforeEach(() => {
+  rmSync(`${script.folder}/user`, { recursive: true, force: true })
+  rmSync(`${script.folder}/starts.jsonl`, { force: true })
+  shared.state.launcherSettings.virtualDrive = 'O'
+})
+
+afterAll(() => script.remove())
+
+async function ask(name: string, ...args: unknown[]): Promise<unknown> {
+  return JSON.parse(await host.answerRequest(JSON.stringify({ id: 1, name, args }))).answer
+}
+
+function stored(): unknown {
+  const text = JSON.stringify({ id: 0, name: 'readSharedStateSync', args: ['vessarine_config'] })
+  return JSON.parse(host.answerSynchronously(text)).answer
+}
+
+test.each([
+  ['two letters', 'OO', {}, 'INVALID_VIRTUAL_DRIVE'],
+  ['nothing', undefined, {}, 'INVALID_VIRTUAL_DRIVE'],
+  ['an active runtime', 'x', { success: true, active: true }, 'VIRTUAL_DRIVE_RUNTIME_ACTIVE'],
+  ['no status', 'x', { success: false, error: 'busy' }, 'VIRTUAL_DRIVE_STATUS_UNAVAILABLE'],
+])('the drive letter stays: %s', async (_, letter, status, code) => {
+  script.answer({ 'runtime-mount-status': { lines: [status] } })
+  expect(await ask('setVirtualDrive', letter)).toMatchObject({ success: false, code })
+  expect(shared.state.launcherSettings.virtualDrive).toBe('O')
+  expect(stored()).toBeNull()
+})
+
+test('a new drive letter reaches settings, registry and main process, and keeps the other settings', async () => {
+  script.answer({ 'runtime-mount-status': { lines: [{ success: true, active: false }] } })
+  const write = { id: 0, name: 'writeSharedStateSync', args: ['vessarine_config', { language: 'ja-JP' }] }
+  host.answerSynchronously(JSON.stringify(write))
+  expect(await ask('setVirtualDrive', 'x:')).toEqual({ success: true, mount: 'X' })
+  expect(stored()).toEqual({ language: 'ja-JP', virtualDrive: 'X' })
+  expect(await ask('getVirtualDrive')).toEqual({ success: true, mount: 'X', registrySynced: true })
+  expect(await ask('setVirtualDrive', 'X')).toMatchObject({ unchanged: true })
+  expect(script.commands).toEqual(['runtime-mount-status'])
+})
+
+test('Windows startup: arguments, and the folder that is missing', async () => {
+  shared.state.currentVtsRoot = null
+  expect(await ask('setRuntimeAutostart', { enabled: true })).toMatchObject({
+    success: false,
+    error: 'Please select the VTube Studio folder first.',
+  })
+  expect(script.commands).toEqual([])
+  const payload = {
+    enabled: true,
+    vtsPath: ' /VTS ',
+    global_edition: true,
+    plainTextureFiles: false,
+    edition: 'global',
+  }
+  expect(await ask('setRuntimeAutostart', payload)).toMatchObject({ success: true, enabled: true, error: '' })
+  const [start] = script.starts
+  expect(start?.items.slice(0, 6)).toEqual([
+    '--vts',
+    '/VTS',
+    '--global_edition',
+    '--disable_plain_textures',
+    '--mount',
+    'O',
+  ])
+  script.answer({ 'runtime-unregister-autostart': { lines: [], errors: 'denied', exitCode: 1 } })
+  expect(await ask('setRuntimeAutostart', { enabled: false })).toMatchObject({ success: false, error: 'denied' })
+})
+
+test.each([
+  ['ftp://host/file', 'Unsupported external URL: ftp:'],
+  ['file:///etc/passwd', 'Unsupported external URL: file:'],
+  ['no address', 'Invalid URL'],
+])('%s is not opened', async (address, error) => {
+  expect(await ask('openExternal', address)).toEqual({ success: false, error })
+})
+
+test('an allowed address reaches the system in its normal form', async () => {
+  const opened: string[] = []
+  shared.state.shell = { openExternal: async (address: string) => opened.push(address) } as never
+  expect(await ask('openExternal', ' HTTPS://Example.com/a b ')).toEqual({ success: true })
+  expect(opened).toEqual(['https://example.com/a%20b'])
+})

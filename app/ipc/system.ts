@@ -1,0 +1,220 @@
+import { stat } from 'node:fs/promises'
+import { driveRoot } from '../../platform/drives.ts'
+import type { ShellWindow } from '../../platform/shell/types.ts'
+import { registerHandlers } from '../bridge/host.ts'
+import {
+  type RuntimeAutostartAnswer,
+  type RuntimeAutostartRequest,
+  systemRequests,
+  type VirtualDriveAnswer,
+} from '../bridge/system.ts'
+import { openInSystem } from '../lib/external-links.ts'
+import { type BackendArguments, callPython } from '../lib/python-bridge.ts'
+import { Registry } from '../lib/registry.ts'
+import { readSharedRendererStateKey, writeSharedRendererStateKey } from '../lib/renderer-state.ts'
+import { normalizeVirtualDrive, state } from '../lib/shared.ts'
+import { appVersion } from '../lib/version.ts'
+import { isRecord } from '../shared/records.ts'
+import { errorText, payloadOf, type Result, succeeded } from '../shared/results.ts'
+import { driveLetter } from '../shared/virtual-drive.ts'
+
+const success = { success: true } as const
+
+export function register(): void {
+  registerHandlers(systemRequests, {
+    readSharedStateSync: key => readSharedRendererStateKey(key),
+    writeSharedStateSync: (key, value) => ({ success: writeSharedRendererStateKey(key, value) }),
+
+    getVirtualDrive() {
+      const mount = currentDrive()
+      return { ...success, mount, registrySynced: mirrorDrive(mount) }
+    },
+    setVirtualDrive,
+    checkDriveExists: async letter => ({ exists: await isDriveThere(letter) }),
+
+    setRuntimeAutostart,
+    getRuntimeAutostart() {
+      const command = Registry.getRuntimeAutostartCommand()
+      return { ...success, enabled: Boolean(command), command }
+    },
+
+    setTopmost: topmost =>
+      withWindow(async window => {
+        await window.setTopmost(topmost === true)
+        if (topmost === true) await window.focus()
+      }),
+    flashWindow: () =>
+      withWindow(async window => {
+        setTimeout(() => {
+          withWindow(async current => {
+            await current.setTopmost(false)
+            await current.setFlashing(false)
+          })
+        }, 3000).unref()
+        await window.setTopmost(true)
+        await window.focus()
+        await window.setFlashing(true)
+      }),
+    focusInputWindow: () =>
+      withWindow(async window => {
+        await window.focus()
+        await window.focusContent()
+      }),
+
+    openExternal: openInSystem,
+    getLogPath: () => state.logger?.getLogPath() ?? null,
+    getAppVersion: () => appVersion(),
+
+    setStopModelOnLauncherExit: setStopAtExit,
+    setCloseVtsOnExit: setStopAtExit,
+    setKeepVtsModelLoadedOnExit(value) {
+      console.log('[设置] 忽略旧的保留模型设置:', value === true)
+      return success
+    },
+    setPlainTextureFiles(value) {
+      state.launcherSettings.plainTextureFiles = value !== false
+      console.log('[设置] 模型贴图明文落盘:', state.launcherSettings.plainTextureFiles)
+      return success
+    },
+  })
+}
+
+function setStopAtExit(value: boolean): Result {
+  state.stopModelOnLauncherExit = value === true
+  console.log('[设置] 关闭启动器时停止模型:', state.stopModelOnLauncherExit)
+  return success
+}
+
+function currentDrive(): string {
+  return normalizeVirtualDrive(state.launcherSettings.virtualDrive || Registry.getVirtualDrive())
+}
+
+/** The registry's letter is only a copy for the installer; an old one is repaired whenever somebody looks. */
+function mirrorDrive(letter: string): boolean {
+  const synced = Registry.getVirtualDrive() === letter || Registry.saveVirtualDrive(letter)
+  if (!synced) console.warn('[设置] 虚拟盘符注册表镜像同步失败，继续使用共享配置:', letter)
+  return synced
+}
+
+async function setVirtualDrive(requested: string): Promise<VirtualDriveAnswer> {
+  const mount = driveLetter(String(requested ?? ''))
+  if (!mount) return driveFailure('INVALID_VIRTUAL_DRIVE', 'Invalid virtual drive letter')
+  const current = currentDrive()
+  if (mount === current) return { ...success, mount, unchanged: true, registrySynced: mirrorDrive(mount) }
+
+  const refusal = await refusalToLeave(current)
+  if (refusal) return refusal
+  if (!Registry.saveVirtualDrive(mount)) return saveFailure
+  if (!storeDrive(mount)) return { ...saveFailure, rollbackFailed: !Registry.saveVirtualDrive(current) }
+  state.launcherSettings.virtualDrive = mount
+  console.log('[设置] 虚拟盘符:', mount)
+  return { ...success, mount }
+}
+
+const saveFailure = driveFailure('VIRTUAL_DRIVE_SAVE_FAILED', 'Unable to save the virtual drive setting.')
+
+function driveFailure(code: string, error: string): VirtualDriveAnswer {
+  return { success: false, code, error }
+}
+
+/** A running runtime keeps its letter. */
+async function refusalToLeave(current: string): Promise<VirtualDriveAnswer | null> {
+  const unavailable = (reason: unknown) =>
+    driveFailure(
+      'VIRTUAL_DRIVE_STATUS_UNAVAILABLE',
+      String(reason || 'Unable to verify the current encrypted runtime.'),
+    )
+  try {
+    const vts = state.currentVtsRoot || Registry.getVtsPath()
+    const answer = await callPython('runtime-mount-status', { vts, mount: current })
+    const status = payloadOf(answer)
+    const denied = isRecord(answer) && answer.success === false
+    if (denied || status.success === false) return unavailable(status.error || (isRecord(answer) && answer.error))
+    if (status.active !== true) return null
+    return {
+      ...driveFailure('VIRTUAL_DRIVE_RUNTIME_ACTIVE', `Encrypted runtime ${current}: is still active.`),
+      mount: current,
+    }
+  } catch (error) {
+    return unavailable(errorText(error))
+  }
+}
+
+function storeDrive(virtualDrive: string): boolean {
+  try {
+    const settings = readSharedRendererStateKey('vessarine_config')
+    return writeSharedRendererStateKey('vessarine_config', { ...(isRecord(settings) ? settings : {}), virtualDrive })
+  } catch {
+    return false
+  }
+}
+
+async function isDriveThere(letter: string): Promise<boolean> {
+  if (!/^[A-Za-z]$/.test(String(letter))) return false
+  return (await stat(driveRoot(letter)).catch(() => null)) !== null
+}
+
+async function setRuntimeAutostart(payload: RuntimeAutostartRequest): Promise<RuntimeAutostartAnswer> {
+  const enabled = payload.enabled === true
+  const vts = trimmed(payload.vtsPath || state.currentVtsRoot)
+  if (enabled && !vts) {
+    return { success: false, enabled: false, command: null, error: 'Please select the VTube Studio folder first.' }
+  }
+  const common: BackendArguments = {
+    vts,
+    ...(payload.global_edition === true ? { global_edition: true } : {}),
+    ...(payload.plainTextureFiles === false ? { disable_plain_textures: true } : {}),
+    mount: state.launcherSettings.virtualDrive || 'O',
+  }
+  try {
+    const answer = enabled
+      ? await callPython('runtime-register-autostart', {
+          ...common,
+          launcher_exe: process.execPath,
+          launcher_version: appVersion(),
+          update_api_url: trimmed(payload.updateApiUrl),
+          update_edition: trimmed(payload.edition),
+          update_token: trimmed(payload.updateToken),
+        })
+      : await callPython('runtime-unregister-autostart', { ...common, stop_runtime: true })
+    return autostartAnswer(enabled, answer)
+  } catch (error) {
+    return {
+      success: false,
+      enabled: Registry.getRuntimeAutostartCommand() !== null,
+      command: null,
+      error: errorText(error) || autostartFailure,
+    }
+  }
+}
+
+const autostartFailure = 'Failed to update Windows startup settings.'
+
+function autostartAnswer(enabled: boolean, answer: unknown): RuntimeAutostartAnswer {
+  if (!enabled) Registry.setRuntimeAutostart(false)
+  const detected = Registry.getRuntimeAutostartCommand()
+  const done = succeeded(answer) && (enabled || detected === null)
+  const reason = payloadOf(answer).error || (isRecord(answer) && answer.error) || autostartFailure
+  return {
+    success: done,
+    enabled: done ? enabled : detected !== null,
+    command: done && enabled ? detected : null,
+    error: done ? '' : String(reason),
+  }
+}
+
+function trimmed(value: unknown): string {
+  return String(value ?? '').trim()
+}
+
+/** Does nothing without a window; a window that closes meanwhile is no fault. */
+async function withWindow(act: (window: ShellWindow) => Promise<void>): Promise<Result> {
+  const window = state.mainWindow
+  if (!window || window.destroyed) return success
+  try {
+    await act(window)
+  } catch (error) {
+    if (!/destroyed/i.test(errorText(error))) console.error('[Window] 操作主窗口失败:', errorText(error))
+  }
+  return success
+}

@@ -1,0 +1,74 @@
+import { registerHandlers } from '../bridge/host.ts'
+import { type VtsPathValidation, vtsFolderRequests } from '../bridge/vts-folder.ts'
+import { Registry } from '../lib/registry.ts'
+import { state } from '../lib/shared.ts'
+import { detectRunningVts, findVtsInSubdirs, isValidVtsPath, searchVts } from '../lib/vts-utils.ts'
+import { errorText } from '../shared/results.ts'
+import { vtsFolderTexts } from './vts-path-texts.ts'
+
+export function register(): void {
+  registerHandlers(vtsFolderRequests, {
+    async validateAndFixVtsPath(currentPath, globalEdition) {
+      try {
+        return await validateAndFix(currentPath ?? '', vtsFolderTexts(globalEdition === true))
+      } catch (error) {
+        return { valid: false, error: errorText(error) }
+      }
+    },
+    selectVtsDir: globalEdition => selectFolder(vtsFolderTexts(globalEdition === true)),
+  })
+}
+
+type Texts = ReturnType<typeof vtsFolderTexts>
+type Box = Texts['notFound']
+
+async function validateAndFix(current: string, texts: Texts): Promise<VtsPathValidation> {
+  if (isValidVtsPath(current)) return { valid: true, path: current }
+  state.logger?.info('[validate-vts] 当前路径无效:', current, '开始自动查找...')
+  const found = await searchVts()
+  state.logger?.info('[validate-vts] 自动查找结果:', found?.folder ?? '', found?.method ?? '')
+
+  if (found) {
+    if (await agrees(texts.found, texts.foundLines(current, found.folder))) return taken(found.folder)
+  } else if (!(await agrees(texts.notFound, texts.notFoundLines(current)))) {
+    return cancelled
+  }
+  return chooseByHand(texts)
+}
+
+async function chooseByHand(texts: Texts): Promise<VtsPathValidation> {
+  for (let attempt = 1; attempt <= 3; attempt += 1) {
+    const chosen = await chooseFolder(texts.manualTitle)
+    if (!chosen) return cancelled
+    const folder = isValidVtsPath(chosen) ? chosen : await findVtsInSubdirs(chosen)
+    if (folder) return taken(folder)
+    if (!(await agrees(texts.invalid, texts.invalidLines(chosen)))) return cancelled
+  }
+  return cancelled
+}
+
+const cancelled = { valid: false, cancelled: true } as const
+
+function taken(folder: string): VtsPathValidation {
+  state.currentVtsRoot = folder
+  Registry.saveVtsPath(folder)
+  return { valid: true, path: folder, fixed: true }
+}
+
+async function selectFolder(texts: Texts): Promise<string | null> {
+  const running = await detectRunningVts()
+  if (running && (await agrees(texts.running, texts.runningLines(running)))) return running
+  const chosen = await chooseFolder(texts.selectTitle)
+  if (!chosen || isValidVtsPath(chosen)) return chosen
+  return (await findVtsInSubdirs(chosen)) ?? chosen
+}
+
+/** The first button agrees; closing the box counts as the second. */
+async function agrees(box: Box, lines: readonly string[]): Promise<boolean> {
+  const answer = await state.shell?.dialogs.showMessage({ ...box, message: lines.join('\n'), cancel: 1 })
+  return answer === 0
+}
+
+async function chooseFolder(title: string): Promise<string | null> {
+  return (await state.shell?.dialogs.chooseFolder({ title })) ?? null
+}

@@ -1,0 +1,90 @@
+import { execFile } from 'node:child_process'
+import { lstat } from 'node:fs/promises'
+import path from 'node:path'
+import type { BackendResult } from '../bridge/models.ts'
+import { errorText } from '../shared/results.ts'
+import { CONFIG, state } from './shared.ts'
+
+type InstallerRun = BackendResult & { readonly status: string }
+
+let silentRepairAttempted = false
+let visibleInstallerOpened = false
+
+/** Installs a missing drive driver, silently and once per run; an old or mixed one needs its user and a restart. */
+export async function repairMissingDokan(): Promise<InstallerRun> {
+  if (await hasDriverFile()) return notRun('not_missing_manual_repair')
+  if (silentRepairAttempted) return notRun('already_attempted')
+  silentRepairAttempted = true
+
+  const run = await runInstaller()
+  if (run.status !== 'failed') return run
+  if (await hasDriverFile()) return { ...run, status: 'runtime_changed_retry' }
+  if (visibleInstallerOpened || !(await isRegularFile(installer()))) return run
+  visibleInstallerOpened = true
+  return { ...run, ...(await openInstaller()) }
+}
+
+/** Where Windows lets its user remove an old driver. */
+export async function openDokanAppsSettings(): Promise<BackendResult> {
+  try {
+    await state.shell?.openExternal('ms-settings:appsfeatures')
+    return { success: true }
+  } catch (error) {
+    return { success: false, error: errorText(error) }
+  }
+}
+
+function installer(): string {
+  return path.join(CONFIG.pythonWorkDir, 'DokanSetup.exe')
+}
+
+function notRun(status: string): InstallerRun {
+  return { success: false, status, exitCode: null, setupPath: installer(), error: '' }
+}
+
+async function runInstaller(): Promise<InstallerRun> {
+  const setupPath = installer()
+  if (!(await isRegularFile(setupPath))) return notRun('setup_missing')
+  return new Promise(resolve => {
+    const options = { cwd: path.dirname(setupPath), windowsHide: true }
+    execFile(setupPath, ['/quiet', '/norestart'], options, error => {
+      if (!error) return resolve({ success: true, status: 'completed', exitCode: 0, setupPath, error: '' })
+      const exitCode = typeof error.code === 'number' ? error.code : null
+      const status = exitCode === 3010 ? 'reboot_required' : 'failed'
+      resolve({ success: false, status, exitCode, setupPath, error: error.message })
+    })
+  })
+}
+
+async function openInstaller(): Promise<{ status: string; visibleOpened: boolean; openError: string }> {
+  try {
+    await state.shell?.openPath(installer())
+    return { status: 'visible_installer_opened', visibleOpened: true, openError: '' }
+  } catch (error) {
+    return { status: 'visible_open_failed', visibleOpened: false, openError: errorText(error) }
+  }
+}
+
+async function hasDriverFile(): Promise<boolean> {
+  const windows = process.env.WINDIR || String.raw`C:\Windows`
+  for (const system of ['System32', 'Sysnative']) {
+    for (const file of ['dokan2.dll', path.join('drivers', 'dokan2.sys')]) {
+      if (await mayExist(path.join(windows, system, file))) return true
+    }
+  }
+  return false
+}
+
+/** A place that cannot be looked into does not prove the driver missing. */
+async function mayExist(file: string): Promise<boolean> {
+  try {
+    await lstat(file)
+    return true
+  } catch (error) {
+    return !['ENOENT', 'ENOTDIR'].includes((error as NodeJS.ErrnoException).code ?? '')
+  }
+}
+
+async function isRegularFile(file: string): Promise<boolean> {
+  return (await lstat(file).catch(() => null))?.isFile() ?? false
+}

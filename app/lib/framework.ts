@@ -1,0 +1,27 @@
+import { errorText } from '../shared/results.ts'
+
+export { DEFAULT_VIRTUAL_DRIVE, normalizeVirtualDrive } from './shared.ts'
+
+/** Installs the handlers of one family of requests. */
+export interface ChannelModule {
+  register(): void
+}
+
+export interface ChannelModuleEntry {
+  readonly name: string
+  readonly load: () => Promise<ChannelModule>
+}
+
+/** Registers the modules in order; one that fails is reported and the others go on. */
+export async function registerIpcModules(modules: readonly ChannelModuleEntry[]): Promise<void> {
+  const loaded = await Promise.allSettled(modules.map(entry => entry.load()))
+  loaded.forEach((module, index) => {
+    const name = modules[index]?.name.replace(/^\.\//, '')
+    try {
+      if (module.status === 'rejected') throw module.reason
+      module.value.register()
+    } catch (error) {
+      console.error(`[IPC] 注册失败: ${name}`, errorText(error))
+    }
+  })
+}

@@ -1,0 +1,89 @@
+import path from 'node:path'
+import type { Shell } from '../../platform/shell/types.ts'
+import { answerRequest, answerSynchronously } from '../bridge/host.ts'
+import { errorText } from '../shared/results.ts'
+import { openInSystem } from './external-links.ts'
+import { pageFolder } from './page-folder.ts'
+import { state } from './shared.ts'
+
+let revealTimer: NodeJS.Timeout | undefined
+let focusTimer: NodeJS.Timeout | undefined
+
+/** Opens the one launcher window. It shows at its first paint, at the end of its load, or after 6 s at the latest. */
+export async function createWindow(shell: Shell, onClosed: () => void): Promise<void> {
+  const window = await shell.openWindow({
+    title: 'Launcher',
+    icon: path.join(pageFolder(), 'assets', 'logo.png'),
+    width: 1440,
+    height: 960,
+    backgroundColor: '#0F172A',
+    pageFolder: pageFolder(),
+    page: 'index.html',
+    contentPolicy,
+    onExternalLink: openInSystem,
+    bridge: {
+      onMessage: async text => {
+        window.post(await answerRequest(text))
+      },
+      onSynchronousRequest: answerSynchronously,
+    },
+  })
+  state.mainWindow = window
+  window.on('closed', () => {
+    clearTimeout(revealTimer)
+    clearTimeout(focusTimer)
+    onClosed()
+  })
+  window.on('first-paint', revealMainWindow)
+  window.on('loaded', revealMainWindow)
+  revealTimer = setTimeout(revealMainWindow, 6000)
+}
+
+/** Brings the window to the user, also when the program is started a second time. */
+export async function revealMainWindow(): Promise<void> {
+  const window = state.mainWindow
+  if (!window || window.destroyed) return
+  clearTimeout(revealTimer)
+  clearTimeout(focusTimer)
+  focusTimer = setTimeout(forceToFront, 800)
+  await window.show().catch(reportFailure)
+  await window.focus().catch(reportFailure)
+}
+
+/** Windows sometimes denies the focus to a new window; a moment on top of all others brings it. */
+async function forceToFront(): Promise<void> {
+  const window = state.mainWindow
+  if (!window || window.destroyed || (await window.isFocused())) return
+  try {
+    await window.setTopmost(true)
+    await window.show()
+    await window.focus()
+    await window.focusContent()
+    console.log('[Window] reveal 后仍无焦点，已强制前台')
+  } catch (error) {
+    reportFailure(error)
+  }
+  setTimeout(() => {
+    if (!window.destroyed) window.setTopmost(false).catch(reportFailure)
+  }, 400)
+}
+
+function reportFailure(error: unknown): void {
+  if (!state.mainWindow?.destroyed) console.warn('[Window] 强制前台失败:', errorText(error))
+}
+
+/** Pictures and films of the marketplace, the QR-code service and the download server. */
+const outsideHosts = {
+  images: 'https://market.launcher.invalid https://qr.launcher.invalid https://files.launcher.invalid',
+  media: 'https://market.launcher.invalid https://files.launcher.invalid',
+}
+
+const contentPolicy = [
+  "default-src 'self'",
+  "script-src 'self' 'unsafe-inline'",
+  "style-src 'self' 'unsafe-inline'",
+  "connect-src 'self' https:",
+  `img-src 'self' data: blob: file: ${outsideHosts.images}`,
+  `media-src 'self' data: blob: file: ${outsideHosts.media}`,
+  "frame-src 'self' http: https:",
+].join('; ')

@@ -1,0 +1,58 @@
+import type { ShellWindow } from '../../platform/shell/types.ts'
+import { errorText } from '../shared/results.ts'
+import { state } from './shared.ts'
+
+/** What a test or benchmark may ask of the running program. */
+export type ControlRequest =
+  | { readonly ask: 'evaluate'; readonly expression: string }
+  | { readonly ask: 'screenshot' }
+  | { readonly ask: 'click'; readonly x: number; readonly y: number }
+  | { readonly ask: 'type'; readonly text: string }
+  | { readonly ask: 'press'; readonly key: string }
+  | { readonly ask: 'close' }
+
+export type ControlMessage = { readonly id: number } & ControlRequest
+export type ControlReply = { readonly id: number; readonly value?: unknown; readonly error?: string }
+
+/**
+ * Obeys the process that started this one with a Node message channel, and nobody else: no other program can open that
+ * channel, and a launcher that its user started has none.
+ */
+export function obeyParentProcess(window: ShellWindow): void {
+  if (!process.send) return
+  process.on('message', async (message: ControlMessage) => {
+    const reply = await carryOut(message)
+    if (process.connected) process.send?.(reply)
+  })
+  process.once('disconnect', () => {
+    if (!window.destroyed) window.close()
+  })
+  window.on('loaded', () => process.send?.('ready'))
+}
+
+async function carryOut(message: ControlMessage): Promise<ControlReply> {
+  try {
+    return { id: message.id, value: await act(message) }
+  } catch (error) {
+    return { id: message.id, error: errorText(error) }
+  }
+}
+
+async function act(request: ControlRequest): Promise<unknown> {
+  const window = state.mainWindow
+  if (!window || window.destroyed) throw new Error('The launcher has no window')
+  switch (request.ask) {
+    case 'evaluate':
+      return window.evaluate(request.expression)
+    case 'screenshot':
+      return Buffer.from(await window.screenshot()).toString('base64')
+    case 'click':
+      return window.click(request.x, request.y)
+    case 'type':
+      return window.type(request.text)
+    case 'press':
+      return window.press(request.key)
+    case 'close':
+      return window.close()
+  }
+}

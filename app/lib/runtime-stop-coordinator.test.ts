@@ -1,0 +1,61 @@
+import { describe, expect, test, vi } from 'vitest'
+import { createRuntimeStopCoordinator, fallbackCacheState, isVerifiedStop } from './runtime-stop-coordinator.ts'
+
+describe('one stop for all who ask', () => {
+  test('callers share it, an expired wait leaves it running, the next one starts afresh', async () => {
+    vi.useFakeTimers()
+    const settle: ((result: unknown) => void)[] = []
+    const runStop = vi.fn(() => new Promise(resolve => settle.push(resolve)))
+    const stops = createRuntimeStopCoordinator(runStop)
+
+    const page = stops.wait({ vts: 'A' })
+    const quit = stops.wait({ vts: 'B' }, { timeoutMs: 120_000, timeoutMessage: 'stop timeout' })
+    const expired = expect(quit).rejects.toMatchObject({
+      message: 'stop timeout',
+      code: 'RUNTIME_STOP_WAIT_TIMEOUT',
+      skipForceDokanCleanup: true,
+    })
+    await vi.advanceTimersByTimeAsync(120_000)
+    await expired
+    expect(runStop.mock.calls).toEqual([[{ vts: 'A' }]])
+    expect(stops.hasInFlight).toBe(true)
+
+    settle[0]?.({ success: true })
+    expect(await page).toEqual({ success: true })
+    vi.useRealTimers()
+    await Promise.resolve()
+    stops.getOrStart({ vts: 'C' })
+    await Promise.resolve()
+    expect(runStop).toHaveBeenLastCalledWith({ vts: 'C' })
+  })
+
+  test('a synchronous failure is an outcome like any other', async () => {
+    const stops = createRuntimeStopCoordinator(() => {
+      throw new Error('cannot start')
+    })
+    await expect(stops.getOrStart({})).rejects.toThrow('cannot start')
+    expect(stops.hasInFlight).toBe(false)
+  })
+})
+
+const saved = { runtimeWasActive: true, cacheCommitted: true, vfsUnmounted: true }
+
+test.each([
+  [{ success: true, runtimeWasActive: false }, true],
+  [{ success: true, ...saved }, true],
+  [{ success: true, ...saved, vfsUnmounted: false }, false],
+  [{ success: true, runtimeWasActive: true, runtimeRecovered: true, vfsUnmounted: true }, true],
+  [{ success: true, runtimeRecovered: true, vfsUnmounted: false }, false],
+  [{ success: true, data: { success: false, ...saved } }, false],
+  [{ success: false, ...saved }, false],
+  [undefined, false],
+])('%j is verified: %s', (result, verified) => {
+  expect(isVerifiedStop(result)).toBe(verified)
+})
+
+test('the state of the remaining cache is read with care', () => {
+  expect(fallbackCacheState({ fallbackCache: { state: ' Verified ' } })).toBe('verified')
+  expect(fallbackCacheState({ recoveryResult: { fallbackCache: { state: 'absent' } } })).toBe('absent')
+  expect(fallbackCacheState({ fallbackCache: { state: 'fine' } })).toBe('unknown')
+  expect(fallbackCacheState({})).toBe('unknown')
+})

@@ -1,0 +1,75 @@
+import { SingleFlight } from '../shared/async/single-flight.ts'
+import { withTimeLimit } from '../shared/async/time-limit.ts'
+import { isRecord, type UnknownRecord } from '../shared/records.ts'
+import { payloadOf, succeeded } from '../shared/results.ts'
+import { type BackendArguments, callPython } from './python-bridge.ts'
+
+/** Code of a caller's expired wait. The stop itself goes on. */
+export const RUNTIME_STOP_WAIT_TIMEOUT = 'RUNTIME_STOP_WAIT_TIMEOUT'
+
+export interface WaitOptions {
+  readonly timeoutMs?: number
+  readonly timeoutMessage?: string
+}
+
+type RunStop = (args: BackendArguments) => Promise<unknown>
+
+/** At most one stop runs; everybody who asks meanwhile shares its outcome, and nobody who stops waiting ends it. */
+export function createRuntimeStopCoordinator(runStop: RunStop) {
+  if (typeof runStop !== 'function') throw new TypeError('runStop must be a function')
+  const stop = new SingleFlight<unknown>()
+
+  function getOrStart(stopArgs: BackendArguments): Promise<unknown> {
+    const args = { ...stopArgs }
+    const outcome = stop.run(() => runStop(args))
+    outcome.catch(() => {})
+    return outcome
+  }
+
+  return {
+    getOrStart,
+    wait(stopArgs: BackendArguments, options: WaitOptions = {}): Promise<unknown> {
+      const outcome = getOrStart(stopArgs)
+      const { timeoutMs, timeoutMessage } = options
+      if (typeof timeoutMs !== 'number' || !Number.isFinite(timeoutMs) || timeoutMs <= 0) return outcome
+      return withTimeLimit(outcome, { milliseconds: timeoutMs, error: () => waitTimeout(timeoutMessage) })
+    },
+    get hasInFlight(): boolean {
+      return stop.running
+    },
+  }
+}
+
+const shared = createRuntimeStopCoordinator(args => callPython('stop', args, { outlivesLauncher: true }))
+
+/** Waits for the one graceful stop of the encrypted runtime, starting it when none runs. */
+export const waitForRuntimeStop = shared.wait
+
+/**
+ * The runtime is known to be down with nothing lost: it was not active, or its cache was saved and the drive unmounted,
+ * or an unusable runtime was discarded and the drive unmounted.
+ */
+export function isVerifiedStop(result: unknown): boolean {
+  if (!succeeded(result)) return false
+  const stop = payloadOf(result)
+  if (stop.runtimeWasActive === false) return true
+  if (stop.vfsUnmounted !== true) return false
+  return (stop.runtimeWasActive === true && stop.cacheCommitted === true) || stop.runtimeRecovered === true
+}
+
+export type CacheState = 'verified' | 'partial' | 'absent' | 'invalid' | 'unknown'
+const cacheStates: readonly CacheState[] = ['verified', 'partial', 'absent', 'invalid', 'unknown']
+
+/** The model cache that remains after a stop. */
+export function fallbackCacheState(stop: UnknownRecord): CacheState {
+  const recovery = isRecord(stop.recoveryResult) ? stop.recoveryResult : {}
+  const cache = [stop.fallbackCache, recovery.fallbackCache].find(isRecord)
+  const named = String(cache?.state ?? '')
+    .trim()
+    .toLowerCase()
+  return cacheStates.find(state => state === named) ?? 'unknown'
+}
+
+function waitTimeout(message = 'Runtime stop wait timed out'): Error {
+  return Object.assign(new Error(message), { code: RUNTIME_STOP_WAIT_TIMEOUT, skipForceDokanCleanup: true })
+}

@@ -1,0 +1,120 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+
+const backend = vi.hoisted(() => ({
+  calls: [] as string[],
+  started: [] as Record<string, unknown>[],
+  status: {} as Record<string, unknown>,
+  vts: {} as Record<string, unknown>,
+  hold: null as Promise<void> | null,
+}))
+
+vi.mock('./python-bridge.ts', () => ({
+  callPython: async (command: string) => {
+    backend.calls.push(command)
+    if (command !== 'check-vts') return backend.status
+    await backend.hold
+    return backend.vts
+  },
+  spawnPythonDetached: (_command: string, args: Record<string, unknown>) => {
+    backend.started.push(args)
+    return { pid: process.ppid, command: '' }
+  },
+}))
+
+let watchdog: typeof import('./runtime-watchdog.ts')
+let shared: typeof import('./shared.ts')
+const done = { success: true }
+const failed = { success: false }
+
+beforeEach(async () => {
+  vi.resetModules()
+  for (const method of ['log', 'warn'] as const) vi.spyOn(console, method).mockImplementation(() => {})
+  Object.assign(backend, { calls: [], started: [], hold: null })
+  backend.status = { success: true, active: true, owned_vfs_process: true }
+  backend.vts = { success: true, vts_running: true }
+  watchdog = await import('./runtime-watchdog.ts')
+  shared = await import('./shared.ts')
+})
+
+function after(result: unknown, context = watchdog.captureRuntimeWatchdogAction('D:\\VTS', true), probe = false) {
+  const options = { actionContext: context, probeRuntimeOnSuccess: probe }
+  return watchdog.ensureRuntimeWatchdogAfterRuntimeAction(result, context.vtsRoot, context.globalEdition, options)
+}
+
+test('a successful launch starts the watchdog at once; a second one soon after is the same watchdog', async () => {
+  expect(await after(done)).toMatchObject({ started: true, reason: 'watchdog_started_after_success' })
+  expect(backend.started).toEqual([
+    {
+      vts: 'D:\\VTS',
+      mount: 'O',
+      watchdog_interval: 60,
+      watchdog_settle_seconds: 1.5,
+      watchdog_poll_seconds: 2,
+      global_edition: true,
+      update_edition: 'global',
+    },
+  ])
+  const sameFolder = watchdog.captureRuntimeWatchdogAction('d:/vts/', true)
+  expect(await after(done, sameFolder)).toMatchObject({ started: true, reused: true })
+  expect(backend.started).toHaveLength(1)
+})
+
+test.each([
+  ['nothing of ours on the drive', { success: true, active: true }, undefined, 'no_launcher_runtime_side_effect'],
+  ['no status', { success: false }, undefined, 'runtime_status_unavailable'],
+  ['VTube Studio closed', undefined, { success: true, vts_running: false }, 'vts_not_running'],
+  ['all there', undefined, undefined, 'watchdog_ensured'],
+])('after a failed action: %s', async (_, status, vts, reason) => {
+  if (status) backend.status = status
+  if (vts) backend.vts = vts
+  expect(await after(failed)).toMatchObject({ reason, started: reason === 'watchdog_ensured' })
+})
+
+test('an action that a stop has overtaken starts nothing', async () => {
+  const early = watchdog.captureRuntimeWatchdogAction('D:\\VTS', true)
+  const stop = watchdog.beginRuntimeStopAction('D:\\VTS', true)
+  const meanwhile = watchdog.captureRuntimeWatchdogAction('D:\\VTS', true)
+  expect(await after(done, meanwhile)).toMatchObject({ reason: 'launcher_stopping' })
+  watchdog.finishRuntimeStopAction(done)
+  expect(await after(done, early)).toMatchObject({ reason: 'launcher_stopping' })
+  expect(backend.started).toEqual([])
+  expect(await after(done, meanwhile)).toMatchObject({ started: true })
+  expect(stop.stopGeneration).toBe(1)
+})
+
+test('a late answer for another folder never replaces the newer runtime', async () => {
+  const older = watchdog.captureRuntimeWatchdogAction('D:\\Old', true)
+  const newer = watchdog.captureRuntimeWatchdogAction('D:\\New', true)
+  expect(await after(done, older)).toMatchObject({ reason: 'launcher_stopping' })
+  expect(await after(done, newer)).toMatchObject({ started: true })
+  expect(backend.started.map(args => args.vts)).toEqual(['D:\\New'])
+})
+
+test('a target that changes during the check gets a check of its own', async () => {
+  let release = () => {}
+  backend.hold = new Promise(resolve => {
+    release = resolve
+  })
+  const first = after(failed, watchdog.captureRuntimeWatchdogAction('D:\\Old', true))
+  await vi.waitFor(() => expect(backend.calls).toContain('check-vts'))
+  const second = after(done, watchdog.captureRuntimeWatchdogAction('D:\\New', false), true)
+  release()
+  await Promise.all([first, second])
+  expect(backend.calls.filter(command => command === 'check-vts')).toHaveLength(2)
+  expect(backend.started.map(args => args.vts)).toEqual(['D:\\New'])
+})
+
+test.each([
+  ['envelope denies', { success: false, error: 'in use' }],
+  ['data denies', { success: true, data: { success: false } }],
+])('a failed stop brings the watchdog back: %s', async (_, result) => {
+  const stop = watchdog.beginRuntimeStopAction('D:\\VTS', true)
+  watchdog.finishRuntimeStopAction(result)
+  await watchdog.recoverRuntimeWatchdogAfterFailedStop(result, stop)
+  expect(backend.started).toHaveLength(1)
+})
+
+test('nothing starts while the launcher quits', async () => {
+  shared.state.isQuitting = true
+  expect(await after(done)).toMatchObject({ started: false, reason: 'launcher_stopping' })
+})

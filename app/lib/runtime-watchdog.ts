@@ -1,0 +1,286 @@
+import { isRecord } from '../shared/records.ts'
+import { errorText, payloadOf, succeeded } from '../shared/results.ts'
+import { type BackendArguments, callPython, spawnPythonDetached } from './python-bridge.ts'
+import { normalizeVirtualDrive, state } from './shared.ts'
+import { checkVtsRunning, installationKey } from './vts-check.ts'
+
+/**
+ * A detached watchdog guards the encrypted runtime after the launcher has gone. This module decides when to start one,
+ * and sees to it that a late answer never gives a watchdog to the wrong runtime: another folder, edition or drive
+ * letter, or one that a stop has removed since.
+ */
+
+/** The runtime that an action works on, fixed when the action arrives. */
+export interface ActionContext {
+  readonly vtsRoot: string
+  readonly globalEdition: boolean
+  readonly mountLetter: string
+  readonly stopGeneration: number
+  readonly identityKey: string
+  readonly seq: number
+}
+
+export interface StopContext {
+  readonly vtsRoot: string
+  readonly globalEdition: boolean
+  readonly mountLetter: string
+  readonly stopGeneration: number
+  readonly barrierSeq: number
+}
+
+export interface WatchdogOutcome {
+  readonly started: boolean
+  readonly reason:
+    | 'watchdog_started_after_success'
+    | 'watchdog_ensured'
+    | 'watchdog_start_failed'
+    | 'launcher_stopping'
+    | 'vts_root_missing'
+    | 'vts_check_failed'
+    | 'vts_not_running'
+    | 'runtime_status_failed'
+    | 'runtime_status_unavailable'
+    | 'no_launcher_runtime_side_effect'
+  readonly pid?: number
+  readonly reused?: boolean
+}
+
+interface StartedWatchdog {
+  readonly pid: number | undefined
+  readonly identityKey: string
+}
+
+let stopGeneration = 0
+let stopsInFlight = 0
+let lastSeq = 0
+let latestTarget: ActionContext | null = null
+let launchSeq = 0
+let lastStarted: StartedWatchdog | null = null
+let ensuring: { target: ActionContext; outcome: Promise<WatchdogOutcome> } | null = null
+
+/** Call this when a runtime action arrives, before it waits for anything. */
+export function captureRuntimeWatchdogAction(
+  vtsRoot: string | null | undefined,
+  globalEdition: boolean,
+  letter?: string,
+): ActionContext {
+  lastSeq += 1
+  const identity = identityOf(vtsRoot, globalEdition, letter)
+  latestTarget = { ...identity, identityKey: keyOf(identity), stopGeneration, seq: lastSeq }
+  return latestTarget
+}
+
+/** Call this when the action has ended, with its result or a failure. Never throws; a problem becomes a reason. */
+export async function ensureRuntimeWatchdogAfterRuntimeAction(
+  result: unknown,
+  vtsRoot: string | null | undefined,
+  globalEdition: boolean,
+  options: { readonly probeRuntimeOnSuccess?: boolean; readonly actionContext?: ActionContext } = {},
+): Promise<WatchdogOutcome> {
+  const given = options.actionContext ?? captureRuntimeWatchdogAction(vtsRoot, globalEdition)
+  const context = validTarget(given)
+  if (!context) return notStarted('launcher_stopping')
+  // A failed action may have mounted the drive before its later step failed.
+  if (!succeeded(result) || options.probeRuntimeOnSuccess) return ensureForActiveRuntime(context)
+  return started(startWatchdog(context), 'watchdog_started_after_success')
+}
+
+/** From here on every earlier action is void, and no watchdog starts until the stop has ended. */
+export function beginRuntimeStopAction(vtsRoot: string | null | undefined, globalEdition: boolean): StopContext {
+  stopGeneration += 1
+  lastSeq += 1
+  stopsInFlight += 1
+  latestTarget = null
+  return { ...identityOf(vtsRoot, globalEdition), stopGeneration, barrierSeq: lastSeq }
+}
+
+/** Fixed before the stop waits for its turn, so that a change of folder or letter cannot redirect it. */
+export function runtimeStopBackendArgs(stop: StopContext, extra: BackendArguments = {}): BackendArguments {
+  return {
+    vts: stop.vtsRoot || state.currentVtsRoot,
+    mount: stop.mountLetter,
+    ...extra,
+    ...(stop.globalEdition ? { global_edition: true } : {}),
+  }
+}
+
+export function finishRuntimeStopAction(result: unknown): void {
+  if (succeeded(result)) {
+    launchSeq += 1
+    lastStarted = null
+    state.runtimeWatchdogStarted = false
+  }
+  stopsInFlight = Math.max(0, stopsInFlight - 1)
+}
+
+/** A failed stop leaves a runtime that may still be active and needs its watchdog back. */
+export async function recoverRuntimeWatchdogAfterFailedStop(result: unknown, stop: StopContext): Promise<void> {
+  if (succeeded(result) || isStopping() || stopGeneration !== stop.stopGeneration) return
+  let context = latestTarget
+  if (!context) {
+    if (lastSeq !== stop.barrierSeq) return
+    context = captureRuntimeWatchdogAction(stop.vtsRoot, stop.globalEdition, stop.mountLetter)
+  }
+  await ensureRuntimeWatchdogAfterRuntimeAction(result, context.vtsRoot, context.globalEdition, {
+    actionContext: context,
+  })
+}
+
+/**
+ * The context to act on, or null when it is void. An older action for the same runtime moves on to the newest one, so
+ * the action that ends last still gets its watchdog; one for another runtime never replaces a newer target.
+ */
+function validTarget(context: ActionContext): ActionContext | null {
+  if (isStopping() || stopGeneration !== context.stopGeneration) return null
+  if (!latestTarget || latestTarget.stopGeneration !== context.stopGeneration) return null
+  if (latestTarget.identityKey === context.identityKey) return latestTarget
+  return context.seq < latestTarget.seq ? null : context
+}
+
+function isStopping(): boolean {
+  return state.isQuitting || state.isUpdating || stopsInFlight > 0
+}
+
+/** Only a runtime of this launcher counts. Projected folders alone prove nothing: another installation has such too. */
+async function ensureForActiveRuntime(context: ActionContext): Promise<WatchdogOutcome> {
+  let answer: unknown
+  try {
+    const args = { vts: context.vtsRoot || state.currentVtsRoot, mount: context.mountLetter }
+    answer = await callPython('runtime-mount-status', args, { timeoutMs: 8000 })
+  } catch (error) {
+    warn('[runtime-watchdog] runtime side-effect check failed; watchdog was not started:', error)
+    return notStarted('runtime_status_failed')
+  }
+  if (!validTarget(context)) return notStarted('launcher_stopping')
+  if (!succeeded(answer)) return notStarted('runtime_status_unavailable')
+  const status = payloadOf(answer)
+  const ours = status.owned_vfs_process === true || status.slow_runtime_present === true
+  if (status.active !== true || !ours) return notStarted('no_launcher_runtime_side_effect')
+  console.log('[runtime-watchdog] launcher runtime is active; ensuring watchdog ownership')
+  return ensureForRunningVts(context)
+}
+
+/** One check at a time; a newer target takes the place of the one that waits, and its callers share the outcome. */
+function ensureForRunningVts(context: ActionContext): Promise<WatchdogOutcome> | WatchdogOutcome {
+  if (!installationKey(context.vtsRoot || state.currentVtsRoot)) return notStarted('vts_root_missing')
+  const target = validTarget(context)
+  if (!target) return notStarted('launcher_stopping')
+  if (ensuring) {
+    if (target.seq > ensuring.target.seq) ensuring.target = target
+    return ensuring.outcome
+  }
+  const current = { target, outcome: Promise.resolve(notStarted('launcher_stopping')) }
+  ensuring = current
+  current.outcome = checkAndStart(current).finally(() => {
+    if (ensuring === current) ensuring = null
+  })
+  return current.outcome
+}
+
+async function checkAndStart(pending: { target: ActionContext }): Promise<WatchdogOutcome> {
+  for (;;) {
+    const target = validTarget(pending.target)
+    if (!target) return notStarted('launcher_stopping')
+    pending.target = target
+    const answer = await checkVtsRunning(target.vtsRoot || state.currentVtsRoot || '').catch((error: unknown) => {
+      warn('[runtime-watchdog] VTS running-state check failed; watchdog was not started:', error)
+      return null
+    })
+    const still = validTarget(pending.target)
+    if (!still) return notStarted('launcher_stopping')
+    // The answer is about another runtime: ask again for the new one.
+    if (still.identityKey !== target.identityKey) {
+      pending.target = still
+      continue
+    }
+    if (!isRecord(answer)) return notStarted('vts_check_failed')
+    if (!succeeded(answer) || payloadOf(answer).vts_running !== true) return notStarted('vts_not_running')
+    return started(startWatchdog(still), 'watchdog_ensured')
+  }
+}
+
+function startWatchdog(target: ActionContext): { pid?: number; reused?: boolean } | null {
+  if (isStopping()) {
+    console.log('[runtime-watchdog] launcher stop/update is active; watchdog start skipped')
+    return null
+  }
+  if (target.vtsRoot) state.currentVtsRoot = target.vtsRoot
+  if (lastStarted?.identityKey === target.identityKey && isProcessAlive(lastStarted.pid)) {
+    console.log('[runtime-watchdog] reusing the watchdog that has just been started', lastStarted.pid)
+    return { pid: lastStarted.pid, reused: true }
+  }
+  launchSeq += 1
+  state.runtimeWatchdogStarted = false
+  try {
+    const { pid } = spawnPythonDetached('runtime-watchdog', {
+      vts: target.vtsRoot || state.currentVtsRoot,
+      mount: target.mountLetter,
+      watchdog_interval: 60,
+      watchdog_settle_seconds: 1.5,
+      watchdog_poll_seconds: 2,
+      ...(target.globalEdition ? { global_edition: true } : {}),
+      update_edition: editionWord(target.globalEdition),
+    })
+    lastStarted = { pid, identityKey: target.identityKey }
+    lookAfterStart(pid, launchSeq)
+    return { pid }
+  } catch (error) {
+    warn('[runtime-watchdog] 拉起失败:', error)
+    return null
+  }
+}
+
+/** The process id says who the watchdog is only for these moments; later it may belong to another program. */
+function lookAfterStart(pid: number | undefined, launch: number): void {
+  setTimeout(() => {
+    if (launch !== launchSeq) return
+    if (lastStarted?.pid === pid) lastStarted = null
+    state.runtimeWatchdogStarted = isProcessAlive(pid)
+    if (!state.runtimeWatchdogStarted) {
+      warn('[runtime-watchdog] 守护进程未保持运行，将在退出启动器时回退到旧停止流程')
+    }
+  }, 2500).unref()
+}
+
+function isProcessAlive(pid: number | undefined): boolean {
+  if (!pid || pid === process.pid) return false
+  try {
+    process.kill(pid, 0)
+    return true
+  } catch {
+    return false
+  }
+}
+
+function identityOf(vtsRoot: string | null | undefined, globalEdition: boolean, letter?: string) {
+  return {
+    vtsRoot: vtsRoot || state.currentVtsRoot || '',
+    globalEdition,
+    mountLetter: normalizeVirtualDrive(letter || state.launcherSettings.virtualDrive),
+  }
+}
+
+function keyOf(identity: ReturnType<typeof identityOf>): string {
+  return [installationKey(identity.vtsRoot), editionWord(identity.globalEdition), identity.mountLetter].join('|')
+}
+
+function editionWord(globalEdition: boolean): string {
+  return globalEdition ? 'global' : 'cn'
+}
+
+function started(
+  start: { pid?: number; reused?: boolean } | null,
+  reason: 'watchdog_started_after_success' | 'watchdog_ensured',
+): WatchdogOutcome {
+  return start ? { started: true, reason, ...start } : notStarted('watchdog_start_failed')
+}
+
+function notStarted(reason: WatchdogOutcome['reason']): WatchdogOutcome {
+  return { started: false, reason }
+}
+
+function warn(message: string, error?: unknown): void {
+  const details = error === undefined ? [] : [errorText(error)]
+  if (state.logger) state.logger.warn(message, ...details)
+  else console.warn(message, ...details)
+}

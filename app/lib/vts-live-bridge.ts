@@ -1,0 +1,60 @@
+import type { UnknownRecord } from '../shared/records.ts'
+import { MODEL_STYLE_REQUEST_TIMEOUT_MS, VtsLiveBridgeClient } from './live-bridge/client.ts'
+
+export { BRIDGE_ERROR } from './live-bridge/errors.ts'
+export { MODEL_STYLE_REQUEST_TIMEOUT_MS, VtsLiveBridgeClient }
+
+export const sharedVtsLiveBridge = new VtsLiveBridgeClient('shared')
+
+/**
+ * How the main process reaches a running VTube Studio. Every operation answers with a record, also when it fails;
+ * only `runExclusiveOneShot` passes on what its operation throws.
+ */
+export const vtsLiveBridge = {
+  call(action: string, payload: UnknownRecord = {}, budgetMs = 2500): Promise<unknown> {
+    return sharedVtsLiveBridge.request('call', { ...payload, action }, budgetMs)
+  },
+
+  moveItem(payload: UnknownRecord): Promise<unknown> {
+    const item = String(payload.instanceId || payload.item_instance_id || 'item')
+    return sharedVtsLiveBridge.requestLatest('move_item', item, payload, 1000)
+  },
+
+  moveModel(payload: UnknownRecord): Promise<unknown> {
+    return sharedVtsLiveBridge.requestLatest('move_model', 'model', payload, 1000)
+  },
+
+  getModelStyleCatalog(): Promise<unknown> {
+    return sharedVtsLiveBridge.request('model_style_catalog', {}, 12_000)
+  },
+
+  getModelStyleStatus(): Promise<unknown> {
+    return sharedVtsLiveBridge.request('model_style_status', {}, 2500)
+  },
+
+  reapplyModelStyles(options?: unknown): Promise<unknown> {
+    return sharedVtsLiveBridge.reapplyModelStyles(options)
+  },
+
+  syncModelStyles(snapshot?: unknown): Promise<unknown> {
+    return sharedVtsLiveBridge.syncModelStyles(snapshot)
+  },
+
+  syncModelStyleLayer(layer?: string, snapshot?: unknown): Promise<unknown> {
+    return sharedVtsLiveBridge.syncModelStyleLayer(layer, snapshot)
+  },
+
+  runExclusiveOneShot<Result>(
+    operation: () => Promise<Result> | Result,
+    options?: { readonly resume?: boolean },
+  ): Promise<Result> {
+    return sharedVtsLiveBridge.runExclusiveOneShot(operation, options)
+  },
+
+  /** Ends the bridge for good and waits for its child, at most 5 s. Never fails; the outcome tells. */
+  closeAll(): Promise<PromiseSettledResult<void>[]> {
+    return Promise.allSettled([sharedVtsLiveBridge.close()])
+  },
+}
+
+process.on('exit', () => void vtsLiveBridge.closeAll())

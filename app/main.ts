@@ -1,0 +1,87 @@
+import { userDataFolder } from '../platform/folders.ts'
+import { acquireInstanceLock, openShell } from '../platform/shell/index.ts'
+import { DebugLogger } from './debug-logger.ts'
+import { reportCrash } from './lib/diagnostics.ts'
+import { type ChannelModuleEntry, registerIpcModules } from './lib/framework.ts'
+import { createWindow, revealMainWindow } from './lib/main-window.ts'
+import { callPython } from './lib/python-bridge.ts'
+import { finishAfterWindow } from './lib/quit.ts'
+import { Registry } from './lib/registry.ts'
+import { obeyParentProcess } from './lib/remote-control.ts'
+import { applySavedSettings } from './lib/saved-settings.ts'
+import { CONFIG, state } from './lib/shared.ts'
+import { appVersion } from './lib/version.ts'
+import { errorText, payloadOf } from './shared/results.ts'
+
+const channelModules: readonly ChannelModuleEntry[] = [
+  { name: 'app/ipc/models', load: () => import('./ipc/models.ts') },
+  { name: 'app/ipc/vts-path', load: () => import('./ipc/vts-path.ts') },
+  { name: 'app/ipc/shop', load: () => import('./ipc/shop.ts') },
+  { name: 'app/ipc/account', load: () => import('./ipc/account.ts') },
+  { name: 'app/ipc/official-live-presets', load: () => import('./ipc/official-live-presets.ts') },
+  { name: 'app/ipc/auth', load: () => import('./ipc/auth.ts') },
+  { name: 'app/ipc/douyin-report', load: () => import('./ipc/douyin-report.ts') },
+  { name: 'app/ipc/free-models', load: () => import('./ipc/free-models.ts') },
+  { name: 'app/ipc/system', load: () => import('./ipc/system.ts') },
+  { name: 'app/ipc/update', load: () => import('./ipc/update.ts') },
+  { name: 'app/ipc/control-panel', load: () => import('./ipc/control-panel.ts') },
+]
+
+main().catch(error => {
+  reportCrash(error)
+  process.exit(1)
+})
+
+async function main(): Promise<void> {
+  const lock = await acquireInstanceLock(userDataFolder(), revealMainWindow)
+  if (!lock) return
+  process.on('uncaughtException', reportCrash)
+  process.on('unhandledRejection', reportCrash)
+
+  const shellOpening = openShell({ userData: userDataFolder() })
+  startLogger()
+  state.currentVtsRoot = folderFromCommandLine(process.argv)
+  applySavedSettings()
+  Registry.registerLauncher()
+  Registry.saveVirtualDrive(state.launcherSettings.virtualDrive)
+  await registerIpcModules(channelModules)
+  console.log('[IPC] 所有处理器已注册')
+
+  state.shell = await shellOpening
+  obeyParentProcess()
+  await createWindow(state.shell, quit)
+  cleanUpTemporaryFiles()
+  console.log('[App] 启动完成')
+}
+
+async function quit(): Promise<void> {
+  await finishAfterWindow().catch(error => console.error('清理失败:', errorText(error)))
+  await state.shell?.close()
+  process.exit(0)
+}
+
+function startLogger(): void {
+  try {
+    state.logger = new DebugLogger(userDataFolder())
+    state.logger.info('=== 启动器启动 ===')
+    state.logger.info('版本:', appVersion())
+    state.logger.info('Python后端:', CONFIG.pythonBackend)
+  } catch (error) {
+    console.error('[Logger] 日志模块加载失败:', errorText(error))
+  }
+}
+
+/** `--vts=<folder>`; of several the last one counts. */
+function folderFromCommandLine(items: readonly string[]): string | null {
+  const given = items.findLast(item => item.startsWith('--vts='))
+  return given?.slice('--vts='.length) || null
+}
+
+async function cleanUpTemporaryFiles(): Promise<void> {
+  try {
+    const result = await callPython('cleanup-temp')
+    console.log('[Temp cleanup] 完成:', payloadOf(result))
+  } catch (error) {
+    console.log('[Temp cleanup] 跳过:', errorText(error))
+  }
+}

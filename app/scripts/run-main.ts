@@ -1,0 +1,29 @@
+import { type ChildProcess, type StdioOptions, spawn } from 'node:child_process'
+import os from 'node:os'
+import path from 'node:path'
+import { buildPage, type Edition } from './build-page.ts'
+
+export interface MainProcessStart {
+  readonly edition: Edition
+  readonly items: readonly string[]
+  readonly environment: NodeJS.ProcessEnv
+  readonly stdio: StdioOptions
+}
+
+const root = path.join(import.meta.dirname, '..', '..')
+
+/** Builds the page of an edition and starts the main process from the source tree. */
+export async function runMainProcess(start: MainProcessStart): Promise<ChildProcess> {
+  const pageFolder = path.join(root, 'build', `page-${start.edition}`)
+  await buildPage(start.edition, pageFolder)
+  return spawn(process.execPath, [path.join(root, 'app', 'main.ts'), ...start.items], {
+    cwd: root,
+    stdio: start.stdio,
+    env: {
+      // What the runtime compiles once is there for the next start.
+      NODE_COMPILE_CACHE: path.join(os.tmpdir(), 'launcher-compile-cache'),
+      ...start.environment,
+      LAUNCHER_PAGE: pageFolder,
+    },
+  })
+}

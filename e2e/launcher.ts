@@ -1,0 +1,160 @@
+import type { ChildProcess } from 'node:child_process'
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import os from 'node:os'
+import path from 'node:path'
+import type { ControlMessage, ControlReply, ControlRequest } from '../app/lib/remote-control.ts'
+import type { Edition } from '../app/scripts/build-page.ts'
+import { runMainProcess } from '../app/scripts/run-main.ts'
+import { type SimulatedVts, startSimulatedVts } from '../simulators/vts/index.ts'
+
+export { startSimulatedVts } from '../simulators/vts/index.ts'
+
+export interface LauncherOptions {
+  readonly edition?: Edition
+  /** The launcher's user-data folder; it keeps its content between starts. */
+  readonly userData?: string
+  readonly vtsRoot?: string
+  /** Program or script that runs in place of the backend program. */
+  readonly backend?: string
+  readonly env?: Readonly<Record<string, string>>
+}
+
+export interface Launcher {
+  /** Runs an expression in the page, waits for it, and gives its value as plain data. */
+  evaluate(expression: string): Promise<unknown>
+  /** Writes a picture of the window. */
+  screenshot(file: string): Promise<void>
+  /** The debug log. */
+  log(): Promise<string>
+  /** Closes the window as its user would, waits until the program has ended and gives its exit code. */
+  close(): Promise<number | null>
+}
+
+/** Starts the real program with folders of its own and drives it from outside. */
+export async function startLauncher(options: LauncherOptions = {}): Promise<Launcher> {
+  const temporary = options.userData ? null : await mkdtemp(path.join(os.tmpdir(), 'launcher-'))
+  const userData = options.userData ?? path.join(temporary as string, 'user')
+  const vts = options.vtsRoot ? null : await startSimulatedVts()
+  const process = await runMainProcess({
+    edition: options.edition ?? 'global',
+    items: [`--vts=${options.vtsRoot ?? vts?.folder}`],
+    environment: environmentFor(userData, options),
+    stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
+  })
+  const program = new RunningProgram(process)
+  try {
+    await program.ready
+  } catch (error) {
+    await cleanUp(vts, temporary)
+    throw error
+  }
+
+  const logFile = path.join(userData, 'launcher-debug.log')
+  let finalLog: string | null = null
+  const launcher: Launcher = {
+    evaluate: expression => program.ask({ ask: 'evaluate', expression }),
+    async screenshot(file) {
+      await writeFile(file, Buffer.from(String(await program.ask({ ask: 'screenshot' })), 'base64'))
+    },
+    log: async () => finalLog ?? readFile(logFile, 'utf8'),
+    async close() {
+      program.ask({ ask: 'close' }).catch(() => {})
+      const exitCode = await program.ended
+      finalLog ??= await readFile(logFile, 'utf8').catch(() => '')
+      await cleanUp(vts, temporary)
+      return exitCode
+    },
+  }
+  programs.set(launcher, program)
+  return launcher
+}
+
+/** Real input, as from the user's hands. */
+export function userOf(launcher: Launcher) {
+  const program = programs.get(launcher)
+  if (!program) throw new Error('Not a launcher of this process')
+  return {
+    click: (x: number, y: number) => program.ask({ ask: 'click', x, y }),
+    /** Clicks the middle of the first element that the selector finds. */
+    async clickOn(selector: string) {
+      const place = (await program.ask({
+        ask: 'evaluate',
+        expression: `(() => {
+          const element = document.querySelector(${JSON.stringify(selector)})
+          element.scrollIntoView({ block: 'nearest' })
+          const { x, y, width, height } = element.getBoundingClientRect()
+          return { x: x + width / 2, y: y + height / 2 }
+        })()`,
+      })) as { x: number; y: number }
+      await program.ask({ ask: 'click', ...place })
+    },
+    type: (text: string) => program.ask({ ask: 'type', text }),
+    press: (key: string) => program.ask({ ask: 'press', key }),
+    processId: program.processId,
+  }
+}
+
+const programs = new WeakMap<Launcher, RunningProgram>()
+
+/** The main process and the message channel that only its starter has. */
+class RunningProgram {
+  readonly processId: number
+  readonly ready: Promise<void>
+  readonly ended: Promise<number | null>
+  readonly #process: ChildProcess
+  readonly #waiting = new Map<number, (reply: ControlReply) => void>()
+  readonly #output: string[] = []
+  #lastId = 0
+
+  constructor(process: ChildProcess) {
+    this.#process = process
+    this.processId = process.pid ?? 0
+    this.ended = new Promise(resolve => process.once('exit', resolve))
+    for (const stream of [process.stdout, process.stderr]) {
+      stream?.on('data', (piece: Buffer) => this.#output.push(piece.toString()))
+    }
+    this.ready = new Promise((resolve, reject) => {
+      process.on('message', (message: ControlReply | 'ready') => {
+        if (message === 'ready') resolve()
+        else this.#waiting.get(message.id)?.(message)
+      })
+      process.once('error', reject)
+      this.ended.then(code => reject(new Error(`The launcher ended with code ${code}:\n${this.#output.join('')}`)))
+    })
+    this.ready.catch(() => {})
+    this.ended.then(() => {
+      for (const [id, settle] of this.#waiting) settle({ id, error: 'The launcher has ended' })
+    })
+  }
+
+  async ask(request: ControlRequest): Promise<unknown> {
+    const id = ++this.#lastId
+    const reply = await new Promise<ControlReply>(resolve => {
+      this.#waiting.set(id, resolve)
+      this.#process.send({ id, ...request } satisfies ControlMessage, error => {
+        if (error) resolve({ id, error: error.message })
+      })
+    })
+    this.#waiting.delete(id)
+    if (reply.error !== undefined) throw new Error(reply.error)
+    return reply.value
+  }
+}
+
+/** Nothing of this machine's user is read or written. */
+function environmentFor(userData: string, options: LauncherOptions): NodeJS.ProcessEnv {
+  return {
+    ...process.env,
+    LAUNCHER_USER_DATA: userData,
+    APPDATA: path.join(userData, 'AppData'),
+    HOME: path.join(userData, 'home'),
+    LAUNCHER_HEADLESS: '1',
+    ...(options.backend ? { LAUNCHER_BACKEND: path.resolve(options.backend) } : {}),
+    ...options.env,
+  }
+}
+
+async function cleanUp(vts: SimulatedVts | null, temporary: string | null): Promise<void> {
+  await vts?.stop()
+  if (temporary) await rm(temporary, { recursive: true, force: true, maxRetries: 5 })
+}
