@@ -36,9 +36,9 @@ async function main(): Promise<void> {
   const lock = await acquireInstanceLock(userDataFolder(), revealMainWindow)
   if (!lock) return
   process.on('uncaughtException', reportCrash)
-  process.on('unhandledRejection', reportCrash)
 
-  const shellOpening = openShell({ userData: userDataFolder() })
+  const shell = openShell({ userData: userDataFolder() })
+  state.shell = shell
   startLogger()
   state.currentVtsRoot = folderFromCommandLine(process.argv)
   applySavedSettings()
@@ -47,9 +47,7 @@ async function main(): Promise<void> {
   await registerIpcModules(channelModules)
   console.log('[IPC] 所有处理器已注册')
 
-  state.shell = await shellOpening
-  obeyParentProcess()
-  await createWindow(state.shell, quit)
+  obeyParentProcess(await createWindow(shell, quit))
   cleanUpTemporaryFiles()
   console.log('[App] 启动完成')
 }

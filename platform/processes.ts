@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process'
-import { readdir, readFile, readlink, stat } from 'node:fs/promises'
+import { readdir, readFile, readlink } from 'node:fs/promises'
 
 /** A process id alone may have been given to another program meanwhile; the start time tells them apart. */
 export interface ProcessIdentity {
@@ -21,31 +21,41 @@ export interface DetachedStart {
 
 /** All processes that this user may look at. */
 export async function listProcesses(): Promise<RunningProcess[]> {
-  const ids = (await readdir('/proc')).filter(name => /^\d+$/.test(name))
-  const found = await Promise.all(ids.map(id => describe(Number(id))))
+  const ids = windows ? (await windows()).listProcessIds() : await linuxProcessIds()
+  const found = await Promise.all(ids.map(describe))
   return found.filter(process => process !== null)
 }
 
 /** Processes of exactly this program file; outside Windows a script counts by its path in the command line. */
 export async function findProcesses(programFile: string): Promise<RunningProcess[]> {
-  return (await listProcesses()).filter(
-    running => running.program === programFile || running.commandLine.slice(0, 3).includes(programFile),
+  const running = await listProcesses()
+  if (windows) return running.filter(({ program }) => program.toLowerCase() === programFile.toLowerCase())
+  return running.filter(
+    ({ program, commandLine }) => program === programFile || commandLine.slice(0, 3).includes(programFile),
   )
 }
 
+/** What to remember of a process to find exactly it again; null when it has ended. */
+export async function identityOf(pid: number): Promise<ProcessIdentity | null> {
+  const running = await describe(pid)
+  return running && { pid, startedAt: running.startedAt }
+}
+
 export async function isRunning(identity: ProcessIdentity): Promise<boolean> {
-  const running = await describe(identity.pid)
-  return running !== null && running.startedAt === identity.startedAt
+  return (await identityOf(identity.pid))?.startedAt === identity.startedAt
 }
 
 /** Asks a program to end, so that it can save its files. */
 export async function askToClose(identity: ProcessIdentity): Promise<void> {
-  await signal(identity, 'SIGTERM')
+  if (!(await isRunning(identity))) return
+  if (windows) (await windows()).closeWindowsOf(identity.pid)
+  else signal(identity.pid, 'SIGTERM')
 }
 
 /** Ends a process at once, after making sure that it is still the same one. */
 export async function endProcess(identity: ProcessIdentity): Promise<void> {
-  await signal(identity, 'SIGKILL')
+  if (windows) (await windows()).endProcessNow(identity.pid, identity.startedAt)
+  else if (await isRunning(identity)) signal(identity.pid, 'SIGKILL')
 }
 
 /** Waits until the process has ended; false when the time is up before. */
@@ -76,7 +86,17 @@ export function startDetached(program: string, items: readonly string[], start: 
   })
 }
 
+const windows = process.platform === 'win32' ? () => import('./windows-processes.ts') : null
+
 async function describe(pid: number): Promise<RunningProcess | null> {
+  return windows ? (await windows()).describeProcess(pid) : describeOnLinux(pid)
+}
+
+async function linuxProcessIds(): Promise<number[]> {
+  return (await readdir('/proc')).filter(name => /^\d+$/.test(name)).map(Number)
+}
+
+async function describeOnLinux(pid: number): Promise<RunningProcess | null> {
   try {
     const [line, program, status] = await Promise.all([
       readFile(`/proc/${pid}/cmdline`, 'utf8'),
@@ -93,18 +113,14 @@ async function describe(pid: number): Promise<RunningProcess | null> {
 
 /** The kernel counts in hundredths of a second since it started. */
 async function startTime(ticks: number): Promise<number> {
-  bootTime ??= stat('/proc/1').then(async () => {
-    const text = await readFile('/proc/stat', 'utf8')
-    return Number(/^btime (\d+)$/m.exec(text)?.[1] ?? 0) * 1000
-  })
+  bootTime ??= readFile('/proc/stat', 'utf8').then(text => Number(/^btime (\d+)$/m.exec(text)?.[1] ?? 0) * 1000)
   return (await bootTime) + ticks * 10
 }
 let bootTime: Promise<number> | undefined
 
-async function signal(identity: ProcessIdentity, name: NodeJS.Signals): Promise<void> {
-  if (!(await isRunning(identity))) return
+function signal(pid: number, name: NodeJS.Signals): void {
   try {
-    process.kill(identity.pid, name)
+    process.kill(pid, name)
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'ESRCH') throw error
   }

@@ -1,5 +1,5 @@
 import path from 'node:path'
-import type { Shell } from '../../platform/shell/types.ts'
+import type { Shell, ShellWindow } from '../../platform/shell/types.ts'
 import { answerRequest, answerSynchronously } from '../bridge/host.ts'
 import { errorText } from '../shared/results.ts'
 import { openInSystem } from './external-links.ts'
@@ -10,7 +10,7 @@ let revealTimer: NodeJS.Timeout | undefined
 let focusTimer: NodeJS.Timeout | undefined
 
 /** Opens the one launcher window. It shows at its first paint, at the end of its load, or after 6 s at the latest. */
-export async function createWindow(shell: Shell, onClosed: () => void): Promise<void> {
+export async function createWindow(shell: Shell, onClosed: () => void): Promise<ShellWindow> {
   const window = await shell.openWindow({
     title: 'Launcher',
     icon: path.join(pageFolder(), 'assets', 'logo.png'),
@@ -22,9 +22,7 @@ export async function createWindow(shell: Shell, onClosed: () => void): Promise<
     contentPolicy,
     onExternalLink: openInSystem,
     bridge: {
-      onMessage: async text => {
-        window.post(await answerRequest(text))
-      },
+      onMessage: async (text, answer) => answer(await answerRequest(text)),
       onSynchronousRequest: answerSynchronously,
     },
   })
@@ -37,6 +35,7 @@ export async function createWindow(shell: Shell, onClosed: () => void): Promise<
   window.on('first-paint', revealMainWindow)
   window.on('loaded', revealMainWindow)
   revealTimer = setTimeout(revealMainWindow, 6000)
+  return window
 }
 
 /** Brings the window to the user, also when the program is started a second time. */

@@ -47,18 +47,19 @@ async function bundleStyles(folder: string): Promise<void> {
 /** The source keeps one file per group of texts; the page reads one file per language. */
 async function joinTexts(folder: string): Promise<void> {
   const texts = path.join(source, 'src/i18n')
-  const languages = await readdir(texts)
+  const entries = await readdir(texts, { withFileTypes: true })
+  const languages = entries.filter(entry => entry.isDirectory()).map(entry => entry.name)
   await Promise.all(
     languages.map(async language => {
       const groups = (await readdir(path.join(texts, language))).filter(name => name.endsWith('.json')).sort()
-      const entries = await Promise.all(
+      const content = await Promise.all(
         groups.map(async name => [
           path.basename(name, '.json'),
           JSON.parse(await readFile(path.join(texts, language, name), 'utf8')),
         ]),
       )
-      const content = JSON.stringify(Object.fromEntries(entries))
-      await writeChanged([{ path: path.join(folder, 'i18n', `${language}.json`), contents: Buffer.from(content) }])
+      const joined = Buffer.from(JSON.stringify(Object.fromEntries(content)))
+      await writeChanged([{ path: path.join(folder, 'i18n', `${language}.json`), contents: joined }])
     }),
   )
 }

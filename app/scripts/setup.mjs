@@ -48,6 +48,6 @@ function installDebianPackages() {
 }
 
 function isInstalled(name) {
-  const query = spawnSync('dpkg-query', ['-W', '-f=${Status}', name], { encoding: 'utf8' })
-  return query.status === 0 && query.stdout.includes('ok installed')
+  const query = spawnSync('dpkg', ['--status', name], { encoding: 'utf8' })
+  return query.status === 0 && query.stdout.includes('Status: install ok installed')
 }

@@ -3,7 +3,10 @@
  * this folder, so that another runtime could take its place.
  */
 export interface Shell {
-  /** Opens the launcher's window; it stays hidden until `show`, as far as the system allows. */
+  /**
+   * Opens the launcher's window; it stays hidden until `show`, as far as the system allows. The page starts only after
+   * the promise has settled, so that nothing of it can be missed. Fails when no browser can be started.
+   */
   openWindow(options: WindowOptions): Promise<ShellWindow>
   readonly dialogs: Dialogs
   /** Hands an address to the program that the user chose for its scheme. The caller has checked the scheme. */
@@ -26,21 +29,25 @@ export interface WindowOptions {
   readonly pageFolder: string
   /** File inside the page folder. */
   readonly page: string
+  /** Content-Security-Policy of the page. It must allow `connect-src 'self'`, and `blob:` for shared files. */
+  readonly contentPolicy: string
   readonly bridge: BridgeEnd
+  /** A link or script of the page wants a window of its own. The scheme is not checked. */
+  onExternalLink(address: string): void
 }
 
 /** The main process's end of the bridge. Only the page itself reaches it, never a frame or a foreign page. */
 export interface BridgeEnd {
-  /** One message of the page. */
-  onMessage(text: string): void
+  /** One message of the page. The answer reaches only the page that asked, not one that was loaded since. */
+  onMessage(text: string, answer: (text: string) => void): void
   /** The page stands still until this returns; it must not wait for the page. */
   onSynchronousRequest(text: string): string
 }
 
 export interface ShellWindow {
   readonly destroyed: boolean
-  /** Sends one text to the page; texts of any length arrive whole. Dropped when the page is gone. */
-  post(text: string): void
+  /** Sends one text to the page; texts of any length arrive whole and in order. False when there is no page. */
+  post(text: string): boolean
   /** Restores a minimised window and shows it. */
   show(): Promise<void>
   focus(): Promise<void>
@@ -50,13 +57,20 @@ export interface ShellWindow {
   setFlashing(flashing: boolean): Promise<void>
   /** Closes the window as its user would. */
   close(): Promise<void>
-  /** An address under which the page can load or play a local file of any size. */
+  /** An address under which the page can load or play a local file of any size, until it is loaded anew. */
   shareFile(path: string): Promise<string>
   openView(options: ViewOptions): Promise<WebView>
+  /** Each event comes once. A killed browser counts as closed. */
   on(event: 'first-paint' | 'loaded' | 'closed', listener: () => void): void
   /** Runs an expression in the page and gives its awaited value as plain data. For tests and diagnosis. */
   evaluate(expression: string): Promise<unknown>
+  /** A PNG picture of the page. */
   screenshot(): Promise<Uint8Array>
+  /** Real input, for tests. */
+  click(x: number, y: number): Promise<void>
+  type(text: string): Promise<void>
+  /** A key by its name, with modifiers before it: `Enter`, `Control+Shift+K`. */
+  press(key: string): Promise<void>
 }
 
 /** A foreign site, kept away from the page and its bridge. */

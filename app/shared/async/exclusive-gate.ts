@@ -8,6 +8,11 @@ export class ExclusiveGate {
     return this.#pending
   }
 
+  /** Settles when nothing waits or runs any more. */
+  async idle(): Promise<void> {
+    while (this.#pending > 0) await this.#tail
+  }
+
   run<Result>(operation: () => Promise<Result>): Promise<Result> {
     this.#pending += 1
     const result = this.#tail.then(operation).finally(() => {

@@ -6,6 +6,11 @@ export class SingleFlight<Result> {
     return this.#running !== undefined
   }
 
+  /** The running operation, for somebody who only waits for it. */
+  get current(): Promise<Result> | undefined {
+    return this.#running
+  }
+
   run(operation: () => Promise<Result>): Promise<Result> {
     this.#running ??= Promise.resolve()
       .then(operation)

@@ -1,0 +1,40 @@
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+import { afterAll, beforeEach, expect, test, vi } from 'vitest'
+
+const showErrorBox = vi.hoisted(() => vi.fn())
+vi.mock('../../platform/shell/index.ts', () => ({ showErrorBox }))
+
+const home = mkdtempSync(path.join(os.tmpdir(), 'launcher-home-'))
+afterAll(() => rmSync(home, { recursive: true }))
+
+beforeEach(() => {
+  vi.resetModules()
+  showErrorBox.mockClear()
+  vi.stubEnv('HOME', home)
+  vi.stubEnv('USERPROFILE', home)
+  vi.stubEnv('LAUNCHER_BACKEND', '/missing/backend.ts')
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+})
+
+test('an uncaught exception leaves a crash log and tells the user what is missing', async () => {
+  const { reportCrash } = await import('./diagnostics.ts')
+  reportCrash(new Error('broken 模型'))
+  const log = readFileSync(path.join(home, 'Desktop', 'launcher_crash_log.txt'), 'utf8')
+  expect(log).toMatch(/^Crash at \d{4}-.*Z\nError: broken 模型\n/)
+  const details = JSON.parse(log.slice(log.indexOf('\nDiagnostics:\n') + '\nDiagnostics:\n'.length))
+  expect(details.issues).toEqual(['后端程序文件不存在: /missing/backend.ts'])
+  const [title, text] = showErrorBox.mock.lastCall ?? []
+  expect(title).toBe('启动失败 / Startup Failed')
+  expect(text).toContain('- 后端程序: 不存在\n\n发现的问题:\n- 后端程序文件不存在: /missing/backend.ts\n\n解决方案:')
+})
+
+test('a crash while quitting is written down but shows nothing', async () => {
+  const { reportCrash } = await import('./diagnostics.ts')
+  const { state } = await import('./shared.ts')
+  state.isQuitting = true
+  reportCrash('late')
+  expect(readFileSync(path.join(home, 'Desktop', 'launcher_crash_log.txt'), 'utf8')).toContain('\nlate\n')
+  expect(showErrorBox).not.toHaveBeenCalled()
+})

@@ -1,0 +1,46 @@
+/** What the launcher has seen of its bridge child since the child last said anything. Times in milliseconds. */
+export interface BridgeHealth {
+  readonly failureCount: number
+  /** No new child is started before this time. */
+  readonly backoffUntil: number
+  readonly consecutiveTimeouts: number
+  readonly firstTimeoutAt: number | null
+}
+
+export interface HealthRules {
+  readonly retryBaseDelayMs: number
+  readonly retryMaxDelayMs: number
+  readonly timeoutRestartThreshold: number
+  readonly timeoutRestartWindowMs: number
+}
+
+export const HEALTHY: BridgeHealth = {
+  failureCount: 0,
+  backoffUntil: 0,
+  consecutiveTimeouts: 0,
+  firstTimeoutAt: null,
+}
+
+export function afterTimeout(health: BridgeHealth, now: number): BridgeHealth {
+  return {
+    ...health,
+    consecutiveTimeouts: health.consecutiveTimeouts + 1,
+    firstTimeoutAt: health.firstTimeoutAt ?? now,
+  }
+}
+
+/** A few time-outs mean that VTube Studio is busy; only a long silence means that the child is lost. */
+export function isLost(health: BridgeHealth, now: number, rules: HealthRules): boolean {
+  return (
+    health.firstTimeoutAt !== null &&
+    health.consecutiveTimeouts >= rules.timeoutRestartThreshold &&
+    now - health.firstTimeoutAt >= rules.timeoutRestartWindowMs
+  )
+}
+
+/** Each failure in a row doubles the pause before the next start. */
+export function afterFailure(health: BridgeHealth, now: number, rules: HealthRules): BridgeHealth {
+  const failureCount = Math.min(health.failureCount + 1, 16)
+  const pause = Math.min(rules.retryBaseDelayMs * 2 ** (failureCount - 1), rules.retryMaxDelayMs)
+  return { ...health, failureCount, backoffUntil: Math.max(health.backoffUntil, now + pause) }
+}

@@ -1,0 +1,44 @@
+import { html, type TemplateResult } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
+
+export interface Slider {
+  readonly id: string
+  readonly min: number
+  readonly max: number
+  readonly step?: number
+  readonly value: number
+  /** The value as it is read out and shown, such as "190 px". */
+  readonly text?: string
+  /** While the thumb moves. */
+  readonly onInput?: (value: number) => void
+  /** Once it is let go. */
+  readonly onChange?: (value: number) => void
+}
+
+/** The track is filled up to the thumb. */
+export function slider({ id, min, max, step = 1, value, text, onInput, onChange }: Slider): TemplateResult {
+  const show = (event: Event) => {
+    const input = event.currentTarget as HTMLInputElement
+    input.style.setProperty('--at', percent(input.valueAsNumber, min, max))
+    onInput?.(input.valueAsNumber)
+  }
+  return html`
+    <input
+      class="slider"
+      type="range"
+      id=${id}
+      min=${min}
+      max=${max}
+      step=${step}
+      aria-valuetext=${text ?? value}
+      style="--at: ${percent(value, min, max)}"
+      .value=${live(String(value))}
+      @input=${show}
+      @change=${(event: Event) => onChange?.((event.currentTarget as HTMLInputElement).valueAsNumber)}
+    />
+  `
+}
+
+function percent(value: number, min: number, max: number): string {
+  return `${((value - min) / (max - min)) * 100}%`
+}

@@ -1,0 +1,29 @@
+/** Addresses of the maker's services and the seller number. The build fills them in. */
+export interface Addresses {
+  /** Release repositories of the two editions, first as an interface for programs, then as pages for people. */
+  readonly cnReleaseApi: string
+  readonly cnReleasePages: string
+  readonly globalReleaseApi: string
+  readonly globalReleasePages: string
+  readonly fileServerPrimary: string
+  readonly fileServerFallback: string
+  readonly sellerNumber: string
+}
+
+declare const BUILD_ADDRESSES: Partial<Addresses> | undefined
+
+/** The names that stand here lead nowhere by rule, so a build without settings never asks a stranger's server. */
+const unset: Addresses = {
+  cnReleaseApi: 'https://gitee.invalid/api/v5/repos/launcher/launcher',
+  cnReleasePages: 'https://gitee.invalid/launcher/launcher',
+  globalReleaseApi: 'https://github.invalid/repos/launcher/launcher',
+  globalReleasePages: 'https://github.invalid/launcher/launcher',
+  fileServerPrimary: 'https://files.invalid/files',
+  fileServerFallback: 'https://business.invalid/api/v1/file-station/download',
+  sellerNumber: '0',
+}
+
+export const addresses: Addresses = {
+  ...unset,
+  ...(typeof BUILD_ADDRESSES === 'undefined' ? {} : BUILD_ADDRESSES),
+}

@@ -1,0 +1,192 @@
+import { errorText } from '../../shared/results.ts'
+import { features } from '../config/features.ts'
+import { drawUnfinishedPage } from '../pages/unfinished-page.ts'
+import { apiService } from '../services/api-service.ts'
+import { configService } from '../services/config-service.ts'
+import { i18n } from '../services/i18n.ts'
+import { showError, showWarning } from '../utils/toast.ts'
+import { Navigation } from './navigation.ts'
+import type { PageId } from './page-definitions.ts'
+import { type PageObject, pageObjects } from './page-objects.ts'
+import { cancelSlowMode, openLogFolder, type SlowModeStatus, switchSlowMode } from './support-tools.ts'
+
+const THEME_KEY = 'vessarine_theme'
+
+/** The application shell: starts the page and switches between its parts. */
+export class App extends Navigation {
+  currentTheme = 'light'
+  readonly pages: Partial<Record<PageId, PageObject>> = Object.fromEntries(
+    this.navDefinitions.flatMap(({ id, object }) => (object ? [[id, Reflect.get(globalThis, object)]] : [])),
+  )
+  #hotkeysBound = false
+
+  async init(): Promise<void> {
+    this.initTheme()
+    this.renderLauncherNav()
+    features.initFeatureVisibility()
+    await i18n.init()
+    this.textsLoaded = true
+    this.renderLauncherNav()
+    i18n.updatePageTexts()
+    document.documentElement.classList.remove('is-starting')
+
+    this.bindNavigation()
+    this.bindLanguageChange()
+    this.bindThemeChange()
+    this.bindEnterControlPanel()
+    this.initLauncherSidebarResize()
+
+    void this.displayVersion()
+    void attempt('account', () => pageObjects.accountPage?.init?.())
+    void attempt('live presets', () => pageObjects.livePresetsPage?.warmupLauncherRuntime?.())
+    await attempt('models page', () => pageObjects.modelsPage?.init?.())
+    await this.initCurrentPage()
+
+    this.bindHotkeys()
+    void attempt('settings', () => this.#pushSettings())
+    if (configService.isRuntimeAutostartEnabled()) {
+      void attempt('Windows startup', () => pageObjects.globalModelOnboarding?.setRuntimeAutostart(true))
+    }
+    if (features.isGlobal()) setTimeout(() => this.#offerRuntimeAutostart(), 900)
+    this.initBackendLogListener()
+  }
+
+  /** Ends when the new page's init has ended. */
+  async switchPage(pageId: PageId): Promise<void> {
+    const groupOpened = this._expandNavGroupForPage(pageId)
+    const isNew = pageId !== this.currentPage
+    this.currentPage = pageId
+    if (groupOpened) this.renderLauncherNav()
+    else this._syncPageVisibility()
+    if (isNew) await this.initCurrentPage()
+  }
+
+  async initCurrentPage(): Promise<void> {
+    const pageId = this.currentPage
+    try {
+      if (this.pages[pageId]) await this.pages[pageId].init?.()
+      else drawUnfinishedPage(pageId)
+    } catch (error) {
+      console.error('[App]', pageId, error)
+      showError(i18n.t('error.pageFailed', { reason: errorText(error) }))
+    }
+  }
+
+  async enterControlPanel(): Promise<void> {
+    try {
+      if (pageObjects.controlPanelPage) await pageObjects.controlPanelPage.enterControlPanel()
+      else console.warn('[App] The control center entry is missing')
+    } catch (error) {
+      console.error('[App] control center:', error)
+      showError(errorText(error) || i18n.t('cp.enterFailed', 'Failed to enter the control center'))
+    }
+  }
+
+  /** The button is drawn by the models page. */
+  bindEnterControlPanel(): void {
+    document.getElementById('page-models')?.addEventListener('click', event => {
+      if ((event.target as Element).closest('#btn-enter-cp')) void this.enterControlPanel()
+    })
+  }
+
+  initTheme(): void {
+    this.currentTheme = localStorage.getItem(THEME_KEY) ?? 'light'
+    document.documentElement.dataset.theme = this.currentTheme
+  }
+
+  bindThemeChange(): void {
+    const buttons = document.querySelectorAll<HTMLElement>('[data-theme-choice]')
+    const mark = () => {
+      for (const button of buttons) button.ariaPressed = String(button.dataset.themeChoice === this.currentTheme)
+    }
+    mark()
+    for (const button of buttons) {
+      button.addEventListener('click', () => {
+        localStorage.setItem(THEME_KEY, button.dataset.themeChoice ?? 'light')
+        this.initTheme()
+        mark()
+      })
+    }
+  }
+
+  bindLanguageChange(): void {
+    const selects = document.querySelectorAll<HTMLSelectElement>('[data-language-select]')
+    const refresh = () => {
+      i18n.updatePageTexts()
+      for (const select of selects) select.value = i18n.getLanguage()
+      this.renderLauncherNav()
+      pageObjects.livePresetsPage?.refreshLanguage?.()
+      if (pageObjects.modelsPage?.vtsPath) pageObjects.modelsPage.renderModelList?.()
+    }
+    for (const select of selects) {
+      select.value = i18n.getLanguage()
+      select.addEventListener('change', () => i18n.setLanguage(select.value))
+    }
+    window.addEventListener('languageChanged', refresh)
+  }
+
+  bindHotkeys(): void {
+    if (this.#hotkeysBound) return
+    this.#hotkeysBound = true
+    document.addEventListener('keydown', event => {
+      if (!event.ctrlKey || !event.shiftKey) return
+      if (event.key === 'D') void openLogFolder()
+      const key = event.altKey ? event.key.toLowerCase() : ''
+      if (key !== 's' && key !== 'c') return
+      event.preventDefault()
+      if (key === 's') void this.showSlowModeDialog()
+      else cancelSlowMode()
+    })
+  }
+
+  async showSlowModeDialog(): Promise<void> {
+    switchSlowMode(await this.checkSlowModeStatus())
+  }
+
+  async checkSlowModeStatus(): Promise<SlowModeStatus> {
+    const { success, enabled, active_models: models } = await apiService.checkSlowModeStatus()
+    return { enabled: success && enabled === true, active_models: success && Array.isArray(models) ? models : [] }
+  }
+
+  async displayVersion(): Promise<void> {
+    try {
+      const version = `v${await launcher.getAppVersion()}`
+      for (const label of document.querySelectorAll<HTMLElement>('#version-info, .sidebar-brand .version')) {
+        delete label.dataset.i18n
+        label.textContent = version
+      }
+    } catch (error) {
+      console.error('[App] version:', error)
+    }
+  }
+
+  initBackendLogListener(): void {
+    launcher.onBackendLog(text => console.log('[Backend]', text))
+  }
+
+  async #pushSettings(): Promise<void> {
+    await Promise.all([
+      launcher.setStopModelOnLauncherExit(configService.shouldStopModelOnLauncherExit()),
+      launcher.setPlainTextureFiles(configService.shouldUsePlainTextureFiles()),
+    ])
+  }
+
+  async #offerRuntimeAutostart(): Promise<void> {
+    try {
+      await pageObjects.globalModelOnboarding?.maybeShowRuntimeAutostartOnStartup()
+    } catch (error) {
+      console.error('[App] Windows startup:', error)
+      const fallback = 'Could not update Windows startup settings.'
+      showWarning(errorText(error) || i18n.t('globalOnboarding.autostartFailed', fallback))
+    }
+  }
+}
+
+/** A step that fails must not keep the others from starting. */
+async function attempt(step: string, run: () => unknown): Promise<void> {
+  try {
+    await run()
+  } catch (error) {
+    console.warn(`[App] ${step}:`, error)
+  }
+}

@@ -1,0 +1,61 @@
+import type { DropPosition } from './nav-layout.ts'
+
+type Move = (movedId: string, targetId: string, position: DropPosition) => void
+
+/** Lets the entries of a list, each named by `data-nav-entry`, be dragged to another place. */
+export function bindNavDrag(list: HTMLElement, move: Move): void {
+  let draggedId: string | undefined
+
+  list.addEventListener('dragstart', event => {
+    const entry = entryAt(event)
+    draggedId = entry?.dataset.navEntry
+    if (!entry || !draggedId || !event.dataTransfer) return
+    event.dataTransfer.effectAllowed = 'move'
+    event.dataTransfer.setData('text/plain', draggedId)
+    entry.classList.add('is-dragging')
+  })
+
+  list.addEventListener('dragover', event => {
+    const target = entryAt(event)
+    clearMarks(list)
+    if (!draggedId || !target || target.dataset.navEntry === draggedId) return
+    event.preventDefault()
+    target.classList.add(`is-drag-over-${dropPosition(event, target)}`)
+  })
+
+  list.addEventListener('dragleave', event => {
+    if (!entryAt(event)?.contains(event.relatedTarget as Node | null)) clearMarks(list)
+  })
+
+  list.addEventListener('drop', event => {
+    const target = entryAt(event)
+    const movedId = draggedId
+    end()
+    if (!movedId || !target?.dataset.navEntry) return
+    event.preventDefault()
+    move(movedId, target.dataset.navEntry, dropPosition(event, target))
+  })
+
+  list.addEventListener('dragend', end)
+
+  function end() {
+    draggedId = undefined
+    clearMarks(list)
+    list.querySelector('.is-dragging')?.classList.remove('is-dragging')
+  }
+}
+
+function entryAt(event: DragEvent): HTMLElement | null {
+  return (event.target as Element | null)?.closest?.<HTMLElement>('[data-nav-entry]') ?? null
+}
+
+function dropPosition(event: DragEvent, target: HTMLElement): DropPosition {
+  const { top, height } = target.getBoundingClientRect()
+  return event.clientY > top + height / 2 ? 'after' : 'before'
+}
+
+function clearMarks(list: HTMLElement): void {
+  for (const marked of list.querySelectorAll('.is-drag-over-before, .is-drag-over-after')) {
+    marked.classList.remove('is-drag-over-before', 'is-drag-over-after')
+  }
+}

@@ -1,0 +1,119 @@
+import { expect, test } from 'vitest'
+import {
+  fallbackVisiblePageId,
+  isPageHiddenByNavLayout,
+  type NavLayout,
+  navEntryDomId,
+  normalizeNavLayout,
+  visibleNavEntries,
+  withEntryMoved,
+  withGroupOpened,
+  withSeparatorToggled,
+} from './nav-layout.ts'
+import type { PageId } from './page-definitions.ts'
+
+const everyPage = () => true
+const standard = 'models live-presets store | artwork tutorial douyin free-models | global-shop settings'
+
+/** Pages by id, dividers as a bar, folded ones as a plus. */
+function outline(layout: NavLayout | null): string {
+  return (layout ?? []).map(entry => (entry.type === 'page' ? entry.id : entry.collapsed ? '+' : '|')).join(' ')
+}
+
+function folded(...separatorIds: string[]): NavLayout {
+  return separatorIds.reduce<NavLayout>(
+    (layout, id) => withSeparatorToggled(layout, id) ?? [],
+    normalizeNavLayout(null),
+  )
+}
+
+test.each([
+  ['nothing', undefined, standard],
+  ['a record', { type: 'page' }, standard],
+  ['a number', 7, standard],
+  ['an empty list', [], 'models live-presets store free-models tutorial douyin artwork global-shop settings'],
+  [
+    'strange, unknown and repeated entries',
+    ['tutorial', null, 4, ['models'], 'nowhere', { type: 'page', id: 'tutorial' }, { type: 'page', id: '__proto__' }],
+    'tutorial models live-presets store free-models douyin artwork global-shop settings',
+  ],
+  [
+    'settings first, a divider folded by something other than true',
+    [
+      { type: 'page', id: 'settings' },
+      { type: 'separator', id: 'a', collapsed: 1 },
+    ],
+    'models live-presets store free-models tutorial douyin artwork global-shop settings |',
+  ],
+])('makes a valid layout of %s', (_name, stored, expected) => {
+  expect(outline(normalizeNavLayout(stored))).toBe(expected)
+})
+
+test('cleans the ids of dividers, so that they are safe as names', () => {
+  const layout = normalizeNavLayout([
+    { type: 'separator', id: 'my line!' },
+    { type: 'separator', id: '"><!' },
+  ])
+  expect(layout.slice(0, 2).map(entry => entry.id)).toEqual(['myline', 'separator-1'])
+})
+
+test('a folded divider hides its own pages only', () => {
+  const layout = folded('primary-separator')
+  expect(outline(visibleNavEntries(layout, everyPage))).toBe('models live-presets store + | global-shop settings')
+  expect(isPageHiddenByNavLayout(layout, 'tutorial')).toBe(true)
+  expect(isPageHiddenByNavLayout(layout, 'settings')).toBe(false)
+  expect(isPageHiddenByNavLayout(layout, 'models')).toBe(false)
+})
+
+test.each<[string, NavLayout, string, readonly PageId[], PageId]>([
+  ['the nearest page above the divider', folded('settings-separator'), 'settings-separator', [], 'free-models'],
+  [
+    'one that the edition shows',
+    folded('settings-separator'),
+    'settings-separator',
+    ['free-models', 'douyin'],
+    'tutorial',
+  ],
+  ['one that is not folded away', folded('primary-separator', 'settings-separator'), 'settings-separator', [], 'store'],
+  [
+    'the first visible page when none is above',
+    normalizeNavLayout([
+      { type: 'separator', id: 'top', collapsed: true },
+      'models',
+      { type: 'separator', id: 'b' },
+      'tutorial',
+    ]),
+    'top',
+    [],
+    'tutorial',
+  ],
+])('falls back to %s', (_name, layout, separator, hidden, expected) => {
+  expect(fallbackVisiblePageId(layout, separator, id => !hidden.includes(id))).toBe(expected)
+})
+
+test('unfolds the group of a page once', () => {
+  const opened = withGroupOpened(folded('primary-separator'), 'tutorial')
+  expect(outline(opened)).toBe(standard)
+  expect(withGroupOpened(opened ?? [], 'tutorial')).toBeNull()
+})
+
+test.each([
+  ['page:settings', 'page:models', 'before', `settings ${standard.replace(' settings', '')}`],
+  ['page:models', 'separator:primary-separator', 'after', standard.replace('models ', '').replace('|', '| models')],
+  ['page:models', 'page:models', 'after', ''],
+  ['page:models', 'page:nowhere', 'after', ''],
+  ['', 'page:models', 'after', ''],
+] as const)('moves %s beside %s (%s)', (moved, target, position, expected) => {
+  expect(outline(withEntryMoved(normalizeNavLayout(null), moved, target, position))).toBe(expected)
+})
+
+test('moves only one of two dividers that share an id', () => {
+  const layout = normalizeNavLayout([{ type: 'separator', id: 'a' }, 'models', { type: 'separator', id: 'a' }])
+  const moved = withEntryMoved(
+    layout,
+    navEntryDomId({ type: 'separator', id: 'a', collapsed: false }),
+    'page:settings',
+    'after',
+  )
+  expect(moved).toHaveLength(layout.length)
+})

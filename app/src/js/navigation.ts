@@ -1,0 +1,212 @@
+import { html, nothing, render, type TemplateResult } from 'lit-html'
+import { features } from '../config/features.ts'
+import { configService } from '../services/config-service.ts'
+import { i18n } from '../services/i18n.ts'
+import { bindNavDrag } from './nav-drag.ts'
+import {
+  type DropPosition,
+  fallbackVisiblePageId,
+  isPageHiddenByNavLayout,
+  type NavLayout,
+  type NavLayoutEntry,
+  navEntryDomId,
+  normalizeNavLayout,
+  visibleNavEntries,
+  withEntryMoved,
+  withGroupOpened,
+  withSeparatorToggled,
+} from './nav-layout.ts'
+import { navDefinitions, type PageDefinition, type PageId } from './page-definitions.ts'
+import { bindSidebarResize } from './sidebar-width.ts'
+
+export const LAUNCHER_NAV_LAYOUT_KEY = 'vessarine_nav_layout_v1'
+
+type Definitions = ReadonlyMap<PageId, PageDefinition>
+
+/** The sidebar: its stored layout, its drawing, its clicks and drags. */
+export abstract class Navigation {
+  readonly navDefinitions = navDefinitions
+  currentPage: PageId = 'models'
+  protected textsLoaded = false
+  readonly #list = document.querySelector<HTMLElement>('.nav-list')
+  readonly #containers = document.querySelectorAll<HTMLElement>('.page')
+  #navigationBound = false
+  #resizeBound = false
+
+  abstract switchPage(pageId: PageId): Promise<void>
+  abstract enterControlPanel(): Promise<void>
+
+  renderLauncherNav(): void {
+    if (!this.#list) return
+    const definitions: Definitions = new Map(navDefinitions.map(definition => [definition.id, definition]))
+    const entries = this._visibleNavEntries().map(entry => this._renderNavEntry(entry, definitions))
+    render(entries, this.#list)
+    this._syncPageVisibility()
+  }
+
+  _renderNavEntry(entry: NavLayoutEntry, definitions: Definitions): TemplateResult {
+    if (entry.type === 'separator') return this.#renderSeparator(entry, entry.collapsed)
+    const { icon, label, i18n: key } = definitions.get(entry.id) as PageDefinition
+    const text = key ? this.#text(key, label) : label
+    return html`
+      <button class="nav-item" type="button" draggable="true" title=${text}
+        data-page=${entry.id} data-nav-entry=${navEntryDomId(entry)}>
+        <span class="icon">${icon}</span>
+        <span class="nav-label" data-i18n=${key ?? nothing} .textContent=${text}></span>
+      </button>
+      ${entry.id === 'live-presets' ? this._renderControlPanelNavEntry() : nothing}
+    `
+  }
+
+  _renderControlPanelNavEntry(): TemplateResult | typeof nothing {
+    if (!features.getConfig('showControlPanelNav')) return nothing
+    const title = 'Open the VTS control center. Same action as the button in Models.'
+    return html`
+      <button class="nav-item" type="button" data-control-panel title=${this.#text('nav.controlPanelTitle', title)}>
+        <span class="icon">🎛️</span>
+        <span class="nav-label" data-i18n="nav.controlPanel"
+          .textContent=${this.#text('nav.controlPanel', 'Control Center')}></span>
+      </button>
+    `
+  }
+
+  #renderSeparator(entry: NavLayoutEntry, collapsed: boolean): TemplateResult {
+    const title = collapsed
+      ? this.#text('nav.separatorExpandTitle', 'Click to expand this group. Drag to reorder.')
+      : this.#text('nav.separatorCollapseTitle', 'Click to collapse this group. Drag to reorder.')
+    const deletion = this.#text('nav.deleteSeparator', 'Delete divider')
+    return html`
+      <div class="nav-separator ${collapsed ? 'is-collapsed' : ''}" draggable="true" title=${title}
+        data-separator-id=${entry.id} data-nav-entry=${navEntryDomId(entry)}>
+        <button class="nav-separator-toggle" type="button" aria-label=${title} aria-expanded=${!collapsed}>
+          <span class="nav-caret">${collapsed ? '▸' : '▾'}</span>
+        </button>
+        <button class="nav-separator-delete" type="button" title=${deletion} aria-label=${deletion}>×</button>
+      </div>
+    `
+  }
+
+  /** The sidebar is drawn once before the texts are there. */
+  #text(key: string, fallback: string): string {
+    return this.textsLoaded ? i18n.t(key, fallback) : fallback
+  }
+
+  _syncPageVisibility(): void {
+    for (const item of this.#list?.querySelectorAll<HTMLElement>('[data-page]') ?? []) {
+      const isCurrent = item.dataset.page === this.currentPage
+      item.classList.toggle('active', isCurrent)
+      item.ariaCurrent = isCurrent ? 'page' : null
+    }
+    for (const container of this.#containers) {
+      container.classList.toggle('active', container.id === `page-${this.currentPage}`)
+    }
+  }
+
+  bindNavigation(): void {
+    const list = this.#list
+    if (!list || this.#navigationBound) return
+    this.#navigationBound = true
+    list.addEventListener('click', event => this.#followClick(event.target as HTMLElement))
+    list.addEventListener('keydown', event => this.#moveByKey(event))
+    bindNavDrag(list, (moved, target, position) => this._moveNavEntry(moved, target, position))
+  }
+
+  #followClick(target: HTMLElement): void {
+    const separatorId = target.closest<HTMLElement>('[data-separator-id]')?.dataset.separatorId
+    const pageId = target.closest<HTMLElement>('[data-page]')?.dataset.page
+    if (separatorId !== undefined && target.closest('.nav-separator-delete')) this._deleteNavSeparator(separatorId)
+    else if (target.closest('[data-control-panel]')) void this.enterControlPanel()
+    else if (separatorId !== undefined) this._toggleNavSeparatorCollapse(separatorId)
+    else if (pageId !== undefined) void this.switchPage(pageId as PageId)
+  }
+
+  /** Alt and an arrow key do what dragging does. */
+  #moveByKey(event: KeyboardEvent): void {
+    const down = event.key === 'ArrowDown'
+    if (!event.altKey || (!down && event.key !== 'ArrowUp')) return
+    const entries = [...(this.#list?.querySelectorAll<HTMLElement>('[data-nav-entry]') ?? [])]
+    const moved = entries.findIndex(entry => entry.contains(event.target as HTMLElement))
+    const target = entries[moved + (down ? 1 : -1)]
+    const movedId = entries[moved]?.dataset.navEntry
+    if (!movedId || !target?.dataset.navEntry) return
+    event.preventDefault()
+    this._moveNavEntry(movedId, target.dataset.navEntry, down ? 'after' : 'before')
+    const drawn = this.#list?.querySelector<HTMLElement>(`[data-nav-entry="${movedId}"]`)
+    ;(drawn?.querySelector<HTMLElement>('.nav-separator-toggle') ?? drawn)?.focus()
+  }
+
+  _getNavLayout(): NavLayout {
+    try {
+      return normalizeNavLayout(JSON.parse(localStorage.getItem(LAUNCHER_NAV_LAYOUT_KEY) ?? 'null'))
+    } catch {
+      return this._defaultNavLayout()
+    }
+  }
+
+  _saveNavLayout(layout: NavLayout): void {
+    localStorage.setItem(LAUNCHER_NAV_LAYOUT_KEY, JSON.stringify(normalizeNavLayout(layout)))
+  }
+
+  _normalizeNavLayout(raw: unknown): NavLayout {
+    return normalizeNavLayout(raw)
+  }
+
+  _defaultNavLayout(): NavLayout {
+    return normalizeNavLayout(null)
+  }
+
+  _isNavPageVisible(pageId: PageId): boolean {
+    const { showShop, showGlobalShop, showDouyinAuth } = features.getFeatures()
+    if (pageId === 'store' || pageId === 'free-models' || pageId === 'artwork') return showShop
+    if (pageId === 'global-shop') return showGlobalShop && !configService.shouldHideGlobalShop()
+    return pageId !== 'douyin' || showDouyinAuth
+  }
+
+  _visibleNavEntries(layout = this._getNavLayout()): NavLayout {
+    return visibleNavEntries(layout, id => this._isNavPageVisible(id))
+  }
+
+  _isPageHiddenByNavLayout(pageId: PageId, layout = this._getNavLayout()): boolean {
+    return isPageHiddenByNavLayout(layout, pageId)
+  }
+
+  _fallbackVisiblePageId(layout: NavLayout, separatorId: string): PageId {
+    return fallbackVisiblePageId(layout, separatorId, id => this._isNavPageVisible(id))
+  }
+
+  /** True when the page's group was folded away. */
+  _expandNavGroupForPage(pageId: PageId): boolean {
+    const opened = withGroupOpened(this._getNavLayout(), pageId)
+    if (opened) this._saveNavLayout(opened)
+    return opened !== null
+  }
+
+  _toggleNavSeparatorCollapse(separatorId: string): void {
+    const layout = withSeparatorToggled(this._getNavLayout(), separatorId)
+    if (!layout) return
+    this._saveNavLayout(layout)
+    if (isPageHiddenByNavLayout(layout, this.currentPage)) {
+      void this.switchPage(this._fallbackVisiblePageId(layout, separatorId))
+    }
+    this.renderLauncherNav()
+  }
+
+  _deleteNavSeparator(separatorId: string): void {
+    this._saveNavLayout(this._getNavLayout().filter(entry => entry.type !== 'separator' || entry.id !== separatorId))
+    this.renderLauncherNav()
+  }
+
+  _moveNavEntry(movedId: string, targetId: string, position: DropPosition): boolean {
+    const layout = withEntryMoved(this._getNavLayout(), movedId, targetId, position)
+    if (!layout) return false
+    this._saveNavLayout(layout)
+    this.renderLauncherNav()
+    return true
+  }
+
+  initLauncherSidebarResize(): void {
+    if (this.#resizeBound) return
+    this.#resizeBound = true
+    bindSidebarResize()
+  }
+}

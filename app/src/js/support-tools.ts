@@ -1,0 +1,69 @@
+import { errorText } from '../../shared/results.ts'
+import { features } from '../config/features.ts'
+import { showSuccess, showToast, showWarning } from '../utils/toast.ts'
+
+const SLOW_MODE_KEY = 'slow_mode_enabled'
+
+/** These messages follow the edition, not the chosen language. */
+const messages = {
+  cn: {
+    noLog: '日志文件不存在',
+    logOpened: '日志文件已打开\n\n路径: ',
+    logFailed: '打开日志文件失败: ',
+    slowModeOn: '慢速模式已启用，下次启动模型时生效。适用于虚拟盘不稳定的情况',
+    slowModeCancelled: '慢速模式已取消，下次启动模型时恢复正常模式',
+    slowModeOff: '慢速模式未启用',
+    slowModeDisabled: '慢速模式已禁用，下次启动模型时生效',
+    askToDisable: (models: number) => `慢速模式已启用\n\n当前活动模型: ${models} 个\n\n是否禁用慢速模式？`,
+  },
+  global: {
+    noLog: 'Log file does not exist',
+    logOpened: 'Log file opened\n\nPath: ',
+    logFailed: 'Failed to open log file: ',
+    slowModeOn: 'Slow Mode enabled. It will be used from the next model launch on, for an unstable virtual drive',
+    slowModeCancelled: 'Slow Mode cancelled. Normal mode will be restored on next launch',
+    slowModeOff: 'Slow Mode is not enabled',
+    slowModeDisabled: 'Slow Mode disabled, will take effect on next launch',
+    askToDisable: (models: number) => `Slow Mode is enabled\n\nActive models: ${models}\n\nDisable Slow Mode?`,
+  },
+}
+
+const texts = messages[features.getEdition()]
+
+export interface SlowModeStatus {
+  readonly enabled: boolean
+  readonly active_models: readonly unknown[]
+}
+
+/** Shows the folder of the debug log. */
+export async function openLogFolder(): Promise<void> {
+  try {
+    const log = await launcher.getLogPath()
+    if (!log) return showWarning(texts.noLog)
+    const { success, error } = await launcher.openFolder(log.replace(/[\\/][^\\/]*$/, ''))
+    if (success) showSuccess(texts.logOpened + log)
+    else showWarning(texts.logFailed + (error ?? ''))
+  } catch (error) {
+    showWarning(texts.logFailed + errorText(error))
+  }
+}
+
+/** Switches slow mode on, or off again when the user agrees. It takes effect at the next launch of a model. */
+export function switchSlowMode(status: SlowModeStatus): void {
+  if (!status.enabled) {
+    localStorage.setItem(SLOW_MODE_KEY, 'true')
+    showSuccess(texts.slowModeOn)
+  } else if (confirm(texts.askToDisable(status.active_models.length))) {
+    localStorage.removeItem(SLOW_MODE_KEY)
+    showSuccess(texts.slowModeDisabled)
+  }
+}
+
+export function cancelSlowMode(): void {
+  if (localStorage.getItem(SLOW_MODE_KEY) === 'true') {
+    localStorage.removeItem(SLOW_MODE_KEY)
+    showSuccess(texts.slowModeCancelled)
+  } else {
+    showToast(texts.slowModeOff)
+  }
+}

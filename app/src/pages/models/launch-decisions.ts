@@ -1,0 +1,93 @@
+import type { BackendResult, ModelCatalogEntry } from '../../../bridge/models.ts'
+import { textOf } from '../../../shared/records.ts'
+import type { Result } from '../../../shared/results.ts'
+
+type Entries = readonly ModelCatalogEntry[]
+
+export type SourceType = ModelCatalogEntry['source_type']
+
+/** What to ask VTube Studio for. */
+export interface LaunchTarget {
+  readonly productName: string
+  readonly modelName: string
+  readonly sourceType: SourceType
+}
+
+export function modelsNameMatches(entry: ModelCatalogEntry, name: string): boolean {
+  const wanted = name.trim()
+  return wanted !== '' && [entry.product_name, entry.model_name, entry.name].some(known => known?.trim() === wanted)
+}
+
+export function hasEncryptedModels(models: Entries): boolean {
+  return models.some(entry => entry.source_type === 'encrypted')
+}
+
+/** Both names are tried in turn, each with its own time, even when they are the same. */
+export function namesToTry({ productName, modelName }: LaunchTarget): string[] {
+  return [productName, modelName].filter(name => name !== '')
+}
+
+/** An encrypted model is known to its buyer by its product name, and to VTube Studio by its model name. */
+export function modelNameOfProduct(models: Entries, productName: string): string {
+  const entry = models.find(model => model.source_type === 'encrypted' && productNameOf(model) === productName)
+  return entry?.model_name || entry?.name || productName
+}
+
+export function productNameOf(entry: ModelCatalogEntry): string {
+  return entry.product_name || entry.name
+}
+
+/** The name for messages: the global edition shows model names, the Chinese edition product names. */
+export function displayNameOf(models: Entries, productName: string, modelName: string, isGlobal: boolean): string {
+  const entry = models.find(model => modelsNameMatches(model, productName) || modelsNameMatches(model, modelName))
+  const names = isGlobal
+    ? [modelName, entry?.model_name, entry?.name, productName]
+    : [productName, modelName, entry?.product_name, entry?.model_name, entry?.name]
+  return names.find(Boolean) ?? ''
+}
+
+/** The launched card after the folder was mended: the same file, or else the model of that name at its new place. */
+export function findAgain(models: Entries, path: string, clicked?: ModelCatalogEntry): ModelCatalogEntry | undefined {
+  const moved = (entry: ModelCatalogEntry) => entry.source_type === clicked?.source_type && entry.name === clicked.name
+  return models.find(entry => entry.path === path) ?? models.find(moved)
+}
+
+const answersThatWaitingWillNotChange = [
+  'MODEL_NOT_AVAILABLE_IN_VTS',
+  'MODEL_LOAD_REJECTED_BY_VTS',
+  'ENCRYPTED_RUNTIME_NOT_READY',
+]
+
+export function isFinalAnswer({ code }: Result): boolean {
+  return answersThatWaitingWillNotChange.includes(code ?? '')
+}
+
+/** Whether the model could not be shown because the runtime of the encrypted models is not up. */
+export function shouldPrepareEncryptedRuntime(result: Result | undefined): boolean {
+  if (!result || result.success) return false
+  if (isFinalAnswer(result) || result.code === 'VTS_API_NOT_READY') return true
+  return /未找到模型|not found|no available model|runtime|运行时|VFS|符号链接|API.*(?:未就绪|not ready)/is.test(
+    result.error || result.message || '',
+  )
+}
+
+/** Starting everything again helps when VTube Studio has not taken up the encrypted models. */
+export function isWorthAnotherStart({ code }: Result): boolean {
+  return code === 'MODEL_NOT_AVAILABLE_IN_VTS' || code === 'ENCRYPTED_RUNTIME_NOT_READY'
+}
+
+/** The runtime is prepared for the other models too. A refusal or damaged files need not stop this one. */
+export function stopsLaunch(preparation: BackendResult): boolean {
+  return !preparation.success && !preparation.cancelled && preparation.code !== 'ALL_DAT_CORRUPTED'
+}
+
+const driveReasons = [
+  'dokan_not_installed',
+  'dokan_incompatible',
+  'dokan_version_incompatible',
+  'dokan_reboot_required',
+]
+
+export function isDriveFailure({ code, reason }: BackendResult): boolean {
+  return code === 'VFS_START_FAILED' || code === 'DOKAN_RUNTIME_NOT_READY' || driveReasons.includes(textOf(reason))
+}

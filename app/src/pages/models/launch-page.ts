@@ -1,0 +1,20 @@
+import type { BackendResult, ModelCatalogEntry } from '../../../bridge/models.ts'
+
+/** What the operations on models need of the page that shows them. */
+export interface LaunchPage {
+  readonly models: readonly ModelCatalogEntry[]
+  /** The VTube Studio folder in use. */
+  vtsPath: string | null
+  /** Opens the progress box. */
+  showProgress(text: string, percent: number, title?: string): void
+  /** While the backend works on this step, its own percentages move the bar up to `upTo`. */
+  updateProgress(text: string, percent?: number, upTo?: number): void
+  hideProgress(): void
+  updateVtsPathDisplay(): void
+  refreshModels(): Promise<unknown>
+  startVfsHealthCheck(driveLetter: string): void
+  stopVfsHealthCheck(): void
+  /** VTube Studio shows another model now. */
+  modelSwitched(): void
+  _showVfsFailureDialog(result: BackendResult, isGlobal: boolean): Promise<void>
+}

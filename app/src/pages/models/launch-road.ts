@@ -1,0 +1,228 @@
+import type { BackendResult } from '../../../bridge/models.ts'
+import { delay } from '../../../shared/async/time-limit.ts'
+import { errorText, type Result } from '../../../shared/results.ts'
+import { apiService } from '../../services/api-service.ts'
+import { configService } from '../../services/config-service.ts'
+import { i18n } from '../../services/i18n.ts'
+import { showError, showSuccess, showWarning } from '../../utils/toast.ts'
+import { modelsEnterControlPanelAfterSuccessfulLaunch } from './after-launch.ts'
+import { Launch } from './launch.ts'
+import {
+  findAgain,
+  hasEncryptedModels,
+  isDriveFailure,
+  isWorthAnotherStart,
+  modelNameOfProduct,
+  namesToTry,
+  productNameOf,
+  type SourceType,
+  shouldPrepareEncryptedRuntime,
+  stopsLaunch,
+} from './launch-decisions.ts'
+import type { LaunchPage } from './launch-page.ts'
+import { afterPreparation, afterStart, directly, type Wait, waitAndLoadModelViaApi } from './model-switch.ts'
+import {
+  modelsHandleProjectionFileInUse,
+  modelsHandleProjectionFileInUseWarning,
+  modelsMaybeHandleDatRepair,
+} from './repair.ts'
+import { modelsValidateVtsPathBeforeLaunch } from './vts-folder.ts'
+
+/** From a click on a card to the model in VTube Studio. Reports its outcome itself. */
+export async function modelsLaunchModel(page: LaunchPage, path: string): Promise<Result | undefined> {
+  const clicked = findAgain(page.models, path)
+  if (!(await modelsValidateVtsPathBeforeLaunch(page))) return
+  const entry = findAgain(page.models, path, clicked)
+  if (!entry) {
+    showWarning(i18n.t('launch.modelGone'))
+    return
+  }
+  const launch = entry.source_type === 'plain' ? launchPlainModel : launchEncryptedModel
+  return launch(page, productNameOf(entry))
+}
+
+export function launchPlainModel(page: LaunchPage, name: string): Promise<Result> {
+  return launchModelWithRuntimeFallback(page, name, name, 'plain')
+}
+
+/** VTube Studio takes up encrypted models when it starts, so a closed one is started together with them. */
+export async function launchEncryptedModel(page: LaunchPage, productName: string): Promise<Result> {
+  const modelName = modelNameOfProduct(page.models, productName)
+  const { vts_running: isRunning } = await apiService.checkVtsRunning()
+  return isRunning
+    ? launchModelWithRuntimeFallback(page, productName, modelName, 'encrypted')
+    : launchEncryptedModelFull(page, productName, modelName)
+}
+
+/** Switches the model in VTube Studio and brings up the runtime of the encrypted models only as far as needed. */
+export async function launchModelWithRuntimeFallback(
+  page: LaunchPage,
+  productName: string,
+  modelName: string,
+  sourceType: SourceType,
+): Promise<Result> {
+  return run(page, () => {
+    const launch = new Launch(page, { productName, modelName, sourceType })
+    launch.open('正在启动模型...', 5)
+    return takeDirectRoad(launch)
+  })
+}
+
+/** Starts VTube Studio together with all encrypted models, then switches to the wanted one. */
+export async function launchEncryptedModelFull(
+  page: LaunchPage,
+  productName: string,
+  modelName: string,
+): Promise<Result> {
+  return run(page, () => {
+    const launch = new Launch(page, { productName, modelName, sourceType: 'encrypted' })
+    launch.open('准备启动加密模型...', 0, 90)
+    return takeFullRoad(launch)
+  })
+}
+
+async function run(page: LaunchPage, road: () => Promise<Result>): Promise<Result> {
+  if (!(await modelsValidateVtsPathBeforeLaunch(page))) return { success: false }
+  try {
+    return await road()
+  } catch (error) {
+    console.error('[Models] launch:', error)
+    page.hideProgress()
+    const reason = errorText(error)
+    showError(i18n.t('launch.broke', { reason }))
+    return { success: false, error: reason }
+  }
+}
+
+async function takeDirectRoad(launch: Launch): Promise<Result> {
+  const { page, target } = launch
+  let isPrepared = false
+  const { vts_running: isRunning } = await apiService.checkVtsRunning()
+  if (!isRunning && hasEncryptedModels(page.models)) {
+    const preparation = await prepareEncryptedRuntimeIfNeeded(launch, 20, 45)
+    if (stopsLaunch(preparation)) return reportRuntimeFailure(launch, preparation, 'launch.prepareFailed')
+    isPrepared = preparation.success && !preparation.skipped
+  }
+
+  launch.step('检查 VTS API 状态...', 10)
+  const ready = await apiService.ensureVtsReady(launch.folder, launch.useSteam, launch.isGlobal)
+  if (!ready.success) return launch.fail(ready, showError, 'launch.vtsNotReady')
+
+  launch.step('尝试直接切换模型...', 20)
+  const switched = await switchModel(launch, directly)
+  if (switched.success) {
+    if (target.sourceType === 'plain' && !isPrepared) {
+      const preparation = await prepareEncryptedRuntimeIfNeeded(launch, 70, 100)
+      if (stopsLaunch(preparation)) {
+        return reportRuntimeFailure(launch, preparation, 'launch.switchedButNotPrepared', showWarning)
+      }
+    }
+    return succeed(launch, switched, 'models.launchSwitched')
+  }
+  if (!shouldPrepareEncryptedRuntime(switched) || !hasEncryptedModels(page.models)) {
+    return launch.fail(switched, showWarning, 'models.vtsSwitchFailedRetry')
+  }
+
+  launch.step('目标未就绪，正在准备加密模型和受保护素材链路...', 50)
+  const preparation = await prepareEncryptedRuntimeIfNeeded(launch, 50, 85)
+  if (!preparation.success) return reportRuntimeFailure(launch, preparation, 'launch.prepareForSwitchFailed')
+  launch.step('加密链路已准备，正在切换目标模型...', 85)
+  const loaded = await switchModel(launch, afterPreparation)
+  if (loaded.success) return succeed(launch, loaded, 'models.launchStartedAndSwitched')
+  return launch.fail(loaded, showError, 'models.runtimeReadySwitchFailed')
+}
+
+async function takeFullRoad(launch: Launch): Promise<Result> {
+  const started = await launchAll(launch)
+  if (started.cancelled) {
+    launch.page.hideProgress()
+    return started
+  }
+  if (!started.success) return reportRuntimeFailure(launch, started, 'launch.startFailed')
+  watchDrive(launch, started)
+
+  let loaded = await switchAfterStart(launch)
+  if (!loaded.success && isWorthAnotherStart(loaded)) {
+    launch.step('检测到模型未进入 VTS 列表，自动重试启动链路...', 94, 98)
+    await apiService.stopModel(launch.folder)
+    await delay(1500)
+    const restarted = await launchAll(launch)
+    if (!restarted.success) {
+      if (await isExplainedByFiles(launch, restarted)) return restarted
+      return launch.fail(restarted, showError, 'launch.restartFailed')
+    }
+    loaded = await switchAfterStart(launch)
+  }
+  if (loaded.success) return succeed(launch, loaded, 'models.launchStartedAndSwitched')
+  return launch.fail(loaded, showError, 'models.vtsStartedSwitchFailed')
+}
+
+async function launchAll(launch: Launch): Promise<BackendResult> {
+  const { folder, isGlobal, useSteam, useSlowMode } = launch
+  const result = await apiService.launchAllModels(folder, isGlobal, useSteam, useSlowMode)
+  if (result.success) launch.noticeHeldFile(result)
+  return result
+}
+
+function switchAfterStart(launch: Launch): Promise<Result> {
+  launch.step('等待 VTS 完全就绪并切换目标加密模型...', 90)
+  return switchModel(launch, afterStart)
+}
+
+/** The last answer counts. */
+async function switchModel(launch: Launch, wait: Wait): Promise<Result> {
+  let result: Result = { success: false }
+  for (const name of namesToTry(launch.target)) {
+    result = await waitAndLoadModelViaApi(launch, name, wait)
+    if (result.success) break
+  }
+  return result
+}
+
+async function prepareEncryptedRuntimeIfNeeded(launch: Launch, percent: number, upTo: number): Promise<BackendResult> {
+  const { page, folder, isGlobal, useSteam, useSlowMode } = launch
+  if (!hasEncryptedModels(page.models)) return { success: true, skipped: true, reason: 'no_encrypted_models' }
+  const status = await apiService.encryptedRuntimeStatus(folder)
+  if (status.success && status.ready) return { success: true, already_prepared: true, status }
+
+  launch.step('正在准备加密模型和受保护素材...', percent, upTo)
+  const result = await apiService.prepareEncryptedRuntime(folder, isGlobal, useSteam, useSlowMode)
+  if (result.success) watchDrive(launch, result)
+  launch.noticeHeldFile(result)
+  return result
+}
+
+/** In slow mode there is no drive. */
+function watchDrive({ page }: Launch, started: BackendResult): void {
+  if (!started.slow_mode) page.startVfsHealthCheck(configService.getVirtualDrive())
+}
+
+async function succeed(launch: Launch, loaded: Result, text: string): Promise<Result> {
+  const { page, displayName: model, target } = launch
+  launch.noticeHeldFile(loaded)
+  configService.addRecentModel(model)
+  page.modelSwitched()
+  page.hideProgress()
+  showSuccess(i18n.t(text, { model }))
+  if (launch.heldFile) modelsHandleProjectionFileInUseWarning(page, launch.heldFile)
+  await modelsEnterControlPanelAfterSuccessfulLaunch(model, target.sourceType)
+  return loaded
+}
+
+/** Whoever knows the failure explains it; `text` is for all others. */
+async function reportRuntimeFailure(
+  launch: Launch,
+  result: BackendResult,
+  text: string,
+  show = showError,
+): Promise<Result> {
+  if (await isExplainedByFiles(launch, result)) return result
+  if (!isDriveFailure(result)) return launch.fail(result, show, text)
+  launch.page.hideProgress()
+  await launch.page._showVfsFailureDialog(result, launch.isGlobal)
+  return result
+}
+
+async function isExplainedByFiles({ page }: Launch, result: BackendResult): Promise<boolean> {
+  return (await modelsMaybeHandleDatRepair(page, result)) || modelsHandleProjectionFileInUse(page, result)
+}

@@ -1,0 +1,51 @@
+import { delay } from '../../../shared/async/time-limit.ts'
+import { textOf } from '../../../shared/records.ts'
+import type { Result } from '../../../shared/results.ts'
+import { apiService } from '../../services/api-service.ts'
+import type { Launch } from './launch.ts'
+import { isFinalAnswer } from './launch-decisions.ts'
+
+/** How long VTube Studio may take to show a model, and which part of the bar that fills. */
+export interface Wait {
+  readonly timeoutSeconds: number
+  readonly retryIntervalMs: number
+  readonly progressBase: number
+  readonly progressSpan: number
+}
+
+export const directly: Wait = { timeoutSeconds: 5, retryIntervalMs: 300, progressBase: 20, progressSpan: 25 }
+export const afterPreparation: Wait = { timeoutSeconds: 20, retryIntervalMs: 500, progressBase: 85, progressSpan: 15 }
+export const afterStart: Wait = { timeoutSeconds: 20, retryIntervalMs: 500, progressBase: 90, progressSpan: 10 }
+
+/** Asks until VTube Studio shows the model, says that it will not, or the time is up. */
+export async function waitAndLoadModelViaApi(launch: Launch, name: string, wait: Wait): Promise<Result> {
+  const { timeoutSeconds, retryIntervalMs, progressBase, progressSpan } = wait
+  const startedAt = Date.now()
+  let lastFailure: Failure | undefined
+  for (;;) {
+    const seconds = (Date.now() - startedAt) / 1000
+    if (seconds >= timeoutSeconds) return { success: false, ...(lastFailure ?? notReadyInTime) }
+    const percent = progressBase + Math.floor(progressSpan * (seconds / timeoutSeconds))
+    launch.step(`等待 VTS API 就绪并加载模型... (${Math.floor(seconds)}s)`, percent)
+
+    const { vts_running: isRunning, error } = await apiService.checkVtsRunning()
+    if (isRunning) {
+      const loaded = await apiService.loadModelViaApi(name, launch.folder)
+      if (loaded.success || isFinalAnswer(loaded)) return loaded
+      const text = loaded.error || loaded.message
+      lastFailure = text ? { error: text, error_en: textOf(loaded.error_en) } : (lastFailure ?? notReadyYet)
+    } else {
+      lastFailure = error ? { error } : notRunning
+    }
+    await delay(retryIntervalMs)
+  }
+}
+
+interface Failure {
+  readonly error?: string
+  readonly error_en?: string
+}
+
+const notRunning: Failure = { error: 'VTS 未运行', error_en: 'VTube Studio is not running' }
+const notReadyInTime: Failure = { error: 'VTS API 超时未就绪', error_en: 'The VTS API was not ready in time' }
+const notReadyYet: Failure = { error: 'VTS API暂未就绪', error_en: 'The VTS API is not ready yet' }

@@ -1,0 +1,18 @@
+import type { BackendResult } from '../../../bridge/models.ts'
+import type { LaunchPage } from './launch-page.ts'
+
+/** Objects of other pages, looked up at the moment of use. What needs a missing one is left out. */
+interface Neighbours {
+  readonly app: { enterControlPanel?(): Promise<void> }
+  readonly controlPanelPage: { currentTab: string; enterControlPanel?(): Promise<void> }
+  readonly modelStyleRuntime: { syncSaved(options: { readonly force: boolean }): Promise<unknown> }
+  readonly globalModelOnboarding: {
+    handleAfterLaunch(launch: { readonly modelName: string; readonly sourceType: string }): Promise<unknown>
+  }
+  readonly modelsFailures: {
+    modelsShowVfsFailureDialog(page: LaunchPage, result: BackendResult, isGlobal: boolean): Promise<void>
+    modelsPromptV1V2Coexist?(page: LaunchPage): Promise<unknown>
+  }
+}
+
+export const neighbours = globalThis as unknown as Partial<Neighbours>

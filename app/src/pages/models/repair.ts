@@ -1,0 +1,119 @@
+import { isRecord, textOf, type UnknownRecord } from '../../../shared/records.ts'
+import { features } from '../../config/features.ts'
+import { apiService } from '../../services/api-service.ts'
+import { i18n } from '../../services/i18n.ts'
+import { dialogManager } from '../../utils/dialog-manager.ts'
+import { showError, showSuccess, showWarning } from '../../utils/toast.ts'
+import type { LaunchPage } from './launch-page.ts'
+import { modelsResultReason } from './result-reason.ts'
+
+/** Other pages have no progress box to close. */
+type AnyPage = Partial<LaunchPage> | null | undefined
+
+const damageCodes = ['DECRYPT_FAILED', 'DAT_CORRUPTED', 'ALL_DAT_CORRUPTED']
+
+/** Offers to repair damaged model files, or says how to. False when the failure is another one. */
+export async function modelsMaybeHandleDatRepair(page: AnyPage, result: UnknownRecord | undefined): Promise<boolean> {
+  if (!result || !damageCodes.includes(textOf(result.code))) return false
+  page?.hideProgress?.()
+  const files = repairableFiles(result)
+  if (features.isGlobal() || files.length === 0) {
+    askForNewDownload(files)
+  } else if (await userAgreesToRepair(files)) {
+    await repairAll(page, files)
+  }
+  return true
+}
+
+interface RepairableFile extends UnknownRecord {
+  readonly path: string
+}
+
+/** Only files whose product is known for certain; each path once. */
+function repairableFiles({ repairable_dat_files: listed }: UnknownRecord): RepairableFile[] {
+  const files = (Array.isArray(listed) ? listed : []).filter(
+    (file): file is RepairableFile => isRecord(file) && file.full_decrypt_failed === true && textOf(file.path) !== '',
+  )
+  return [...Map.groupBy(files, file => file.path.toLowerCase()).values()].flatMap(([first]) => first ?? [])
+}
+
+async function userAgreesToRepair(files: readonly RepairableFile[]): Promise<boolean> {
+  const names = files.map(file => textOf(file.product_name) || textOf(file.model_name) || textOf(file.name))
+  const models = names.filter(Boolean).join('、') || files.length
+  const answer = await dialogManager.show({
+    title: i18n.t('models.repair.confirmTitle'),
+    message: i18n.t('models.repair.confirmBody', { models }),
+    confirmText: i18n.t('models.repair.confirmAction'),
+    cancelText: i18n.t('models.repair.cancelAction'),
+  })
+  return answer !== null
+}
+
+/** The first file that cannot be repaired ends it. */
+async function repairAll(page: AnyPage, files: readonly RepairableFile[]): Promise<void> {
+  for (const file of files) {
+    page?.showProgress?.(i18n.t('models.repair.preparing'), 5, i18n.t('models.repair.confirmTitle'))
+    const result = await apiService.repairCorruptedModel(file.path, page?.vtsPath ?? '', false)
+    page?.hideProgress?.()
+    if (result.success) continue
+    if (result.manual_redownload === true || result.code === 'MANUAL_REDOWNLOAD_REQUIRED') askForNewDownload([file])
+    else showError(i18n.t('models.repair.failed', { reason: modelsResultReason(result) }))
+    return
+  }
+  await page?.refreshModels?.()
+  showSuccess(i18n.t('models.repair.complete'))
+}
+
+function askForNewDownload(damaged: readonly UnknownRecord[]): void {
+  const names = modelsRepairFailureFileNames(damaged)
+  const files = names.map(name => `  • ${name}`).join('\n')
+  showWarning(files ? i18n.t('models.repair.manualGlobalFiles', { files }) : i18n.t('models.repair.manualGlobal'))
+}
+
+/** Files by the name that they have on disk, with the name that the card shows in brackets. */
+export function modelsRepairFailureFileNames(files: readonly UnknownRecord[]): string[] {
+  const labels = new Map<string, string>()
+  for (const file of files) {
+    const names = [file.product_name, file.model_name, file.name].map(modelsRepairCleanName)
+    const outer = names.find(Boolean)
+    if (!outer) continue
+    const inner = names[1] && names[1].toLowerCase() !== outer.toLowerCase() ? `（${names[1]}）` : ''
+    const label = `${outer}${inner}.dat`
+    if (!labels.has(label.toLowerCase())) labels.set(label.toLowerCase(), label)
+  }
+  return [...labels.values()].sort((a, b) => a.localeCompare(b))
+}
+
+function modelsRepairCleanName(name: unknown): string {
+  return textOf(name)
+    .trim()
+    .replace(/\.dat$/i, '')
+    .trim()
+}
+
+/** A launch that another program stopped by holding a model file open. */
+export function modelsHandleProjectionFileInUse(page: AnyPage, result: UnknownRecord | undefined): boolean {
+  if (result?.code !== 'PROJECTION_FILE_IN_USE') return false
+  page?.hideProgress?.()
+  showWarning(i18n.t('models.projectionFileInUse'))
+  return true
+}
+
+/** A launch that went on although another program holds a model file open. */
+export function modelsHandleProjectionFileInUseWarning(_page: AnyPage, result: object | undefined): boolean {
+  if (!modelsFindProjectionFileInUseWarning(result)) return false
+  showWarning(i18n.t('models.projectionFileInUseRecovered'))
+  return true
+}
+
+/** The backend may mark the whole result or the part of it that the file belongs to. */
+export function modelsFindProjectionFileInUseWarning(result: unknown): object | undefined {
+  const at = (record: unknown, member: string) => (isRecord(record) ? record[member] : undefined)
+  const repair = at(result, 'repair_result')
+  const places = [result, at(result, 'activation'), at(result, 'projection'), repair]
+  return [...places, at(repair, 'activation'), at(repair, 'projection')].find(
+    (place): place is UnknownRecord =>
+      isRecord(place) &&
+      (place.warning_code === 'PROJECTION_FILE_IN_USE_RECOVERED' || place.projection_file_in_use === true),
+  )
+}

@@ -1,0 +1,146 @@
+import { delay } from '../../../shared/async/time-limit.ts'
+import { isRecord, textOf } from '../../../shared/records.ts'
+import { errorText } from '../../../shared/results.ts'
+import { apiService, type FlatResult } from '../../services/api-service.ts'
+import { i18n } from '../../services/i18n.ts'
+import { dialogManager } from '../../utils/dialog-manager.ts'
+import { showError, showSuccess, showWarning } from '../../utils/toast.ts'
+import type { LaunchPage } from './launch-page.ts'
+import { showMessageBox } from './message-box.ts'
+import { modelsResultReason } from './result-reason.ts'
+
+/** Clears what is cached of one model, so that the next launch reads its model file anew. */
+export async function modelsResetModelCache(page: LaunchPage, model: string): Promise<void> {
+  raiseWindow()
+  const agreed = await showMessageBox({
+    text: i18n.t('models.reset.askOne', { model }),
+    confirmText: i18n.t('model.resetCache'),
+    cancelText: i18n.t('dialog.cancel'),
+  })
+  if (!agreed) return
+  await work(page, {
+    text: '正在重置模型缓存...',
+    percent: 20,
+    run: folder => apiService.resetModel(model, folder),
+    describe: result => [
+      i18n.t('models.reset.oneDone', { model }),
+      Number(result.old_launcher_cleaned) > 0
+        ? i18n.t('models.reset.oldLauncherCleaned', { count: Number(result.old_launcher_cleaned) })
+        : '',
+      backupIn(result),
+      i18n.t('models.reset.launchAgain'),
+    ],
+    failed: i18n.t('toast.resetFailed'),
+    showFailure: showWarning,
+  })
+}
+
+/** Asks first, and offers the previous version instead. */
+export async function modelsResetAll(page: LaunchPage): Promise<void> {
+  if (!page.vtsPath) return showWarning(i18n.t('models.pleaseSetVts'))
+  raiseWindow()
+  const answer = await dialogManager.show({
+    title: i18n.t('models.reset.title'),
+    message: i18n.t('models.reset.askAll'),
+    fields: [
+      {
+        name: 'cleanVtubeHotkeys',
+        type: 'checkbox',
+        label: i18n.t('models.reset.cleanHotkeys'),
+        onChange: checked => checked === false || confirmHotkeyCleanup(),
+      },
+    ],
+    secondaryText: i18n.t('models.reset.restorePrevious'),
+    secondaryValue: 'restorePrevious',
+    confirmText: i18n.t('models.reset.title'),
+    cancelText: i18n.t('dialog.cancel'),
+  })
+  if (!answer) return
+  if (answer.dialogAction === 'restorePrevious') return modelsRestorePrevious(page, { skipConfirmation: true })
+  page.stopVfsHealthCheck()
+  await work(page, {
+    text: '重置中...',
+    percent: 50,
+    run: folder => apiService.resetAll(folder, answer.cleanVtubeHotkeys === true),
+    describe: result => [i18n.t('models.reset.allDone'), backupIn(result), cleanedHotkeysIn(result)],
+    failed: i18n.t('toast.resetFailed'),
+    showFailure: showError,
+  })
+}
+
+export async function modelsRestorePrevious(page: LaunchPage, { skipConfirmation = false } = {}): Promise<void> {
+  raiseWindow()
+  const agreed =
+    skipConfirmation ||
+    (await showMessageBox({
+      text: i18n.t('models.reset.askRestore'),
+      confirmText: i18n.t('models.reset.restorePrevious'),
+      cancelText: i18n.t('dialog.cancel'),
+    }))
+  if (!agreed) return
+  page.stopVfsHealthCheck()
+  await work(page, {
+    text: i18n.t('models.reset.restoring'),
+    percent: 40,
+    run: folder => apiService.restorePreviousModels(folder),
+    describe: result => [restoredIn(result)],
+    failed: i18n.t('models.reset.restoreFailed'),
+    showFailure: showError,
+  })
+}
+
+interface Work {
+  readonly text: string
+  readonly percent: number
+  run(folder: string): Promise<FlatResult>
+  /** The parts of the message about a success. */
+  describe(result: FlatResult): readonly string[]
+  readonly failed: string
+  showFailure(message: string): void
+}
+
+async function work(page: LaunchPage, { text, percent, run, describe, failed, showFailure }: Work): Promise<void> {
+  page.showProgress(text, percent, i18n.t('model.resetCache'))
+  try {
+    const result = await run(page.vtsPath ?? '')
+    if (!result.success) throw new Error(modelsResultReason(result))
+    page.updateProgress(i18n.t('progress.resetComplete'), 100)
+    await delay(500)
+    page.hideProgress()
+    showSuccess(describe(result).filter(Boolean).join('\n\n'))
+  } catch (error) {
+    page.hideProgress()
+    showFailure(`${failed}: ${errorText(error)}`)
+  }
+}
+
+function confirmHotkeyCleanup(): Promise<boolean> {
+  return showMessageBox({
+    text: i18n.t('models.reset.askHotkeys'),
+    confirmText: i18n.t('dialog.confirm'),
+    cancelText: i18n.t('dialog.cancel'),
+  })
+}
+
+function backupIn({ recovery_backup: backup }: FlatResult): string {
+  return textOf(backup) && i18n.t('models.reset.backup', { path: textOf(backup) })
+}
+
+function cleanedHotkeysIn({ vtube_hotkeys_cleaned: cleaned }: FlatResult): string {
+  if (!isRecord(cleaned)) return ''
+  const { removed, changed, errors } = cleaned
+  const text = i18n.t('models.reset.hotkeysCleaned', { removed: Number(removed ?? 0), changed: Number(changed ?? 0) })
+  const count = Array.isArray(errors) ? errors.length : 0
+  return count > 0 ? `${text}\n${i18n.t('models.reset.hotkeysLeft', { count })}` : text
+}
+
+function restoredIn({ mode, restored_count, reset_count }: FlatResult): string {
+  const counts = { restored: Number(restored_count ?? 0), reset: Number(reset_count ?? 0) }
+  if (mode === 'full_reset_fallback') return i18n.t('models.reset.nothingToRestore')
+  if (mode === 'previous_restored_partial') return i18n.t('models.reset.partlyRestored', counts)
+  return i18n.t('models.reset.restored', counts)
+}
+
+function raiseWindow(): void {
+  launcher.flashWindow().catch(() => {})
+}

@@ -1,0 +1,28 @@
+import { isRecord, textOf } from '../../../shared/records.ts'
+import { i18n } from '../../services/i18n.ts'
+
+/** Why something failed, in the language of the interface as far as the backend speaks it. */
+export function modelsResultReason(result: object): string {
+  return textIn(result, 'error') || messageOf(result) || i18n.t('models.unknownError')
+}
+
+/** What the backend thinks would help. */
+export function modelsSuggestion(result: object): string {
+  return textIn(result, 'suggestion')
+}
+
+/** The backend writes Chinese, and other languages beside it. */
+function textIn(result: object, member: string): string {
+  const texts = isRecord(result) ? result : {}
+  return endingsByLanguage[i18n.getLanguage()].map(ending => textOf(texts[member + ending])).find(Boolean) ?? ''
+}
+
+const endingsByLanguage = {
+  'zh-CN': ['', '_en'],
+  'en-US': ['_en', ''],
+  'ja-JP': ['_ja', '_en', ''],
+}
+
+function messageOf(result: object): string {
+  return isRecord(result) ? textOf(result.message) : ''
+}

@@ -1,0 +1,166 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { features } from '../config/features.ts'
+import { ConfigService } from './config-service.ts'
+import { useFakeStorage } from './fake-storage.ts'
+
+const KEY = 'vessarine_config'
+const saved = { vtsPath: 'D:\\VTube Studio', stopModelOnLauncherExit: true, fromLater: 7 }
+
+beforeEach(() => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+})
+
+afterEach(() => {
+  vi.unstubAllGlobals()
+  vi.restoreAllMocks()
+})
+
+describe('loading', () => {
+  test('a first start has the defaults and writes nothing', () => {
+    const storage = useFakeStorage()
+    expect(new ConfigService().config).toMatchObject({ vtsPath: null, virtualDrive: 'O', modelLoadRetryInterval: 6 })
+    expect(storage).toMatchObject({ file: {}, local: {} })
+  })
+
+  test('the file wins over local storage, and unknown members stay', () => {
+    useFakeStorage({ file: { [KEY]: saved }, local: { [KEY]: '{"vtsPath":"C:\\\\old"}' } })
+    const service = new ConfigService()
+    expect(service.config).toMatchObject({ ...saved, closeVtsOnExit: true, plainTextureFiles: true })
+  })
+
+  test('a missing local copy is made, the file stays as it is', () => {
+    const storage = useFakeStorage({ file: { [KEY]: saved } })
+    new ConfigService()
+    expect(JSON.parse(storage.local[KEY] ?? '')).toMatchObject({ ...saved, virtualDrive: 'O' })
+    expect(storage.file).toEqual({ [KEY]: saved })
+  })
+
+  test('members of earlier versions are brought up to date in both places', () => {
+    const storage = useFakeStorage({
+      file: { [KEY]: { vtsPath: 'D:\\VTS', closeVtsOnExit: true, keepVtsModelLoadedOnExit: true } },
+      local: { [KEY]: '{}' },
+    })
+    new ConfigService()
+    for (const record of [storage.file[KEY], JSON.parse(storage.local[KEY] ?? '')]) {
+      expect(record).toMatchObject({ vtsPath: 'D:\\VTS', stopModelOnLauncherExit: false, closeVtsOnExit: false })
+      expect(record).not.toHaveProperty('keepVtsModelLoadedOnExit')
+    }
+  })
+})
+
+describe('settings survive', () => {
+  test('a file that cannot be read while a local copy exists', () => {
+    const storage = useFakeStorage({
+      file: { [KEY]: saved },
+      local: { [KEY]: JSON.stringify(saved) },
+      fileLocked: true,
+    })
+    const service = new ConfigService()
+    storage.fileLocked = false
+    service.setLanguage('ja-JP')
+    expect(storage.file[KEY]).toMatchObject({ ...saved, language: 'ja-JP' })
+  })
+
+  test('a file that cannot be read at first, without a local copy', () => {
+    const storage = useFakeStorage({ file: { [KEY]: saved }, fileLocked: true })
+    const service = new ConfigService()
+    service.setHideTutorial(true)
+    expect(storage.file[KEY]).toEqual(saved)
+
+    storage.fileLocked = false
+    service.setLanguage('ja-JP')
+    expect(storage.file[KEY]).toMatchObject({ ...saved, hideTutorial: true, language: 'ja-JP' })
+    expect(service.getVtsPath()).toBe(saved.vtsPath)
+  })
+
+  test('a file that cannot be read before the next start, without a local copy', () => {
+    const storage = useFakeStorage({ file: { [KEY]: saved }, fileLocked: true })
+    new ConfigService().setLanguage('ja-JP')
+    storage.fileLocked = false
+    expect(new ConfigService().config).toMatchObject({ ...saved, language: 'ja-JP' })
+    expect(storage.file[KEY]).toMatchObject({ ...saved, language: 'ja-JP' })
+  })
+
+  test('a change that could not be written to the file', () => {
+    const storage = useFakeStorage({ file: { [KEY]: saved }, fileReadOnly: true })
+    new ConfigService().setVtsPath('E:\\VTS')
+    storage.fileReadOnly = false
+    expect(new ConfigService().getVtsPath()).toBe('E:\\VTS')
+    expect(storage.file[KEY]).toMatchObject({ vtsPath: 'E:\\VTS' })
+
+    storage.file[KEY] = saved
+    expect(new ConfigService().getVtsPath(), 'once it is written, the file wins again').toBe(saved.vtsPath)
+  })
+
+  test('a full local storage, whose old copy never comes back', () => {
+    const storage = useFakeStorage({ file: { [KEY]: saved }, local: { [KEY]: JSON.stringify(saved) }, localFull: true })
+    new ConfigService().setVtsPath('E:\\VTS')
+    storage.fileLocked = true
+    const service = new ConfigService()
+    Object.assign(storage, { fileLocked: false, localFull: false })
+    service.setLanguage('ja-JP')
+    expect(storage.file[KEY]).toMatchObject({ ...saved, vtsPath: 'E:\\VTS', language: 'ja-JP' })
+  })
+})
+
+describe('accessors', () => {
+  test.each([
+    ['x:', 'X'],
+    ['', 'O'],
+    ['OO', 'O'],
+    ['1', 'O'],
+    [' D', 'O'],
+  ])('the stored drive "%s" is read as %s', (stored, drive) => {
+    useFakeStorage({ file: { [KEY]: { virtualDrive: stored } } })
+    expect(new ConfigService().getVirtualDrive()).toBe(drive)
+  })
+
+  test('only a drive letter is stored', () => {
+    useFakeStorage()
+    const service = new ConfigService()
+    expect(service.setVirtualDrive('d:')).toBe(true)
+    for (const wrong of ['', 'DD', ' e']) expect(service.setVirtualDrive(wrong)).toBe(false)
+    expect(service.getVirtualDrive()).toBe('D')
+  })
+
+  test('starting through Steam follows the edition until the user chooses', () => {
+    useFakeStorage()
+    const edition = vi.spyOn(features, 'getConfig').mockReturnValue(true)
+    const service = new ConfigService()
+    expect(service.getUseSteamLaunch()).toBe(true)
+    edition.mockReturnValue(false)
+    expect(service.getUseSteamLaunch()).toBe(false)
+    service.setUseSteamLaunch(true)
+    expect(service.getUseSteamLaunch()).toBe(true)
+  })
+
+  test('the five newest models are remembered, each once', () => {
+    useFakeStorage()
+    const service = new ConfigService()
+    for (const name of ['a', 'b', 'c', 'd', 'e', 'b', 'f']) service.addRecentModel(name)
+    expect(service.getRecentModels()).toEqual(['f', 'b', 'e', 'd', 'c'])
+  })
+
+  test('a purchase is found by the number and by the text of its id', () => {
+    useFakeStorage()
+    const service = new ConfigService()
+    service.savePurchasedProduct(42, { order_id: 'A1' })
+    expect(service.getPurchasedProduct('42')).toMatchObject({ order_id: 'A1', purchasedAt: expect.any(String) })
+    service.removePurchasedProduct('42')
+    expect(service.isProductPurchased(42)).toBe(false)
+  })
+
+  test('turning the Windows startup off forgets its edition and address', () => {
+    useFakeStorage()
+    const service = new ConfigService()
+    service.setRuntimeAutostartEnabled(true, { edition: 'cn', updateApiUrl: 'https://a.example' })
+    service.setRuntimeAutostartEnabled(true)
+    expect(service.config).toMatchObject({
+      runtimeAutostartEdition: 'global',
+      runtimeAutostartUpdateApiUrl: 'https://a.example',
+    })
+    service.setRuntimeAutostartEnabled(false)
+    expect(service.config).toMatchObject({ runtimeAutostartEdition: null, runtimeAutostartUpdateApiUrl: '' })
+  })
+})

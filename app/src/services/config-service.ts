@@ -1,0 +1,323 @@
+import type { UnknownRecord } from '../../shared/records.ts'
+import { driveLetter, normalizeVirtualDrive } from '../../shared/virtual-drive.ts'
+import { features } from '../config/features.ts'
+import { StoredRecord } from './stored-record.ts'
+
+/** The user's settings. Members that this version does not know stay in the record. */
+export interface LauncherSettings extends UnknownRecord {
+  vtsPath: string | null
+  /** Null: the edition's language. */
+  language: string | null
+  /** Newest first. */
+  lastUsedModels: string[]
+  hideTutorial: boolean
+  hideGlobalShop: boolean
+  /** Absent: as the edition does. */
+  useSteamLaunch?: boolean
+  stopModelOnLauncherExit: boolean
+  /** Earlier name of the same setting, always equal to it. */
+  closeVtsOnExit: boolean
+  plainTextureFiles: boolean
+  virtualDrive: string
+  autoEnterControlPanelAfterLaunch: boolean
+  runtimeAutostartEnabled: boolean
+  runtimeAutostartEdition: string | null
+  runtimeAutostartUpdateApiUrl: string
+  runtimeAutostartReminderDismissed: boolean
+  expressionGuideDismissedModels: Record<string, boolean>
+  userInfo: UserInfo
+  characters: Record<string, UnknownRecord>
+  purchasedProducts?: Record<string, PurchasedProduct>
+  /** Seconds; stored for the settings page, the launch has its own times. */
+  vtsLoadWaitTime: number
+  modelLoadRetries: number
+  modelLoadRetryInterval: number
+}
+
+/** The streamer's details from the last application for a letter. */
+export interface UserInfo extends UnknownRecord {
+  streamer_name?: string
+  streamer_id?: string
+  party_name?: string
+  mail?: string
+  platform?: string
+}
+
+export interface PurchasedProduct extends UnknownRecord {
+  /** ISO 8601 */
+  purchasedAt: string
+}
+
+const RECENT_MODELS = 5
+
+function defaults(): LauncherSettings {
+  return {
+    vtsPath: null,
+    language: null,
+    lastUsedModels: [],
+    hideTutorial: false,
+    hideGlobalShop: false,
+    stopModelOnLauncherExit: false,
+    closeVtsOnExit: false,
+    plainTextureFiles: true,
+    virtualDrive: normalizeVirtualDrive(null),
+    autoEnterControlPanelAfterLaunch: true,
+    runtimeAutostartEnabled: false,
+    runtimeAutostartEdition: null,
+    runtimeAutostartUpdateApiUrl: '',
+    runtimeAutostartReminderDismissed: false,
+    expressionGuideDismissedModels: {},
+    userInfo: {},
+    characters: {},
+    vtsLoadWaitTime: 8,
+    modelLoadRetries: 3,
+    modelLoadRetryInterval: 6,
+  }
+}
+
+/** The page's only way to the user's settings. Each setter has stored its change when it returns. */
+export class ConfigService {
+  readonly #stored = new StoredRecord({
+    key: 'vessarine_config',
+    blank: defaults,
+    isUsable: () => true,
+    messages: {
+      loadFailed: '加载配置失败:',
+      saveFailed: '保存配置失败:',
+      sharedReadFailed: '读取共享配置失败:',
+      sharedWriteFailed: '保存共享配置失败:',
+    },
+  })
+  config = defaults()
+
+  constructor() {
+    this.load()
+  }
+
+  load(): void {
+    const stored = this.#stored.load()
+    if (!stored) return
+    const migrated = typeof stored.stopModelOnLauncherExit !== 'boolean' || 'keepVtsModelLoadedOnExit' in stored
+    this.config = { ...defaults(), ...stored }
+    if (typeof stored.stopModelOnLauncherExit !== 'boolean') this.config.stopModelOnLauncherExit = false
+    this.config.closeVtsOnExit = this.config.stopModelOnLauncherExit
+    delete this.config.keepVtsModelLoadedOnExit
+    if (!this.#stored.hasLocalCopy()) this.#stored.writeLocally(this.config)
+    else if (migrated || this.#stored.isUnsent) this.save()
+  }
+
+  save(): void {
+    this.config = { ...defaults(), ...this.#stored.write(this.config).record }
+  }
+
+  getVtsPath(): string | null {
+    return this.config.vtsPath
+  }
+
+  /** An empty text clears the folder. */
+  setVtsPath(path: string | null): void {
+    this.#change({ vtsPath: path })
+  }
+
+  getLanguage(): string | null {
+    return this.config.language
+  }
+
+  setLanguage(language: string | null): void {
+    this.#change({ language })
+  }
+
+  getRecentModels(): readonly string[] {
+    return Array.isArray(this.config.lastUsedModels) ? this.config.lastUsedModels : []
+  }
+
+  addRecentModel(modelName: string): void {
+    const others = this.getRecentModels().filter(name => name !== modelName)
+    this.#change({ lastUsedModels: [modelName, ...others].slice(0, RECENT_MODELS) })
+  }
+
+  shouldHideTutorial(): boolean {
+    return this.config.hideTutorial
+  }
+
+  setHideTutorial(hide: boolean): void {
+    this.#change({ hideTutorial: hide })
+  }
+
+  shouldHideGlobalShop(): boolean {
+    return this.config.hideGlobalShop
+  }
+
+  setHideGlobalShop(hide: boolean): void {
+    this.#change({ hideGlobalShop: hide })
+  }
+
+  shouldStopModelOnLauncherExit(): boolean {
+    return this.config.stopModelOnLauncherExit === true
+  }
+
+  setStopModelOnLauncherExit(stop: boolean): void {
+    this.#change({ stopModelOnLauncherExit: stop === true, closeVtsOnExit: stop === true })
+  }
+
+  /** Earlier name of the same setting. */
+  shouldCloseVtsOnExit(): boolean {
+    return this.shouldStopModelOnLauncherExit()
+  }
+
+  setCloseVtsOnExit(close: boolean): void {
+    this.setStopModelOnLauncherExit(close)
+  }
+
+  shouldUsePlainTextureFiles(): boolean {
+    return this.config.plainTextureFiles !== false
+  }
+
+  setPlainTextureFiles(enabled: boolean): void {
+    this.#change({ plainTextureFiles: enabled !== false })
+  }
+
+  /** One capital letter without colon. */
+  getVirtualDrive(): string {
+    return driveLetter(String(this.config.virtualDrive ?? '')) ?? normalizeVirtualDrive(null)
+  }
+
+  /** False when the text names no drive; nothing is stored then. */
+  setVirtualDrive(letter: string): boolean {
+    const drive = driveLetter(String(letter ?? ''))
+    if (drive) this.#change({ virtualDrive: drive })
+    return drive !== null
+  }
+
+  shouldAutoEnterControlPanelAfterLaunch(): boolean {
+    return this.config.autoEnterControlPanelAfterLaunch !== false
+  }
+
+  setAutoEnterControlPanelAfterLaunch(enabled: boolean): void {
+    this.#change({ autoEnterControlPanelAfterLaunch: enabled !== false })
+  }
+
+  isRuntimeAutostartEnabled(): boolean {
+    return this.config.runtimeAutostartEnabled === true
+  }
+
+  setRuntimeAutostartEnabled(enabled: boolean, options: { edition?: string; updateApiUrl?: string } = {}): void {
+    const isOn = enabled === true
+    this.#change({
+      runtimeAutostartEnabled: isOn,
+      runtimeAutostartEdition: isOn ? options.edition || features.getEdition() : null,
+      runtimeAutostartUpdateApiUrl: isOn ? options.updateApiUrl || this.config.runtimeAutostartUpdateApiUrl || '' : '',
+    })
+  }
+
+  isRuntimeAutostartReminderDismissed(): boolean {
+    return this.config.runtimeAutostartReminderDismissed === true
+  }
+
+  setRuntimeAutostartReminderDismissed(dismissed: boolean): void {
+    this.#change({ runtimeAutostartReminderDismissed: dismissed === true })
+  }
+
+  isExpressionGuideDismissed(modelKey: string): boolean {
+    return Boolean(modelKey) && this.config.expressionGuideDismissedModels?.[modelKey] === true
+  }
+
+  setExpressionGuideDismissed(modelKey: string, dismissed: boolean): void {
+    if (!modelKey) return
+    const models = { ...this.config.expressionGuideDismissedModels, [modelKey]: dismissed === true }
+    this.#change({ expressionGuideDismissedModels: models })
+  }
+
+  getUseSteamLaunch(): boolean {
+    const { useSteamLaunch } = this.config
+    return useSteamLaunch === undefined ? features.getConfig('defaultUseSteamLaunch') : useSteamLaunch === true
+  }
+
+  setUseSteamLaunch(useSteam: boolean): void {
+    this.#change({ useSteamLaunch: Boolean(useSteam) })
+  }
+
+  getVtsLoadWaitTime(): number {
+    return this.config.vtsLoadWaitTime || 8
+  }
+
+  setVtsLoadWaitTime(seconds: number): void {
+    this.#change({ vtsLoadWaitTime: clamp(seconds, 1, 30) })
+  }
+
+  getModelLoadRetries(): number {
+    return this.config.modelLoadRetries || 3
+  }
+
+  setModelLoadRetries(retries: number): void {
+    this.#change({ modelLoadRetries: clamp(retries, 1, 10) })
+  }
+
+  getModelLoadRetryInterval(): number {
+    return this.config.modelLoadRetryInterval || 3
+  }
+
+  setModelLoadRetryInterval(seconds: number): void {
+    this.#change({ modelLoadRetryInterval: clamp(seconds, 1, 10) })
+  }
+
+  getUserInfo(): UserInfo {
+    return this.config.userInfo ?? {}
+  }
+
+  setUserInfo(info: UserInfo): void {
+    this.#change({ userInfo: { ...this.config.userInfo, ...info } })
+  }
+
+  getCharacters(): Readonly<Record<string, UnknownRecord>> {
+    return this.config.characters ?? {}
+  }
+
+  getCharacter(characterName: string): UnknownRecord | undefined {
+    return this.getCharacters()[characterName]
+  }
+
+  addCharacter(characterName: string, orderInfo: UnknownRecord): void {
+    this.#change({ characters: { ...this.config.characters, [characterName]: orderInfo } })
+  }
+
+  removeCharacter(characterName: string): void {
+    const { [characterName]: removed, ...others } = this.getCharacters()
+    if (removed) this.#change({ characters: others })
+  }
+
+  getPurchasedProducts(): Readonly<Record<string, PurchasedProduct>> {
+    return this.config.purchasedProducts ?? {}
+  }
+
+  getPurchasedProduct(productId: string | number): PurchasedProduct | undefined {
+    return this.getPurchasedProducts()[String(productId)]
+  }
+
+  isProductPurchased(productId: string | number): boolean {
+    return this.getPurchasedProduct(productId) !== undefined
+  }
+
+  savePurchasedProduct(productId: string | number, purchase: UnknownRecord): void {
+    const product = { ...purchase, purchasedAt: new Date().toISOString() }
+    this.#change({ purchasedProducts: { ...this.config.purchasedProducts, [String(productId)]: product } })
+  }
+
+  removePurchasedProduct(productId: string | number): void {
+    const { [String(productId)]: removed, ...others } = this.getPurchasedProducts()
+    if (removed) this.#change({ purchasedProducts: others })
+  }
+
+  #change(members: Partial<LauncherSettings>): void {
+    Object.assign(this.config, members)
+    this.save()
+  }
+}
+
+function clamp(value: number, least: number, most: number): number {
+  return Math.min(Math.max(value, least), most)
+}
+
+export const configService = new ConfigService()
+
+Object.assign(globalThis, { ConfigService, configService })

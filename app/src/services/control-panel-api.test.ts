@@ -1,0 +1,63 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { controlPanelRequests } from '../../bridge/control-panel.ts'
+import type { LauncherBridge } from '../../bridge/table.ts'
+import { features } from '../config/features.ts'
+import { ApiService } from './api-service.ts'
+import './control-panel-api.ts'
+import { cpStateStore } from './cp-state-store.ts'
+
+function serviceWith(operation: (...args: unknown[]) => unknown): ApiService {
+  const launcher = Object.fromEntries(Object.keys(controlPanelRequests).map(name => [name, operation]))
+  return new ApiService(launcher as unknown as LauncherBridge)
+}
+
+afterEach(() => vi.restoreAllMocks())
+
+test('every request of the control panel has its method', async () => {
+  const missing = Object.keys(controlPanelRequests).filter(name => !(name in ApiService.prototype))
+  expect(missing).toEqual([])
+})
+
+test('methods that shape what they send', async () => {
+  vi.spyOn(features, 'isGlobal').mockReturnValue(true)
+  const operation = vi.fn<(...args: unknown[]) => unknown>(() => ({ success: true }))
+  const service = serviceWith(operation)
+  const cases: [Promise<unknown>, unknown[]][] = [
+    [service.cpTriggerHotkey('h1'), ['h1']],
+    [service.cpActivatePPPreset('Warm'), ['Warm']],
+    [service.cpUpdateHotkeyTriggers('h1', ['F1']), [{ hotkey_id: 'h1', triggers_json: '["F1"]' }]],
+    [service.cpUpdateMultipleHotkeyTriggers(), [{ updates_json: '{}' }]],
+    [service.cpModelStyleLayerSync(), [{ layer: 'preset', snapshot: {} }]],
+    [service.cpWriteBgAndTrigger(), [{ trigger_bg_name: '', reload_wait: 4 }]],
+    [service.cpMoveModel({ size: 3, ...{ order: 2 } }), [{ size: 3 }]],
+    [service.cpCoSaveCustom({ name: 'Red' }), [{ id: '', preset: { name: 'Red' }, preserveExisting: false }]],
+    [service.cpCoTrigger('red'), [{ presetId: 'red', reloadIfNeeded: true }]],
+    [service.cpImportShare({ title: 'x' }), [{ title: 'x', global_edition: true }]],
+  ]
+  await Promise.all(cases.map(([call]) => call))
+  expect(operation.mock.calls).toEqual(cases.map(([, sent]) => sent))
+})
+
+test.each<[string, Record<string, unknown>, object, boolean]>([
+  ['nothing stored', {}, {}, true],
+  ['switched off', { settings: { skipBuiltinAssetsOnExport: false } }, {}, false],
+  ['switched off in an earlier version', { cp_settings: { skip_builtin_assets_on_export: false } }, {}, false],
+  ['the caller decides', { settings: { skipBuiltinAssetsOnExport: false } }, { skip_builtin_assets: true }, true],
+])('built-in assets in exports: %s', async (_case, stored, payload, skipped) => {
+  vi.spyOn(cpStateStore, 'getUi').mockImplementation(key => stored[key] ?? null)
+  const operation = vi.fn<(...args: unknown[]) => unknown>(() => ({ success: true }))
+  await serviceWith(operation).cpExportShare({ title: 'x', ...payload })
+  expect(operation).toHaveBeenCalledWith({ title: 'x', skip_builtin_assets: skipped })
+})
+
+test('a failed call still gives the members that callers read', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  const service = serviceWith(() => Promise.reject(new Error('gone')))
+  expect(await service.cpGetItems()).toMatchObject({ code: 'IPC_ERROR', error: 'gone', items: [] })
+  expect(await service.cpPrepareItemScene()).toMatchObject({
+    success: false,
+    capability: 'vts_item_scene_1_35_10',
+    capabilityUnavailable: true,
+    reason: 'item_scene_bridge_unavailable',
+  })
+})

@@ -1,0 +1,90 @@
+import { isRecord, type UnknownRecord } from '../../shared/records.ts'
+
+export const CP_STATE_KEY = 'cp_control_panel_state'
+
+/** What the control panel remembers between runs. Each member has one owner, which alone knows what is in it. */
+export interface ControlPanelState extends UnknownRecord {
+  schema: string
+  /** By tab. */
+  tabs: Record<string, TabUserRecord>
+  /** By folder store. */
+  folders: UnknownRecord
+  cameras: CamerasState
+  workflows: WorkflowsState
+  engine: unknown
+  /** By view. */
+  ui: UnknownRecord
+}
+
+export interface TabUserRecord {
+  /** By card. */
+  items: Record<string, ItemMeta>
+  folders: UnknownRecord[]
+  /** The user's order of the cards; may name cards that are gone. */
+  sortOrder: string[]
+}
+
+/** What the user attached to one card. */
+export interface ItemMeta extends UnknownRecord {
+  alias?: string
+  favorite?: boolean
+}
+
+export interface CamerasState extends UnknownRecord {
+  cameras: unknown[]
+  globalBodyType: unknown
+}
+
+export interface WorkflowsState extends UnknownRecord {
+  scripts: unknown[]
+  activeScriptId: string | null
+  order: unknown[]
+  folders: unknown[]
+}
+
+export function blankState(): ControlPanelState {
+  return {
+    schema: CP_STATE_KEY,
+    tabs: {},
+    folders: {},
+    cameras: blankCameras(),
+    workflows: blankWorkflows(),
+    engine: null,
+    ui: {},
+  }
+}
+
+export function blankCameras(): CamerasState {
+  return { cameras: [], globalBodyType: null }
+}
+
+export function blankWorkflows(): WorkflowsState {
+  return { scripts: [], activeScriptId: null, order: [], folders: [] }
+}
+
+/** A new record with every member in place; unknown members stay. */
+export function normalizedState(value: unknown): ControlPanelState {
+  const blank = blankState()
+  const given = isRecord(value) ? (value as Partial<ControlPanelState>) : {}
+  return {
+    ...blank,
+    ...given,
+    schema: CP_STATE_KEY,
+    tabs: given.tabs || blank.tabs,
+    folders: given.folders || blank.folders,
+    cameras: given.cameras || blank.cameras,
+    workflows: given.workflows || blank.workflows,
+    engine: given.engine ?? null,
+    ui: given.ui || blank.ui,
+  }
+}
+
+/** The tab's own record, made and completed where something is missing. */
+export function tabOf(state: ControlPanelState, tabId: string): TabUserRecord {
+  const tab: Partial<TabUserRecord> = state.tabs[tabId] ?? {}
+  tab.items ??= {}
+  tab.folders ??= []
+  tab.sortOrder ??= []
+  state.tabs[tabId] = tab as TabUserRecord
+  return state.tabs[tabId]
+}

@@ -1,0 +1,105 @@
+import { isRecord, type UnknownRecord } from '../../shared/records.ts'
+import { type ControlPanelState, tabOf } from './cp-state.ts'
+
+const folderKeys = {
+  cp_expr_folders_v2: 'expressions',
+  cp_items_folders_v1: 'items',
+  cp_background_folders_v1: 'backgrounds',
+  cp_postfx_folders_v1: 'postfx',
+  cp_models_folders_v1: 'models',
+  cp_cameras_folders_v1: 'cameras',
+}
+const viewKeys = ['cp_workflow_active_module_v2', 'cp_workflow_view_mode_v2', 'cp_sidebar_collapsed']
+
+/**
+ * Moves what earlier versions kept under keys of their own into the record. Gives the keys that may go once the record
+ * is stored; a key whose text is damaged stays.
+ */
+export function adoptEarlierState(state: ControlPanelState): { readonly adopted: boolean; readonly keys: string[] } {
+  const keys: string[] = []
+  let adopted = false
+
+  const take = (key: string, adopt: (value: UnknownRecord) => void): void => {
+    const value = parsed(localText(key))
+    if (value === undefined) return
+    keys.push(key)
+    if (!isRecord(value)) return
+    adopt(value)
+    adopted = true
+  }
+
+  take('cp_userdata', ({ tabs }) => {
+    if (isRecord(tabs)) state.tabs = { ...(tabs as ControlPanelState['tabs']), ...state.tabs }
+  })
+  take('cp_hotkey_aliases', aliases => adoptAliases(state, 'expressions', aliases))
+  take('cp_pp_aliases', aliases => adoptAliases(state, 'postfx', aliases))
+
+  for (const [key, store] of Object.entries(folderKeys)) {
+    if (state.folders[key] && !state.folders[store]) {
+      state.folders[store] = state.folders[key]
+      delete state.folders[key]
+      adopted = true
+    }
+    take(key, folders => {
+      state.folders[store] = folders
+    })
+  }
+
+  // The newer key comes last and wins.
+  for (const key of ['cp_cameras_v4', 'cp_cameras_v5']) {
+    take(key, ({ cameras, globalBodyType }) => {
+      state.cameras = { cameras: listOf(cameras), globalBodyType: globalBodyType ?? null }
+    })
+  }
+  take('cp_workflow_scripts_v1', ({ scripts, order, folders, activeScriptId }) => {
+    state.workflows = {
+      scripts: listOf(scripts),
+      activeScriptId: (activeScriptId as string) || null,
+      order: listOf(order),
+      folders: listOf(folders),
+    }
+  })
+  take('vts_engine_v1', engine => {
+    state.engine = engine
+  })
+  take('cp_workflow_ui_state_v2', view => {
+    state.ui.workflow = { ...(isRecord(state.ui.workflow) ? state.ui.workflow : {}), ...view }
+  })
+
+  for (const key of viewKeys) {
+    const text = localText(key)
+    if (text === null) continue
+    state.ui[key] = text
+    keys.push(key)
+    adopted = true
+  }
+  take('cp_settings', settings => {
+    state.ui.cp_settings = settings
+  })
+  return { adopted, keys }
+}
+
+function adoptAliases(state: ControlPanelState, tabId: string, aliases: UnknownRecord): void {
+  const { items } = tabOf(state, tabId)
+  for (const [id, alias] of Object.entries(aliases)) {
+    items[id] ??= {}
+    if (typeof alias === 'string' && alias && !items[id].alias) items[id].alias = alias
+  }
+}
+
+function listOf(value: unknown): unknown[] {
+  return Array.isArray(value) ? value : []
+}
+
+function localText(key: string): string | null {
+  return globalThis.localStorage?.getItem(key) ?? null
+}
+
+/** Undefined for nothing and for damaged text. */
+function parsed(text: string | null): unknown {
+  try {
+    return text === null ? undefined : JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}

@@ -1,0 +1,38 @@
+import { vi } from 'vitest'
+import type { UnknownRecord } from '../../shared/records.ts'
+
+/** The settings file and local storage as the page sees them, for tests. */
+export interface FakeStorage {
+  file: UnknownRecord
+  local: Record<string, string>
+  /** Another program holds the file: neither reading nor writing works. */
+  fileLocked: boolean
+  fileReadOnly: boolean
+  localFull: boolean
+}
+
+export function useFakeStorage(content: Partial<FakeStorage> = {}): FakeStorage {
+  const storage = { file: {}, local: {}, fileLocked: false, fileReadOnly: false, localFull: false, ...content }
+  vi.stubGlobal('launcher', {
+    readSharedStateSync(key: string) {
+      if (storage.fileLocked) throw new Error('EBUSY')
+      return structuredClone(storage.file[key] ?? null)
+    },
+    writeSharedStateSync(key: string, value: unknown) {
+      if (storage.fileLocked || storage.fileReadOnly) return { success: false }
+      storage.file = { ...storage.file, [key]: structuredClone(value) }
+      return { success: true }
+    },
+  })
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => storage.local[key] ?? null,
+    setItem(key: string, text: string) {
+      if (storage.localFull) throw new Error('QuotaExceededError')
+      storage.local[key] = text
+    },
+    removeItem(key: string) {
+      delete storage.local[key]
+    },
+  })
+  return storage
+}

@@ -1,0 +1,116 @@
+import { isRecord, type UnknownRecord } from '../../shared/records.ts'
+import { features, type Language } from '../config/features.ts'
+import { configService } from './config-service.ts'
+
+export type TextParameters = Readonly<Record<string, string | number>>
+
+const langNames: Readonly<Record<Language, string>> = { 'zh-CN': '简体中文', 'en-US': 'English', 'ja-JP': '日本語' }
+
+/** Tables that were read, by language. */
+const tables = new Map<Language, UnknownRecord>()
+/** The texts are empty until their file has been read. */
+let current: { readonly language: Language; readonly texts: UnknownRecord } = { language: 'zh-CN', texts: {} }
+
+export const i18n = {
+  langNames,
+
+  async init(): Promise<void> {
+    const language = startLanguage()
+    current = { language, texts: {} }
+    current = { language, texts: await loadTable(language) }
+    console.log('[i18n] Initialized with language:', language)
+  },
+
+  /** The text in the current language. The second argument is the text for a missing key, or the parameters. */
+  t(key: string, params: string | TextParameters = {}): string {
+    const fallback = typeof params === 'string' ? params : key
+    const text = lookUp(key)
+    if (text === undefined) console.warn('[i18n] Missing translation:', key)
+    if (typeof text !== 'string') return fallback
+    if (typeof params === 'string') return text
+    return Object.entries(params).reduce(
+      (filled, [name, value]) => filled.replaceAll(`{${name}}`, () => `${value}`),
+      text,
+    )
+  },
+
+  /** False for a language that the program does not have. */
+  async setLanguage(code: string): Promise<boolean> {
+    if (!isLanguage(code)) {
+      console.warn('[i18n] Unsupported language:', code)
+      return false
+    }
+    current = { language: code, texts: await loadTable(code) }
+    configService.setLanguage(code)
+    window.dispatchEvent(new CustomEvent('languageChanged', { detail: { lang: code } }))
+    console.log('[i18n] Language changed to:', code)
+    return true
+  },
+
+  getLanguage(): Language {
+    return current.language
+  },
+
+  /** Rewrites the elements that name a text in their markup, and the window's title. */
+  updatePageTexts(): void {
+    document.documentElement.lang = current.language
+    document.title = i18n.t('app.title')
+    for (const element of document.querySelectorAll<HTMLElement>('[data-i18n]')) {
+      element.textContent = i18n.t(element.dataset.i18n ?? '')
+    }
+    for (const element of document.querySelectorAll<HTMLInputElement>('[data-i18n-placeholder]')) {
+      element.placeholder = i18n.t(element.dataset.i18nPlaceholder ?? '')
+    }
+    for (const element of document.querySelectorAll<HTMLElement>('[data-i18n-title]')) {
+      element.title = i18n.t(element.dataset.i18nTitle ?? '')
+    }
+  },
+
+  getSupportedLanguages(): readonly { readonly code: Language; readonly name: string }[] {
+    return (Object.keys(langNames) as Language[]).map(code => ({ code, name: langNames[code] }))
+  },
+}
+
+function startLanguage(): Language {
+  const { defaultLanguage, supportedLanguages } = features.getFeatures()
+  const stored = features.isCN() ? null : configService.getLanguage()
+  return supportedLanguages.find(code => code === stored) ?? defaultLanguage
+}
+
+function isLanguage(code: string): code is Language {
+  return Object.hasOwn(langNames, code)
+}
+
+/** A language whose file cannot be read shows the Chinese texts; the next switch tries again. */
+async function loadTable(code: Language): Promise<UnknownRecord> {
+  const loaded = tables.get(code)
+  if (loaded) return loaded
+  try {
+    const table = await readTable(code)
+    tables.set(code, table)
+    return table
+  } catch (error) {
+    console.error('[i18n] Failed to load', code, error)
+    return code === 'zh-CN' ? {} : loadTable('zh-CN')
+  }
+}
+
+async function readTable(code: Language): Promise<UnknownRecord> {
+  const response = await fetch(`i18n/${code}.json`)
+  if (!response.ok) throw new Error(`HTTP ${response.status}`)
+  const table: unknown = await response.json()
+  if (!isRecord(table)) throw new Error('The file holds no texts')
+  return table
+}
+
+/** Undefined for a missing key, a record for a group. */
+function lookUp(key: string): unknown {
+  let found: unknown = current.texts
+  for (const part of key.split('.')) {
+    if (!isRecord(found) || !Object.hasOwn(found, part)) return undefined
+    found = found[part]
+  }
+  return found
+}
+
+Object.assign(globalThis, { i18n })

@@ -1,0 +1,25 @@
+/** Calls back once its time has run out. A pause keeps what is left of it. */
+export class Countdown {
+  #remaining: number
+  readonly #onEnd: () => void
+  #startedAt = 0
+  #timer: ReturnType<typeof setTimeout> | undefined
+
+  constructor(duration: number, onEnd: () => void) {
+    this.#remaining = duration
+    this.#onEnd = onEnd
+  }
+
+  run(): void {
+    clearTimeout(this.#timer)
+    this.#startedAt = performance.now()
+    this.#timer = setTimeout(this.#onEnd, this.#remaining)
+  }
+
+  pause(): void {
+    if (this.#timer === undefined) return
+    clearTimeout(this.#timer)
+    this.#timer = undefined
+    this.#remaining = Math.max(0, this.#remaining - (performance.now() - this.#startedAt))
+  }
+}

@@ -1,0 +1,17 @@
+import { expect, test } from 'vitest'
+import { resolveToastDuration } from './toast.ts'
+
+test.each([
+  ['success', undefined, 5000],
+  ['info', 0, 5000],
+  ['warning', 9000, 15_000],
+  ['warning', 30_000, 30_000],
+  ['Error', -1, 30_000],
+  ['error', '60000', 60_000],
+  ['error', Number.POSITIVE_INFINITY, 30_000],
+  ['notice', 'soon', 5000],
+  ['constructor', undefined, 5000],
+  ['', null, 5000],
+])('shows a toast of type "%s" asked for %s ms for %i ms', (type, requested, expected) => {
+  expect(resolveToastDuration(type, requested)).toBe(expected)
+})

@@ -1,0 +1,97 @@
+import { i18n } from '../services/i18n.ts'
+import { Countdown } from './countdown.ts'
+
+/** Callers may ask for a longer time, never for a shorter one. */
+export const TOAST_MIN_DURATION_MS = Object.freeze({ success: 5000, info: 5000, warning: 15_000, error: 30_000 })
+
+export type ToastType = keyof typeof TOAST_MIN_DURATION_MS
+
+/** How long the toast takes to leave. */
+const LEAVING_MS = 300
+
+let container: HTMLElement | undefined
+
+/** Shows a short message in the corner of the window and brings the window to the front. */
+export function showToast(message: string, type: ToastType = 'info', duration?: number): void {
+  const toast = document.createElement('div')
+  toast.className = `toast toast-${type}`
+  toast.textContent = message
+  toast.title = i18n.t('toast.clickToClose', 'Click to close')
+  toast.tabIndex = 0
+  if (type === 'error') toast.role = 'alert'
+
+  const countdown = new Countdown(resolveToastDuration(type, duration), close)
+  let closed = false
+  function close() {
+    if (closed) return
+    closed = true
+    countdown.pause()
+    toast.classList.add('is-closing')
+    setTimeout(() => toast.remove(), LEAVING_MS)
+  }
+
+  toast.addEventListener('click', close)
+  toast.addEventListener('keydown', event => {
+    if (['Enter', ' ', 'Escape'].includes(event.key)) close()
+  })
+  // A click must not take the focus from what the user types in
+  toast.addEventListener('mousedown', event => event.preventDefault())
+  for (const event of ['pointerenter', 'focus']) toast.addEventListener(event, () => countdown.pause())
+  for (const event of ['pointerleave', 'blur']) {
+    toast.addEventListener(event, () => {
+      if (!closed) countdown.run()
+    })
+  }
+
+  container ??= createContainer()
+  container.append(toast)
+  countdown.run()
+  void raiseWindow()
+}
+
+export function showSuccess(message: string): void {
+  showToast(message, 'success')
+}
+
+export function showWarning(message: string): void {
+  showToast(message, 'warning')
+}
+
+export function showError(message: string): void {
+  showToast(message, 'error')
+}
+
+export function resolveToastDuration(type?: string, requestedDuration?: unknown): number {
+  const kind = String(type || 'info').toLowerCase()
+  const minimum = Object.hasOwn(TOAST_MIN_DURATION_MS, kind)
+    ? TOAST_MIN_DURATION_MS[kind as ToastType]
+    : TOAST_MIN_DURATION_MS.info
+  const requested = Number(requestedDuration)
+  return Number.isFinite(requested) ? Math.max(requested, minimum) : minimum
+}
+
+function createContainer(): HTMLElement {
+  const element = document.createElement('div')
+  element.className = 'toast-container'
+  element.role = 'status'
+  document.body.append(element)
+  return element
+}
+
+/** A message behind other windows would be missed. */
+async function raiseWindow(): Promise<void> {
+  try {
+    await globalThis.launcher?.flashWindow()
+  } catch {
+    // The message is on the page all the same
+  }
+}
+
+Object.assign(globalThis, {
+  TOAST_MIN_DURATION_MS,
+  resolveToastDuration,
+  showToast,
+  showSuccess,
+  showWarning,
+  showError,
+})

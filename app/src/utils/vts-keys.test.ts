@@ -1,0 +1,18 @@
+import { expect, test } from 'vitest'
+import { vtsShortcutKeys } from './vts-keys.ts'
+
+test.each([
+  ['KeyQ', 'Q'],
+  ['Digit7', 'N7'],
+  ['Numpad7', 'Numpad7'],
+  ['F12', 'F12'],
+  ['F13', null],
+  ['ArrowUp', 'Up'],
+  ['AltRight', 'Alt'],
+  ['ControlLeft', 'LeftControl'],
+  ['ControlRight', null],
+  ['Enter', null],
+  ['', null],
+])('the key %s is %s to VTube Studio', (code, name) => {
+  expect(vtsShortcutKeys.normalizeEvent({ code })).toBe(name)
+})

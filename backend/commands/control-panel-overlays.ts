@@ -1,0 +1,22 @@
+import { isRecord, textOf } from '../../app/shared/records.ts'
+import { deleteOverlayPreset, readOverlayPresets, saveOverlayPreset } from '../vts/overlay-presets.ts'
+import { panelCommand } from './control-panel.ts'
+
+/** Presets of the screen colour overlay. VTube Studio gets them with the next synchronisation of the model's file. */
+export const listPresets = panelCommand(async () => ({ success: true, all: await readOverlayPresets() }))
+
+export const saveCustomPreset = savePreset('custom_')
+export const saveWindowPreset = savePreset('win_')
+
+export const deletePreset = panelCommand(async ({ args }) => {
+  await deleteOverlayPreset(args.text('preset_id'))
+  return { success: true }
+})
+
+function savePreset(newIdBegins: 'custom_' | 'win_') {
+  return panelCommand(async ({ args }) => {
+    const { id, preset, preserveExisting } = args.record
+    const options = { newIdBegins, keepExisting: preserveExisting === true }
+    return { success: true, id: await saveOverlayPreset(isRecord(preset) ? preset : {}, textOf(id), options) }
+  })
+}

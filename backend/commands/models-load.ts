@@ -1,0 +1,76 @@
+import type { Command, CommandResult } from '../command.ts'
+import { type CatalogueEntry, scanCatalogue } from '../models/catalogue.ts'
+import { isDriveUp } from '../runtime/drive.ts'
+import { modelIDOf } from '../runtime/projection.ts'
+import { findRuntime, projectedFolders } from '../runtime/record.ts'
+import { rememberWanted } from '../runtime/wanted-model.ts'
+import { failed, failureOf, refusalText, VtsRefusal } from '../vts/errors.ts'
+import { installationAt } from '../vts/installation.ts'
+import { loadModel as loadInVts } from '../vts/model-file-reload.ts'
+import { type Session, withOneShotSession } from '../vts/session.ts'
+
+/** Puts a model on stage by any of its names. */
+export const loadModel: Command = async ({ args, progress, log }) => {
+  const { vtsFolder, driveLetter } = args
+  const name = args.text('product').trim()
+  const entry = scanCatalogue(vtsFolder, await projectedFolders(vtsFolder)).find(model => hasName(model, name))
+  const isEncrypted = entry?.source_type === 'encrypted'
+  const modelID = isEncrypted ? await idInRuntime(entry, driveLetter, vtsFolder) : entry?.id
+  if (modelID === null) {
+    await rememberWanted(vtsFolder, entry?.name ?? '')
+    return notPrepared
+  }
+  progress({ message: '启动模型...', scope: 'model' })
+  const result = await withOneShotSession(installationAt(vtsFolder), log, session =>
+    loadListed(session, model => (modelID === undefined ? model.modelName === name : model.modelID === modelID)),
+  ).catch(describeFailure)
+  if (isEncrypted && result === notListed) await rememberWanted(vtsFolder, entry.name)
+  return result
+}
+
+function hasName({ product_name, model_name, name }: CatalogueEntry, wanted: string): boolean {
+  return [product_name, model_name, name].some(known => known.trim() === wanted)
+}
+
+/** Null while the runtime is not up; an empty text for a model that the runtime could not lay out. */
+async function idInRuntime(entry: CatalogueEntry, letter: string, vtsFolder: string): Promise<string | null> {
+  const runtime = await findRuntime(letter, vtsFolder)
+  if (!runtime || (runtime.mode === 'drive' && !(await isDriveUp(runtime)))) return null
+  const model = runtime.models.find(({ name }) => name === entry.name)
+  if (model) return modelIDOf(runtime, model)
+  return entry.name in runtime.damaged ? '' : null
+}
+
+type Listed = { readonly modelID: string; readonly modelName: string; readonly modelLoaded: boolean }
+
+async function loadListed(session: Session, isWanted: (model: Listed) => boolean): Promise<CommandResult> {
+  if (!(await session.connected(3000))) return notConnected
+  const { availableModels } = await session.request('AvailableModelsRequest')
+  const model = availableModels.find(isWanted)
+  if (!model) return notListed
+  if (model.modelLoaded) return { success: true, modelID: model.modelID }
+  const outcome = await loadInVts(session, model.modelID, Date.now() + 60_000)
+  // a big model may still be on its way, but VTube Studio has accepted it
+  return outcome === 'loaded' || outcome === 'loading' ? { success: true, modelID: model.modelID } : rejected
+}
+
+const notPrepared = failed(
+  { zh: '加密模型运行时未就绪', en: 'The encrypted models are not prepared yet' },
+  { code: 'ENCRYPTED_RUNTIME_NOT_READY' },
+)
+const notConnected = failed(
+  { zh: 'VTS API 暂未就绪', en: 'VTube Studio does not answer yet' },
+  { code: 'VTS_API_NOT_READY' },
+)
+const notListed = failed(
+  { zh: 'VTube Studio 未找到模型', en: 'VTube Studio does not list this model' },
+  { code: 'MODEL_NOT_AVAILABLE_IN_VTS' },
+)
+const rejected = failed(refusalText(154), { code: 'MODEL_LOAD_REJECTED_BY_VTS' })
+
+/** Only an answer from VTube Studio ends the caller's patience. */
+function describeFailure(error: unknown): CommandResult {
+  const failure = failureOf(error)
+  if (!failure) throw error
+  return { ...failure, code: error instanceof VtsRefusal ? 'MODEL_LOAD_REJECTED_BY_VTS' : 'VTS_API_NOT_READY' }
+}

@@ -1,0 +1,78 @@
+import { delay } from '../../app/shared/async/time-limit.ts'
+import { errorText } from '../../app/shared/results.ts'
+import type { Command } from '../command.ts'
+import { belongsTo, readAutostart, registerAutostart, unregisterAutostart } from '../runtime/autostart.ts'
+import { serveDrive } from '../runtime/drive.ts'
+import { resultOf } from '../runtime/failures.ts'
+import { prepareRuntime } from '../runtime/prepare.ts'
+import { startOwnCommand } from '../runtime/program.ts'
+import { findRuntime, saveRuntime, withRuntime } from '../runtime/record.ts'
+import { stopRuntime } from '../runtime/stop.ts'
+import { guardRuntime } from '../runtime/watchdog.ts'
+import { installationAt, runningProgram } from '../vts/installation.ts'
+
+/** The drive's own process; `prepare-encrypted-runtime` and `launch-all` start it. */
+export const runtimeDrive: Command = async ({ args }) => {
+  await serveDrive({ letter: args.driveLetter, session: args.text('session') })
+  return null
+}
+
+export const runtimeWatchdog: Command = async ({ args, log }) => {
+  await guardRuntime({
+    letter: args.driveLetter,
+    vtsFolder: args.vtsFolder,
+    interval: args.number('watchdog_interval', 60),
+    settle: args.number('watchdog_settle_seconds', 1.5),
+    poll: args.number('watchdog_poll_seconds', 2),
+    log,
+  })
+  return null
+}
+
+/** Of the many arguments only these say what to bring up; the update token is not kept anywhere. */
+export const runtimeRegisterAutostart: Command = ({ args }) =>
+  resultOf(async () => {
+    const plainTextures = !args.flag('disable_plain_textures')
+    await registerAutostart({ vtsFolder: args.vtsFolder, letter: args.driveLetter, plainTextures })
+    return { success: true }
+  })
+
+export const runtimeUnregisterAutostart: Command = ({ args, log }) =>
+  resultOf(async () => {
+    const owner = args.text('owner_root')
+    const registered = await readAutostart()
+    if (!registered || belongsTo(registered.program, owner)) await unregisterAutostart()
+    const runtime = await findRuntime(args.driveLetter, args.vtsFolder)
+    if (!args.flag('stop_runtime') || !runtime || !belongsTo(runtime.program, owner)) return { success: true }
+    const isOnAir = (await runningProgram(installationAt(runtime.vtsFolder))) !== null
+    if (owner !== '' || !isOnAir) {
+      return stopRuntime({ vtsFolder: runtime.vtsFolder, letter: runtime.letter, keepVts: true, log })
+    }
+    // a change of a setting must not take the avatar off the stage: the runtime ends with VTube Studio
+    await withRuntime(runtime.letter, runtime.vtsFolder, current => saveRuntime({ ...current, resident: false }))
+    return { success: true }
+  })
+
+/** Windows starts it in a window of its own, so it goes on in a process that has none. */
+export const runtimeAutostart: Command = async ({ args, log }) => {
+  if (!args.flag('hidden')) {
+    await startOwnCommand('runtime-autostart', '--hidden', 'true')
+    return null
+  }
+  const settings = await readAutostart()
+  if (!settings) return null
+  const { vtsFolder, letter, plainTextures } = settings
+  const options = { slowMode: false, confirmCleanup: false, resident: true, progress: () => {} }
+  // right after the sign-in, disks and drivers may not be there yet
+  for (let attempt = 1; attempt <= 5; attempt += 1) {
+    try {
+      await prepareRuntime({ vtsFolder, letter, plainTextures, ...options })
+      await guardRuntime({ vtsFolder, letter, interval: 60, settle: 1.5, poll: 2, log })
+      break
+    } catch (error) {
+      log(errorText(error))
+      await delay(attempt * 5000)
+    }
+  }
+  return null
+}

@@ -1,0 +1,19 @@
+import type { Command } from '../command.ts'
+import { allRuntimes } from '../runtime/record.ts'
+import { encryptedStatus, runtimeStatus } from '../runtime/status.ts'
+
+export const encryptedRuntimeStatus: Command = async ({ args }) => ({
+  success: true,
+  ...(await encryptedStatus(args.driveLetter, args.vtsFolder)),
+})
+
+export const runtimeMountStatus: Command = async ({ args }) => ({
+  success: true,
+  ...(await runtimeStatus(args.driveLetter, args.vtsFolder)),
+})
+
+export const checkSlowMode: Command = async () => {
+  const slow = (await allRuntimes()).filter(({ mode }) => mode === 'slow')
+  const models = slow.flatMap(runtime => runtime.models.map(({ name }) => name))
+  return { success: true, enabled: slow.length > 0, active_models: models }
+}

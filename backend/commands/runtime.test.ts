@@ -1,0 +1,315 @@
+import { type ChildProcess, spawn, spawnSync } from 'node:child_process'
+import { once } from 'node:events'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  truncateSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { delay } from '../../app/shared/async/time-limit.ts'
+import { driveExists, driveRoot } from '../../platform/drives.ts'
+import { endProcess, isRunning } from '../../platform/processes.ts'
+import { startupFile } from '../../platform/startup-entry.ts'
+import { makeSampleModels } from '../../simulators/models/index.ts'
+import { type SimulatedVts, startSimulatedVts } from '../../simulators/vts/index.ts'
+import { CommandArguments } from '../arguments.ts'
+import type { CommandResult } from '../command.ts'
+import { findRuntime } from '../runtime/record.ts'
+import { commands } from './index.ts'
+
+const home = mkdtempSync(path.join(os.tmpdir(), 'runtime-'))
+process.env.APPDATA = home
+// the processes that the commands start are there twice as fast
+process.env.NODE_COMPILE_CACHE = path.join(home, 'compiled')
+let vts: SimulatedVts
+const children: ChildProcess[] = []
+
+beforeAll(async () => {
+  vts = await startSimulatedVts({ running: false, settings: { modelLoadPause: 0, modelLoadTime: 20 } })
+  await makeSampleModels(vts.folder)
+})
+afterEach(async () => {
+  for (const child of children.splice(0)) child.kill('SIGKILL')
+  await run('stop')
+  rmSync(path.join(home, 'TavrinLauncher', 'encrypted_cache'), { recursive: true, force: true })
+})
+afterAll(async () => {
+  await vts.stop()
+  rmSync(home, { recursive: true, force: true })
+})
+
+test('models start with VTube Studio, and what is changed there is kept', async () => {
+  expect(await run('load-model', '--product', 'Mochi')).toMatchObject({ code: 'ENCRYPTED_RUNTIME_NOT_READY' })
+  expect(await run('launch-all')).toMatchObject({ success: true, slow_mode: false })
+  expect(await run('encrypted-runtime-status')).toMatchObject({ ready: true, has_encrypted_models: true })
+  expect(await run('load-model', '--product', '糯米兔')).toMatchObject({ success: true })
+  await vts.user.changeModelSettings({ PhysicsSettings: { Use: true, PhysicsStrength: 77 } })
+
+  expect(await run('stop')).toMatchObject({ runtimeWasActive: true, cacheCommitted: true, vfsUnmounted: true })
+  expect(await vts.isRunning()).toBe(false)
+  expect(existsSync(modelFolder('Mochi'))).toBe(false)
+  expect(await run('runtime-mount-status')).toMatchObject({ active: false, runtime_released: true })
+
+  await run('prepare-encrypted-runtime')
+  expect(readFileSync(path.join(modelFolder('Mochi'), 'Mochi.vtube.json'), 'utf8')).toContain('"PhysicsStrength": 77')
+  expect(await run('reset-model', '--model', '糯米兔')).toMatchObject({
+    success: true,
+    recovery_backup: expect.any(String),
+  })
+  await run('prepare-encrypted-runtime')
+  expect(readFileSync(path.join(modelFolder('Mochi'), 'Mochi.vtube.json'), 'utf8')).toContain('"PhysicsStrength": 50')
+})
+
+test('a running VTube Studio is restarted only for a model that the user is waiting for', async () => {
+  await vts.start()
+  vts.clearLists()
+  await run('prepare-encrypted-runtime')
+  expect(vts.runs().starts).toHaveLength(0)
+  expect(await run('load-model', '--product', 'Yuzu')).toMatchObject({ code: 'MODEL_NOT_AVAILABLE_IN_VTS' })
+  await run('prepare-encrypted-runtime')
+  expect(vts.runs().starts).toHaveLength(1)
+  expect(await run('load-model', '--product', 'Yuzu')).toMatchObject({ success: true })
+})
+
+test('VTube Studio stays open when the launcher quits, without the encrypted model', async () => {
+  await run('launch-all')
+  await run('load-model', '--product', 'Yuzu')
+  const stopped = await run('stop', '--skip_vts')
+  expect(stopped).toMatchObject({ success: true, cacheCommitted: true, cacheCommit: { saved: ['Yuzu'] } })
+  expect((await vts.state()).model).toBeNull()
+})
+
+test('a stop saves the cache after its caller has gone, and two at once do no harm', async () => {
+  await run('prepare-encrypted-runtime')
+  change('Mochi', 'note.txt', 'new')
+  const orphan = start('stop')
+  orphan.stdout?.destroy()
+  orphan.stderr?.destroy()
+  expect(await run('stop')).toMatchObject({ success: true })
+  if (orphan.exitCode === null) await once(orphan, 'close')
+  await run('prepare-encrypted-runtime')
+  expect(readFileSync(path.join(modelFolder('Mochi'), 'note.txt'), 'utf8')).toBe('new')
+})
+
+test('a drive that drops is seen, and comes back with everything that was changed', async () => {
+  await run('prepare-encrypted-runtime')
+  change('Mochi', 'note.txt', 'before the drop')
+  await dropDrive()
+  expect(await driveExists('O')).toBe(false)
+  expect(await run('runtime-mount-status')).toMatchObject({
+    active: false,
+    owned_vfs_process: false,
+    launcher_runtime_evidence: true,
+  })
+  expect(await run('load-model', '--product', 'Mochi')).toMatchObject({ code: 'ENCRYPTED_RUNTIME_NOT_READY' })
+  await run('prepare-encrypted-runtime')
+  expect(readFileSync(path.join(modelFolder('Mochi'), 'note.txt'), 'utf8')).toBe('before the drop')
+})
+
+test('one watchdog guards a runtime: it revives the drive, saves changes, and releases it after VTube Studio', async () => {
+  await run('launch-all')
+  const watchdog = start('runtime-watchdog', ...quickly)
+  await until(async () => (await run('runtime-mount-status')).watchdog_active === true)
+  await once(start('runtime-watchdog', ...quickly), 'close')
+  expect(watchdog.exitCode).toBeNull()
+
+  await dropDrive()
+  await until(() => driveExists('O'))
+  change('Mochi', 'note.txt', 'seen by the watchdog')
+  await until(async () => existsSync(path.join(home, 'TavrinLauncher', 'encrypted_cache', 'Mochi.cache')))
+
+  await vts.quit()
+  if (watchdog.exitCode === null) await once(watchdog, 'close')
+  expect(await run('runtime-mount-status')).toMatchObject({ active: false, launcher_runtime_evidence: false })
+})
+
+test('a model whose live files are destroyed falls back to what was kept before', async () => {
+  await run('prepare-encrypted-runtime')
+  change('Mochi', 'note.txt', 'good')
+  await run('stop')
+  await run('prepare-encrypted-runtime')
+  truncateSync(path.join(modelFolder('Mochi'), 'Mochi.vtube.json'), 100)
+  expect(await run('stop')).toMatchObject({
+    success: true,
+    runtimeRecovered: true,
+    cacheCommitted: false,
+    vfsUnmounted: true,
+    fallbackCache: { state: 'verified' },
+  })
+  await run('prepare-encrypted-runtime')
+  expect(readFileSync(path.join(modelFolder('Mochi'), 'note.txt'), 'utf8')).toBe('good')
+})
+
+test('slow mode lays real folders out and needs no drive', async () => {
+  process.env.QUOREL_DRIVE_FAULT = 'dokan_not_installed'
+  expect(await run('prepare-encrypted-runtime')).toMatchObject({
+    code: 'DOKAN_RUNTIME_NOT_READY',
+    reason: 'dokan_not_installed',
+    dokan_setup: expect.stringContaining('DokanSetup.exe'),
+  })
+  expect(await run('prepare-encrypted-runtime', '--use_slow_mode')).toMatchObject({ success: true, slow_mode: true })
+  delete process.env.QUOREL_DRIVE_FAULT
+  expect(await run('check-slow-mode')).toMatchObject({
+    enabled: true,
+    active_models: expect.arrayContaining(['Mochi']),
+  })
+  expect(await run('runtime-mount-status')).toMatchObject({ active: true, slow_runtime_present: true })
+  const { data } = await run('scan-catalog')
+  expect((data as { source_type: string; name: string }[]).filter(({ name }) => name === 'Mochi')).toHaveLength(1)
+
+  const editor = await openInEditor('Mochi')
+  expect(await run('prepare-encrypted-runtime')).toMatchObject({ code: 'PROJECTION_FILE_IN_USE' })
+  await editor.close()
+  expect(await run('prepare-encrypted-runtime')).toMatchObject({ success: true, slow_mode: false })
+})
+
+test('a model file that another program holds is renewed another time', async () => {
+  await run('prepare-encrypted-runtime')
+  const editor = await openInEditor('Mochi')
+  const file = path.join(vts.folder, 'Mochi.dat')
+  utimesSync(file, new Date(), new Date())
+  expect(await run('prepare-encrypted-runtime')).toMatchObject({ success: true, projection_file_in_use: true })
+  await editor.close()
+  expect(await run('prepare-encrypted-runtime')).not.toHaveProperty('projection_file_in_use')
+})
+
+test('Windows brings the runtime up without a launcher, and leaves it until that is turned off', async () => {
+  const secret = 'token-of-the-update-service'
+  expect(await run('runtime-register-autostart', '--update_token', secret)).toEqual({ success: true })
+  const entry = startupFile('QuorelModelRuntime')
+  expect(readFileSync(entry, 'utf8')).toContain('runtime-autostart')
+  expect(spawnSync('grep', ['-rlF', secret, home]).status).toBe(1)
+
+  await once(start('runtime-autostart'), 'close')
+  await until(async () => (await run('runtime-mount-status')).watchdog_active === true)
+  expect(await run('encrypted-runtime-status')).toMatchObject({ ready: true })
+
+  await run('runtime-unregister-autostart', '--owner_root', path.join(home, 'another installation'), '--stop_runtime')
+  expect(existsSync(entry)).toBe(true)
+  expect(await run('runtime-mount-status')).toMatchObject({ active: true })
+  expect(await run('runtime-unregister-autostart', '--stop_runtime')).toMatchObject({ success: true })
+  expect(existsSync(entry)).toBe(false)
+  expect(await run('runtime-mount-status')).toMatchObject({ active: false, watchdog_active: false })
+})
+
+test('a foreign drive on the letter stays untouched', async () => {
+  mkdirSync(driveRoot('O'), { recursive: true })
+  writeFileSync(path.join(driveRoot('O'), 'holiday.jpg'), '')
+  expect(await run('prepare-encrypted-runtime')).toMatchObject({
+    code: 'VFS_START_FAILED',
+    reason: 'drive_letter_in_use',
+  })
+  expect(await run('runtime-mount-status')).toMatchObject({ active: false, mount_path_exists: true })
+  await run('stop')
+  expect(existsSync(path.join(driveRoot('O'), 'holiday.jpg'))).toBe(true)
+  rmSync(driveRoot('O'), { recursive: true })
+})
+
+test('models of the previous launcher go only when the user agrees', async () => {
+  mkdirSync(modelFolder('Old'), { recursive: true })
+  writeFileSync(path.join(modelFolder('Old'), 'kestrow_model.json'), '{}')
+  expect(await run('prepare-encrypted-runtime')).toMatchObject({ code: 'OLD_MODELS_DETECTED', old_models: ['Old'] })
+  expect(existsSync(modelFolder('Old'))).toBe(true)
+  expect(await run('prepare-encrypted-runtime', '--confirm_cleanup')).toMatchObject({ success: true })
+  expect(existsSync(modelFolder('Old'))).toBe(false)
+})
+
+test('a damaged model stops only the user who wants it', async () => {
+  const file = path.join(vts.folder, 'Broken.dat')
+  const whole = readFileSync(path.join(vts.folder, 'Yuzu.dat'))
+  writeFileSync(file, whole.subarray(0, -50))
+  expect(await run('prepare-encrypted-runtime')).toMatchObject({
+    success: true,
+    corrupted_files: expect.arrayContaining([file]),
+  })
+  expect(await run('launch', '--dat', file)).toMatchObject({
+    code: 'DECRYPT_FAILED',
+    repairable_dat_files: [{ path: file, full_decrypt_failed: true, model_name: 'Yuzu' }],
+  })
+  expect(await run('launch', '--dat', path.join(vts.folder, 'aurora_v2.dat'))).toMatchObject({
+    code: 'DAT_CORRUPTED',
+    repairable_dat_files: [{ full_decrypt_failed: false }],
+  })
+  rmSync(file)
+})
+
+test('all models go back to their state before the last session, or to their model files', async () => {
+  for (const look of ['blue', 'red']) {
+    await run('prepare-encrypted-runtime')
+    change('Mochi', 'look.txt', look)
+    if (look === 'red') change('Yuzu', 'look.txt', look)
+    await run('stop')
+  }
+  expect(await run('restore-previous')).toMatchObject({
+    mode: 'previous_restored_partial',
+    restored_count: 1,
+    reset_count: 1,
+  })
+  await run('prepare-encrypted-runtime')
+  expect(readFileSync(path.join(modelFolder('Mochi'), 'look.txt'), 'utf8')).toBe('blue')
+  expect(existsSync(path.join(modelFolder('Yuzu'), 'look.txt'))).toBe(false)
+  expect(await run('reset')).toMatchObject({ success: true, recovery_backup: expect.any(String) })
+  expect(await run('restore-previous')).toMatchObject({ mode: 'full_reset_fallback', restored_count: 0 })
+})
+
+const quickly = ['--watchdog_poll_seconds', '0.05', '--watchdog_interval', '0.3', '--watchdog_settle_seconds', '0.1']
+
+function start(command: string, ...items: string[]): ChildProcess {
+  const main = fileURLToPath(new URL('../main.ts', import.meta.url))
+  const child = spawn(process.execPath, [main, command, '--vts', vts.folder, '--mount', 'O', ...items], {
+    stdio: ['ignore', 'pipe', 'pipe'],
+  })
+  children.push(child)
+  return child
+}
+
+/** In this process, which is many times faster than a new one for each command. */
+async function run(command: string, ...items: string[]): Promise<CommandResult> {
+  const load = commands[command]
+  const args = new CommandArguments(['--vts', vts.folder, '--mount', 'O', ...items])
+  const result = await (await load?.())?.({ args, progress: () => {}, log: () => {} })
+  if (!result) throw new Error(`${command} gave no result`)
+  return result
+}
+
+function modelFolder(name: string): string {
+  return path.join(vts.folders.models, name)
+}
+
+/** As VTube Studio or a user would, through the folder that VTube Studio sees. */
+function change(model: string, file: string, content: string): void {
+  writeFileSync(path.join(modelFolder(model), file), content)
+}
+
+/** Outside Windows only a running program keeps others from writing its file. */
+async function openInEditor(model: string) {
+  const file = path.join(modelFolder(model), 'editor')
+  writeFileSync(file, readFileSync('/bin/sleep'), { mode: 0o755 })
+  const editor = spawn(file, ['20'])
+  await once(editor, 'spawn')
+  return {
+    async close() {
+      editor.kill()
+      await once(editor, 'close')
+    },
+  }
+}
+
+async function dropDrive(): Promise<void> {
+  const drive = (await findRuntime('O'))?.drive
+  if (!drive) throw new Error('There is no drive')
+  await endProcess(drive)
+  while (await isRunning(drive)) await delay(5)
+}
+
+async function until(isTrue: () => Promise<boolean>): Promise<void> {
+  while (!(await isTrue())) await delay(50)
+}

@@ -1,0 +1,82 @@
+import path from 'node:path'
+import type { Command, CommandContext, CommandResult } from '../command.ts'
+import { stemOf } from '../models/encrypted-models.ts'
+import { RuntimeFailure, resultOf } from '../runtime/failures.ts'
+import { type Prepared, prepareRuntime, throwDamaged } from '../runtime/prepare.ts'
+import { modelIDOf } from '../runtime/projection.ts'
+import { restartUnlessListed, type StageOptions, showModels } from '../runtime/vts-stage.ts'
+import { takeWanted } from '../runtime/wanted-model.ts'
+import { installationAt, isInstallation, runningProgram } from '../vts/installation.ts'
+
+/** Makes the encrypted models available. VTube Studio is neither started nor, without need, disturbed. */
+export const prepareEncryptedRuntime: Command = context =>
+  resultOf(async () => {
+    const vtsFolder = await checkedFolder(context)
+    const wanted = await takeWanted(vtsFolder)
+    const prepared = await prepare(context, wanted)
+    const model = prepared.runtime?.models.find(({ name }) => name === wanted)
+    const installation = installationAt(vtsFolder)
+    if (prepared.runtime && model && (await runningProgram(installation))) {
+      const shown = await restartUnlessListed(installation, [modelIDOf(prepared.runtime, model)], stageOptions(context))
+      if (!shown.success) return shown
+    }
+    context.progress({ message: '准备完成！', percent: 100 })
+    return describe(prepared)
+  })
+
+/** Makes the encrypted models available and starts VTube Studio with them. */
+export const launchAll: Command = context =>
+  resultOf(async () => launch(context, await takeWanted(await checkedFolder(context))))
+
+/** As `launch-all`, for the sake of one model file. */
+export const launchModel: Command = context =>
+  resultOf(async () => launch(context, stemOf(path.basename(context.args.text('dat')))))
+
+async function launch(context: CommandContext, wanted: string | null): Promise<CommandResult> {
+  const vtsFolder = await checkedFolder(context)
+  const prepared = await prepare(context, wanted)
+  const message = prepared.runtime ? '启动VTube Studio...' : '未检测到加密模型，正在直接启动 VTube Studio...'
+  context.progress({ message, percent: 92 })
+  const shown = await showModels(vtsFolder, prepared.runtime, stageOptions(context))
+  if (!shown.success) return shown
+  context.progress({ message: '启动完成！', percent: 100 })
+  return describe(prepared)
+}
+
+/** A damaged model stops the others only when it is the one that the user is waiting for. */
+async function prepare({ args, progress }: CommandContext, wanted: string | null): Promise<Prepared> {
+  const prepared = await prepareRuntime({
+    vtsFolder: args.vtsFolder,
+    letter: args.driveLetter,
+    slowMode: args.flag('use_slow_mode'),
+    plainTextures: !args.flag('disable_plain_textures'),
+    resident: false,
+    confirmCleanup: args.flag('confirm_cleanup'),
+    progress,
+  })
+  throwDamaged(prepared.damaged.filter(({ name }) => name === wanted))
+  return prepared
+}
+
+function describe({ runtime, damaged, heldFile }: Prepared): CommandResult {
+  return {
+    success: true,
+    slow_mode: runtime?.mode === 'slow',
+    models: runtime?.models.map(({ name }) => name) ?? [],
+    ...(damaged.length > 0 && { corrupted_files: damaged.map(model => model.path) }),
+    ...(heldFile && { warning_code: 'PROJECTION_FILE_IN_USE_RECOVERED', projection_file_in_use: true }),
+  }
+}
+
+async function checkedFolder({ args }: CommandContext): Promise<string> {
+  if (await isInstallation(args.vtsFolder)) return args.vtsFolder
+  throw new RuntimeFailure('VTS_FOLDER_INVALID', {
+    zh: '所选文件夹不是 VTube Studio',
+    en: 'This folder does not hold VTube Studio',
+    ja: 'このフォルダーには VTube Studio がありません',
+  })
+}
+
+function stageOptions({ args, progress, log }: CommandContext): StageOptions {
+  return { throughSteam: args.flag('use_steam'), progress: ({ message }) => progress({ message, percent: 95 }), log }
+}

@@ -1,0 +1,94 @@
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { writeRegistryText } from '../../platform/registry.ts'
+import { type SimulatedVts, startSimulatedVts } from '../../simulators/vts/index.ts'
+import { CommandArguments } from '../arguments.ts'
+import type { Command, Progress } from '../command.ts'
+import { librariesIn } from '../vts/detection.ts'
+import { useOwnApplicationData } from '../vts/fixtures/bridge.ts'
+import { checkVts, detect, ensureVtsReady } from './vts.ts'
+
+let vts: SimulatedVts
+let removeData: () => void
+
+beforeAll(async () => {
+  removeData = useOwnApplicationData()
+  vts = await startSimulatedVts({ running: false })
+})
+afterEach(() => vts.quit())
+afterAll(async () => {
+  await vts.stop()
+  removeData()
+})
+
+const progress: Progress[] = []
+const run = (command: Command, ...items: string[]) =>
+  command({ args: new CommandArguments(items), progress: step => progress.push(step), log: () => {} })
+
+test('VTube Studio is found where it was chosen and counts as running only in its own folder', async () => {
+  mkdirSync(path.join(process.env.APPDATA ?? '', 'TavrinVessarine'), { recursive: true })
+  writeRegistryText('SOFTWARE\\Tavrin\\VTubeStudio', 'Path', vts.folder)
+  expect(await run(checkVts, '--vts', vts.folder)).toEqual({ success: true, vts_running: false })
+  await vts.start()
+  expect(await run(checkVts, '--vts', vts.folder)).toEqual({ success: true, vts_running: true })
+  expect(await run(checkVts, '--vts', path.dirname(vts.folder))).toEqual({ success: true, vts_running: false })
+  expect(await run(checkVts)).toEqual({ success: true, vts_running: true })
+  expect(await run(detect)).toMatchObject({ success: true, method: 'running' })
+})
+
+test('a closed VTube Studio is started and waited for, a running one left alone', async () => {
+  await vts.configure({ startTime: 600, silentAfterStart: 300 })
+  expect(await run(ensureVtsReady, '--vts', vts.folder)).toEqual({ success: true })
+  expect(vts.runs().starts.at(-1)?.arguments).toEqual(['-nosteam'])
+  expect(progress.map(({ message }) => message)).toContain('正在启动 VTube Studio...')
+  const starts = vts.runs().starts.length
+  expect(await run(ensureVtsReady, '--vts', vts.folder)).toEqual({ success: true })
+  expect(vts.runs().starts).toHaveLength(starts)
+  await vts.configure({ startTime: 0, silentAfterStart: 0 })
+})
+
+test('only a copy in a Steam library is started through Steam', async () => {
+  const library = mkdtempSync(path.join(os.tmpdir(), 'steam-library-'))
+  const folder = path.join(library, 'steamapps', 'common', 'VTube Studio')
+  const steamCopy = await startSimulatedVts({ folder, running: false })
+  for (const copy of [steamCopy, vts]) {
+    expect(await run(ensureVtsReady, '--vts', copy.folder, '--use_steam')).toEqual({ success: true })
+    expect(copy.runs().starts.at(-1)?.arguments).toEqual(copy === steamCopy ? [] : ['-nosteam'])
+  }
+  await steamCopy.stop()
+  rmSync(library, { recursive: true })
+})
+
+test('the plugin API is switched on before the start', async () => {
+  await vts.start()
+  await vts.user.switchApi(false)
+  await vts.quit()
+  expect(await run(ensureVtsReady, '--vts', vts.folder)).toEqual({ success: true })
+})
+
+test('a running VTube Studio with the API off is closed, set right and started again', async () => {
+  await vts.start()
+  await vts.user.switchApi(false)
+  expect(await run(ensureVtsReady, '--vts', vts.folder)).toEqual({ success: true })
+  expect(progress.at(-1)?.message).toBe('正在启动 VTube Studio...')
+})
+
+test('a refusal by the user ends the wait, and the next start asks again', async () => {
+  const removeOwn = useOwnApplicationData()
+  await vts.configure({ permission: 'refuse' })
+  expect(await run(ensureVtsReady, '--vts', vts.folder)).toMatchObject({
+    success: false,
+    code: 'VTS_PERMISSION_REFUSED',
+  })
+  await vts.configure({ permission: 'allow' })
+  expect(await run(ensureVtsReady, '--vts', vts.folder)).toEqual({ success: true })
+  removeOwn()
+  expect(await run(ensureVtsReady, '--vts', path.dirname(vts.folder))).toMatchObject({ success: false })
+})
+
+test("Steam's list of libraries is read with its doubled backslashes", () => {
+  const list = '"libraryfolders"\n{\n\t"0"\n\t{\n\t\t"path"\t\t"D:\\\\Games\\\\Steam"\n\t\t"label"\t\t""\n\t}\n}'
+  expect(librariesIn(list)).toEqual(['D:\\Games\\Steam'])
+})

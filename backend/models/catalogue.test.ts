@@ -1,0 +1,66 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { makeSampleModels } from '../../simulators/models/index.ts'
+import { installationAt } from '../vts/installation.ts'
+import { type CatalogueEntry, scanCatalogue } from './catalogue.ts'
+
+const home = mkdtempSync(path.join(os.tmpdir(), 'catalogue-'))
+const vts = path.join(home, 'VTube Studio')
+const { models } = installationAt(vts)
+process.env.APPDATA = path.join(home, 'data')
+afterAll(() => rmSync(home, { recursive: true }))
+
+beforeAll(async () => {
+  mkdirSync(models, { recursive: true })
+  await makeSampleModels(vts)
+})
+
+test('lists encrypted, plain and damaged models', () => {
+  const [mochi, bare, damaged] = ['Mochi', 'rig_test_04', 'aurora_v2'].map(find)
+  expect(mochi).toMatchObject({
+    path: path.join(vts, 'Mochi.dat'),
+    product_name: '糯米兔',
+    model_name: 'Mochi',
+    source_type: 'encrypted',
+    is_free: false,
+    metadata: { product_name: '糯米兔' },
+  })
+  expect(mochi?.iconBase64).toMatch(/^data:image\/png;base64,/)
+  expect(mochi?.size).toBe(statSync(path.join(vts, 'Mochi.dat')).size)
+  expect(bare).toMatchObject({ source_type: 'plain', model_name: 'rig_test_04' })
+  expect(bare).not.toHaveProperty('iconBase64')
+  expect(damaged).toMatchObject({
+    corrupted: true,
+    corrupt_error: expect.any(String),
+    corrupt_error_en: expect.any(String),
+  })
+})
+
+test('reads again only what has changed', () => {
+  const file = path.join(models, 'rig_test_04', 'rig_test_04.vtube.json')
+  utimesSync(file, 1000, 1000)
+  const before = scanCatalogue(vts)
+  const renamed = readFileSync(file, 'utf8').replace('"Name": "rig_test_04"', '"Name": "rig_test_05"')
+  writeFileSync(file, renamed)
+  utimesSync(file, 1000, 1000)
+  expect(scanCatalogue(vts)).toEqual(before)
+  utimesSync(file, 1000, 2000)
+  expect(find('rig_test_04')?.model_name).toBe('rig_test_05')
+})
+
+test('follows files that come and go, and leaves out the folders of the runtime', () => {
+  writeFileSync(path.join(vts, 'Copy.dat'), readFileSync(path.join(vts, 'Yuzu.dat')))
+  symlinkSync(path.join(models, 'rig_test_04'), path.join(models, 'linked by the user'))
+  expect(find('Copy')?.is_free).toBe(true)
+  expect(scanCatalogue(vts).filter(({ name }) => name === 'rig_test_04')).toHaveLength(2)
+  rmSync(path.join(vts, 'Copy.dat'))
+  expect(find('Copy')).toBeUndefined()
+  const shown = scanCatalogue(vts, new Set(['linked by the user'])).filter(({ name }) => name === 'rig_test_04')
+  expect(shown).toHaveLength(1)
+})
+
+function find(name: string): CatalogueEntry | undefined {
+  return scanCatalogue(vts).find(entry => entry.name === name)
+}

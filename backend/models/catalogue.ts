@@ -1,0 +1,135 @@
+import { readdirSync, statSync } from 'node:fs'
+import path from 'node:path'
+import type { UnknownRecord } from '../../app/shared/records.ts'
+import { installationAt } from '../vts/installation.ts'
+import { type KnownPlace, loadKnownPlaces, saveKnownPlaces } from './catalogue-memory.ts'
+import { isModelFileName, readProduct, stampOf, stemOf } from './encrypted-models.ts'
+import { configurationEnding, readPlainModels } from './plain-models.ts'
+import { DamagedFile } from './sealed-file.ts'
+
+/** One model as the page shows it. */
+export interface CatalogueEntry {
+  readonly path: string
+  readonly id: string
+  readonly name: string
+  readonly product_name: string
+  readonly model_name: string
+  readonly author: string
+  readonly size: number
+  readonly source_type: 'encrypted' | 'plain'
+  readonly corrupted?: true
+  readonly corrupt_error?: string
+  readonly corrupt_error_en?: string
+  readonly is_free?: boolean
+  readonly metadata?: UnknownRecord
+  readonly iconBase64?: string
+}
+
+/**
+ * Lists the models of a VTube Studio folder, encrypted ones first. What has not changed since the last scan is taken
+ * from memory. `projected` names the model folders that the runtime has put there itself. Files are asked and read
+ * directly: for small ones that is several times faster than through the thread pool, and nobody else waits here.
+ */
+export function scanCatalogue(vtsFolder: string, projected: ReadonlySet<string> = new Set()): CatalogueEntry[] {
+  const known = loadKnownPlaces(vtsFolder)
+  const found = [...modelFiles(vtsFolder), ...modelFolders(vtsFolder, projected)]
+  const places = found.map(({ path, stampWith, read }) => {
+    const before = known.get(path)
+    return before && before.stamp === stampWith(before.files) ? before : read()
+  })
+  const unchanged = places.length === known.size && places.every(place => known.get(place.path) === place)
+  if (!unchanged) saveKnownPlaces(vtsFolder, places)
+  return places.flatMap(place => place.entries)
+}
+
+/** A model file, or the folder of a plain model. */
+interface Place {
+  readonly path: string
+  /** The stamp that the place has now, if it still consists of the same files. */
+  stampWith(files: readonly string[]): string
+  read(): KnownPlace
+}
+
+function modelFiles(vtsFolder: string): Place[] {
+  return listFolder(vtsFolder)
+    .filter(entry => !entry.isDirectory() && isModelFileName(entry.name))
+    .map(entry => {
+      const file = path.join(vtsFolder, entry.name)
+      return { path: file, stampWith: () => stampAt(file), read: () => readModelFile(file) }
+    })
+}
+
+function modelFolders(vtsFolder: string, projected: ReadonlySet<string>): Place[] {
+  const { models } = installationAt(vtsFolder)
+  return listFolder(models)
+    .filter(entry => !entry.isFile() && !projected.has(entry.name))
+    .map(entry => {
+      const folder = path.join(models, entry.name)
+      const stampWith = (files: readonly string[]) => [folder, ...files].map(stampAt).join(' ')
+      return { path: folder, stampWith, read: () => readModelFolder(folder, stampWith) }
+    })
+}
+
+function readModelFolder(folder: string, stampWith: Place['stampWith']): KnownPlace {
+  const names = listFolder(folder).map(file => file.name)
+  const files = names.filter(name => name.endsWith(configurationEnding)).map(name => path.join(folder, name))
+  return { path: folder, stamp: stampWith(files), files, entries: readPlainModels(folder, names) }
+}
+
+function readModelFile(file: string): KnownPlace {
+  const stamp = stampAt(file)
+  try {
+    return { path: file, stamp, files: [], entries: [readEncryptedModel(file)] }
+  } catch (error) {
+    // a file that could not be read at all is looked at again next time
+    const [keptStamp, text] = error instanceof DamagedFile ? [stamp, damagedText] : ['', unreadableText]
+    return { path: file, stamp: keptStamp, files: [], entries: [damagedEntry(file, text)] }
+  }
+}
+
+function readEncryptedModel(file: string): CatalogueEntry {
+  const { icon, ...metadata } = readProduct(file)
+  const facts = factsOf(file)
+  return {
+    ...facts,
+    product_name: metadata.product_name || facts.name,
+    model_name: metadata.model_name || facts.name,
+    author: metadata.author,
+    is_free: metadata.is_free,
+    metadata,
+    ...(icon && { iconBase64: icon }),
+  }
+}
+
+function damagedEntry(file: string, text: typeof damagedText | typeof unreadableText): CatalogueEntry {
+  const facts = factsOf(file)
+  return { ...facts, product_name: facts.name, model_name: facts.name, author: '', corrupted: true, ...text }
+}
+
+function factsOf(file: string) {
+  const size = statSync(file, { throwIfNoEntry: false })?.size ?? 0
+  return { path: file, id: file, name: stemOf(file), size, source_type: 'encrypted' } as const
+}
+
+const damagedText = {
+  corrupt_error: '模型文件不完整或已损坏',
+  corrupt_error_en: 'The model file is incomplete or damaged',
+} as const
+
+const unreadableText = {
+  corrupt_error: '模型文件无法读取，可能正被其他程序占用',
+  corrupt_error_en: 'The model file cannot be read; another program may be using it',
+} as const
+
+function stampAt(file: string): string {
+  const found = statSync(file, { throwIfNoEntry: false })
+  return found ? stampOf(found) : ''
+}
+
+function listFolder(folder: string) {
+  try {
+    return readdirSync(folder, { withFileTypes: true }).sort((a, b) => (a.name < b.name ? -1 : 1))
+  } catch {
+    return []
+  }
+}

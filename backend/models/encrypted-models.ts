@@ -1,0 +1,111 @@
+import { readdir, readFile, stat } from 'node:fs/promises'
+import path from 'node:path'
+import { textOf, type UnknownRecord } from '../../app/shared/records.ts'
+import { isPlainFileName, replaceFile } from '../../platform/files.ts'
+import { DamagedFile, readDescription, readEntries, type SealedEntry, seal } from './sealed-file.ts'
+
+/** What a model file tells without being decrypted. */
+export interface ProductData {
+  readonly product_name: string
+  /** The model's name in VTube Studio. */
+  readonly model_name: string
+  readonly author: string
+  readonly is_free: boolean
+  /** A small picture as a data address, or an empty text. */
+  readonly icon: string
+}
+
+export const modelEnding = '.dat'
+
+/** The encrypted models of a VTube Studio folder, in the order of their names. */
+export async function findModelFiles(vtsFolder: string): Promise<string[]> {
+  const names = await readdir(vtsFolder).catch(() => [])
+  return names
+    .filter(isModelFileName)
+    .sort()
+    .map(name => path.join(vtsFolder, name))
+}
+
+export function isModelFileName(name: string): boolean {
+  return name.toLowerCase().endsWith(modelEnding) && isPlainFileName(name)
+}
+
+/** The name of a model file without its ending; names the model in the cache, the drive and VTube Studio's folder. */
+export function stemOf(file: string): string {
+  return path.basename(file).slice(0, -modelEnding.length)
+}
+
+/** Stems of the model files that the launcher shows under this name. */
+export async function findNamedModels(vtsFolder: string, name: string): Promise<string[]> {
+  const files = await findModelFiles(vtsFolder)
+  return files.filter(file => namesOf(file).includes(name.trim())).map(stemOf)
+}
+
+function namesOf(file: string): string[] {
+  try {
+    const { product_name, model_name } = readProduct(file)
+    return [stemOf(file), product_name.trim(), model_name.trim()]
+  } catch {
+    return [stemOf(file)]
+  }
+}
+
+/** Makes a model file from a folder as VTube Studio uses it. */
+export async function writeEncryptedModel(folder: string, product: ProductData, file: string): Promise<void> {
+  await replaceFile(file, seal(product, await readFolder(folder)))
+}
+
+/** Throws `DamagedFile` when the file does not even tell what it is. */
+export function readProduct(file: string): ProductData {
+  return productOf(readDescription(file))
+}
+
+/** Reads everything and keeps nothing: false when any part of the model is damaged. */
+export function isWhole(file: string): boolean {
+  try {
+    for (const entry of readModel(file)) void entry
+    return true
+  } catch (error) {
+    if (error instanceof DamagedFile) return false
+    throw error
+  }
+}
+
+/** The model's files. A path that would lead out of the model's folder counts as damage. */
+export function* readModel(file: string): Generator<SealedEntry> {
+  for (const entry of readEntries(file)) {
+    if (!entry.path.split('/').every(isPlainFileName))
+      throw new DamagedFile('The model names a place outside its folder')
+    yield entry
+  }
+}
+
+/** Changes with the content of a file; cheap to ask. */
+export function stampOf({ size, mtimeMs }: { readonly size: number; readonly mtimeMs: number }): string {
+  return `${size}:${mtimeMs}`
+}
+
+export async function fileStamp(file: string): Promise<string | null> {
+  const found = await stat(file).catch(() => null)
+  return found && stampOf(found)
+}
+
+function productOf(data: UnknownRecord): ProductData {
+  return {
+    product_name: textOf(data.product_name),
+    model_name: textOf(data.model_name),
+    author: textOf(data.author),
+    is_free: data.is_free === true,
+    icon: /^data:image\/[a-z]+;base64,[\w+/]+=*$/.test(textOf(data.icon)) ? textOf(data.icon) : '',
+  }
+}
+
+async function readFolder(folder: string): Promise<SealedEntry[]> {
+  const files = (await readdir(folder, { recursive: true, withFileTypes: true })).filter(entry => entry.isFile())
+  return Promise.all(
+    files.map(async entry => {
+      const file = path.join(entry.parentPath, entry.name)
+      return { path: path.relative(folder, file).split(path.sep).join('/'), content: await readFile(file) }
+    }),
+  )
+}

@@ -1,0 +1,57 @@
+import { createHash } from 'node:crypto'
+import { connect, createServer, type Server } from 'node:net'
+import { delay } from '../../app/shared/async/time-limit.ts'
+import { backendStateFolder } from '../../platform/folders.ts'
+
+/** A name that one process at a time can hold. The system frees it when that process ends, however it ends. */
+export interface Claim {
+  release(): Promise<void>
+}
+
+/** Null when another process holds the name. */
+export function tryClaim(name: string): Promise<Claim | null> {
+  return new Promise((resolve, reject) => {
+    const server = createServer(visitor => visitor.destroy())
+    server.once('error', (error: NodeJS.ErrnoException) => {
+      if (error.code === 'EADDRINUSE') resolve(null)
+      else reject(error)
+    })
+    server.listen(addressOf(name), () => resolve({ release: () => close(server) }))
+    server.unref()
+  })
+}
+
+export function isClaimed(name: string): Promise<boolean> {
+  return new Promise(resolve => {
+    const visitor = connect(addressOf(name))
+    visitor.once('connect', () => {
+      visitor.destroy()
+      resolve(true)
+    })
+    visitor.once('error', () => resolve(false))
+  })
+}
+
+/** Runs an operation while no other process runs one under the same name; waits for its turn. */
+export async function withClaim<Result>(name: string, operation: () => Promise<Result>): Promise<Result> {
+  let claim = await tryClaim(name)
+  while (!claim) {
+    await delay(50)
+    claim = await tryClaim(name)
+  }
+  try {
+    return await operation()
+  } finally {
+    await claim.release()
+  }
+}
+
+function close(server: Server): Promise<void> {
+  return new Promise(resolve => server.close(() => resolve()))
+}
+
+/** Local addresses without a file: a named pipe on Windows, an abstract socket elsewhere. Each state folder has its own. */
+function addressOf(name: string): string {
+  const owner = createHash('sha256').update(backendStateFolder()).digest('hex').slice(0, 16)
+  return `${process.platform === 'win32' ? '\\\\.\\pipe\\' : '\0'}quorel-${owner}-${name}`
+}

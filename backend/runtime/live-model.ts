@@ -1,0 +1,172 @@
+import {
+  chmodSync,
+  closeSync,
+  existsSync,
+  mkdirSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
+import path from 'node:path'
+import { delay } from '../../app/shared/async/time-limit.ts'
+import { isRecord } from '../../app/shared/records.ts'
+import { replaceFile } from '../../platform/files.ts'
+import { readModel, stampOf } from '../models/encrypted-models.ts'
+import { configurationEnding } from '../models/plain-models.ts'
+import type { SealedEntry } from '../models/sealed-file.ts'
+
+/** Where one decrypted model lives while the runtime is up. */
+export interface LivePlace {
+  readonly folder: string
+  /** Tells later which files VTube Studio or the user has changed. */
+  readonly snapshot: string
+}
+
+/** By path inside the model's folder, parts joined by `/`. */
+type Stamps = Readonly<Record<string, string>>
+
+interface Snapshot {
+  /** Files of the model file; null for one that the user's changes replaced or removed. */
+  readonly original: Readonly<Record<string, string | null>>
+  /** All files as they were when the changes were last kept. */
+  readonly kept: Stamps
+}
+
+/** VTube Studio could not load the model from its live files, so they must not replace what was kept before. */
+export class UnusableModel extends Error {}
+
+/** Lays out a model: the files of its model file, over them the user's changes. */
+export async function unpackModel(
+  file: string,
+  place: LivePlace,
+  changes: readonly SealedEntry[],
+  plainTextures: boolean,
+): Promise<void> {
+  removeModel(place)
+  const changed = new Set(changes.map(entry => entry.path))
+  const original: string[] = []
+  for (const entry of readModel(file)) {
+    original.push(entry.path)
+    if (!changed.has(entry.path)) writeEntry(place.folder, entry)
+  }
+  for (const entry of changes) writeEntry(place.folder, entry)
+  const kept = stampsIn(place.folder)
+  if (!plainTextures) for (const texture of texturesIn(place.folder, kept)) chmodSync(texture, 0o444)
+  const stamps = original.map(name => [name, changed.has(name) ? null : kept[name]])
+  await saveSnapshot(place, { original: Object.fromEntries(stamps), kept })
+}
+
+/**
+ * Hands over everything that differs from the model file, unless nothing has changed since the last time. The changes
+ * count as kept only when `keep` has succeeded. Throws `UnusableModel`.
+ */
+export async function keepChanges(
+  place: LivePlace,
+  keep: (changes: readonly SealedEntry[]) => Promise<void>,
+): Promise<boolean> {
+  if (!isLaidOut(place)) throw new UnusableModel('The live files are gone')
+  const { original, kept } = loadSnapshot(place)
+  if (sameStamps(stampsIn(place.folder), kept)) return false
+  const { stamps, changes } = await readChanges(place.folder, original)
+  const removed = Object.keys(original).filter(name => !(name in stamps))
+  checkConfigurations(changes, removed)
+  await keep([...changes, ...removed.map(name => ({ path: name, content: null }))])
+  await saveSnapshot(place, { original, kept: stamps })
+  return true
+}
+
+export function isLaidOut({ folder, snapshot }: LivePlace): boolean {
+  return existsSync(folder) && existsSync(snapshot)
+}
+
+/** When the newest file was written; one from this very moment may not be complete. */
+export function lastChangeIn({ folder }: LivePlace): number {
+  return Math.max(0, ...Object.values(stampsIn(folder)).map(stamp => Number(stamp.split(':')[1])))
+}
+
+/** A file that another program holds open so that nobody else may write it, or null. */
+export function findHeldFile({ folder }: LivePlace): string | null {
+  const names = existsSync(folder) ? Object.keys(stampsIn(folder)) : []
+  return names.find(name => isHeld(path.join(folder, name))) ?? null
+}
+
+export function removeModel({ folder, snapshot }: LivePlace): void {
+  rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
+  rmSync(snapshot, { force: true })
+}
+
+function isHeld(file: string): boolean {
+  try {
+    closeSync(openSync(file, 'r+'))
+    return false
+  } catch (error) {
+    return ['EBUSY', 'ETXTBSY'].includes((error as NodeJS.ErrnoException).code ?? '')
+  }
+}
+
+/** Reads until nothing was written meanwhile; a file that is written all the time is taken as it is after 2 s. */
+async function readChanges(folder: string, original: Snapshot['original']) {
+  for (let attempt = 1; ; attempt += 1) {
+    const stamps = stampsIn(folder)
+    const changes = Object.keys(stamps)
+      .filter(name => original[name] !== stamps[name])
+      .map(name => ({ path: name, content: readFileSync(path.join(folder, name)) }))
+    if (attempt === 20 || sameStamps(stamps, stampsIn(folder))) return { stamps, changes }
+    await delay(100)
+  }
+}
+
+function checkConfigurations(changes: readonly SealedEntry[], removed: readonly string[]): void {
+  const isConfiguration = (name: string) => name.endsWith(configurationEnding)
+  if (removed.some(isConfiguration)) throw new UnusableModel('The configuration of the model is missing')
+  for (const { path: name, content } of changes.filter(change => isConfiguration(change.path))) {
+    try {
+      JSON.parse(String(content).replace(/^\uFEFF/, ''))
+    } catch {
+      throw new UnusableModel(`${name} is damaged`)
+    }
+  }
+}
+
+function writeEntry(folder: string, { path: name, content }: SealedEntry): void {
+  if (!content) return
+  const file = path.join(folder, name)
+  mkdirSync(path.dirname(file), { recursive: true })
+  writeFileSync(file, content)
+}
+
+function texturesIn(folder: string, files: Stamps): string[] {
+  const models = Object.keys(files).filter(name => name.endsWith('.model3.json'))
+  const named = models.flatMap(name => {
+    const content: unknown = JSON.parse(readFileSync(path.join(folder, name), 'utf8'))
+    const references = isRecord(content) ? content.FileReferences : null
+    return isRecord(references) && Array.isArray(references.Textures) ? references.Textures : []
+  })
+  return named.filter(name => name in files).map(name => path.join(folder, name))
+}
+
+function stampsIn(folder: string): Stamps {
+  const files = readdirSync(folder, { recursive: true, withFileTypes: true }).filter(entry => entry.isFile())
+  return Object.fromEntries(
+    files.map(entry => {
+      const file = path.join(entry.parentPath, entry.name)
+      return [path.relative(folder, file).split(path.sep).join('/'), stampOf(statSync(file))]
+    }),
+  )
+}
+
+function sameStamps(one: Stamps, other: Stamps): boolean {
+  const names = Object.keys(one)
+  return names.length === Object.keys(other).length && names.every(name => one[name] === other[name])
+}
+
+function loadSnapshot({ snapshot }: LivePlace): Snapshot {
+  return JSON.parse(readFileSync(snapshot, 'utf8'))
+}
+
+async function saveSnapshot({ snapshot }: LivePlace, content: Snapshot): Promise<void> {
+  await replaceFile(snapshot, JSON.stringify(content))
+}

@@ -1,0 +1,89 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtempSync, readdirSync, rmSync, truncateSync } from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+import { afterAll, beforeEach, expect, test } from 'vitest'
+import { delay } from '../../app/shared/async/time-limit.ts'
+import {
+  backUpChanges,
+  changedModels,
+  fallbackOf,
+  forgetChanges,
+  loadChanges,
+  restoreBefore,
+  saveChanges,
+} from './model-cache.ts'
+
+const home = mkdtempSync(path.join(os.tmpdir(), 'model-cache-'))
+const cache = path.join(home, 'TavrinLauncher', 'encrypted_cache')
+process.env.APPDATA = home
+afterAll(() => rmSync(home, { recursive: true }))
+beforeEach(() => rmSync(cache, { recursive: true, force: true }))
+
+test('keeps the state before the session, however often the session is saved', async () => {
+  await save('monday', 'blue hair')
+  await save('tuesday', 'green hair')
+  await save('tuesday', 'red hair')
+  expect(saved()).toBe('red hair')
+  expect(await restoreBefore('Mochi')).toBe(true)
+  expect(saved()).toBe('blue hair')
+  expect(await restoreBefore('Mochi')).toBe(true)
+  expect(saved()).toBe('red hair')
+})
+
+test('a model without an earlier state cannot go back', async () => {
+  await save('monday', 'blue hair')
+  expect(await restoreBefore('Mochi')).toBe(false)
+  expect(saved()).toBe('blue hair')
+  await forgetChanges('Mochi')
+  expect(saved()).toBeUndefined()
+  expect(await changedModels()).toEqual([])
+})
+
+test('a damaged cache gives way to the one before, and tells what can still be used', async () => {
+  expect(fallbackOf(['Mochi'])).toEqual({ state: 'absent' })
+  await save('monday', 'blue hair')
+  await save('tuesday', 'red hair')
+  truncateSync(path.join(cache, 'Mochi.cache'), 200)
+  expect(saved()).toBe('blue hair')
+  expect(fallbackOf(['Mochi', 'Yuzu'])).toMatchObject({ state: 'verified', newestSavedAt: expect.stringMatching(/Z$/) })
+  truncateSync(path.join(cache, 'Mochi.cache.bak'), 200)
+  expect(fallbackOf(['Mochi'])).toEqual({ state: 'invalid' })
+  await saveChanges('Yuzu', 'tuesday', [])
+  expect(fallbackOf(['Mochi', 'Yuzu']).state).toBe('partial')
+})
+
+test('a backup holds the files as they are', async () => {
+  expect(await backUpChanges('reset', ['Mochi'])).toBeNull()
+  await save('monday', 'blue hair')
+  await save('tuesday', 'red hair')
+  const backup = await backUpChanges('reset', ['Mochi', 'Yuzu'])
+  expect(readdirSync(path.join(backup ?? '', 'encrypted_cache'))).toEqual(['Mochi.cache', 'Mochi.cache.bak'])
+})
+
+test('a process that is ended while it saves leaves a whole state', async () => {
+  const script = `
+    const { saveChanges } = await import(${JSON.stringify(new URL('./model-cache.ts', import.meta.url).href)})
+    for (let i = 0; ; i++) {
+      await saveChanges('Mochi', 'session ' + i, [{ path: 'look', content: Buffer.alloc(300_000, 'whole') }])
+      if (i === 1) console.log('saving')
+    }`
+  for (let round = 0; round < 4; round += 1) {
+    const child = spawn(process.execPath, ['--input-type=module', '-e', script])
+    await once(child.stdout, 'data')
+    await delay(round * 7)
+    child.kill('SIGKILL')
+    await once(child, 'close')
+    expect(saved()).toHaveLength(300_000)
+    expect(await restoreBefore('Mochi')).toBe(true)
+  }
+})
+
+function save(session: string, look: string) {
+  return saveChanges('Mochi', session, [{ path: 'look', content: Buffer.from(look) }])
+}
+
+function saved(): string | undefined {
+  return loadChanges('Mochi')[0]?.content?.toString()
+}

@@ -1,0 +1,105 @@
+import { existsSync, readFileSync } from 'node:fs'
+import { copyFile, mkdir, readdir, rm } from 'node:fs/promises'
+import path from 'node:path'
+import { textOf } from '../../app/shared/records.ts'
+import { replaceFile } from '../../platform/files.ts'
+import { backendStateFolder } from '../../platform/folders.ts'
+import { DamagedFile, readDescription, readEntries, type SealedEntry, seal } from '../models/sealed-file.ts'
+
+/**
+ * What users changed in their encrypted models: files that differ from the model file, sealed in `<name>.cache`, and the
+ * state before the last session in `<name>.cache.bak`. Each is whole in itself, so there is always one that can be used.
+ */
+
+/** What remains to start from when newer changes are lost. */
+export interface FallbackCache {
+  readonly state: 'verified' | 'partial' | 'absent' | 'invalid'
+  readonly oldestSavedAt?: string
+  readonly newestSavedAt?: string
+}
+
+/** Keeps the changes of a session. Later ones of the same session replace them, those of the session before stay. */
+export async function saveChanges(model: string, session: string, changes: readonly SealedEntry[]): Promise<void> {
+  const file = cacheFile(model)
+  const before = describe(file)
+  if (before && before.session !== session) await replaceFile(`${file}.bak`, readFileSync(file))
+  await replaceFile(file, seal({ model, session, savedAt: new Date().toISOString() }, changes))
+}
+
+/** The newest changes that can be read; none for a model that was never changed. */
+export function loadChanges(model: string): SealedEntry[] {
+  const file = cacheFile(model)
+  return readWhole(file) ?? readWhole(`${file}.bak`) ?? []
+}
+
+export function fallbackOf(models: readonly string[]): FallbackCache {
+  const kept = models.map(cacheFile).filter(file => existsSync(file) || existsSync(`${file}.bak`))
+  if (kept.length === 0) return { state: 'absent' }
+  const usable = kept.flatMap(file => [file, `${file}.bak`].find(candidate => readWhole(candidate)) ?? [])
+  const times = usable.map(file => describe(file)?.savedAt ?? '').sort()
+  const state = usable.length === kept.length ? 'verified' : usable.length > 0 ? 'partial' : 'invalid'
+  return times.length > 0 ? { state, oldestSavedAt: times[0], newestSavedAt: times.at(-1) } : { state }
+}
+
+/** Puts the state before the last session in place of the newest; false when there is none that can be read. */
+export async function restoreBefore(model: string): Promise<boolean> {
+  const file = cacheFile(model)
+  if (!readWhole(`${file}.bak`)) return false
+  const [newest, before] = [existsSync(file) ? readFileSync(file) : null, readFileSync(`${file}.bak`)]
+  await replaceFile(file, before)
+  if (newest) await replaceFile(`${file}.bak`, newest)
+  else await rm(`${file}.bak`)
+  return true
+}
+
+/** The model starts from its model file again. */
+export async function forgetChanges(model: string): Promise<void> {
+  await rm(`${cacheFile(model)}.bak`, { force: true })
+  await rm(cacheFile(model), { force: true })
+}
+
+/** All models with changes of their own. */
+export async function changedModels(): Promise<string[]> {
+  const names = (await readdir(cacheFolder()).catch(() => [])).flatMap(
+    name => /^(.+)\.cache(\.bak)?$/.exec(name)?.[1] ?? [],
+  )
+  return [...new Set(names)]
+}
+
+/** Copies the cache files of these models, as sealed as they are; null when there are none. */
+export async function backUpChanges(reason: string, models: readonly string[]): Promise<string | null> {
+  const files = models.map(cacheFile).flatMap(file => [file, `${file}.bak`].filter(existsSync))
+  if (files.length === 0) return null
+  const time = new Date().toISOString().replaceAll(':', '-')
+  const backup = path.join(backendStateFolder(), 'recovery_backups', `${reason}-${time}`)
+  const target = path.join(backup, 'encrypted_cache')
+  await mkdir(target, { recursive: true })
+  for (const file of files) await copyFile(file, path.join(target, path.basename(file)))
+  return backup
+}
+
+function cacheFolder(): string {
+  return path.join(backendStateFolder(), 'encrypted_cache')
+}
+
+function cacheFile(model: string): string {
+  return path.join(cacheFolder(), `${model}.cache`)
+}
+
+function describe(file: string): { readonly session: string; readonly savedAt: string } | null {
+  try {
+    const { session, savedAt } = readDescription(file)
+    return { session: textOf(session), savedAt: textOf(savedAt) }
+  } catch {
+    return null
+  }
+}
+
+function readWhole(file: string): SealedEntry[] | null {
+  try {
+    return [...readEntries(file)]
+  } catch (error) {
+    if (error instanceof DamagedFile || (error as NodeJS.ErrnoException).code === 'ENOENT') return null
+    throw error
+  }
+}

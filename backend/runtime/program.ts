@@ -1,0 +1,25 @@
+import path from 'node:path'
+import { isSea } from 'node:sea'
+import { fileURLToPath } from 'node:url'
+import { startDetached } from '../../platform/processes.ts'
+
+/** The file by which this backend program is known: itself when packed, else its entry script. */
+export function ownProgram(): string {
+  return isSea() ? process.execPath : fileURLToPath(new URL('../main.ts', import.meta.url))
+}
+
+/** Where the launcher keeps its programs: `<installation>/resources`, or the root of the source tree. */
+export function resourcesFolder(): string {
+  return path.dirname(path.dirname(ownProgram()))
+}
+
+/** How a command of this program is started. */
+export function startOf(command: string, ...items: readonly string[]) {
+  return { program: process.execPath, items: [...(isSea() ? [] : [ownProgram()]), command, ...items] }
+}
+
+/** Starts a command of this program that goes on alone. Gives its process id. */
+export function startOwnCommand(command: string, ...items: readonly string[]): Promise<number> {
+  const start = startOf(command, ...items)
+  return startDetached(start.program, start.items, { folder: resourcesFolder() })
+}

@@ -1,0 +1,64 @@
+import { existsSync, lstatSync, mkdirSync, readdirSync, readlinkSync, symlinkSync, unlinkSync } from 'node:fs'
+import path from 'node:path'
+import { driveRoot } from '../../platform/drives.ts'
+import { readPlainModels } from '../models/plain-models.ts'
+import { installationAt } from '../vts/installation.ts'
+import type { LivePlace } from './live-model.ts'
+import { driveFolder, type LiveModel, type RuntimeRecord, runtimeFolder } from './record.ts'
+
+/** VTube Studio reads a model through a link into the drive, or in slow mode from a folder of its own. */
+export function livePlaceOf(runtime: RuntimeRecord, model: LiveModel): LivePlace {
+  const parent = runtime.mode === 'slow' ? installationAt(runtime.vtsFolder).models : driveFolder(runtime)
+  return {
+    folder: path.join(parent, model.folder),
+    snapshot: path.join(runtimeFolder(runtime.letter), 'snapshots', `${model.name}.json`),
+  }
+}
+
+/** By which VTube Studio knows the model; an empty text when its files do not tell. */
+export function modelIDOf(runtime: RuntimeRecord, model: LiveModel): string {
+  const { folder } = livePlaceOf(runtime, model)
+  const [configuration] = existsSync(folder) ? readPlainModels(folder, readdirSync(folder)) : []
+  return configuration?.corrupted ? '' : (configuration?.id ?? '')
+}
+
+/** Shows VTube Studio exactly the models that are up. */
+export function makeLinks(runtime: RuntimeRecord): void {
+  if (runtime.mode === 'slow') return
+  const { models } = installationAt(runtime.vtsFolder)
+  const wanted = runtime.models.map(({ folder }) => path.join(models, folder))
+  const present = linksIntoDrive(runtime.vtsFolder, runtime.letter)
+  for (const link of present) if (!wanted.includes(link)) unlinkSync(link)
+  mkdirSync(models, { recursive: true })
+  for (const link of wanted) {
+    const target = path.join(driveRoot(runtime.letter), path.basename(link))
+    if (!present.includes(link)) symlinkSync(target, link, 'junction')
+  }
+}
+
+/** Removes every link into the drive, also those of an earlier run that nobody remembers. */
+export function removeLinks(vtsFolder: string, letter: string): void {
+  for (const link of linksIntoDrive(vtsFolder, letter)) unlinkSync(link)
+}
+
+export function linksIntoDrive(vtsFolder: string, letter: string): string[] {
+  const { models } = installationAt(vtsFolder)
+  const names = existsSync(models) ? readdirSync(models) : []
+  return names.map(name => path.join(models, name)).filter(link => isLinkIntoDrive(link, letter))
+}
+
+/** A folder name that the user's own models leave free. */
+export function freeFolderName(vtsFolder: string, letter: string, wanted: string, taken: readonly string[]): string {
+  const { models } = installationAt(vtsFolder)
+  for (let number = 1; ; number += 1) {
+    const name = number === 1 ? wanted : `${wanted} (${number})`
+    const place = path.join(models, name)
+    const isFree = isLinkIntoDrive(place, letter) || !lstatSync(place, { throwIfNoEntry: false })
+    if (isFree && !taken.includes(name)) return name
+  }
+}
+
+function isLinkIntoDrive(link: string, letter: string): boolean {
+  if (!lstatSync(link, { throwIfNoEntry: false })?.isSymbolicLink()) return false
+  return path.dirname(path.resolve(readlinkSync(link))) === path.resolve(driveRoot(letter))
+}

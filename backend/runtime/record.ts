@@ -1,0 +1,96 @@
+import { readdir, rm } from 'node:fs/promises'
+import path from 'node:path'
+import { isRecord } from '../../app/shared/records.ts'
+import { backendStateFolder } from '../../platform/folders.ts'
+import type { ProcessIdentity } from '../../platform/processes.ts'
+import { readStateFile, writeStateFile } from '../state-file.ts'
+import { withClaim } from './claim.ts'
+
+/** What is known of the runtime on one drive letter. It exists from the first change to the end of the last. */
+export interface RuntimeRecord {
+  readonly vtsFolder: string
+  readonly letter: string
+  /** `drive`: links into the drive. `slow`: real copies in VTube Studio's folder, for machines where the drive fails. */
+  readonly mode: 'drive' | 'slow'
+  /** Names the folder of the live models and marks what the runtime saves; new at each start. */
+  readonly session: string
+  /** The backend program that serves it. */
+  readonly program: string
+  readonly plainTextures: boolean
+  /** Stays when VTube Studio is closed, because Windows started it. */
+  readonly resident: boolean
+  readonly drive: ProcessIdentity | null
+  readonly watchdog: ProcessIdentity | null
+  readonly models: readonly LiveModel[]
+  /** Model files that could not be decrypted, with the stamp that they had then. */
+  readonly damaged: Readonly<Record<string, string>>
+}
+
+/** One encrypted model as VTube Studio sees it. */
+export interface LiveModel {
+  /** Stem of the model file. */
+  readonly name: string
+  /** Its folder among VTube Studio's models. */
+  readonly folder: string
+  /** Of the model file it was made from. */
+  readonly stamp: string
+}
+
+/** The runtime on the letter, if it is the one of this VTube Studio folder; an empty folder fits any. */
+export async function findRuntime(letter: string, vtsFolder = ''): Promise<RuntimeRecord | null> {
+  const record = await readStateFile(recordName(letter))
+  if (!isRecord(record) || !Array.isArray(record.models)) return null
+  const runtime = record as unknown as RuntimeRecord
+  return vtsFolder === '' || sameFolder(vtsFolder, runtime.vtsFolder) ? runtime : null
+}
+
+export async function allRuntimes(): Promise<RuntimeRecord[]> {
+  const letters = await readdir(path.join(backendStateFolder(), 'runtime')).catch(() => [])
+  const found = await Promise.all(letters.filter(letter => /^[A-Z]$/.test(letter)).map(letter => findRuntime(letter)))
+  return found.filter(runtime => runtime !== null)
+}
+
+/** Model folders in VTube Studio that are the runtime's, not the user's. */
+export async function projectedFolders(vtsFolder: string): Promise<ReadonlySet<string>> {
+  const runtimes = (await allRuntimes()).filter(runtime => sameFolder(runtime.vtsFolder, vtsFolder))
+  return new Set(runtimes.flatMap(({ models }) => models.map(({ folder }) => folder)))
+}
+
+/** Acts on the runtime, if there is one, while no other command changes it. */
+export function withRuntime(
+  letter: string,
+  vtsFolder: string,
+  act: (runtime: RuntimeRecord) => Promise<unknown>,
+): Promise<void> {
+  return withClaim('runtime', async () => {
+    const runtime = await findRuntime(letter, vtsFolder)
+    if (runtime) await act(runtime)
+  })
+}
+
+export async function saveRuntime(runtime: RuntimeRecord): Promise<void> {
+  await writeStateFile(recordName(runtime.letter), runtime)
+}
+
+export async function forgetRuntime(letter: string): Promise<void> {
+  await rm(path.join(backendStateFolder(), recordName(letter)), { force: true })
+}
+
+/** Everything that the runtime on a letter keeps while it lives. */
+export function runtimeFolder(letter: string): string {
+  return path.join(backendStateFolder(), 'runtime', letter)
+}
+
+/** What lies behind the letter. */
+export function driveFolder({ letter, session }: Pick<RuntimeRecord, 'letter' | 'session'>): string {
+  return path.join(runtimeFolder(letter), session)
+}
+
+export function sameFolder(one: string, other: string): boolean {
+  const [a, b] = [path.resolve(one), path.resolve(other)]
+  return process.platform === 'win32' ? a.toLowerCase() === b.toLowerCase() : a === b
+}
+
+function recordName(letter: string): string {
+  return path.join('runtime', letter, 'runtime.json')
+}

@@ -1,0 +1,67 @@
+import type { CommandResult } from '../command.ts'
+import { findModelFiles, stemOf } from '../models/encrypted-models.ts'
+import { withLauncherHotkeys } from '../vts/hotkey-plan.ts'
+import { installationAt } from '../vts/installation.ts'
+import { changeModelFile, listModelFiles, readAgain } from '../vts/model-file.ts'
+import { findOldModels, removeOldModels } from './first-generation.ts'
+import { backUpChanges, changedModels, forgetChanges, restoreBefore } from './model-cache.ts'
+
+/** These follow a stop: no runtime is up, and all changes are in the cache. */
+
+export async function resetAllModels(vtsFolder: string): Promise<CommandResult> {
+  const models = await changedModels()
+  const backup = await backUpChanges('reset', models)
+  for (const model of models) await forgetChanges(model)
+  removeOldModels(vtsFolder, findOldModels(vtsFolder))
+  return { success: true, ...(backup && { recovery_backup: backup }) }
+}
+
+/** `model` is any of the names under which the launcher shows it. */
+export async function resetOneModel(vtsFolder: string, names: readonly string[]): Promise<CommandResult> {
+  const backup = await backUpChanges('reset-model', names)
+  for (const name of names) await forgetChanges(name)
+  const oldModels = findOldModels(vtsFolder).filter(folder => names.includes(folder))
+  removeOldModels(vtsFolder, oldModels)
+  return { success: true, old_launcher_cleaned: oldModels.length, ...(backup && { recovery_backup: backup }) }
+}
+
+/** Models that have no state before the last session go back to their model files. */
+export async function restorePreviousModels(vtsFolder: string): Promise<CommandResult> {
+  const files = await findModelFiles(vtsFolder)
+  const changed = await changedModels()
+  const models = files.map(stemOf).filter(name => changed.includes(name))
+  const backup = await backUpChanges('restore', models)
+  let restored = 0
+  for (const model of models) {
+    if (await restoreBefore(model)) restored += 1
+    else await forgetChanges(model)
+  }
+  const reset = models.length - restored
+  const mode = restored === 0 ? 'full_reset_fallback' : reset > 0 ? 'previous_restored_partial' : 'previous_restored'
+  return {
+    success: true,
+    mode,
+    restored_count: restored,
+    reset_count: reset,
+    ...(backup && { recovery_backup: backup }),
+  }
+}
+
+/** Removes the background and light hotkeys that the launcher wrote; all others stay. */
+export async function cleanHotkeys(vtsFolder: string, log: (text: string) => void) {
+  const { models } = installationAt(vtsFolder)
+  const withoutOurs = withLauncherHotkeys({ backgrounds: [], overlays: [], itemScene: false })
+  const counts = { removed: 0, changed: 0, errors: [] as string[] }
+  for (const location of await listModelFiles(models)) {
+    try {
+      const file = await readAgain({ ...location, content: {} })
+      const changes = file ? await changeModelFile(file, withoutOurs) : []
+      counts.removed += changes.length
+      if (changes.length > 0) counts.changed += 1
+    } catch (error) {
+      log(`${location.path}: ${String(error)}`)
+      counts.errors.push(location.path)
+    }
+  }
+  return counts
+}

@@ -1,0 +1,67 @@
+import { existsSync } from 'node:fs'
+import { driveExists } from '../../platform/drives.ts'
+import { fileStamp, findModelFiles, stemOf } from '../models/encrypted-models.ts'
+import { isClaimed } from './claim.ts'
+import { isDriveUp } from './drive.ts'
+import { linksIntoDrive, livePlaceOf } from './projection.ts'
+import { findRuntime, type RuntimeRecord } from './record.ts'
+
+/** What is found on a drive letter. */
+export interface RuntimeStatus {
+  readonly active: boolean
+  readonly owned_vfs_process: boolean
+  readonly slow_runtime_present: boolean
+  readonly watchdog_active: boolean
+  readonly runtime_released: boolean
+  readonly launcher_runtime_evidence: boolean
+  readonly mount_path_exists: boolean
+  readonly launcher_projection_present: boolean
+}
+
+export async function runtimeStatus(letter: string, vtsFolder: string): Promise<RuntimeStatus> {
+  const runtime = await findRuntime(letter, vtsFolder)
+  const folder = vtsFolder || runtime?.vtsFolder
+  const driveIsUp = runtime?.mode === 'drive' && (await isDriveUp(runtime))
+  const slowRuntime = runtime?.mode === 'slow' && hasCopies(runtime)
+  const hasProjection = slowRuntime || (folder ? linksIntoDrive(folder, letter).length > 0 : false)
+  const active = driveIsUp || slowRuntime
+  return {
+    active,
+    owned_vfs_process: driveIsUp,
+    slow_runtime_present: slowRuntime,
+    watchdog_active: runtime !== null && (await isClaimed(watchdogName(letter))),
+    runtime_released: !active,
+    launcher_runtime_evidence: runtime !== null || hasProjection,
+    mount_path_exists: await driveExists(letter),
+    launcher_projection_present: hasProjection,
+  }
+}
+
+/** True when every model file that can be used is up, so that a preparation would change nothing. */
+export async function isReady(runtime: RuntimeRecord, modelFiles: readonly string[]): Promise<boolean> {
+  const isUp = runtime.mode === 'slow' ? hasCopies(runtime) : await isDriveUp(runtime)
+  if (!isUp) return false
+  const stamps = await Promise.all(modelFiles.map(fileStamp))
+  return modelFiles.every((file, index) => {
+    const name = stemOf(file)
+    const known = runtime.models.find(model => model.name === name)?.stamp ?? runtime.damaged[name]
+    return known === stamps[index]
+  })
+}
+
+export async function encryptedStatus(letter: string, vtsFolder: string) {
+  const [runtime, files] = await Promise.all([findRuntime(letter, vtsFolder), findModelFiles(vtsFolder)])
+  return {
+    ready: runtime !== null && (await isReady(runtime, files)),
+    has_encrypted_models: files.length > 0,
+    has_protected_assets: false,
+  }
+}
+
+export function watchdogName(letter: string): string {
+  return `watchdog-${letter}`
+}
+
+function hasCopies(runtime: RuntimeRecord): boolean {
+  return runtime.models.some(model => existsSync(livePlaceOf(runtime, model).folder))
+}

@@ -1,0 +1,84 @@
+import path from 'node:path'
+import { delay } from '../../app/shared/async/time-limit.ts'
+import type { Progress } from '../command.ts'
+import type { ActionResult } from '../vts/action.ts'
+import { closeProgram, type Installation, installationAt, runningProgram } from '../vts/installation.ts'
+import { readModelFile, waitUntilQuiet } from '../vts/model-file.ts'
+import { loadModel } from '../vts/model-file-reload.ts'
+import { makeReady } from '../vts/readiness.ts'
+import { type Session, withOneShotSession } from '../vts/session.ts'
+import { modelIDOf } from './projection.ts'
+import type { RuntimeRecord } from './record.ts'
+
+/** How the commands of the runtime meet a VTube Studio that is running or is to run. */
+export interface StageOptions {
+  readonly throughSteam: boolean
+  progress(progress: Progress): void
+  log(text: string): void
+}
+
+/** Starts VTube Studio, or has a running one list the models of the runtime. */
+export async function showModels(vtsFolder: string, runtime: RuntimeRecord | null, options: StageOptions) {
+  const installation = installationAt(vtsFolder)
+  const wasRunning = (await runningProgram(installation)) !== null
+  const ready = await makeReady(installation, options)
+  if (!ready.success || !wasRunning || !runtime) return ready
+  return restartUnlessListed(
+    installation,
+    runtime.models.map(model => modelIDOf(runtime, model)),
+    options,
+  )
+}
+
+/** VTube Studio may look for new models only when it starts. What was on stage comes back afterwards. */
+export async function restartUnlessListed(
+  installation: Installation,
+  modelIDs: readonly string[],
+  options: StageOptions,
+): Promise<ActionResult> {
+  const session = <Result>(use: (session: Session) => Promise<Result>) =>
+    withOneShotSession(installation, options.log, use)
+  const onStage = await session(async vts => {
+    if (!(await vts.connected(5000)) || (await areListed(vts, modelIDs))) return null
+    return (await vts.request('CurrentModelRequest')).modelID
+  })
+  if (onStage === null) return { success: true }
+  options.progress({ message: '模型未加载，重启 VTS...' })
+  await closeProgram(installation)
+  const ready = await makeReady(installation, options)
+  if (!ready.success || onStage === '') return ready
+  await session(async vts => {
+    if (!(await vts.connected(5000))) return
+    const { modelID } = await vts.request('CurrentModelRequest')
+    if (modelID !== onStage) await loadModel(vts, onStage, Date.now() + 15_000)
+  })
+  return ready
+}
+
+/** Takes an encrypted model off the stage, so that VTube Studio saves its settings while the model can still be reached. */
+export async function clearStage(runtime: RuntimeRecord, log: (text: string) => void): Promise<void> {
+  const installation = installationAt(runtime.vtsFolder)
+  if (!(await runningProgram(installation))) return
+  await withOneShotSession(installation, log, async session => {
+    if (!(await session.connected(3000))) return
+    const model = await session.request('CurrentModelRequest')
+    const file = model.modelLoaded ? await readModelFile(installation.models, model) : null
+    if (
+      !file ||
+      !runtime.models.some(({ folder }) => path.dirname(file.path) === path.join(installation.models, folder))
+    )
+      return
+    await loadModel(session, '', Date.now() + 15_000)
+    await waitUntilQuiet(file)
+  })
+}
+
+async function areListed(session: Session, modelIDs: readonly string[]): Promise<boolean> {
+  for (let attempt = 1; attempt <= 3; attempt += 1) {
+    const { availableModels } = await session.request('AvailableModelsRequest')
+    const listed = new Set(availableModels.map(model => model.modelID))
+    if (modelIDs.every(id => listed.has(id))) return true
+    await delay(300)
+  }
+  return false
+}

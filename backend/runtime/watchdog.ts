@@ -1,0 +1,84 @@
+import { delay } from '../../app/shared/async/time-limit.ts'
+import { errorText } from '../../app/shared/results.ts'
+import { identityOf, isRunning, type ProcessIdentity } from '../../platform/processes.ts'
+import { installationAt, runningProgram } from '../vts/installation.ts'
+import { tryClaim } from './claim.ts'
+import { isDriveUp, startDrive } from './drive.ts'
+import { lastChangeIn } from './live-model.ts'
+import { livePlaceOf } from './projection.ts'
+import { findRuntime, type RuntimeRecord, saveRuntime, withRuntime } from './record.ts'
+import { keepModel, releaseRuntime } from './release.ts'
+import { watchdogName } from './status.ts'
+
+export interface WatchdogOptions {
+  readonly letter: string
+  readonly vtsFolder: string
+  /** Seconds between two looks at the drive and at VTube Studio. */
+  readonly poll: number
+  /** Seconds between two saves of the users' changes. */
+  readonly interval: number
+  /** Seconds for which a model must be left alone before it is saved. */
+  readonly settle: number
+  log(text: string): void
+}
+
+/** A restart of VTube Studio, by the user or by the launcher, must not take the models away. */
+const pollsWithoutVts = 15
+
+/**
+ * Guards a runtime until it has been released: brings a lost drive back, saves changes now and then, and takes the
+ * runtime away some time after VTube Studio has been closed. A second one for the same runtime ends at once.
+ */
+export async function guardRuntime(options: WatchdogOptions): Promise<void> {
+  const { letter, vtsFolder, log } = options
+  const claim = await tryClaim(watchdogName(letter))
+  if (!claim) return log('This runtime has its watchdog already')
+  await withRuntime(letter, vtsFolder, async runtime => {
+    await saveRuntime({ ...runtime, watchdog: await identityOf(process.pid) })
+  })
+  const vts = new VtsWatch()
+  let savedAt = Date.now()
+  for (;;) {
+    await delay(options.poll * 1000)
+    const runtime = await findRuntime(letter, vtsFolder)
+    if (!runtime) break
+    try {
+      await vts.look(runtime.vtsFolder)
+      if (vts.missed >= pollsWithoutVts && !runtime.resident) {
+        await withRuntime(letter, vtsFolder, releaseRuntime)
+        break
+      }
+      if (runtime.mode === 'drive' && !(await isDriveUp(runtime))) await withRuntime(letter, vtsFolder, reviveDrive)
+      if (Date.now() - savedAt >= options.interval * 1000 || vts.missed === 1) {
+        savedAt = Date.now()
+        await withRuntime(letter, vtsFolder, current => keepQuietModels(current, options.settle))
+      }
+    } catch (error) {
+      log(`Will be tried again: ${errorText(error)}`)
+    }
+  }
+  await claim.release()
+}
+
+/** Looking for a program among all processes costs more than asking for one that is known. */
+class VtsWatch {
+  /** Looks in a row without VTube Studio. */
+  missed = 0
+  #known: ProcessIdentity | null = null
+
+  async look(vtsFolder: string): Promise<void> {
+    if (!this.#known || !(await isRunning(this.#known))) this.#known = await runningProgram(installationAt(vtsFolder))
+    this.missed = this.#known ? 0 : this.missed + 1
+  }
+}
+
+async function reviveDrive(runtime: RuntimeRecord): Promise<void> {
+  if (!(await isDriveUp(runtime))) await saveRuntime({ ...runtime, drive: await startDrive(runtime) })
+}
+
+async function keepQuietModels(runtime: RuntimeRecord, settle: number): Promise<void> {
+  for (const model of runtime.models.filter(({ stamp }) => stamp !== '')) {
+    const isQuiet = Date.now() - lastChangeIn(livePlaceOf(runtime, model)) >= settle * 1000
+    if (isQuiet) await keepModel(runtime, model)
+  }
+}

@@ -1,0 +1,33 @@
+import type { UnknownRecord } from '../../app/shared/records.ts'
+import type { Installation } from './installation.ts'
+import type { Session } from './session.ts'
+
+/** Everything that one action of the live bridge may use. */
+export interface ActionContext {
+  /** The one connection to VTube Studio. Its requests never outlast the action's budget. */
+  readonly session: Session
+  /** The VTube Studio folder that the caller means, or the running one. Throws a failure that the caller sees when there is none. */
+  installation(): Promise<Installation>
+  readonly driveLetter: string
+  /** The caller's members; outside input. */
+  readonly payload: UnknownRecord
+  /** Milliseconds until the answer must be on its way. */
+  remaining(): number
+  /** Free text for the log. Never a secret. */
+  log(text: string): void
+}
+
+/** A flat record, as for commands: the action's own members stand beside `success`, and none is called `data`. */
+export interface ActionResult {
+  readonly success: boolean
+  readonly code?: string
+  readonly error?: string
+  readonly error_en?: string
+  readonly [member: string]: unknown
+}
+
+/**
+ * Failures may be returned as a record or thrown: what VTube Studio refuses, a lost connection and `ActionFailure`
+ * become failure records with our own texts (errors.ts).
+ */
+export type Action = (context: ActionContext) => Promise<ActionResult>

@@ -1,0 +1,55 @@
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { type SimulatedVts, startSimulatedVts } from '../../../simulators/vts/index.ts'
+import { openBridge, type TestBridge, useOwnApplicationData } from '../fixtures/bridge.ts'
+
+let vts: SimulatedVts
+let bridge: TestBridge
+let removeData: () => void
+
+beforeAll(async () => {
+  removeData = useOwnApplicationData()
+  vts = await startSimulatedVts({ running: false, settings: { modelLoadTime: 20 } })
+  const hidden = path.join(vts.folder, 'protected_assets')
+  mkdirSync(hidden)
+  writeFileSync(path.join(hidden, '1.png'), 'stage')
+  symlinkSync(path.join(hidden, '1.png'), path.join(vts.folders.backgrounds, 'stage.png'))
+  await vts.start()
+  bridge = openBridge(vts.folder)
+  await vi.waitFor(async () => expect((await bridge.call('get_current_model')).success).toBe(true))
+})
+afterAll(async () => {
+  await bridge.close()
+  expect(vts.crashes()).toEqual([])
+  await vts.stop()
+  removeData()
+})
+
+test('a hotkey of the user serves as well as one of ours; the others wait for a reload', async () => {
+  const { backgrounds, unboundCount, reloadStatus } = await bridge.call('list_backgrounds')
+  expect(backgrounds).toMatchObject([
+    { nameNoExt: 'beach', hasBound: true, hotkeyID: 'bbbbbb01000000000000000000000009', needsApply: false },
+    { nameNoExt: 'evening room', hasBound: false, hotkeyID: '', needsReload: true, needsRestart: false },
+    { nameNoExt: 'night city', isProtectedRuntimeSource: false, linkTarget: '' },
+    {
+      nameNoExt: 'snowy night',
+      isVideo: true,
+      thumbnailFileUrl: expect.stringMatching(/^file:.*snowy%20night\.webm$/),
+    },
+    { nameNoExt: 'stage', isProtectedRuntimeSource: true, linkTarget: expect.stringContaining('protected_assets') },
+  ])
+  expect(unboundCount).toBe(4)
+  expect(reloadStatus).toMatchObject({ success: true, domains: { backgrounds: { pendingCount: 4 } } })
+})
+
+test('without a model the files are listed, without a connection nothing is', async () => {
+  await vts.user.loadModel(null)
+  expect(await bridge.call('list_backgrounds')).toMatchObject({
+    success: true,
+    backgrounds: Array(5).fill({ hasBound: false, needsApply: false }),
+    reloadStatus: { success: false },
+  })
+  await vts.quit()
+  expect(await bridge.call('list_backgrounds')).toMatchObject({ success: false, reason: 'connection' })
+})

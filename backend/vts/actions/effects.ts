@@ -1,0 +1,264 @@
+import { isRecord, textOf } from '../../../app/shared/records.ts'
+import type { Action, ActionContext, ActionResult } from '../action.ts'
+import { type EffectValues, presetFile, presetNames, readPreset, valuesOf, writePreset } from '../effect-presets.ts'
+import { failed, refusalText, VtsRefusal } from '../errors.ts'
+import type { AnswerOf, DataOf, Effect, EffectConfig } from '../requests.ts'
+import type { Memory, Session } from '../session.ts'
+import { clamp, numberOf } from './item-moves.ts'
+
+type Update = DataOf<'PostProcessingUpdateRequest'>
+type State = Pick<AnswerOf<'PostProcessingUpdateRequest'>, 'presetIsActive' | 'activePreset' | 'activeEffectCount'>
+
+/** Values are held apart from presets: the name of the active one is gone as soon as a single value changes. */
+export function effectActions(session: Session): Readonly<Record<string, Action>> {
+  /** A preset that VTube Studio cannot read itself, so that we sent its values. */
+  let appliedByValues = ''
+  session.on('PostProcessingEvent', ({ currentOnState, currentPreset }) => {
+    if (currentPreset !== '' || !currentOnState) appliedByValues = ''
+  })
+  const shown = ({ presetIsActive, activePreset, activeEffectCount }: State) => ({
+    activePreset: presetIsActive ? activePreset : appliedByValues,
+    activeEffectCount,
+  })
+
+  return {
+    get_pp_state: async context => {
+      const [state, files] = await Promise.all([listState(context.session, true), storedNames(context)])
+      return {
+        success: true,
+        presets: [...new Set([...state.postProcessingPresets, ...files])],
+        postProcessingActive: state.postProcessingActive,
+        ...shown(state),
+      }
+    },
+
+    activate_pp_preset: async context => {
+      const preset = textOf(context.payload.presetName)
+      const fade = fadeOf(context, 0.5)
+      if (preset === '') return failed(refusalText(1203))
+      try {
+        const state = await update(context, { ...fade, setPostProcessingPreset: true, presetToSet: preset })
+        appliedByValues = ''
+        return { success: true, ...shown(state) }
+      } catch (error) {
+        if (!(error instanceof VtsRefusal && error.errorID === presetUnreadable)) throw error
+        const values = await valuesInFile(context, preset)
+        if (values.length === 0) throw error
+        const options = { ...fade, setAllOtherValuesToDefault: true, usingRestrictedEffects: true }
+        const { state } = await updateValues(context, options, values)
+        appliedByValues = preset
+        return { success: true, ...shown(state) }
+      }
+    },
+
+    deactivate_all_pp: async context => {
+      // Switched off instead, the system would keep its values and bring them back with the next preset.
+      const { postProcessingActive } = await listState(context.session, false)
+      const state = await update(context, {
+        ...fadeOf(context, 0.5),
+        postProcessingOn: postProcessingActive,
+        setPostProcessingValues: true,
+        setAllOtherValuesToDefault: true,
+        postProcessingValues: [nothingOn],
+      })
+      appliedByValues = ''
+      return { success: true, ...shown(state) }
+    },
+
+    update_pp_values: async context => {
+      const { payload } = context
+      const values = wantedValues(payload.valuesJson)
+      if (!values) return failed(refusalText(1204))
+      const setAllOtherValuesToDefault = payload.setOthersDefault === true || payload.setOthersDefault === 'true'
+      const usingRestrictedEffects = payload.usingRestricted === true || payload.usingRestricted === 'true'
+      const options = { ...fadeOf(context, 0), setAllOtherValuesToDefault, usingRestrictedEffects }
+      const { state, message } = await updateValues(context, options, values)
+      appliedByValues = ''
+      return { success: true, ...shown(state), message }
+    },
+
+    get_pp_effects_detail: effectsDetail,
+    save_pp_preset: savePreset,
+  }
+}
+
+const presetUnreadable = 1203
+const restrictedRefused = 1206
+
+/** For when all values go back to their defaults: the list may not be empty. */
+const nothingOn = { configID: 'ColorGrading_Strength', configValue: '0' }
+
+async function effectsDetail(context: ActionContext): Promise<ActionResult> {
+  const { restrictedEffectsAllowed, postProcessingEffects } = await listEffects(context.session)
+  const preset = textOf(context.payload.presetName)
+  const stored = preset === '' ? null : await storedValues(context, preset, postProcessingEffects)
+  if (stored?.size === 0) return failed(refusalText(presetUnreadable))
+  const effects = postProcessingEffects.map(effect => describeEffect(effect, stored))
+  return { success: true, restrictedAllowed: restrictedEffectsAllowed, effects }
+}
+
+/** The values of a stored preset take the place of those on stage; what it does not name stands at its default. */
+export function describeEffect(effect: Effect, stored: EffectValues | null) {
+  const entries = effect.configEntries.map(entry => {
+    const text = stored ? (stored.get(entry.internalID) ?? textIn(entry, 'Default')) : textIn(entry, 'Value')
+    return { entry, shown: describeEntry(entry, text), isOn: entry.activationConfig && Number(text) > 0 }
+  })
+  return {
+    enumID: effect.enumID,
+    internalID: effect.internalID,
+    explanation: effect.explanation,
+    effectIsActive: stored ? entries.some(({ isOn }) => isOn) : effect.effectIsActive,
+    effectIsRestricted: effect.effectIsRestricted,
+    configEntries: entries.map(({ shown }) => shown),
+  }
+}
+
+function describeEntry(entry: EffectConfig, text: string) {
+  const { enumID, internalID, explanation } = entry
+  const common = { enumID, internalID, explanation, type: entry.type.toLowerCase() }
+  const member = memberOf(entry)
+  if (member === 'float')
+    return { ...common, floatValue: Number(text), floatMin: entry.floatMin, floatMax: entry.floatMax }
+  if (member === 'int') return { ...common, intValue: Number(text), intMin: entry.intMin, intMax: entry.intMax }
+  if (member === 'bool') return { ...common, boolValue: text.toLowerCase() === 'true' }
+  return { ...common, [`${member}Value`]: text }
+}
+
+function textIn(entry: EffectConfig, which: 'Value' | 'Default'): string {
+  return String(entry[`${memberOf(entry)}${which}` as const])
+}
+
+/** How the members begin that hold the value of an entry. */
+function memberOf(entry: EffectConfig): 'float' | 'int' | 'bool' | 'color' | 'sceneItem' | 'string' {
+  const type = entry.type.toLowerCase()
+  if (type === 'float' || type === 'int' || type === 'bool' || type === 'color') return type
+  return type === 'sceneitem' ? 'sceneItem' : 'string'
+}
+
+async function savePreset(context: ActionContext): Promise<ActionResult> {
+  const { effects } = await context.installation()
+  const name = textOf(context.payload.pp_preset_name).trim()
+  if (!presetFile(effects, name)) {
+    return failed({ zh: '预设名称无效', en: 'This cannot be the name of a preset' })
+  }
+  const { postProcessingEffects } = await listEffects(context.session)
+  const entries = postProcessingEffects.flatMap(({ configEntries }) => configEntries)
+  await writePreset(effects, name, new Map(entries.map(entry => [entry.internalID, textIn(entry, 'Value')])))
+  return { success: true }
+}
+
+type Value = { readonly configID: string; readonly configValue: string }
+
+/** One forbidden effect rejects the whole request, so its values are left out and the rest is sent again. */
+async function updateValues(
+  context: ActionContext,
+  options: Update,
+  values: readonly Value[],
+): Promise<{ state: State; message?: string }> {
+  const send = (chosen: readonly Value[]) => {
+    if (chosen.length === 0 && !options.setAllOtherValuesToDefault) return update(context, options)
+    const postProcessingValues = chosen.length > 0 ? chosen.map(withPlainNumber) : [nothingOn]
+    return update(context, { ...options, setPostProcessingValues: true, postProcessingValues })
+  }
+  try {
+    return { state: await send(values) }
+  } catch (error) {
+    if (!(error instanceof VtsRefusal && error.errorID === restrictedRefused)) throw error
+    const restricted = await context.session.recall(restrictedConfigs)
+    const state = await send(values.filter(({ configID }) => !restricted.has(plainID(configID))))
+    return { state, message: '受限特效未启用，已跳过 (Restricted effects are not allowed and were left out)' }
+  }
+}
+
+/** Tiny numbers arrive as `1.2e-7`, which VTube Studio may not read. */
+function withPlainNumber({ configID, configValue }: Value): Value {
+  const isTiny = /^-?[\d.]+e-\d+$/i.test(configValue)
+  return { configID, configValue: isTiny ? Number(configValue).toFixed(8) : configValue }
+}
+
+const restrictedConfigs: Memory<ReadonlySet<string>> = {
+  staleAfter: [],
+  read: async session => {
+    const { postProcessingEffects } = await listEffects(session)
+    const entries = postProcessingEffects
+      .filter(effect => effect.effectIsRestricted)
+      .flatMap(effect => effect.configEntries)
+    return new Set(entries.flatMap(({ enumID, internalID }) => [plainID(enumID), plainID(internalID)]))
+  },
+}
+
+/** VTube Studio takes ids in any case and with or without separators. */
+function plainID(id: string): string {
+  return id.toLowerCase().replace(/[-_]/g, '')
+}
+
+function update({ session }: ActionContext, wanted: Update): Promise<State> {
+  return session.request('PostProcessingUpdateRequest', {
+    postProcessingOn: true,
+    setPostProcessingPreset: false,
+    setPostProcessingValues: false,
+    setAllOtherValuesToDefault: false,
+    usingRestrictedEffects: false,
+    randomizeAll: false,
+    ...wanted,
+  })
+}
+
+function listState(session: Session, withPresets: boolean) {
+  const fillPostProcessingPresetsArray = withPresets
+  return session.request('PostProcessingListRequest', {
+    fillPostProcessingPresetsArray,
+    fillPostProcessingEffectsArray: false,
+    effectIDFilter: [],
+  })
+}
+
+function listEffects(session: Session) {
+  return session.request('PostProcessingListRequest', {
+    fillPostProcessingPresetsArray: false,
+    fillPostProcessingEffectsArray: true,
+    effectIDFilter: [],
+  })
+}
+
+/** Without a folder there is still VTube Studio's own list. */
+async function storedNames({ installation }: ActionContext): Promise<string[]> {
+  const folder = await installation().catch(() => null)
+  return folder ? presetNames(folder.effects) : []
+}
+
+async function valuesInFile(context: ActionContext, preset: string): Promise<Value[]> {
+  const { postProcessingEffects } = await listEffects(context.session)
+  const values = await storedValues(context, preset, postProcessingEffects)
+  return [...values].map(([configID, configValue]) => ({ configID, configValue }))
+}
+
+async function storedValues(context: ActionContext, preset: string, effects: readonly Effect[]): Promise<EffectValues> {
+  const ids = effects.flatMap(({ configEntries }) => configEntries.map(({ internalID }) => internalID))
+  return valuesOf(await readPreset((await context.installation()).effects, preset), ids)
+}
+
+/** Null when it is no list of values. The last value given for an id counts; a double one is refused as a whole. */
+export function wantedValues(json: unknown): Value[] | null {
+  const list = parsed(json)
+  if (!Array.isArray(list)) return null
+  const values = new Map<string, Value>()
+  for (const entry of list) {
+    if (!isRecord(entry) || textOf(entry.configID) === '') return null
+    const value = { configID: textOf(entry.configID), configValue: String(entry.configValue ?? '') }
+    values.set(plainID(value.configID), value)
+  }
+  return [...values.values()]
+}
+
+function parsed(json: unknown): unknown {
+  try {
+    return JSON.parse(textOf(json))
+  } catch {
+    return null
+  }
+}
+
+function fadeOf({ payload }: ActionContext, usual: number): Update {
+  return { postProcessingFadeTime: clamp(numberOf(payload.fadeTime) ?? usual, 0, 2) }
+}

@@ -1,0 +1,178 @@
+import { stat } from 'node:fs/promises'
+import { delay } from '../../../app/shared/async/time-limit.ts'
+import { isRecord, textOf, type UnknownRecord } from '../../../app/shared/records.ts'
+import type { Action, ActionContext, ActionResult } from '../action.ts'
+import { currentModel, hotkeysOfModel, modelRecord } from '../current-model.ts'
+import { ActionFailure, failed, failureOf, refusalText, VtsRefusal } from '../errors.ts'
+import { hotkeysOf, missingHotkeyIDs, withoutExpressionTriggers, withTriggers } from '../hotkey-plan.ts'
+import { checkedTriggers, type KeyTriggers } from '../hotkey-triggers.ts'
+import type { Installation } from '../installation.ts'
+import { changeModelFile, type KnownModel, type ModelFile, readAgain, readModelFile } from '../model-file.ts'
+import { modelFileMissing } from '../model-file-reload.ts'
+import type { Session } from '../session.ts'
+
+const getHotkeys: Action = async ({ session, installation }) => {
+  const [model, { availableHotkeys }, activeFiles] = await Promise.all([
+    currentModel(session),
+    session.recall(hotkeysOfModel),
+    activeExpressions(session),
+  ])
+  const triggers = await triggersOf(model, installation)
+  const hotkeys = availableHotkeys.map(({ hotkeyID, name, file, type }) => ({
+    hotkeyID,
+    name,
+    file,
+    type,
+    triggers: triggers.get(hotkeyID) ?? noTriggers,
+    active: type === 'ToggleExpression' && activeFiles.has(file),
+  }))
+  return { success: true, model: modelRecord(model), hotkeys }
+}
+
+const triggerHotkey: Action = async ({ session, payload }) => {
+  const hotkeyID = textOf(payload.hotkey_id)
+  if (hotkeyID === '') return failed(refusalText(202))
+  await fireHotkey(session, hotkeyID)
+  return { success: true }
+}
+
+/** Sent a second time only when VTube Studio says that it has not carried out the first. */
+export async function fireHotkey(session: Session, hotkeyID: string): Promise<void> {
+  try {
+    await session.request('HotkeyTriggerRequest', { hotkeyID })
+  } catch (error) {
+    if (!(error instanceof VtsRefusal && (error.errorID === queueFull || error.errorID === justFired))) throw error
+    await delay(200)
+    await session.request('HotkeyTriggerRequest', { hotkeyID })
+  }
+}
+const queueFull = 200
+const justFired = 203
+
+const expressionState: Action = async ({ session }) => {
+  const { expressions } = await session.request('ExpressionStateRequest', { details: false })
+  return { success: true, expressionStates: Object.fromEntries(expressions.map(({ file, active }) => [file, active])) }
+}
+
+const deactivateAllExpressions: Action = async ({ session }) => {
+  const files = [...(await activeExpressions(session))]
+  const refusals = await Promise.all(
+    files.map(expressionFile =>
+      session.request('ExpressionActivationRequest', { expressionFile, active: false }).then(
+        () => null,
+        (error: unknown) => ({ expressionFile, error }),
+      ),
+    ),
+  )
+  const refused = refusals.filter(refusal => refusal !== null)
+  const counts = {
+    deactivated: files.length - refused.length,
+    failed: refused.map(({ expressionFile }) => expressionFile),
+  }
+  return refused[0] ? { ...failureOf(refused[0].error), success: false, ...counts } : { success: true, ...counts }
+}
+
+async function activeExpressions(session: Session): Promise<ReadonlySet<string>> {
+  const { expressions } = await session.request('ExpressionStateRequest', { details: false })
+  return new Set(expressions.filter(({ active }) => active).map(({ file }) => file))
+}
+
+const updateHotkeyTriggers: Action = context => {
+  const { hotkey_id, triggers_json } = context.payload
+  return bindKeys(context, { [textOf(hotkey_id)]: parsed(triggers_json) })
+}
+
+const updateMultipleHotkeyTriggers: Action = context => {
+  const updates = parsed(context.payload.updates_json)
+  return bindKeys(context, isRecord(updates) ? updates : {})
+}
+
+/** Valid once the model has been loaded again. */
+async function bindKeys(context: ActionContext, wanted: UnknownRecord): Promise<ActionResult> {
+  const updates = new Map(Object.entries(wanted).map(([id, keys]) => [id, keysOf(keys)]))
+  if (updates.size === 0) return failed(refusalText(202))
+  const file = await fileOnStage(context)
+  const missing = missingHotkeyIDs(file.content, updates.keys())
+  if (missing.length > 0) return failed(refusalText(202), { missingHotkeyIDs: missing })
+  await changeModelFile(file, withTriggers(updates))
+  return { success: true }
+}
+
+const clearAllTriggers: Action = async context => {
+  const changes = await changeModelFile(await fileOnStage(context), withoutExpressionTriggers)
+  return { success: true, cleared: changes.length }
+}
+
+async function fileOnStage({ session, installation }: ActionContext): Promise<ModelFile> {
+  const model = await currentModel(session)
+  const file = await readModelFile((await installation()).models, model)
+  if (!file) throw modelFileMissing()
+  return file
+}
+
+function keysOf(value: unknown): KeyTriggers {
+  const keys = checkedTriggers(value)
+  if (keys) return keys
+  throw new ActionFailure({
+    zh: 'VTube Studio 不支持这些按键',
+    en: 'VTube Studio cannot use these keys; choose letters, digits, function keys or the number pad',
+  })
+}
+
+function parsed(json: unknown): unknown {
+  try {
+    return JSON.parse(textOf(json))
+  } catch {
+    return null
+  }
+}
+
+const noTriggers: KeyTriggers = { Trigger1: '', Trigger2: '', Trigger3: '' }
+
+/** The panel asks every few seconds, so the file is read only when it has changed. */
+async function triggersOf(
+  model: KnownModel,
+  installation: () => Promise<Installation>,
+): Promise<ReadonlyMap<string, KeyTriggers>> {
+  if (lastRead?.modelID === model.modelID && lastRead.version === (await versionOf(lastRead.path))) {
+    return lastRead.triggers
+  }
+  const folder = await installation().catch(() => null)
+  const found = folder && (await readModelFile(folder.models, model))
+  if (!found) return new Map()
+  // Whoever writes from here on changes the version, so the file is read once more after it.
+  const version = await versionOf(found.path)
+  const file = (await readAgain(found)) ?? found
+  const triggers = new Map(hotkeysOf(file.content).map(hotkey => [textOf(hotkey.HotkeyID), shownTriggers(hotkey)]))
+  lastRead = { modelID: model.modelID, path: file.path, version, triggers }
+  return triggers
+}
+let lastRead: LastRead | undefined
+
+interface LastRead {
+  readonly modelID: string
+  readonly path: string
+  readonly version: string
+  readonly triggers: ReadonlyMap<string, KeyTriggers>
+}
+
+/** As they stand in the file, also keys that only a newer VTube Studio knows. */
+function shownTriggers({ Triggers }: UnknownRecord): KeyTriggers {
+  const keys = isRecord(Triggers) ? Triggers : {}
+  return { Trigger1: textOf(keys.Trigger1), Trigger2: textOf(keys.Trigger2), Trigger3: textOf(keys.Trigger3) }
+}
+
+async function versionOf(file: string): Promise<string> {
+  const entry = await stat(file).catch(() => null)
+  return entry ? `${entry.mtimeMs} ${entry.size}` : ''
+}
+
+export const hotkeyActions: Readonly<Record<string, Action>> = {
+  get_hotkeys: getHotkeys,
+  trigger_hotkey: triggerHotkey,
+  expression_state: expressionState,
+  deactivate_all_expressions: deactivateAllExpressions,
+  update_hotkey_triggers: updateHotkeyTriggers,
+  update_multiple_hotkey_triggers: updateMultipleHotkeyTriggers,
+  clear_all_triggers: clearAllTriggers,
+}

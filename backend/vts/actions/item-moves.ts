@@ -1,0 +1,131 @@
+import { delay } from '../../../app/shared/async/time-limit.ts'
+import { textOf, type UnknownRecord } from '../../../app/shared/records.ts'
+import type { Action, ActionResult } from '../action.ts'
+import { failed, refusalText } from '../errors.ts'
+import type { Session } from '../session.ts'
+
+/** While the user drags an item: short moves, each replacing the last. The caller keeps one open for each item. */
+export const moveItem: Action = async ({ session, payload }) => {
+  const pause = Math.min(numberOf(payload.minIntervalSeconds) ?? 0, 1) * 1000
+  const [result] = await Promise.all([move(session, moveOf(payload)), payload.live === true ? delay(pause) : null])
+  return result
+}
+
+export const moveItemFull: Action = ({ session, payload }) => move(session, moveOf(payload))
+
+export const flipItem: Action = ({ session, payload }) =>
+  move(session, { ...moveOf({ instanceId: payload.item_instance_id }), flip: payload.item_flip === 'true' })
+
+export async function changeOrder(session: Session, instanceId: string, order: number): Promise<void> {
+  await send(session, moveOf({ instanceId, order }))
+}
+
+/** A number or its digits; null for everything else, an empty text included. */
+export function numberOf(value: unknown): number | null {
+  if (typeof value !== 'number' && (typeof value !== 'string' || value.trim() === '')) return null
+  return Number.isFinite(Number(value)) ? Number(value) : null
+}
+
+export function clamp(value: number, low: number, high: number): number {
+  return Math.min(Math.max(value, low), high)
+}
+
+/** What is null stays as it is. */
+interface Move {
+  readonly instanceID: string
+  readonly fileName: string
+  readonly positionX: number | null
+  readonly positionY: number | null
+  readonly size: number | null
+  readonly rotation: number | null
+  readonly order: number | null
+  readonly flip: boolean | null
+  readonly seconds: number
+}
+
+function moveOf(payload: UnknownRecord): Move {
+  const order = numberOf(payload.order ?? payload.item_order)
+  return {
+    instanceID: textOf(payload.instanceId ?? payload.item_instance_id),
+    fileName: textOf(payload.fileName ?? payload.item_file_name),
+    positionX: numberOf(payload.positionX ?? payload.item_pos_x),
+    positionY: numberOf(payload.positionY ?? payload.item_pos_y),
+    size: numberOf(payload.size ?? payload.item_size),
+    rotation: numberOf(payload.rotation ?? payload.item_rotation),
+    order: order === null ? null : itemOrder(order),
+    flip: null,
+    seconds: clamp(numberOf(payload.timeInSeconds ?? payload.item_move_time) ?? 0, 0, 30),
+  }
+}
+
+/** Items stand from -30 to 30; the model itself is 0. */
+export function itemOrder(order: number): number {
+  return clamp(Math.round(order), -30, 30) || 1
+}
+
+async function move(session: Session, wanted: Move): Promise<ActionResult> {
+  const refused = await send(session, wanted)
+  if (refused === null) return { success: true, instanceID: wanted.instanceID }
+  const other = await otherWay(session, wanted, refused)
+  const errorID = other ? await send(session, other) : refused
+  if (errorID !== null) return failed(refusalText(errorID), { errorID })
+  return { success: true, instanceID: other?.instanceID }
+}
+const unknownInstance = 900
+const orderTaken = 902
+
+/** Failures stand inside a successful answer. */
+async function send(session: Session, target: Move): Promise<number | null> {
+  const position = (value: number | null) => (value === null ? unchanged : clamp(value, -999, 999))
+  const answer = await session.request('ItemMoveRequest', {
+    itemsToMove: [
+      {
+        itemInstanceID: target.instanceID,
+        timeInSeconds: target.seconds,
+        fadeMode: 'linear',
+        positionX: position(target.positionX),
+        positionY: position(target.positionY),
+        size: target.size === null ? unchanged : clamp(target.size, 0.01, 1),
+        rotation: target.rotation === null ? unchanged : target.rotation % 360,
+        order: target.order ?? unchanged,
+        setFlip: target.flip !== null,
+        flip: target.flip === true,
+        userCanStop: true,
+      },
+    ],
+  })
+  const moved = answer.movedItems[0]
+  return moved?.success ? null : (moved?.errorID ?? unknownInstance)
+}
+/** A member that is left out may count as 0. */
+const unchanged = -1000
+
+/** The item has come back under another id, or somebody stands where it should go: what to ask for instead. */
+async function otherWay(session: Session, target: Move, errorID: number): Promise<Move | null> {
+  if (errorID === unknownInstance && target.fileName !== '') {
+    const { itemInstancesInScene } = await session.request('ItemListRequest', {
+      includeAvailableSpots: false,
+      includeItemInstancesInScene: true,
+      includeAvailableItemFiles: false,
+      onlyItemsWithFileName: target.fileName,
+    })
+    const instanceID = itemInstancesInScene[0]?.instanceID
+    return instanceID && instanceID !== target.instanceID ? { ...target, instanceID } : null
+  }
+  if (errorID === orderTaken && target.order !== null) {
+    const { availableSpots } = await session.request('ItemListRequest', {
+      includeAvailableSpots: true,
+      includeItemInstancesInScene: false,
+      includeAvailableItemFiles: false,
+    })
+    const order = nearestFree(availableSpots, target.order)
+    return order === null ? null : { ...target, order }
+  }
+  return null
+}
+
+/** On the same side of the model, or the item would jump in front of it or behind it. */
+export function nearestFree(free: readonly number[], wanted: number): number | null {
+  const side = free.filter(order => Math.sign(order) === Math.sign(wanted))
+  return side.sort((one, other) => Math.abs(one - wanted) - Math.abs(other - wanted))[0] ?? null
+}

@@ -1,0 +1,74 @@
+import { stat } from 'node:fs/promises'
+import path from 'node:path'
+import { ExclusiveGate } from '../../../app/shared/async/exclusive-gate.ts'
+import { errorText } from '../../../app/shared/results.ts'
+import type { Action, ActionContext, ActionResult } from '../action.ts'
+import { currentModel } from '../current-model.ts'
+import { failed, type Text } from '../errors.ts'
+import { sceneSlot } from '../hotkey-marks.ts'
+import type { Installation } from '../installation.ts'
+import { findSceneHotkey } from '../item-scene-hotkey.ts'
+import { readSavedScenes, sceneEnding } from '../item-scene-library.ts'
+import { type SlotContent, sceneToShow } from '../item-scene-slot.ts'
+import { changeSlot, type SlotOutcome } from '../item-scene-stage.ts'
+import { sceneVersion } from '../item-scene-template.ts'
+import type { Session } from '../session.ts'
+
+/** The saved scenes as the panel shows them, with whether the model on stage can load them. */
+export async function listItemScenes(session: Session, installation: Installation, lookAgain: boolean) {
+  const scenes = await readSavedScenes(installation, lookAgain)
+  if (scenes.length === 0) return []
+  const hotkey = await findSceneHotkey(session, installation)
+  return scenes.map(scene => ({
+    ...scene,
+    runtimeCapabilityReady: 'hotkeyID' in hotkey,
+    runtimeCapabilityReason: 'reason' in hotkey ? hotkey.reason : '',
+    optionalCapability: 'vts_item_scene_1_35_10',
+  }))
+}
+
+/** Nothing is touched before everything that can be checked has been. */
+async function prepareItemScene(context: ActionContext): Promise<ActionResult> {
+  const { session, payload, log } = context
+  const installation = await context.installation()
+  const model = await currentModel(session)
+  const hotkey = await findSceneHotkey(session, installation)
+  if ('reason' in hotkey) return failed(noHotkey, hotkey)
+  const { vTubeStudioVersion } = await session.request('APIStateRequest')
+  if (vTubeStudioVersion !== sceneVersion) return failed(otherVersion, { reason: 'vts_version_unsupported' })
+
+  let content: SlotContent
+  try {
+    content = sceneToShow(payload.config, payload.includeModelSpecific !== false, model.modelID, installation.items)
+    await Promise.all(content.files.map(file => stat(path.join(installation.items, file))))
+  } catch (error) {
+    log(`Item scene refused: ${errorText(error)}`)
+    return failed(invalid, { code: 'INVALID_ITEM_SCENE_PAYLOAD' })
+  }
+
+  const expected = content.scene.Items.length
+  const file = path.join(installation.itemScenes, sceneSlot.name + sceneEnding)
+  const change = { file, scene: content.scene, expected, hotkeyID: hotkey.hotkeyID, milliseconds: 24_000 }
+  const { code, seen } = await changeSlot(session, change, log)
+  const counts = { confirmedInstanceCount: seen, expectedInstanceCount: expected }
+  if (code) return failed(notLoaded[code], { code, ...counts })
+  return { success: true, downgradedBindingIds: content.downgradedBindingIds, ...counts }
+}
+
+const noHotkey: Text = { zh: '当前模型没有可用的道具场景快捷键', en: 'The model has no item-scene hotkey to use' }
+const otherVersion: Text = {
+  zh: `道具场景需要 VTube Studio ${sceneVersion}`,
+  en: `Item scenes need VTube Studio ${sceneVersion}`,
+}
+const invalid: Text = { zh: '道具场景的配置或素材无效', en: 'The item scene or one of its files is not valid' }
+const notLoaded: Readonly<Record<NonNullable<SlotOutcome['code']>, Text>> = {
+  ITEM_SCENE_TRIGGER_FAILED: { zh: 'VTube Studio 未能触发道具场景', en: 'VTube Studio did not start the item scene' },
+  ITEM_SCENE_ASSET_LOAD_FAILED: { zh: '道具场景未能完整加载', en: 'The item scene was not loaded whole' },
+  ITEM_SCENE_LOAD_UNCONFIRMED: { zh: '道具场景没有出现', en: 'The item scene did not appear' },
+}
+
+const oneSlot = new ExclusiveGate()
+
+export const itemSceneActions: Readonly<Record<string, Action>> = {
+  prepare_item_scene: context => oneSlot.run(() => prepareItemScene(context)),
+}

@@ -1,0 +1,240 @@
+import { lstat, readdir, rm } from 'node:fs/promises'
+import { textOf } from '../../../app/shared/records.ts'
+import { errorText } from '../../../app/shared/results.ts'
+import { insideFolder } from '../../../platform/files.ts'
+import type { Action, ActionContext, ActionResult } from '../action.ts'
+import { isBuiltinAsset, isVideo } from '../asset-pictures.ts'
+import { ActionFailure, ConnectionLost, failed, refusalText, VtsRefusal } from '../errors.ts'
+import { itemAsset, itemKind } from '../item-assets.ts'
+import type { AnswerOf, DataOf, ItemFile } from '../requests.ts'
+import type { Memory, Session } from '../session.ts'
+import { changeOrder, clamp, flipItem, itemOrder, moveItem, moveItemFull, nearestFree, numberOf } from './item-moves.ts'
+import { listItemScenes } from './item-scenes.ts'
+
+export const itemActions: Readonly<Record<string, Action>> = {
+  get_items: getItems,
+  load_item: loadItem,
+  unload_item: unloadItem,
+  unload_all_items: unloadAllItems,
+  flip_item: flipItem,
+  update_item_state: updateItemState,
+  move_item: moveItem,
+  move_item_full: moveItemFull,
+  delete_item_asset: deleteItemAsset,
+}
+
+type Instance = AnswerOf<'ItemListRequest'>['itemInstancesInScene'][number]
+
+/** Both kinds of read list every item and every scene; the light one takes the files as VTube Studio last named them. */
+async function getItems(context: ActionContext): Promise<ActionResult> {
+  const { session, payload } = context
+  const lookAgain = payload.include_available_files === 'true'
+  if (lookAgain) session.forget(itemFiles)
+  const installation = await context.installation()
+  const [files, scene, onDisk, itemScenes] = await Promise.all([
+    session.recall(itemFiles),
+    listInstances(session),
+    readdir(installation.items).catch(() => []),
+    listItemScenes(session, installation, lookAgain),
+  ])
+  const items = await Promise.all(
+    joinItems(files, scene.itemInstancesInScene, onDisk).map(async item => ({
+      ...item,
+      ...(await itemAsset(installation.items, item.fileName, item.itemClass)),
+    })),
+  )
+  return {
+    success: true,
+    items,
+    itemScenes,
+    itemsInSceneCount: scene.itemsInSceneCount,
+    totalItemsAllowedCount: scene.totalItemsAllowedCount,
+    canLoadItemsRightNow: scene.canLoadItemsRightNow,
+  }
+}
+
+/** Asking for the files makes VTube Studio read its disk, which can make the picture stutter. */
+const itemFiles: Memory<readonly ItemFile[]> = {
+  staleAfter: [],
+  read: async session => {
+    const answer = await session.request('ItemListRequest', { ...nothingListed, includeAvailableItemFiles: true })
+    return answer.availableItemFiles
+  },
+}
+
+/** An instance can be of a file that came after the last look; videos may be missing in VTube Studio's own list. */
+function joinItems(files: readonly ItemFile[], instances: readonly Instance[], onDisk: readonly string[]) {
+  const types = new Map<string, string>(files.map(file => [file.fileName, file.type]))
+  for (const instance of instances) if (!types.has(instance.fileName)) types.set(instance.fileName, instance.type)
+  for (const name of onDisk.filter(isVideo)) if (!types.has(name)) types.set(name, 'Unknown')
+  return [...types].map(([fileName, type]) => {
+    const loaded = instances.filter(instance => instance.fileName === fileName)
+    return {
+      fileName,
+      ...itemKind(fileName, type),
+      isBuiltinAsset: isBuiltinAsset(fileName),
+      loadedCount: loaded.length,
+      instances: loaded.map(({ instanceID, order, flipped, locked, pinnedToModel }) => ({
+        instanceID,
+        order,
+        flipped,
+        locked,
+        pinnedToModel,
+      })),
+    }
+  })
+}
+
+async function loadItem({ session, payload, log }: ActionContext): Promise<ActionResult> {
+  const fileName = textOf(payload.item_file_name)
+  if (fileName === '') throw new ActionFailure(refusalText(750))
+  const order = itemOrder(numberOf(payload.item_order) ?? 1)
+  const before = await session.request('ItemListRequest', {
+    ...nothingListed,
+    includeAvailableSpots: true,
+    includeItemInstancesInScene: true,
+    onlyItemsWithFileName: fileName,
+  })
+  const isUnique = payload.item_unique_instance === 'true' && before.itemInstancesInScene.length > 0
+  if (isUnique) await makeWay(session, before, order)
+  const unloadedCount = isUnique ? await unload(session, { fileNames: [fileName] }) : 0
+  const instanceID = await load(session, before, {
+    fileName,
+    positionX: clamp(numberOf(payload.item_pos_x) ?? 0, -1000, 1000),
+    positionY: clamp(numberOf(payload.item_pos_y) ?? 0, -1000, 1000),
+    size: clamp(numberOf(payload.item_size) ?? 0.32, 0.01, 1),
+    rotation: (numberOf(payload.item_rotation) ?? 0) % 360,
+    fadeTime: clamp(numberOf(payload.item_fade_time) ?? 0.5, 0, 2),
+    order,
+    failIfOrderTaken: false,
+    smoothing: 0,
+    censored: false,
+    flipped: payload.item_flip === 'true',
+    locked: payload.item_locked === 'true',
+    // The bridge is replaced now and then; the stage must not empty itself each time.
+    unloadWhenPluginDisconnects: false,
+    customDataBase64: '',
+    customDataAskUserFirst: false,
+    customDataSkipAskingUserIfWhitelisted: true,
+    customDataAskTimer: -1,
+  })
+  if (payload.item_unpin_from_model === 'true') {
+    await unpin(session, instanceID).catch(error => log(`The new item stays pinned: ${errorText(error)}`))
+  }
+  return { success: true, instanceID, fileName, unloadedCount }
+}
+
+/** An item keeps its layer while it fades out; the one that takes its place would land on the next. */
+async function makeWay(session: Session, scene: AnswerOf<'ItemListRequest'>, order: number): Promise<void> {
+  const holder = scene.itemInstancesInScene.find(instance => instance.order === order)
+  const spare = holder ? nearestFree(scene.availableSpots, order) : null
+  if (holder && spare !== null) await changeOrder(session, holder.instanceID, spare)
+}
+
+/** A file that is new to VTube Studio is found after a look at the files; a lost answer is looked up on stage. */
+async function load(
+  session: Session,
+  before: AnswerOf<'ItemListRequest'>,
+  request: DataOf<'ItemLoadRequest'>,
+): Promise<string> {
+  try {
+    return (await session.request('ItemLoadRequest', request)).instanceID
+  } catch (error) {
+    if (error instanceof VtsRefusal && error.errorID === sceneFull) throw fullScene(before.totalItemsAllowedCount)
+    if (error instanceof VtsRefusal && error.errorID === unknownFile) {
+      session.forget(itemFiles)
+      const files = await session.recall(itemFiles)
+      if (!files.some(file => file.fileName === request.fileName)) throw error
+      return (await session.request('ItemLoadRequest', request)).instanceID
+    }
+    if (!(error instanceof ConnectionLost)) throw error
+    const known = new Set(before.itemInstancesInScene.map(instance => instance.instanceID))
+    const { itemInstancesInScene } = await listInstances(session, request.fileName)
+    const added = itemInstancesInScene.find(instance => !known.has(instance.instanceID))
+    if (!added) throw error
+    return added.instanceID
+  }
+}
+const unknownFile = 751
+const sceneFull = 754
+
+function fullScene(limit: number): ActionFailure {
+  return new ActionFailure({ zh: `场景中最多只能有 ${limit} 个道具`, en: `The scene is full: it takes ${limit} items` })
+}
+
+async function unloadItem({ session, payload }: ActionContext): Promise<ActionResult> {
+  const instanceID = textOf(payload.item_instance_id)
+  const fileName = textOf(payload.item_file_name)
+  if (instanceID === '' && fileName === '') throw new ActionFailure({ zh: '未指定道具', en: 'No item was given' })
+  const unloadedCount = await unload(session, instanceID ? { instanceIDs: [instanceID] } : { fileNames: [fileName] })
+  const { itemInstancesInScene } = await listInstances(session)
+  const stays = itemInstancesInScene.some(instance =>
+    instanceID ? instance.instanceID === instanceID : instance.fileName === fileName,
+  )
+  if (unloadedCount === 0 && stays) return failed({ zh: 'VTube Studio 未移除该道具', en: 'The item was not removed' })
+  return { success: true, unloadedCount, confirmedBySceneState: !stays }
+}
+
+async function unloadAllItems({ session }: ActionContext): Promise<ActionResult> {
+  return { success: true, unloadedCount: await unload(session, { unloadAllInScene: true }) }
+}
+
+async function updateItemState({ session, payload }: ActionContext): Promise<ActionResult> {
+  const instanceID = textOf(payload.item_instance_id)
+  const item = (await listInstances(session)).itemInstancesInScene.find(instance => instance.instanceID === instanceID)
+  if (!item) return failed({ zh: '场景中已没有此道具', en: 'This item is no longer in the scene' })
+  const isPinned = payload.item_unpin_from_model === 'true' ? await unpin(session, instanceID) : item.pinnedToModel
+  const result = { unpinResult: { isPinned } }
+  const lock = textOf(payload.item_locked)
+  if (lock === '' || (lock === 'true') === item.locked) return { success: true, ...result }
+  return failed(
+    {
+      zh: 'VTube Studio 不支持从外部锁定已加载的道具，请在其中双击该道具',
+      en: 'VTube Studio cannot lock a loaded item from outside; double-click it',
+    },
+    result,
+  )
+}
+
+async function deleteItemAsset(context: ActionContext): Promise<ActionResult> {
+  const { session, payload } = context
+  const fileName = textOf(payload.item_file_name)
+  const file = insideFolder((await context.installation()).items, fileName)
+  // A link counts by itself: what it leads to is not ours to delete.
+  const isThere = file !== null && (await lstat(file).catch(() => null)) !== null
+  if (!isThere) return failed({ zh: '找不到该道具文件', en: 'There is no such item file' })
+  await unload(session, { fileNames: [fileName] })
+  // Windows refuses while VTube Studio still shows the picture fading out.
+  await rm(file, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 })
+  session.forget(itemFiles)
+  await session.recall(itemFiles)
+  return { success: true }
+}
+
+const nothingListed = {
+  includeAvailableSpots: false,
+  includeItemInstancesInScene: false,
+  includeAvailableItemFiles: false,
+}
+
+function listInstances(session: Session, fileName?: string): Promise<AnswerOf<'ItemListRequest'>> {
+  const only = fileName === undefined ? {} : { onlyItemsWithFileName: fileName }
+  return session.request('ItemListRequest', { ...nothingListed, includeItemInstancesInScene: true, ...only })
+}
+
+async function unload(session: Session, which: Partial<DataOf<'ItemUnloadRequest'>>): Promise<number> {
+  const { unloadedItems } = await session.request('ItemUnloadRequest', {
+    unloadAllInScene: false,
+    unloadAllLoadedByThisPlugin: false,
+    allowUnloadingItemsLoadedByUserOrOtherPlugins: true,
+    instanceIDs: [],
+    fileNames: [],
+    ...which,
+  })
+  return unloadedItems.length
+}
+
+/** VTube Studio pins an item that lands on the model. Gives whether it is still pinned. */
+async function unpin(session: Session, instanceID: string): Promise<boolean> {
+  return (await session.request('ItemPinRequest', { pin: false, itemInstanceID: instanceID })).isPinned
+}

@@ -1,0 +1,84 @@
+import path from 'node:path'
+import { textOf } from '../../../app/shared/records.ts'
+import { insideFolder } from '../../../platform/files.ts'
+import { projectedFolders } from '../../runtime/record.ts'
+import type { Action } from '../action.ts'
+import { pictureOf } from '../asset-pictures.ts'
+import { currentModel, modelRecord } from '../current-model.ts'
+import { failed, refusalText, type Text } from '../errors.ts'
+import { listModelFiles } from '../model-file.ts'
+import { type LoadOutcome, loadModel, reloadModelWithChanges } from '../model-file-reload.ts'
+import type { AnswerOf } from '../requests.ts'
+
+const getCurrentModel: Action = async ({ session }) => ({
+  success: true,
+  model: modelRecord(await currentModel(session)),
+})
+
+const availableModels: Action = async ({ session, installation }) => {
+  const place = await installation()
+  const [{ availableModels: known }, files, encrypted] = await Promise.all([
+    session.request('AvailableModelsRequest'),
+    listModelFiles(place.models),
+    projectedFolders(place.folder),
+  ])
+  const models = await Promise.all(
+    known.map(model => {
+      const fitting = files.filter(({ modelID }) => modelID === model.modelID)
+      const file = fitting.find(({ path: place }) => path.basename(place) === model.vtsModelName) ?? fitting[0]
+      return modelCard(model, file ? path.dirname(file.path) : null, encrypted)
+    }),
+  )
+  return { success: true, models, currentModelID: known.find(({ modelLoaded }) => modelLoaded)?.modelID ?? '' }
+}
+
+type KnownModel = AnswerOf<'AvailableModelsRequest'>['availableModels'][number]
+
+async function modelCard(model: KnownModel, folder: string | null, encrypted: ReadonlySet<string>) {
+  const { modelID, modelName, vtsModelName } = model
+  const icon = folder && insideFolder(folder, model.vtsModelIconName)
+  const picture = icon ? await pictureOf(icon) : {}
+  const folderName = path.basename(folder ?? '')
+  return {
+    modelID,
+    modelName,
+    vtsModelName,
+    iconBase64: picture.thumbnailBase64 ?? picture.thumbnailFileUrl,
+    isBuiltinAsset: builtinFolders.has(folderName),
+    path: folder ?? '',
+    source_type: encrypted.has(folderName) ? 'encrypted' : 'plain',
+  }
+}
+
+/** The models that come with VTube Studio. */
+const builtinFolders = new Set(['akari_vts', 'hijiki_vts', 'hiyori_vts', 'tororo_vts', 'wanko_vts'])
+
+const loadModelAction: Action = async ({ session, payload, remaining }) => {
+  const modelID = textOf(payload.model_id)
+  if (modelID === '') return failed(refusalText(150))
+  const before = await session.request('CurrentModelRequest')
+  if (before.modelLoaded && before.modelID === modelID) return { success: true, model: modelRecord(before) }
+  const outcome = await loadModel(session, modelID, Date.now() + remaining() - 100)
+  if (outcome !== 'loaded') return failed(loadFailures[outcome])
+  return { success: true, model: modelRecord(await currentModel(session)) }
+}
+
+const reloadModel: Action = async ({ session, installation, remaining, log }) => {
+  const options = { session, installation: await installation(), milliseconds: remaining() - 100, log }
+  const outcome = await reloadModelWithChanges(options)
+  // A big model outlasts this action; once accepted, VTube Studio loads it to the end.
+  return outcome === 'loaded' || outcome === 'loading' ? { success: true } : failed(loadFailures[outcome])
+}
+
+export const loadFailures: Readonly<Record<Exclude<LoadOutcome, 'loaded'>, Text>> = {
+  loading: { zh: '模型仍在加载', en: 'The model is still being loaded' },
+  refused: refusalText(154),
+  ignored: { zh: 'VTube Studio 没有重新加载模型', en: 'VTube Studio did not load the model again' },
+}
+
+export const modelActions: Readonly<Record<string, Action>> = {
+  get_current_model: getCurrentModel,
+  available_models: availableModels,
+  load_model: loadModelAction,
+  reload_model: reloadModel,
+}

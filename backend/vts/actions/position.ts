@@ -1,0 +1,103 @@
+import { Generation, type Run } from '../../../app/shared/async/generation.ts'
+import { LatestWins } from '../../../app/shared/async/latest-wins.ts'
+import { delay } from '../../../app/shared/async/time-limit.ts'
+import type { UnknownRecord } from '../../../app/shared/records.ts'
+import type { Action, ActionResult } from '../action.ts'
+import { currentModel } from '../current-model.ts'
+import type { Session } from '../session.ts'
+import { clamp, numberOf } from './item-moves.ts'
+
+/** `lasting` outlives the single action: a long move goes on after its answer. */
+export function positionActions(lasting: Session): Readonly<Record<string, Action>> {
+  const moves = new Generation()
+  const newest = new LatestWins<UnknownRecord, ActionResult>({
+    run: async payload => {
+      const run = moves.begin()
+      const pause = clamp(numberOf(payload.minIntervalSeconds) ?? 0, 0, 1) * 1000
+      await Promise.all([move(lasting, payload, run), pause > 0 ? delay(pause) : null])
+      return { success: true }
+    },
+    superseded: () => ({ success: true, skipped: true, superseded: true }),
+  })
+  return {
+    get_model_position: async ({ session }) => ({ success: true, ...(await currentModel(session)).modelPosition }),
+    move_model: ({ payload }) => newest.submit(payload),
+  }
+}
+
+/** Members that are not given stay as they are. */
+interface Place {
+  readonly positionX?: number
+  readonly positionY?: number
+  readonly rotation?: number
+  readonly size?: number
+}
+
+/** VTube Studio moves the model smoothly by itself, but only for so long. */
+const longestMove = 2
+/** A move that VTube Studio does not take at once is soon out of date. */
+const moveLimit = 700
+
+async function move(session: Session, payload: UnknownRecord, run: Run): Promise<void> {
+  const seconds = Math.max(numberOf(payload.time) ?? 0, 0)
+  const isRelative = payload.relative === true || payload.relative === 'true'
+  const target = placeOf(payload)
+  if (seconds <= longestMove) return send(session, target, seconds, isRelative)
+  const { modelPosition } = await currentModel(session)
+  void moveSlowly(session, modelPosition, isRelative ? sum(modelPosition, target) : target, seconds, run)
+}
+
+async function send(session: Session, place: Place, timeInSeconds: number, isRelative: boolean): Promise<void> {
+  const data = { ...place, timeInSeconds, valuesAreRelativeToModel: isRelative }
+  await session.request('MoveModelRequest', data, moveLimit)
+}
+
+/** One small step for each frame, until the end or a newer move. The first failure ends it: the model may have gone. */
+async function moveSlowly(session: Session, from: Place, to: Place, seconds: number, run: Run): Promise<void> {
+  const started = performance.now()
+  for (let share = 0; share < 1 && run.current; ) {
+    await delay(frame)
+    share = Math.min((performance.now() - started) / 1000 / seconds, 1)
+    if (!run.current) return
+    const step = between(from, to, share)
+    try {
+      await send(session, step, 0, false)
+    } catch {
+      return
+    }
+  }
+}
+const frame = 16
+
+/** Starts and ends gently, and turns the shorter way round. */
+export function between(from: Place, to: Place, share: number): Place {
+  const eased = share * share * (3 - 2 * share)
+  const mix = (start = 0, end: number) => start + (end - start) * eased
+  const turn = to.rotation === undefined ? 0 : shortestTurn(from.rotation ?? 0, to.rotation)
+  return {
+    ...(to.positionX === undefined ? {} : { positionX: mix(from.positionX, to.positionX) }),
+    ...(to.positionY === undefined ? {} : { positionY: mix(from.positionY, to.positionY) }),
+    ...(to.size === undefined ? {} : { size: mix(from.size, to.size) }),
+    ...(to.rotation === undefined ? {} : { rotation: ((from.rotation ?? 0) + turn * eased) % 360 }),
+  }
+}
+
+function shortestTurn(from: number, to: number): number {
+  return ((((to - from + 180) % 360) + 360) % 360) - 180
+}
+
+function sum(from: Place, change: Place): Place {
+  const changed = members.filter(member => change[member] !== undefined)
+  return Object.fromEntries(changed.map(member => [member, (from[member] ?? 0) + (change[member] ?? 0)]))
+}
+
+const members = ['positionX', 'positionY', 'rotation', 'size'] as const
+const limits = { positionX: 1000, positionY: 1000, rotation: 360, size: 100 } as const
+
+function placeOf(payload: UnknownRecord): Place {
+  const given = members.flatMap(member => {
+    const value = numberOf(payload[member])
+    return value === null ? [] : [[member, clamp(value, -limits[member], limits[member])]]
+  })
+  return Object.fromEntries(given)
+}

@@ -1,0 +1,49 @@
+import { isRecord } from '../../../app/shared/records.ts'
+import type { Action } from '../action.ts'
+import { failed, refusalText, texts } from '../errors.ts'
+import type { AnswerOf, DataOf } from '../requests.ts'
+import type { Memory } from '../session.ts'
+import { clamp, numberOf } from './item-moves.ts'
+
+/** VTube Studio holds the wind for the time given and then forgets it; callers send it again before. */
+const physicsWind: Action = async ({ session, payload }) => {
+  const physics = await session.recall(physicsOfModel)
+  if (!physics.modelLoaded) return failed(texts.noModel)
+  if (!physics.modelHasPhysics) return failed(refusalText(701))
+  if (!physics.physicsSwitchedOn) {
+    return failed({
+      zh: '该模型在 VTube Studio 中关闭了物理效果',
+      en: 'Physics are switched off for this model in VTube Studio',
+    })
+  }
+  const groups = physics.physicsGroups.map(({ groupID }) => groupID)
+  await session.request('SetCurrentModelPhysicsRequest', windOverrides(payload.opts, groups))
+  return { success: true }
+}
+
+/** The answer never shows what a plugin has set, so only the user changes it. */
+const physicsOfModel: Memory<AnswerOf<'GetCurrentModelPhysicsRequest'>> = {
+  staleAfter: ['ModelLoadedEvent', 'ModelConfigChangedEvent'],
+  read: session => session.request('GetCurrentModelPhysicsRequest'),
+}
+
+/** VTube Studio's wind has a strength and no direction. */
+export function windOverrides(opts: unknown, groupIDs: readonly string[]): DataOf<'SetCurrentModelPhysicsRequest'> {
+  const wanted = isRecord(opts) ? opts : {}
+  const isOn = wanted.enabled !== false
+  const overrideSeconds = clamp(numberOf(wanted.overrideSeconds) ?? 2, 0.5, 5)
+  const ids = groupIDs.slice(0, Math.max(numberOf(wanted.maxGroups) ?? groupIDs.length, 0))
+  const baseWind = isOn ? Math.round(clamp(Math.abs(numberOf(wanted.baseWind) ?? 0), 0, 100)) : 0
+  const windMultiplier = isOn ? clamp(numberOf(wanted.windMultiplier) ?? 1, 0, 2) : 1
+  const strength = isOn ? clamp(numberOf(wanted.strength) ?? 1, 0, 2) : 1
+  const group = (id: string, value: number) => ({ id, value, setBaseValue: false, overrideSeconds })
+  return {
+    windOverrides: [
+      { id: '', value: baseWind, setBaseValue: true, overrideSeconds },
+      ...ids.map(id => group(id, windMultiplier)),
+    ],
+    strengthOverrides: ids.map(id => group(id, strength)),
+  }
+}
+
+export const windActions: Readonly<Record<string, Action>> = { physics_wind: physicsWind }

@@ -1,0 +1,46 @@
+import { readdir, readlink, stat } from 'node:fs/promises'
+import path from 'node:path'
+import { isVideo } from './asset-pictures.ts'
+
+export interface BackgroundFile {
+  readonly fileName: string
+  /** Without ending: the only name that VTube Studio has for it. */
+  readonly name: string
+  readonly path: string
+  readonly isVideo: boolean
+  /** Milliseconds since 1970. A copied file keeps its time of change, but not this. */
+  readonly createdAt: number
+  /** Empty for an ordinary file. */
+  readonly linkTarget: string
+}
+
+/** The endings that VTube Studio takes. */
+export const backgroundEndings = ['.png', '.jpg', '.mp4', '.webm']
+
+export async function readBackgrounds(folder: string): Promise<readonly BackgroundFile[]> {
+  const names = await readdir(folder).catch(() => [])
+  const wanted = names.filter(name => backgroundEndings.includes(path.extname(name).toLowerCase()))
+  const files = await Promise.all(
+    wanted.map(async fileName => {
+      const file = path.join(folder, fileName)
+      const [entry, linkTarget] = await Promise.all([stat(file).catch(() => null), readlink(file).catch(() => '')])
+      if (!entry?.isFile()) return null
+      const createdAt = entry.birthtimeMs || entry.ctimeMs
+      return {
+        fileName,
+        name: path.parse(fileName).name,
+        path: file,
+        isVideo: isVideo(fileName),
+        createdAt,
+        linkTarget,
+      }
+    }),
+  )
+  return files.filter(file => file !== null)
+}
+
+/** Names come with folders, endings and in any case; this is what makes two of them the same background. */
+export function backgroundKey(name: string): string {
+  const last = name.trim().split(/[\\/]/).at(-1) ?? ''
+  return last.replace(/\.(png|jpe?g|mp4|webm)$/i, '').toLowerCase()
+}

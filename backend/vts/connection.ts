@@ -1,0 +1,149 @@
+import { subscribe, unsubscribe } from 'node:diagnostics_channel'
+import type { Socket } from 'node:net'
+import { isRecord, textOf, type UnknownRecord } from '../../app/shared/records.ts'
+import { ConnectionLost, VtsRefusal } from './errors.ts'
+import type { AnswerOf, DataOf, RequestType } from './requests.ts'
+
+export interface ConnectionListener {
+  event(name: string, data: UnknownRecord): void
+  /** Once, also after a close of our own. */
+  closed(): void
+}
+
+/** One WebSocket to the plugin API. Once closed it stays closed, and what was waiting has failed. */
+export class Connection {
+  readonly #socket: WebSocket
+  readonly #listener: ConnectionListener
+  readonly #waiting = new Map<string, Waiting>()
+  #lastId = 0
+
+  /** Throws `ConnectionLost` when nobody listens on the port. */
+  static async open(port: number, milliseconds: number, listener: ConnectionListener): Promise<Connection> {
+    const socket = await openSocket(port, milliseconds)
+    return new Connection(socket, listener)
+  }
+
+  private constructor(socket: WebSocket, listener: ConnectionListener) {
+    this.#socket = socket
+    this.#listener = listener
+    socket.onmessage = message => this.#receive(message.data)
+    socket.onclose = () => this.#end()
+    socket.onerror = () => {}
+  }
+
+  /** Answers may overtake each other. A limit that runs out leaves the connection alone: VTube Studio may just be busy. */
+  request<Type extends RequestType>(type: Type, data: DataOf<Type>, milliseconds: number): Promise<AnswerOf<Type>> {
+    return new Promise((resolve, reject) => {
+      if (this.#socket.readyState !== WebSocket.OPEN) {
+        reject(new ConnectionLost('VTube Studio has closed'))
+        return
+      }
+      this.#lastId += 1
+      const requestID = String(this.#lastId)
+      const timer = setTimeout(
+        () => {
+          this.#waiting.delete(requestID)
+          reject(new ConnectionLost(`${type} has had no answer for ${Math.round(milliseconds)} ms`))
+        },
+        Math.max(milliseconds, 1),
+      )
+      this.#waiting.set(requestID, { timer, reject, resolve: answer => resolve(answer as AnswerOf<Type>) })
+      this.#socket.send(JSON.stringify({ ...envelope, requestID, messageType: type, data }))
+    })
+  }
+
+  close(): void {
+    this.#socket.close()
+    this.#end()
+  }
+
+  #receive(text: unknown): void {
+    const message = parseMessage(text)
+    if (!message) return
+    const { requestID, messageType, data } = message
+    const waiting = this.#waiting.get(requestID)
+    if (messageType.endsWith('Event')) {
+      this.#listener.event(messageType, data)
+    } else if (waiting) {
+      clearTimeout(waiting.timer)
+      this.#waiting.delete(requestID)
+      if (messageType === 'APIError') waiting.reject(new VtsRefusal(Number(data.errorID), textOf(data.message)))
+      else waiting.resolve(data)
+    }
+  }
+
+  #end(): void {
+    if (!this.#socket.onclose) return
+    this.#socket.onclose = null
+    this.#socket.onmessage = null
+    for (const { timer, reject } of this.#waiting.values()) {
+      clearTimeout(timer)
+      reject(new ConnectionLost('VTube Studio closed the connection'))
+    }
+    this.#waiting.clear()
+    this.#listener.closed()
+  }
+}
+
+const envelope = { apiName: 'VTubeStudioPublicAPI', apiVersion: '1.0' }
+
+interface Waiting {
+  readonly timer: NodeJS.Timeout
+  resolve(answer: unknown): void
+  reject(error: Error): void
+}
+
+interface Message {
+  readonly requestID: string
+  readonly messageType: string
+  readonly data: UnknownRecord
+}
+
+function parseMessage(text: unknown): Message | null {
+  try {
+    const message: unknown = JSON.parse(String(text))
+    if (!isRecord(message)) return null
+    const data = isRecord(message.data) ? message.data : {}
+    return { requestID: textOf(message.requestID), messageType: textOf(message.messageType), data }
+  } catch {
+    return null
+  }
+}
+
+/** VTube Studio listens on IPv4 only, so the address is the number and not a name. */
+function openSocket(port: number, milliseconds: number): Promise<WebSocket> {
+  return new Promise((resolve, reject) => {
+    const release = letProcessEnd(port)
+    const socket = new WebSocket(`ws://127.0.0.1:${port}`)
+    const fail = () => {
+      release()
+      clearTimeout(timer)
+      reject(new ConnectionLost(`Nobody answers on port ${port}`))
+    }
+    const timer = setTimeout(() => {
+      socket.close()
+      fail()
+    }, milliseconds)
+    socket.onerror = fail
+    socket.onclose = fail
+    socket.onopen = () => {
+      release()
+      clearTimeout(timer)
+      resolve(socket)
+    }
+  })
+}
+
+/**
+ * A closed WebSocket keeps the process alive until the other side agrees, which a hanging VTube Studio never does.
+ * Open requests keep it alive through their timers.
+ */
+function letProcessEnd(port: number): () => void {
+  const name = 'undici:client:connected'
+  const connected = (message: unknown) => {
+    const { connectParams, socket } = message as { connectParams: { host: string }; socket: Socket }
+    if (connectParams.host === `127.0.0.1:${port}`) socket.unref()
+  }
+  subscribe(name, connected)
+  return () => unsubscribe(name, connected)
+}

@@ -1,0 +1,26 @@
+import { ActionFailure, texts } from './errors.ts'
+import type { AnswerOf } from './requests.ts'
+import type { Memory, Session } from './session.ts'
+
+export type CurrentModel = AnswerOf<'CurrentModelRequest'>
+
+/** The model on stage as VTube Studio shows it now. Waits a moment when one is being loaded; without one it fails. */
+export async function currentModel(session: Session): Promise<CurrentModel> {
+  const model = await session.request('CurrentModelRequest')
+  if (model.modelLoaded) return model
+  if (session.isBetweenModels && (await session.waitFor('ModelLoadedEvent', event => event.modelLoaded, 1000))) {
+    const next = await session.request('CurrentModelRequest')
+    if (next.modelLoaded) return next
+  }
+  throw new ActionFailure(texts.noModel)
+}
+
+/** What the panel knows a model by. */
+export function modelRecord({ modelID, modelName, vtsModelName, modelLoaded }: CurrentModel) {
+  return { modelID, modelName, vtsModelName, modelLoaded }
+}
+
+export const hotkeysOfModel: Memory<AnswerOf<'HotkeysInCurrentModelRequest'>> = {
+  staleAfter: ['ModelLoadedEvent', 'ModelConfigChangedEvent'],
+  read: session => session.request('HotkeysInCurrentModelRequest', {}),
+}

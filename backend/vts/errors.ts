@@ -1,0 +1,143 @@
+import type { ActionResult } from './action.ts'
+
+/** VTube Studio answered with an error. Its own text is free English and goes to the log only. */
+export class VtsRefusal extends Error {
+  readonly errorID: number
+
+  constructor(errorID: number, message: string) {
+    super(message)
+    this.errorID = errorID
+  }
+}
+
+/** VTube Studio is not there, or has not answered in time. What was asked may have happened all the same. */
+export class ConnectionLost extends Error {}
+
+/** Ends an action with a text for the user. */
+export class ActionFailure extends Error {
+  readonly result: ActionResult
+
+  constructor(text: Text, members: Readonly<Record<string, unknown>> = {}) {
+    super(text.en)
+    this.result = failed(text, members)
+  }
+}
+
+/** What the user reads, in both languages that the backend speaks. */
+export interface Text {
+  readonly zh: string
+  readonly en: string
+}
+
+/** The panel shows `error` in every language, so it carries both texts. */
+export function failed(text: Text, members: Readonly<Record<string, unknown>> = {}): ActionResult {
+  return { success: false, error: `${text.zh} (${text.en})`, error_en: text.en, ...members }
+}
+
+/** The record for whatever an action has thrown; null for a fault of our own. */
+export function failureOf(error: unknown): ActionResult | null {
+  if (error instanceof ActionFailure) return error.result
+  if (error instanceof ConnectionLost) return failed(texts.connectionLost, { reason: 'connection' })
+  if (error instanceof VtsRefusal) return failed(refusalText(error.errorID), { errorID: error.errorID })
+  return null
+}
+
+/**
+ * Callers compare these texts, in lower case. "connection", "timed out", "timeout" and "websocket" mean a lost
+ * connection and lead to a second road; "no model" means a healthy VTube Studio without a model. Use them for nothing else.
+ */
+export const texts = {
+  connectionLost: {
+    zh: 'VTube Studio 未连接或没有及时回应',
+    en: 'VTube Studio connection lost or timed out',
+  },
+  noModel: { zh: '当前没有加载模型', en: 'No model loaded' },
+  permissionAsked: {
+    zh: '请在 VTube Studio 的提示窗口中点击“允许”',
+    en: 'VTube Studio is asking for your permission: click "Allow" there',
+  },
+  permissionRefused: {
+    zh: 'VTube Studio 中已拒绝本启动器的插件权限。请从启动器重新启动模型或重新进入控制面板，并点击“允许”',
+    en: 'The launcher was denied plugin access in VTube Studio. Open the control panel again and click "Allow"',
+  },
+  folderUnknown: { zh: '尚未选择 VTube Studio 文件夹', en: 'The VTube Studio folder is not known yet' },
+  unknownAction: { zh: '未知操作', en: 'Unknown action' },
+  ownFault: { zh: '操作失败，详情请见日志', en: 'This did not work; the log says why' },
+} as const satisfies Record<string, Text>
+
+const windowsOpen: Text = {
+  zh: 'VTube Studio 中有打开的设置或提示窗口，请先关闭',
+  en: 'Close the open settings or dialogs in VTube Studio first',
+}
+const modelUnknown: Text = { zh: 'VTube Studio 中没有此模型', en: 'VTube Studio does not list this model' }
+const modelBusy: Text = {
+  zh: 'VTube Studio 暂时无法切换模型，请稍后再试',
+  en: 'VTube Studio cannot change the model right now; try again in a moment',
+}
+const tooOld: Text = {
+  zh: 'VTube Studio 版本不支持此功能，请更新',
+  en: 'This version of VTube Studio cannot do that; please update it',
+}
+const hotkeyBusy: Text = { zh: '按键触发过快，请稍后再试', en: 'Hotkeys were triggered too quickly; try again' }
+const hotkeyFailed: Text = { zh: 'VTube Studio 未能执行该按键', en: 'VTube Studio could not run this hotkey' }
+const badValue: Text = { zh: 'VTube Studio 不接受该数值', en: 'VTube Studio does not accept this value' }
+
+const byError: Readonly<Record<number, Text>> = {
+  1: texts.connectionLost,
+  7: tooOld,
+  8: texts.permissionAsked,
+  50: texts.permissionRefused,
+  51: texts.permissionAsked,
+  150: modelUnknown,
+  151: modelUnknown,
+  152: modelUnknown,
+  153: modelBusy,
+  154: modelBusy,
+  200: hotkeyBusy,
+  201: texts.noModel,
+  202: {
+    zh: 'VTube Studio 中没有此按键，可能需要重新加载模型',
+    en: 'VTube Studio does not have this hotkey; the model may need a reload',
+  },
+  203: hotkeyBusy,
+  204: { zh: '该按键所需的文件不存在', en: 'A file that this hotkey needs is missing' },
+  205: windowsOpen,
+  206: hotkeyFailed,
+  250: texts.noModel,
+  300: texts.noModel,
+  302: badValue,
+  650: { zh: '表情文件名无效', en: 'This is not an expression file' },
+  651: { zh: '模型中没有此表情', en: 'The model does not have this expression' },
+  652: texts.noModel,
+  700: texts.noModel,
+  701: { zh: '当前模型没有物理效果', en: 'This model has no physics' },
+  702: { zh: '物理效果正由其他插件控制', en: 'Another plugin controls the physics' },
+  750: { zh: '未指定道具文件', en: 'No item file was given' },
+  751: { zh: 'VTube Studio 中没有此道具', en: 'VTube Studio does not have this item' },
+  753: windowsOpen,
+  754: { zh: '场景中的道具数量已达上限', en: 'The scene is full: no more items fit' },
+  755: badValue,
+  757: badValue,
+  800: windowsOpen,
+  900: { zh: '场景中已没有此道具', en: 'This item is no longer in the scene' },
+  902: { zh: '该图层顺序已被占用', en: 'This layer is taken by another item' },
+  903: windowsOpen,
+  1050: { zh: '场景中已没有此道具', en: 'This item is no longer in the scene' },
+  1200: windowsOpen,
+  1203: { zh: 'VTube Studio 无法读取该特效预设', en: 'VTube Studio cannot read this effect preset' },
+  1204: badValue,
+  1205: badValue,
+  1206: {
+    zh: 'VTube Studio 未允许受限特效',
+    en: 'Restricted effects are not allowed in VTube Studio',
+  },
+}
+
+export function refusalText(errorID: number): Text {
+  return (
+    byError[errorID] ?? {
+      zh: `VTube Studio 拒绝了该操作，代码 ${errorID}`,
+      en: `VTube Studio refused this, code ${errorID}`,
+    }
+  )
+}

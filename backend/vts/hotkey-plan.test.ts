@@ -1,0 +1,140 @@
+import { describe, expect, test } from 'vitest'
+import type { UnknownRecord } from '../../app/shared/records.ts'
+import { launcherHotkeyID, sceneSlot } from './hotkey-marks.ts'
+import {
+  hotkeysOf,
+  type WantedHotkeys,
+  withLauncherHotkeys,
+  withoutExpressionTriggers,
+  withoutLauncherHotkeys,
+  withTriggers,
+} from './hotkey-plan.ts'
+import { checkedTriggers } from './hotkey-triggers.ts'
+import { type OverlayPreset, overlayOff } from './overlay-presets.ts'
+
+const pink: OverlayPreset = { ...overlayOff, id: 'custom_pink', name: 'Pink', on: true, base_value: 12, smoothing: 20 }
+const beach = launcherHotkeyID('background', 'beach')
+const scene = launcherHotkeyID('scene', sceneSlot.name)
+const smile = {
+  HotkeyID: 'a1',
+  Action: 'ToggleExpression',
+  File: 'smile.exp3.json',
+  Triggers: { Trigger1: 'N1', Trigger2: '', Trigger3: '', ScreenButton: 3 },
+}
+const own = (Action: string, File: string) => ({ HotkeyID: 'b2', Action, File, IsActive: true })
+
+function plan(hotkeys: readonly UnknownRecord[], wanted: Partial<WantedHotkeys>) {
+  const change = withLauncherHotkeys({ backgrounds: [], overlays: [], itemScene: false, ...wanted })
+  const { model, changes } = change({ Name: 'Fox', Hotkeys: hotkeys })
+  expect(change(model).changes, 'asked again, nothing is left to do').toEqual([])
+  return { hotkeys: hotkeysOf(model), changes: changes.map(({ kind, action }) => `${kind} ${action}`) }
+}
+
+function written(wanted: Partial<WantedHotkeys>): readonly UnknownRecord[] {
+  return plan([], wanted).hotkeys
+}
+
+describe('hotkeys that the launcher needs', () => {
+  test.each<[string, readonly UnknownRecord[], Partial<WantedHotkeys>, string[]]>([
+    ['a new background', [smile], { backgrounds: ['beach'] }, ['background added']],
+    [
+      'a background that has gone',
+      written({ backgrounds: ['beach', 'city'] }),
+      { backgrounds: ['city'] },
+      ['background removed'],
+    ],
+    [
+      'a hotkey of the user for the same background',
+      [own('ChangeBackground', 'Beach')],
+      { backgrounds: ['beach'] },
+      [],
+    ],
+    [
+      'one that the user has switched off',
+      [{ ...own('ChangeBackground', 'beach'), IsActive: false }],
+      { backgrounds: ['beach'] },
+      ['background added'],
+    ],
+    [
+      'a preset with other values',
+      written({ overlays: [pink] }),
+      { overlays: [{ ...pink, base_value: 50 }] },
+      ['overlay changed'],
+    ],
+    [
+      'a preset that was deleted',
+      written({ overlays: [overlayOff, pink] }),
+      { overlays: [overlayOff] },
+      ['overlay removed'],
+    ],
+    ['the item scene stays when nobody asks for it', written({ itemScene: true }), {}, []],
+    [
+      'the item scene aimed elsewhere',
+      written({ itemScene: true }).map(hotkey => ({ ...hotkey, File: 'Tea' })),
+      { itemScene: true },
+      ['scene changed'],
+    ],
+    [
+      'two hotkeys for the item scene',
+      [own('ToggleItemScene', sceneSlot.name), ...written({ itemScene: true })],
+      { itemScene: true },
+      ['scene removed'],
+    ],
+  ])('%s', (_case, hotkeys, wanted, expected) => {
+    expect(plan(hotkeys, wanted).changes).toEqual(expected)
+  })
+
+  test('what the user changed in VTube Studio stays, and so does what VTube Studio rounds or does not know', () => {
+    const [background, overlay] = written({ backgrounds: ['beach'], overlays: [pink] })
+    const saved = [
+      { ...background, Name: 'Summer', Triggers: { Trigger1: 'F5' } },
+      { HotkeyID: overlay?.HotkeyID, Action: 'ScreenColorOverlay', ColorOverlay: { On: true, BaseValue: 12.000001 } },
+    ]
+    const { hotkeys, changes } = plan(saved, { backgrounds: ['beach'], overlays: [pink] })
+    expect(changes).toEqual([])
+    expect(hotkeys[0]).toMatchObject({ HotkeyID: beach, Name: 'Summer', Triggers: { Trigger1: 'F5' } })
+  })
+
+  test('all of them can be taken out again, by the mark alone', () => {
+    const hotkeys = [smile, ...written({ backgrounds: ['beach'], overlays: [pink], itemScene: true })]
+    expect(hotkeys.map(hotkey => hotkey.HotkeyID)).toContain(scene)
+    expect(hotkeysOf(withoutLauncherHotkeys({ Hotkeys: hotkeys }).model)).toEqual([smile])
+  })
+})
+
+describe('keys of expressions', () => {
+  test('are set for known ids, with the button on the screen kept', () => {
+    const keys = new Map([
+      ['a1', { Trigger1: 'LeftShift', Trigger2: 'A', Trigger3: '' }],
+      ['gone', { Trigger1: 'B', Trigger2: '', Trigger3: '' }],
+    ])
+    const { model, changes } = withTriggers(keys)({ Hotkeys: [smile] })
+    expect(hotkeysOf(model)[0]?.Triggers).toEqual({
+      Trigger1: 'LeftShift',
+      Trigger2: 'A',
+      Trigger3: '',
+      ScreenButton: 3,
+    })
+    expect(changes).toHaveLength(1)
+    expect(withTriggers(keys)(model).changes).toEqual([])
+  })
+
+  test('are emptied for expressions only', () => {
+    const party = { ...smile, HotkeyID: 'c3', Action: 'TriggerAnimation' }
+    const hotkeys = hotkeysOf(withoutExpressionTriggers({ Hotkeys: [smile, party] }).model)
+    expect(hotkeys.map(hotkey => hotkey.Triggers)).toEqual([{ ...smile.Triggers, Trigger1: '' }, party.Triggers])
+  })
+
+  test.each([
+    [
+      { Trigger1: '', Trigger2: 'Numpad5', Trigger3: 'F24' },
+      { Trigger1: 'Numpad5', Trigger2: 'F24', Trigger3: '' },
+    ],
+    [{}, { Trigger1: '', Trigger2: '', Trigger3: '' }],
+    [{ Trigger1: 'Enter' }, null],
+    [{ Trigger1: 'F25' }, null],
+    ['A', null],
+  ])('%j are checked', (given, expected) => {
+    expect(checkedTriggers(given)).toEqual(expected)
+  })
+})

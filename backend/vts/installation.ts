@@ -1,0 +1,113 @@
+import { readFile, stat } from 'node:fs/promises'
+import path from 'node:path'
+import { isRecord, type UnknownRecord } from '../../app/shared/records.ts'
+import { replaceFile } from '../../platform/files.ts'
+import {
+  askToClose,
+  endProcess,
+  findProcesses,
+  type RunningProcess,
+  startDetached,
+  waitForEnd,
+} from '../../platform/processes.ts'
+
+/** The places of one VTube Studio folder. */
+export interface Installation {
+  readonly folder: string
+  /** `VTube Studio.exe`, also outside Windows. */
+  readonly program: string
+  /** `VTube Studio_Data/StreamingAssets`, where all folders below lie. */
+  readonly assets: string
+  readonly models: string
+  readonly items: string
+  readonly itemScenes: string
+  readonly backgrounds: string
+  readonly effects: string
+  readonly configuration: string
+}
+
+export const programFile = 'VTube Studio.exe'
+
+export function installationAt(folder: string): Installation {
+  const assets = path.join(folder, 'VTube Studio_Data', 'StreamingAssets')
+  return {
+    folder,
+    program: path.join(folder, programFile),
+    assets,
+    models: path.join(assets, 'Live2DModels'),
+    items: path.join(assets, 'Items'),
+    itemScenes: path.join(assets, 'ItemScenes'),
+    backgrounds: path.join(assets, 'Backgrounds'),
+    effects: path.join(assets, 'Effects'),
+    configuration: path.join(assets, 'Config', 'vts_config.json'),
+  }
+}
+
+/** A VTube Studio folder has the program and its data folder. */
+export async function isInstallation(folder: string): Promise<boolean> {
+  const places = [programFile, 'VTube Studio_Data'].map(name => path.join(folder, name))
+  const found = await Promise.all(places.map(place => stat(place).catch(() => null)))
+  return found.every(entry => entry !== null)
+}
+
+/** The running program of exactly this folder, or null. */
+export async function runningProgram(installation: Installation): Promise<RunningProcess | null> {
+  return (await findProcesses(installation.program))[0] ?? null
+}
+
+/** Steam knows only the copy in its own library and would start that one in place of any other. */
+export async function startProgram(installation: Installation, throughSteam: boolean): Promise<void> {
+  const { program, folder } = installation
+  if (!throughSteam || !isSteamCopy(folder)) await startDetached(program, ['-nosteam'], { folder })
+  else if (process.platform !== 'win32') await startDetached(program, [], { folder })
+  else await startDetached('explorer.exe', ['steam://rungameid/1325860'], { folder })
+}
+
+/** Asks VTube Studio to close, so that it saves its files; ends it only when it has not done so after 15 s. */
+export async function closeProgram(installation: Installation): Promise<void> {
+  for (const running of await findProcesses(installation.program)) {
+    await askToClose(running)
+    if (await waitForEnd(running, 15_000)) continue
+    await endProcess(running)
+    await waitForEnd(running, 5000)
+  }
+}
+
+/** The port of the plugin API that the user has set. */
+export async function pluginPort(installation: Installation | null): Promise<number> {
+  const settings = installation ? await readSettings(installation) : []
+  const port = Number(settings.find(({ Key }) => Key === 'Config_APIPort')?.Value)
+  return Number.isInteger(port) && port > 0 && port < 65_536 ? port : 8001
+}
+
+/** What VTube Studio saved last; null for a new installation, which has no configuration before its first end. */
+export async function isApiSwitchedOn(installation: Installation): Promise<boolean | null> {
+  const settings = await readSettings(installation)
+  const value = settings.find(({ Key }) => Key === 'Config_StartAPI')?.Value
+  return typeof value === 'boolean' ? value : null
+}
+
+/** VTube Studio must be closed: it would write over this. */
+export async function switchApiOn(installation: Installation): Promise<void> {
+  const configuration = await readConfiguration(installation)
+  for (const setting of settingsIn(configuration)) if (setting.Key === 'Config_StartAPI') setting.Value = true
+  await replaceFile(installation.configuration, JSON.stringify(configuration, null, 4))
+}
+
+function isSteamCopy(folder: string): boolean {
+  return /[\\/]steamapps[\\/]common[\\/]/i.test(`${folder}/`)
+}
+
+async function readSettings(installation: Installation): Promise<UnknownRecord[]> {
+  return settingsIn(await readConfiguration(installation).catch(() => null))
+}
+
+async function readConfiguration(installation: Installation): Promise<unknown> {
+  return JSON.parse((await readFile(installation.configuration, 'utf8')).replace(/^\uFEFF/, ''))
+}
+
+/** Lists of {Key, Value}, one for each kind of value. */
+function settingsIn(configuration: unknown): UnknownRecord[] {
+  if (!isRecord(configuration)) return []
+  return Object.values(configuration).filter(Array.isArray).flat().filter(isRecord)
+}

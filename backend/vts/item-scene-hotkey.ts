@@ -1,0 +1,36 @@
+import { textOf, type UnknownRecord } from '../../app/shared/records.ts'
+import { hotkeysOfModel } from './current-model.ts'
+import { launcherHotkeyID, sceneSlot } from './hotkey-marks.ts'
+import { hotkeysOf, targetsSceneSlot } from './hotkey-plan.ts'
+import type { Installation } from './installation.ts'
+import { readModelFile } from './model-file.ts'
+import type { Session } from './session.ts'
+
+/** The hotkey that loads the launcher's item scene on the current model, or why there is none to fire. */
+export type SceneHotkey =
+  | { readonly hotkeyID: string }
+  | {
+      readonly reason:
+        | 'toggle_item_scene_hotkey_required'
+        | 'toggle_item_scene_hotkey_ambiguous'
+        | 'toggle_item_scene_hotkey_misconfigured'
+    }
+
+export async function findSceneHotkey(session: Session, installation: Installation): Promise<SceneHotkey> {
+  const { modelID, availableHotkeys } = await session.recall(hotkeysOfModel)
+  const known = availableHotkeys.filter(hotkey => hotkey.type === 'ToggleItemScene').map(hotkey => hotkey.hotkeyID)
+  const file = known.length > 0 ? await readModelFile(installation.models, { modelID }) : null
+  return sceneHotkeyAmong(known, file && hotkeysOf(file.content))
+}
+
+/** VTube Studio names the scene of a hotkey only in the model's file; where that cannot be read, our own id must do. */
+export function sceneHotkeyAmong(known: readonly string[], inFile: readonly UnknownRecord[] | null): SceneHotkey {
+  const own = launcherHotkeyID('scene', sceneSlot.name)
+  const aimed = inFile
+    ? inFile.filter(targetsSceneSlot).map(hotkey => textOf(hotkey.HotkeyID))
+    : known.filter(id => id === own)
+  const [hotkeyID, ...others] = aimed.filter(id => known.includes(id))
+  if (others.length > 0) return { reason: 'toggle_item_scene_hotkey_ambiguous' }
+  if (hotkeyID !== undefined) return { hotkeyID }
+  return { reason: `toggle_item_scene_hotkey_${known.includes(own) ? 'misconfigured' : 'required'}` }
+}

@@ -1,0 +1,131 @@
+import { randomBytes } from 'node:crypto'
+import path from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { isRecord, textOf, type UnknownRecord } from '../../app/shared/records.ts'
+import { isPlainFileName } from '../../platform/files.ts'
+import { sceneSlot } from './hotkey-marks.ts'
+import { isPinned, sceneVersion, unpinned } from './item-scene-template.ts'
+
+/** What is written into the launcher's own scene. */
+export interface SlotContent {
+  readonly scene: { readonly Items: readonly UnknownRecord[] } & UnknownRecord
+  /** What the layers show, from the Items folder. */
+  readonly files: readonly string[]
+  /** Layers pinned to another model: they are loaded all the same, but not pinned. */
+  readonly downgradedBindingIds: readonly string[]
+}
+
+/** Throws when the configuration does not fit together, or wants a file outside the Items folder. */
+export function sceneToShow(
+  config: unknown,
+  includeModelSpecific: boolean,
+  modelID: string,
+  itemsFolder: string,
+): SlotContent {
+  const wanted = layersIn(config, itemsFolder).filter(({ layer }) => includeModelSpecific || !isPinned(layer))
+  if (wanted.length === 0) throw new Error('The scene has no layer to show')
+  const shown = wanted.map(({ bindingId, layer, override, file }) => {
+    const own = overridden(layer, override)
+    const isForeign = isPinned(own) && textOf(own.PinnedModel_InternalID) !== modelID
+    return { bindingId, file, isForeign, layer: isForeign ? unpinned(own) : own }
+  })
+  return {
+    files: shown.map(({ file }) => file).filter(file => file !== null),
+    downgradedBindingIds: shown.filter(({ isForeign }) => isForeign).map(({ bindingId }) => bindingId),
+    scene: {
+      FileMetadata: { LastSavedVTubeStudioVersion: sceneVersion, LastSavedPlatform: 'Steam', TotalSaveCount: 1 },
+      SceneName: sceneSlot.name,
+      SceneGroupName: sceneSlot.group,
+      SceneModel: '',
+      SceneID: newID(),
+      Items: shown.map(({ layer, file }) => ({
+        ...layer,
+        ...(file === null ? {} : source(layer, file, itemsFolder)),
+        ItemInstanceUUID: newID(),
+        Scene: sceneSlot.name,
+        Group: sceneSlot.group,
+      })),
+    },
+  }
+}
+
+interface RequestedLayer {
+  readonly bindingId: string
+  readonly layer: UnknownRecord
+  /** From the Items folder; null for a page on the web. */
+  readonly file: string | null
+  /** What the user has set for this layer on this computer. */
+  readonly override: UnknownRecord | undefined
+}
+
+function layersIn(config: unknown, itemsFolder: string): readonly RequestedLayer[] {
+  if (!isRecord(config) || !isRecord(config.template)) throw new Error('The scene has no template')
+  const { template } = config
+  const layers = isRecord(template.scene) ? recordsOf(template.scene.Items) : []
+  const descriptors = recordsOf(template.bindings)
+  if (textOf(template.sourceVtsVersion).trim() !== sceneVersion) throw new Error('The scene is of another version')
+  if (layers.length !== descriptors.length) throw new Error('Layers and bindings do not match')
+  const bindings = byBindingId(config.bindings)
+  const overrides = byBindingId(isRecord(config.itemOverrides) ? config.itemOverrides.items : [])
+  return layers.map((layer, index) => {
+    const bindingId = textOf(descriptors[index]?.bindingId).trim()
+    const binding = bindings.get(bindingId)
+    if (!binding) throw new Error(`Layer ${index + 1} has no binding`)
+    const file = boundFile(layer, binding, config.allowSourceRelativeBindings === true, itemsFolder)
+    return { bindingId, layer, file, override: overrides.get(bindingId) }
+  })
+}
+
+/** Packages say where their files were installed; scenes of this computer name them from the Items folder. */
+function boundFile(
+  layer: UnknownRecord,
+  binding: UnknownRecord,
+  bySource: boolean,
+  itemsFolder: string,
+): string | null {
+  const installed = textOf(binding.runtimePath) || textOf(binding.runtimeFileName)
+  const named = installed || (bySource ? textOf(binding.sourceRelativePath) : '')
+  if (named === '' && bySource && /^https?:/i.test(textOf(layer.WebItemURL))) return null
+  const relative = path.isAbsolute(named) ? path.relative(itemsFolder, named) : named
+  const parts = relative.split(/[\\/]/)
+  const mayLieDeeper = layer.IsWeb === true
+  if (parts.every(isPlainFileName) && (mayLieDeeper || parts.length === 1)) return parts.join('/')
+  throw new Error('A file of the scene does not lie in the Items folder')
+}
+
+function source(layer: UnknownRecord, file: string, itemsFolder: string): UnknownRecord {
+  if (layer.IsWeb === true) return { WebItemURL: pathToFileURL(path.join(itemsFolder, file)).href }
+  return { ItemName: file, ItemFileName: file }
+}
+
+function overridden(layer: UnknownRecord, override: UnknownRecord | undefined): UnknownRecord {
+  if (!override) return layer
+  const number = (value: unknown, otherwise: unknown) => (Number.isFinite(value) ? value : otherwise)
+  const flag = (value: unknown, otherwise: unknown) => (typeof value === 'boolean' ? value : otherwise)
+  const position = isRecord(layer.Position) ? layer.Position : {}
+  const web = {
+    WebItemMuted: flag(override.muted, layer.WebItemMuted),
+    WebItemInteractable: flag(override.interactable, layer.WebItemInteractable),
+  }
+  return {
+    ...(override.unpinFromModel === true ? unpinned(layer) : layer),
+    Position: { ...position, x: number(override.positionX, position.x), y: number(override.positionY, position.y) },
+    Size: number(override.size, layer.Size),
+    Rotation: number(override.rotation, layer.Rotation),
+    Order: number(override.order, layer.Order),
+    IsLocked: flag(override.locked, layer.IsLocked),
+    ...(layer.IsWeb === true ? web : {}),
+  }
+}
+
+function recordsOf(value: unknown): readonly UnknownRecord[] {
+  return Array.isArray(value) ? value.filter(isRecord) : []
+}
+
+function byBindingId(records: unknown): ReadonlyMap<string, UnknownRecord> {
+  return new Map(recordsOf(records).map(record => [textOf(record.bindingId).trim(), record]))
+}
+
+function newID(): string {
+  return randomBytes(16).toString('hex')
+}

@@ -1,0 +1,101 @@
+import { readFile, rm } from 'node:fs/promises'
+import { errorText } from '../../app/shared/results.ts'
+import { replaceFile } from '../../platform/files.ts'
+import { fireHotkey } from './actions/hotkeys.ts'
+import { ConnectionLost } from './errors.ts'
+import { sceneSlot } from './hotkey-marks.ts'
+import type { Session } from './session.ts'
+
+export interface SlotChange {
+  /** The file of the launcher's own scene. */
+  readonly file: string
+  readonly scene: object
+  readonly expected: number
+  readonly hotkeyID: string
+  /** How long the items may take to appear. */
+  readonly milliseconds: number
+}
+
+export interface SlotOutcome {
+  readonly code: 'ITEM_SCENE_TRIGGER_FAILED' | 'ITEM_SCENE_ASSET_LOAD_FAILED' | 'ITEM_SCENE_LOAD_UNCONFIRMED' | null
+  readonly seen: number
+}
+
+/** Replaces what the slot shows. When the new scene does not come up whole, the one before is put back. */
+export async function changeSlot(
+  session: Session,
+  change: SlotChange,
+  log: (text: string) => void,
+): Promise<SlotOutcome> {
+  const before = await readFile(change.file).catch(() => null)
+  const wasShown = (await shownItems(session)).length > 0
+  const outcome = await show(session, change).catch((error): SlotOutcome => {
+    log(`The item scene was not loaded: ${errorText(error)}`)
+    return { code: 'ITEM_SCENE_TRIGGER_FAILED', seen: 0 }
+  })
+  if (outcome.code === null) return outcome
+  try {
+    await emptySlot(session)
+    if (before) await replaceFile(change.file, before)
+    else await rm(change.file, { force: true })
+    if (before && wasShown) await fireHotkey(session, change.hotkeyID)
+  } catch (error) {
+    log(`The item scene before it was not put back: ${errorText(error)}`)
+  }
+  return outcome
+}
+
+async function show(session: Session, change: SlotChange): Promise<SlotOutcome> {
+  await emptySlot(session)
+  await replaceFile(change.file, JSON.stringify(change.scene, null, 4))
+  try {
+    await fireHotkey(session, change.hotkeyID)
+  } catch (error) {
+    // It may have been carried out all the same; the stage will tell.
+    if (!(error instanceof ConnectionLost)) throw error
+  }
+  return watch(session, change.expected, Date.now() + change.milliseconds)
+}
+
+/** While one item of the scene is left, also one that fades out, the hotkey would remove the scene and not load it. */
+async function emptySlot(session: Session): Promise<void> {
+  const deadline = Date.now() + 5000
+  for (;;) {
+    const items = await shownItems(session)
+    if (items.length === 0) return
+    if (Date.now() > deadline) throw new Error('The items of the scene before do not go')
+    const removed = session.waitFor('ItemEvent', event => event.itemEventType === 'Removed', 300)
+    await session.request('ItemUnloadRequest', {
+      unloadAllInScene: false,
+      unloadAllLoadedByThisPlugin: false,
+      allowUnloadingItemsLoadedByUserOrOtherPlugins: true,
+      instanceIDs: items.map(item => item.instanceID),
+      fileNames: [],
+    })
+    await removed
+  }
+}
+
+async function watch(session: Session, expected: number, deadline: number): Promise<SlotOutcome> {
+  let seen = 0
+  let changed = Date.now()
+  while (Date.now() < deadline) {
+    const added = session.waitFor('ItemEvent', () => true, 300)
+    const now = (await shownItems(session).catch(() => [])).length
+    if (now >= expected) return { code: null, seen: now }
+    if (now !== seen) changed = Date.now()
+    seen = now
+    if (seen > 0 && Date.now() - changed > 3000) break
+    await added
+  }
+  return { code: seen > 0 ? 'ITEM_SCENE_ASSET_LOAD_FAILED' : 'ITEM_SCENE_LOAD_UNCONFIRMED', seen }
+}
+
+async function shownItems(session: Session) {
+  const { itemInstancesInScene } = await session.request('ItemListRequest', {
+    includeAvailableSpots: false,
+    includeItemInstancesInScene: true,
+    includeAvailableItemFiles: false,
+  })
+  return itemInstancesInScene.filter(item => item.sceneName === sceneSlot.name)
+}

@@ -1,0 +1,117 @@
+import { createHash } from 'node:crypto'
+import path from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { isRecord, textOf, type UnknownRecord } from '../../app/shared/records.ts'
+import { isInside } from '../../platform/files.ts'
+
+/** The one version whose scene files we know. */
+export const sceneVersion = '1.35.10'
+
+const templateSchema = 'tvr_vts_item_scene_template_v1'
+
+/** A saved item scene made independent of this computer: no ids, paths or addresses, one binding for each layer. */
+export interface SceneTemplate {
+  readonly schema: typeof templateSchema
+  readonly schemaVersion: 1
+  readonly sourceVtsVersion: string
+  readonly sourceSceneName: string
+  readonly hasModelSpecificItems: boolean
+  readonly scene: { readonly Items: readonly UnknownRecord[] }
+  readonly bindings: readonly TemplateBinding[]
+  readonly templateSha256: string
+}
+
+export interface TemplateBinding {
+  readonly bindingId: string
+  readonly isPinned: boolean
+  readonly targetModelID?: string
+  readonly targetModelName?: string
+}
+
+/** What a layer shows: a path from the Items folder, or an address on the web, which cannot be carried along. */
+export type LayerSource = { readonly file: string } | { readonly address: string }
+
+/** Checks the content of a scene file. Throws with a text that the panel knows. */
+export function layersOf(content: unknown): readonly UnknownRecord[] {
+  if (!isRecord(content)) throw new Error('Item Scene root must be an object')
+  const version = isRecord(content.FileMetadata) ? textOf(content.FileMetadata.LastSavedVTubeStudioVersion) : ''
+  if (version !== sceneVersion) throw new Error(`unsupported Item Scene file version ${version || '(none)'}`)
+  const layers = Array.isArray(content.Items) ? content.Items.filter(isRecord) : []
+  if (layers.length === 0) throw new Error('Item Scene must contain at least one item')
+  return layers
+}
+
+export function templateOf(sceneName: string, layers: readonly UnknownRecord[]): SceneTemplate {
+  const bindings = layers.map(bindingOf)
+  const template = {
+    schema: templateSchema,
+    schemaVersion: 1,
+    sourceVtsVersion: sceneVersion,
+    sourceSceneName: sceneName,
+    hasModelSpecificItems: bindings.some(binding => binding.isPinned),
+    scene: { Items: layers.map(portableLayer) },
+    bindings,
+  } as const
+  return { ...template, templateSha256: createHash('sha256').update(JSON.stringify(template)).digest('hex') }
+}
+
+/** Throws when the layer shows a file outside the Items folder. */
+export function sourceOf(layer: UnknownRecord, itemsFolder: string): LayerSource {
+  if (layer.IsWeb !== true) return { file: textOf(layer.ItemFileName) }
+  const address = textOf(layer.WebItemURL)
+  if (/^https?:/i.test(address)) return { address }
+  const file = path.resolve(itemsFolder, localPath(address))
+  if (!isInside(itemsFolder, file)) throw new Error('Web Item source escapes the VTS Items root')
+  return { file: path.relative(itemsFolder, file).replaceAll('\\', '/') }
+}
+
+export function isPinned(layer: UnknownRecord): boolean {
+  return (
+    layer.IsPinned === true ||
+    layer.WithinModelPin_On === true ||
+    layer.WithinModelPin_BackOn === true ||
+    textOf(layer.PinnedTo).trim() !== '' ||
+    textOf(layer.PinnedModel_InternalID).trim() !== ''
+  )
+}
+
+export function unpinned(layer: UnknownRecord): UnknownRecord {
+  const free: UnknownRecord = {
+    IsPinned: false,
+    PinnedTo: '',
+    PinnedModel_Live2D: '',
+    PinnedModel_VTS: '',
+    PinnedModel_InternalID: '',
+    WithinModelPin_On: false,
+    WithinModelPin_BackOn: false,
+  }
+  return { ...layer, ...Object.fromEntries(Object.entries(free).filter(([member]) => member in layer)) }
+}
+
+function bindingOf(layer: UnknownRecord, index: number): TemplateBinding {
+  const bindingId = `item_${String(index).padStart(4, '0')}`
+  if (!isPinned(layer)) return { bindingId, isPinned: false }
+  const modelName = textOf(layer.PinnedModel_VTS).replace(/\.vtube\.json$/, '') || textOf(layer.PinnedModel_Live2D)
+  return {
+    bindingId,
+    isPinned: true,
+    targetModelID: textOf(layer.PinnedModel_InternalID),
+    targetModelName: modelName,
+  }
+}
+
+function portableLayer(layer: UnknownRecord): UnknownRecord {
+  const { ItemInstanceUUID, ItemObjectInScene, ...portable } = layer
+  const address = textOf(layer.WebItemURL)
+  const isLocal = layer.IsWeb === true && !/^https?:/i.test(address)
+  const named = isLocal ? { WebItemURL: address.replaceAll('\\', '/').split('/').at(-1) } : {}
+  return { ...portable, ...named, Scene: '', Group: '' }
+}
+
+function localPath(address: string): string {
+  try {
+    return address.startsWith('file:') ? fileURLToPath(address) : address
+  } catch {
+    return '..'
+  }
+}

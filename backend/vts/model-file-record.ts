@@ -1,0 +1,81 @@
+import { isRecord, textOf, type UnknownRecord } from '../../app/shared/records.ts'
+import { readStateFile, writeStateFile } from '../state-file.ts'
+import { hotkeysOf, type ModelPlan } from './hotkey-plan.ts'
+import { checkedTriggers, type KeyTriggers } from './hotkey-triggers.ts'
+
+/**
+ * VTube Studio shows neither the keys nor the overlay values of its hotkeys. So we remember what we wrote to a model's
+ * file and when: it waits until the model has been loaded later than that.
+ */
+export interface WaitingWrites {
+  readonly triggers: ReadonlyMap<string, KeyTriggers>
+  /** Hotkeys that VTube Studio has, but still with their old content. */
+  readonly changed: ReadonlySet<string>
+}
+
+const storedIn = 'model_file_writes.json'
+
+export async function waitingWrites(modelID: string, loadedAt: number): Promise<WaitingWrites> {
+  const writes = Object.entries(writesOf(await readRecord(), modelID)).filter(
+    ([, write]) => Number(write.at) > loadedAt,
+  )
+  const triggers = writes.map(([id, write]) => [id, checkedTriggers(write.triggers)] as const)
+  return {
+    triggers: new Map(triggers.filter((entry): entry is [string, KeyTriggers] => entry[1] !== null)),
+    changed: new Set(writes.filter(([, write]) => write.triggers === undefined).map(([id]) => id)),
+  }
+}
+
+export async function rememberWrites(modelID: string, plan: ModelPlan): Promise<void> {
+  const hidden = plan.changes.filter(change => change.kind === 'triggers' || change.action === 'changed')
+  if (hidden.length === 0) return
+  const hotkeys = new Map(hotkeysOf(plan.model).map(hotkey => [textOf(hotkey.HotkeyID), hotkey]))
+  const at = Date.now()
+  const written = hidden.map(({ kind, hotkeyID }) => [
+    hotkeyID,
+    kind === 'triggers' ? { at, triggers: hotkeys.get(hotkeyID)?.Triggers } : { at },
+  ])
+  const record = await readRecord()
+  const writes = { ...writesOf(record, modelID), ...Object.fromEntries(written) }
+  await writeStateFile(storedIn, { ...record, models: { ...modelsOf(record), [modelID]: writes } })
+}
+
+/** The model has been loaded with everything that was written. */
+export async function forgetWrites(modelID: string): Promise<void> {
+  const record = await readRecord()
+  const { [modelID]: forgotten, ...models } = modelsOf(record)
+  if (forgotten) await writeStateFile(storedIn, { ...record, models })
+}
+
+/** Whether this version saves a model's file when it unloads the model, over what we wrote. Learnt by looking. */
+export async function savesOnUnload(version: string): Promise<boolean> {
+  return versionsOf(await readRecord()).includes(version)
+}
+
+export async function rememberSavesOnUnload(version: string): Promise<void> {
+  const record = await readRecord()
+  if (versionsOf(record).includes(version)) return
+  await writeStateFile(storedIn, { ...record, savesOnUnload: [...versionsOf(record), version] })
+}
+
+async function readRecord(): Promise<UnknownRecord> {
+  const record = await readStateFile(storedIn)
+  return isRecord(record) ? record : {}
+}
+
+function modelsOf(record: UnknownRecord): UnknownRecord {
+  return isRecord(record.models) ? record.models : {}
+}
+
+function writesOf(record: UnknownRecord, modelID: string): Record<string, UnknownRecord> {
+  const writes = modelsOf(record)[modelID]
+  return isRecord(writes) ? Object.fromEntries(Object.entries(writes).filter(hasRecord)) : {}
+}
+
+function hasRecord(entry: [string, unknown]): entry is [string, UnknownRecord] {
+  return isRecord(entry[1])
+}
+
+function versionsOf(record: UnknownRecord): readonly unknown[] {
+  return Array.isArray(record.savesOnUnload) ? record.savesOnUnload : []
+}

@@ -1,0 +1,94 @@
+import type { ActionResult } from './action.ts'
+import { readSides } from './actions/reload-status.ts'
+import { ConnectionLost, failed, type Text } from './errors.ts'
+import type { ModelChange } from './hotkey-plan.ts'
+import { closeProgram, type Installation, startProgram } from './installation.ts'
+import { changeModelFile, readModelFile } from './model-file.ts'
+import { loadModel, reloadModelWithChanges } from './model-file-reload.ts'
+import { compareSides, type ReloadRequest, type ReloadStatus, wantedChange } from './model-file-status.ts'
+import type { Session } from './session.ts'
+
+export interface SyncOptions {
+  readonly session: Session
+  readonly installation: Installation
+  readonly request: ReloadRequest
+  /** How long VTube Studio may take to load the model. */
+  readonly milliseconds: number
+  log(text: string): void
+}
+
+/** Brings the model's file and the running VTube Studio to what is wanted, with one reload or one restart for all of it. */
+export async function syncModelFile(options: SyncOptions): Promise<ActionResult> {
+  const { session, installation, request } = options
+  const sides = await readSides(session, installation)
+  const status = compareSides(request, sides)
+  const { modelID, applyMode } = status
+  const missing = status.domains.expressions.missingHotkeyIDs
+  if (missing.length > 0) return failed(hotkeysGone, { applyMode, modelID, statusAfter: status })
+  if (applyMode === 'none') return done(options, upToDate, status)
+
+  const change = wantedChange(request, sides)
+  if (applyMode === 'reload') {
+    const outcome = await reloadModelWithChanges({ ...options, change })
+    if (outcome === 'loaded' || outcome === 'loading') return done(options, reloaded, status)
+    const isOnStage = (await session.request('CurrentModelRequest')).modelLoaded
+    if (isOnStage) return failed(windowOpen, { applyMode, modelID })
+    // VTube Studio takes no model from us any more; only a restart brings the avatar back.
+  }
+  await restart(options, modelID, change)
+  return done(options, restarted, { ...status, applyMode: 'restart' })
+}
+
+async function done(options: SyncOptions, message: Text, before: ReloadStatus): Promise<ActionResult> {
+  const { applyMode } = before
+  const request = { ...options.request, restartFor: [] }
+  const after =
+    applyMode === 'none' ? before : compareSides(request, await readSides(options.session, options.installation))
+  return {
+    success: true,
+    message: message.zh,
+    reloadDone: applyMode === 'reload',
+    restartDone: applyMode === 'restart',
+    applyMode,
+    modelID: after.modelID,
+    statusAfter: after,
+  }
+}
+
+/** VTube Studio saves the file when it closes, so it is written between its end and the new start. */
+async function restart({ session, installation }: SyncOptions, modelID: string, change: ModelChange): Promise<void> {
+  const { startedWithSteam } = await session.request('StatisticsRequest')
+  await closeProgram(installation)
+  try {
+    const file = await readModelFile(installation.models, { modelID })
+    if (file) await changeModelFile(file, change)
+  } finally {
+    await startProgram(installation, startedWithSteam)
+  }
+  if (!(await session.connected(120_000))) throw new ConnectionLost('VTube Studio has not come back')
+  await bringBack(session, modelID)
+}
+
+/** VTube Studio may load its last model by itself; that is given some time first. */
+async function bringBack(session: Session, modelID: string): Promise<void> {
+  const began = Date.now()
+  for (;;) {
+    const model = await session.request('CurrentModelRequest', undefined, 60_000)
+    if (model.modelLoaded && model.modelID === modelID) return
+    if (model.modelLoaded || Date.now() - began > 3000) break
+    await session.waitFor('ModelLoadedEvent', () => true, 300)
+  }
+  await loadModel(session, modelID, Date.now() + 60_000)
+}
+
+const upToDate: Text = { zh: '当前模型配置已是最新，无需重载', en: 'The model configuration is up to date' }
+const reloaded: Text = { zh: '模型配置已同步并完成一次重载', en: 'The model was reloaded with its new configuration' }
+const restarted: Text = { zh: 'VTube Studio 已重启，模型配置已生效', en: 'VTube Studio was restarted' }
+const hotkeysGone: Text = {
+  zh: '当前模型中已没有这些快捷键，请取消更改并刷新表情列表',
+  en: 'The model no longer has some of these hotkeys. Cancel the changes and refresh the list',
+}
+const windowOpen: Text = {
+  zh: '配置已写入，但 VTube Studio 暂时无法重新加载模型。请关闭其中的设置窗口后再试',
+  en: 'The file is written, but VTube Studio cannot load the model now. Close its open windows and try again',
+}

@@ -1,0 +1,130 @@
+import { constants } from 'node:fs'
+import { copyFile, readdir, readFile, stat } from 'node:fs/promises'
+import path from 'node:path'
+import { ExclusiveGate } from '../../app/shared/async/exclusive-gate.ts'
+import { delay } from '../../app/shared/async/time-limit.ts'
+import { isRecord, textOf, type UnknownRecord } from '../../app/shared/records.ts'
+import { replaceFile } from '../../platform/files.ts'
+import { readJsonFile } from '../json-file.ts'
+import type { HotkeyChange, ModelChange } from './hotkey-plan.ts'
+import { rememberWrites } from './model-file-record.ts'
+
+/** A model's configuration, `*.vtube.json`, as it is on disk. A running VTube Studio may hold newer settings. */
+export interface ModelFile {
+  readonly path: string
+  readonly modelID: string
+  readonly content: UnknownRecord
+}
+
+export interface KnownModel {
+  readonly modelID: string
+  /** The file's name, as VTube Studio gives it; tells copies of one model apart. */
+  readonly vtsModelName?: string
+}
+
+/** Finds the file of a model in the folder of all models; null when there is none, or none that can be read. */
+export async function readModelFile(modelsFolder: string, model: KnownModel): Promise<ModelFile | null> {
+  if (model.modelID === '') return null
+  const key = JSON.stringify([modelsFolder, model.modelID, model.vtsModelName ?? ''])
+  const remembered = foundBefore.get(key)
+  const file = (remembered ? await readAt(remembered, model.modelID) : null) ?? (await search(modelsFolder, model))
+  if (file) foundBefore.set(key, file.path)
+  return file
+}
+const foundBefore = new Map<string, string>()
+
+/**
+ * Writes the changed content beside the file and puts it in its place. The first change ever made keeps a copy of the
+ * file as it was. What VTube Studio saves meanwhile is not lost: the change is then planned again.
+ */
+export function changeModelFile(file: ModelFile, change: ModelChange): Promise<readonly HotkeyChange[]> {
+  return oneWriter.run(() => write(file, change))
+}
+const oneWriter = new ExclusiveGate()
+
+async function write(file: ModelFile, change: ModelChange): Promise<readonly HotkeyChange[]> {
+  for (;;) {
+    const before = await savedAt(file.path)
+    const current = await readAgain(file)
+    if (!current) throw new Error(`The model file cannot be read: ${path.basename(file.path)}`)
+    const plan = change(current.content)
+    if (plan.changes.length === 0) return []
+    if ((await savedAt(file.path)) !== before) continue
+    await copyFile(file.path, `${file.path}.before-launcher`, constants.COPYFILE_EXCL).catch(ignoreExisting)
+    await replaceFile(file.path, JSON.stringify(plan.model, null, 4))
+    await rememberWrites(file.modelID, plan)
+    return plan.changes
+  }
+}
+
+/** The file as it is now; null when it has gone or belongs to another model. */
+export function readAgain(file: ModelFile): Promise<ModelFile | null> {
+  return readAt(file.path, file.modelID)
+}
+
+/** Waits until nobody has written the file for a while; VTube Studio saves it some time after it unloads a model. */
+export async function waitUntilQuiet(file: ModelFile, quietFor = 300, limit = 3000): Promise<void> {
+  const deadline = Date.now() + limit
+  let last = await savedAt(file.path)
+  let since = Date.now()
+  while (Date.now() - since < quietFor && Date.now() < deadline) {
+    await delay(50)
+    const now = await savedAt(file.path)
+    if (now === last) continue
+    last = now
+    since = Date.now()
+  }
+}
+
+/** Every model with its file. Files are read again only when they have changed. */
+export async function listModelFiles(modelsFolder: string): Promise<readonly ModelLocation[]> {
+  const folders = await readdir(modelsFolder).catch(() => [])
+  const found: ModelLocation[] = []
+  for (const folder of folders) {
+    const files = await readdir(path.join(modelsFolder, folder)).catch(() => [])
+    for (const name of files.filter(file => file.endsWith('.vtube.json'))) {
+      const file = path.join(modelsFolder, folder, name)
+      const modelID = await modelIDOf(file)
+      if (modelID) found.push({ path: file, modelID })
+    }
+  }
+  return found
+}
+
+export interface ModelLocation {
+  readonly path: string
+  readonly modelID: string
+}
+
+async function search(modelsFolder: string, model: KnownModel): Promise<ModelFile | null> {
+  const fitting = (await listModelFiles(modelsFolder)).filter(location => location.modelID === model.modelID)
+  const named = fitting.find(location => path.basename(location.path) === model.vtsModelName)
+  const location = named ?? fitting[0]
+  return location ? readAt(location.path, model.modelID) : null
+}
+
+async function readAt(file: string, modelID: string): Promise<ModelFile | null> {
+  const content = await readJsonFile(file)
+  return isRecord(content) && textOf(content.ModelID) === modelID ? { path: file, modelID, content } : null
+}
+
+/** Only the id is looked for: parsing the files of a thousand models would take seconds. */
+async function modelIDOf(file: string): Promise<string | null> {
+  const changed = await savedAt(file)
+  const known = knownIDs.get(file)
+  if (known && known.changed === changed) return known.modelID
+  const text = await readFile(file, 'utf8').catch(() => '')
+  const modelID = /"ModelID"\s*:\s*"([^"]+)"/.exec(text)?.[1] ?? null
+  knownIDs.set(file, { changed, modelID })
+  return modelID
+}
+const knownIDs = new Map<string, { readonly changed: string; readonly modelID: string | null }>()
+
+async function savedAt(file: string): Promise<string> {
+  const entry = await stat(file, { bigint: true }).catch(() => null)
+  return entry ? `${entry.mtimeNs} ${entry.size} ${entry.ino}` : ''
+}
+
+function ignoreExisting(error: NodeJS.ErrnoException): void {
+  if (error.code !== 'EEXIST') throw error
+}

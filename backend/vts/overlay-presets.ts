@@ -1,0 +1,111 @@
+import { randomBytes } from 'node:crypto'
+import { isRecord, textOf, type UnknownRecord } from '../../app/shared/records.ts'
+import { readStateFile, writeStateFile } from '../state-file.ts'
+import { ActionFailure } from './errors.ts'
+
+/** A named state of VTube Studio's screen colour overlay. It reaches VTube Studio as a hotkey in the model's file. */
+export interface OverlayPreset {
+  readonly id: string
+  readonly name: string
+  readonly on: boolean
+  readonly is_static_color: boolean
+  /** 0 to 1 each. */
+  readonly static_color: { readonly r: number; readonly g: number; readonly b: number; readonly a: number }
+  readonly base_value: number
+  readonly overlay_value: number
+  readonly smoothing: number
+  readonly include_items: boolean
+  readonly window_name: string
+  readonly display_id: string
+  /** 1 for a fixed colour, -1 for a capture. */
+  readonly display: number
+}
+
+const storedIn = 'co_light_presets.json'
+
+export const overlayOff: OverlayPreset = {
+  id: 'builtin_off',
+  name: 'OFF',
+  on: false,
+  is_static_color: true,
+  static_color: { r: 1, g: 1, b: 1, a: 1 },
+  base_value: 0,
+  overlay_value: 0,
+  smoothing: 0,
+  include_items: false,
+  window_name: '',
+  display_id: '',
+  display: 1,
+}
+
+/** In the order in which they were saved, the one that switches the overlay off always among them. */
+export async function readOverlayPresets(): Promise<OverlayPreset[]> {
+  const stored = await readStateFile(storedIn)
+  const presets = (Array.isArray(stored) ? stored : [])
+    .filter(isRecord)
+    .filter(preset => textOf(preset.id) !== '' && preset.id !== overlayOff.id)
+    .map(preset => checkedPreset(textOf(preset.id), preset))
+  return [overlayOff, ...presets]
+}
+
+/** Stores a preset under its id, or under a new one with the given beginning. Gives the id. */
+export async function saveOverlayPreset(
+  preset: UnknownRecord,
+  id: string,
+  options: { readonly newIdBegins: 'custom_' | 'win_'; readonly keepExisting: boolean },
+): Promise<string> {
+  if (isBuiltin(id))
+    throw new ActionFailure({ zh: '内置光效不能修改', en: 'Built-in overlay presets cannot be changed' })
+  const presets = await readOverlayPresets()
+  const saved = checkedPreset(id || options.newIdBegins + randomBytes(6).toString('hex'), preset)
+  const position = presets.findIndex(other => other.id === saved.id)
+  if (position >= 0 && options.keepExisting) return saved.id
+  await writeStateFile(storedIn, position < 0 ? [...presets, saved] : presets.with(position, saved))
+  return saved.id
+}
+
+export async function deleteOverlayPreset(id: string): Promise<void> {
+  if (isBuiltin(id))
+    throw new ActionFailure({ zh: '内置光效不能删除', en: 'Built-in overlay presets cannot be deleted' })
+  const presets = await readOverlayPresets()
+  const kept = presets.filter(preset => preset.id !== id)
+  if (kept.length === presets.length) {
+    throw new ActionFailure({ zh: `未找到预设: ${id}`, en: `No overlay preset ${id}` })
+  }
+  await writeStateFile(storedIn, kept)
+}
+
+function isBuiltin(id: string): boolean {
+  return id.startsWith('builtin_')
+}
+
+/** Presets also come from imported bundles, so every member gets its form here. */
+function checkedPreset(id: string, preset: UnknownRecord): OverlayPreset {
+  const colour = isRecord(preset.static_color) ? preset.static_color : {}
+  const isStatic = preset.is_static_color !== false
+  return {
+    id,
+    name: textOf(preset.name).trim().slice(0, 200) || id,
+    on: preset.on !== false,
+    is_static_color: isStatic,
+    static_color: {
+      r: within(colour.r, 0, 1, 0),
+      g: within(colour.g, 0, 1, 0),
+      b: within(colour.b, 0, 1, 0),
+      a: within(colour.a, 0, 1, 1),
+    },
+    base_value: within(preset.base_value, 0, 100, 0),
+    overlay_value: within(preset.overlay_value, 0, 100, 0),
+    // VTube Studio's slider ends here; a higher value would never be read back.
+    smoothing: within(preset.smoothing, 0, 60, 0),
+    include_items: preset.include_items !== false,
+    window_name: textOf(preset.window_name),
+    display_id: textOf(preset.display_id),
+    display: Math.round(within(preset.display, -1, 64, isStatic ? 1 : -1)),
+  }
+}
+
+function within(value: unknown, low: number, high: number, otherwise: number): number {
+  const number = value === '' || value === null ? Number.NaN : Number(value)
+  return Number.isFinite(number) ? Math.min(Math.max(number, low), high) : otherwise
+}

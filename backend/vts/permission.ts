@@ -1,0 +1,89 @@
+import { chmod, mkdir } from 'node:fs/promises'
+import path from 'node:path'
+import { delay } from '../../app/shared/async/time-limit.ts'
+import { isRecord, textOf } from '../../app/shared/records.ts'
+import { backendStateFolder } from '../../platform/folders.ts'
+import { readStateFile, writeStateFile } from '../state-file.ts'
+import type { Connection } from './connection.ts'
+import { VtsRefusal } from './errors.ts'
+
+/** What the user sees in VTube Studio's question and in its list of plugins. */
+const plugin = { pluginName: 'Vessarine', pluginDeveloper: 'Tavrin' }
+
+/** A busy VTube Studio may be silent for 20 s and more; that says nothing about the token. */
+const signInLimit = 60_000
+const questionLimit = 24 * 60 * 60_000
+
+/** Each VTube Studio folder keeps its own list of plugins, so permissions are stored by folder. */
+type Permission = { readonly token: string } | { readonly refused: true }
+
+/**
+ * Signs in with the stored token. The user is asked only when VTube Studio says that there is no valid one, never after
+ * silence, and not again once the user has said no. Gives false for a no.
+ */
+export async function signIn(connection: Connection, folder: string, onQuestion: () => void): Promise<boolean> {
+  let tried = ''
+  for (;;) {
+    const stored = await readPermission(folder)
+    if (stored && 'refused' in stored) return false
+    if (stored && stored.token !== tried) {
+      tried = stored.token
+      if (await isAccepted(connection, tried)) return true
+      continue
+    }
+    onQuestion()
+    const answer = await askUser(connection)
+    if (answer === 'elsewhere') await delay(1000)
+    else await storePermission(folder, answer)
+  }
+}
+
+export async function isRefused(folder: string): Promise<boolean> {
+  const stored = await readPermission(folder)
+  return stored !== null && 'refused' in stored
+}
+
+/** For when the user starts anew: the next sign-in may ask again. */
+export async function forgetRefusal(folder: string): Promise<void> {
+  if (await isRefused(folder)) await storePermission(folder, null)
+}
+
+async function isAccepted(connection: Connection, authenticationToken: string): Promise<boolean> {
+  const data = { ...plugin, authenticationToken }
+  return (await connection.request('AuthenticationRequest', data, signInLimit)).authenticated
+}
+
+/** `elsewhere`: the question is already open, for another process of ours; its answer will be stored. */
+async function askUser(connection: Connection): Promise<Permission | 'elsewhere'> {
+  try {
+    const answer = await connection.request('AuthenticationTokenRequest', plugin, questionLimit)
+    return { token: answer.authenticationToken }
+  } catch (error) {
+    if (error instanceof VtsRefusal && error.errorID === 50) return { refused: true }
+    if (error instanceof VtsRefusal && error.errorID === 51) return 'elsewhere'
+    throw error
+  }
+}
+
+const storedIn = 'vts_permissions.json'
+
+async function readPermission(folder: string): Promise<Permission | null> {
+  const all = await readStateFile(storedIn)
+  // The folder may have been unknown when the user was asked.
+  const stored = isRecord(all) ? (all[keyOf(folder)] ?? all['']) : null
+  if (!isRecord(stored)) return null
+  if (stored.refused === true) return { refused: true }
+  return textOf(stored.token) === '' ? null : { token: textOf(stored.token) }
+}
+
+async function storePermission(folder: string, permission: Permission | null): Promise<void> {
+  const all = await readStateFile(storedIn)
+  // The token opens VTube Studio to whoever reads it.
+  await mkdir(backendStateFolder(), { recursive: true })
+  await chmod(backendStateFolder(), 0o700)
+  await writeStateFile(storedIn, { ...(isRecord(all) ? all : {}), [keyOf(folder)]: permission ?? undefined })
+}
+
+function keyOf(folder: string): string {
+  return folder === '' ? '' : path.resolve(folder).toLowerCase()
+}

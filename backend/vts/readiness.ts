@@ -1,0 +1,84 @@
+import type { Progress } from '../command.ts'
+import type { ActionResult } from './action.ts'
+import { type Text, texts } from './errors.ts'
+import {
+  closeProgram,
+  type Installation,
+  isApiSwitchedOn,
+  runningProgram,
+  startProgram,
+  switchApiOn,
+} from './installation.ts'
+import { forgetRefusal } from './permission.ts'
+import { LiveSession } from './session.ts'
+
+export interface ReadinessOptions {
+  readonly throughSteam: boolean
+  /** How long VTube Studio may take from its start to the first answer. */
+  readonly milliseconds?: number
+  progress(progress: Progress): void
+  log(text: string): void
+}
+
+/** Starts VTube Studio when it is closed, and waits until it answers and the user has let us in. */
+export async function makeReady(installation: Installation, options: ReadinessOptions): Promise<ActionResult> {
+  await forgetRefusal(installation.folder)
+  const session = new LiveSession(installation, options.log)
+  try {
+    options.progress({ message: '检查VTS状态...' })
+    if (!(await runningProgram(installation))) await start(installation, options)
+    return await waitForAnswer(session, installation, options)
+  } finally {
+    session.close()
+  }
+}
+
+async function start(installation: Installation, options: ReadinessOptions): Promise<void> {
+  options.progress({ message: '检查 VTube Studio 配置...' })
+  if ((await isApiSwitchedOn(installation)) === false) await switchApiOn(installation)
+  options.progress({ message: '正在启动 VTube Studio...' })
+  await startProgram(installation, options.throughSteam)
+}
+
+async function waitForAnswer(
+  session: LiveSession,
+  installation: Installation,
+  options: ReadinessOptions,
+): Promise<ActionResult> {
+  const patience = options.milliseconds ?? 120_000
+  let deadline = Date.now() + patience
+  let isRestarted = false
+  options.progress({ message: '检查 VTS API 状态...' })
+  while (!(await session.connected(1000))) {
+    if (session.state === 'refused') return failure('VTS_PERMISSION_REFUSED', texts.permissionRefused)
+    // The question stays open until the user has seen it.
+    if (session.state === 'asking') continue
+    if (!isRestarted && (await needsRestart(installation))) {
+      options.progress({ message: 'VTube Studio 配置已修正，正在重启...' })
+      await closeProgram(installation)
+      await start(installation, options)
+      isRestarted = true
+      deadline = Date.now() + patience
+    }
+    if (Date.now() > deadline) return failure('VTS_API_NOT_READY', notReady)
+  }
+  return { success: true }
+}
+
+/** Callers of commands choose the language themselves. */
+function failure(code: string, { zh, en }: Text): ActionResult {
+  return { success: false, code, error: zh, error_en: en }
+}
+
+const notReady = {
+  zh: 'VTube Studio 的插件接口没有响应。请确认 VTube Studio 已打开，并在其设置中启用“允许插件 API 访问”',
+  en: 'VTube Studio does not answer. Make sure that it is open and that "Allow Plugin API access" is on in its settings',
+}
+
+/** It runs with the API off, as every new installation does. One that has just started may still open its port. */
+async function needsRestart(installation: Installation): Promise<boolean> {
+  const isOn = await isApiSwitchedOn(installation)
+  if (isOn) return false
+  const running = await runningProgram(installation)
+  return running !== null && Date.now() - running.startedAt > (isOn === false ? 5000 : 20_000)
+}

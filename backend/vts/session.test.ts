@@ -1,0 +1,143 @@
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { delay } from '../../app/shared/async/time-limit.ts'
+import { type SimulatedVts, startSimulatedVts } from '../../simulators/vts/index.ts'
+import { hotkeysOfModel } from './current-model.ts'
+import { ConnectionLost, VtsRefusal } from './errors.ts'
+import { useOwnApplicationData } from './fixtures/bridge.ts'
+import { installationAt } from './installation.ts'
+import { forgetRefusal } from './permission.ts'
+import { LiveSession } from './session.ts'
+
+let vts: SimulatedVts
+let removeData: () => void
+const sessions: LiveSession[] = []
+
+beforeAll(async () => {
+  vts = await startSimulatedVts()
+})
+beforeEach(() => {
+  removeData = useOwnApplicationData()
+})
+afterEach(async () => {
+  for (const session of sessions.splice(0)) session.close()
+  removeData()
+  await vts.clearFaults()
+  await vts.configure({ permission: 'allow' })
+  vts.clearLists()
+})
+afterAll(() => vts.stop())
+
+function openSession(): LiveSession {
+  const session = new LiveSession(installationAt(vts.folder), () => {})
+  sessions.push(session)
+  return session
+}
+
+test('the user is asked once; later sessions sign in with the stored permission', async () => {
+  for (let count = 0; count < 3; count += 1) expect(await openSession().connected(3000)).toBe(true)
+  expect(vts.questions()).toHaveLength(1)
+})
+
+test('a refusal is respected until the user starts anew', async () => {
+  await vts.configure({ permission: 'refuse' })
+  const session = openSession()
+  await vi.waitFor(() => expect(session.state).toBe('refused'))
+  await expect(session.request('CurrentModelRequest')).rejects.toMatchObject({ result: { success: false } })
+  const later = openSession()
+  await vi.waitFor(() => expect(later.state).toBe('refused'))
+  expect(vts.questions()).toHaveLength(1)
+
+  await vts.configure({ permission: 'allow' })
+  await forgetRefusal(vts.folder)
+  expect(await later.connected(4000)).toBe(true)
+})
+
+test('a withdrawn permission leads to one new question', async () => {
+  const session = openSession()
+  await session.connected(3000)
+  await vts.user.withdrawPlugins()
+  await vi.waitFor(async () => {
+    await session.request('CurrentModelRequest')
+    expect(vts.questions()).toHaveLength(2)
+  }, 4000)
+})
+
+test('a slow VTube Studio never gets a second question', async () => {
+  expect(await openSession().connected(3000)).toBe(true)
+  await vts.addFault('AuthenticationRequest', { delay: 1500 })
+  const session = openSession()
+  await expect(session.request('CurrentModelRequest', undefined, 500)).rejects.toThrow(ConnectionLost)
+  expect(await session.connected(3000)).toBe(true)
+  expect(vts.questions()).toHaveLength(1)
+})
+
+test('two processes that start together share one question', async () => {
+  await vts.configure({ permission: 'leave open' })
+  const [first, second] = [openSession(), openSession()]
+  await vi.waitFor(async () => expect((await vts.state()).openQuestion).toBeTruthy())
+  await vts.user.answerQuestion(true)
+  expect(await Promise.all([first.connected(4000), second.connected(4000)])).toEqual([true, true])
+  expect(vts.questions()).toHaveLength(1)
+})
+
+test('what was under way when the connection broke fails at once and is not sent again', async () => {
+  const session = openSession()
+  await session.connected(3000)
+  const { availableHotkeys } = await session.request('HotkeysInCurrentModelRequest', {})
+  await vts.addFault('HotkeyTriggerRequest', { answer: 'drop the connection', carriedOut: true })
+  const hotkeyID = availableHotkeys[0]?.hotkeyID ?? ''
+  await expect(session.request('HotkeyTriggerRequest', { hotkeyID })).rejects.toThrow(ConnectionLost)
+  expect(await session.connected(3000)).toBe(true)
+  expect(vts.requests('HotkeyTriggerRequest')).toHaveLength(1)
+})
+
+test('a request that VTube Studio did not take for want of a sign-in is sent once more', async () => {
+  const session = openSession()
+  await session.connected(3000)
+  await vts.addFault('CurrentModelRequest', { answer: 8 })
+  expect(await session.request('CurrentModelRequest')).toMatchObject({ modelLoaded: true })
+})
+
+test('the session comes back with VTube Studio, at the port of the moment', async () => {
+  const session = openSession()
+  await session.connected(3000)
+  await vts.quit()
+  await expect(session.request('CurrentModelRequest')).rejects.toThrow(ConnectionLost)
+  await vts.start()
+  expect(await session.connected(4000)).toBe(true)
+  expect(await session.request('CurrentModelRequest')).toMatchObject({ modelLoaded: true })
+})
+
+test('what is remembered is read again after an event that may have changed it', async () => {
+  const session = openSession()
+  await session.connected(3000)
+  await vi.waitFor(async () => expect((await vts.state()).sessions[0]?.events).toHaveLength(6))
+  await delay(20)
+  const before = await session.recall(hotkeysOfModel)
+  await session.recall(hotkeysOfModel)
+  expect(vts.requests('HotkeysInCurrentModelRequest')).toHaveLength(1)
+
+  await vts.user.loadModel('Nimbus')
+  await vi.waitFor(async () => expect((await session.recall(hotkeysOfModel)).modelID).not.toBe(before.modelID))
+})
+
+test('an older VTube Studio that does not know an event is read each time', async () => {
+  await vts.addFault('EventSubscriptionRequest', { answer: 950, times: 'always' })
+  const session = openSession()
+  await session.connected(3000)
+  await delay(50)
+  await session.recall(hotkeysOfModel)
+  await session.recall(hotkeysOfModel)
+  expect(vts.requests('HotkeysInCurrentModelRequest')).toHaveLength(2)
+})
+
+test('a refused request tells the number, and the limit ends a silent one', async () => {
+  const session = openSession()
+  await session.connected(3000)
+  const refused = session.request('ModelLoadRequest', { modelID: '0'.repeat(32) })
+  await expect(refused).rejects.toThrow(VtsRefusal)
+  await expect(refused).rejects.toMatchObject({ errorID: 152 })
+  await vts.addFault('CurrentModelRequest', { answer: 'none' })
+  await expect(session.request('CurrentModelRequest', undefined, 100)).rejects.toThrow(ConnectionLost)
+  expect(session.state).toBe('connected')
+})

@@ -1,0 +1,144 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import os from 'node:os'
+import path from 'node:path'
+import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { type Launcher, startLauncher, userOf } from './launcher.ts'
+
+describe('the global edition', () => {
+  let userData: string
+  let launcher: Launcher
+  let user: ReturnType<typeof userOf>
+
+  beforeAll(async () => {
+    userData = await mkdtemp(path.join(os.tmpdir(), 'launcher-shell-'))
+    await start()
+  }, 60_000)
+
+  afterAll(async () => {
+    await launcher?.close()
+    await rm(userData, { recursive: true, force: true, maxRetries: 5 })
+  }, 60_000)
+
+  async function start() {
+    launcher = await startLauncher({ edition: 'global', userData })
+    user = userOf(launcher)
+    await waitFor(() => launcher.evaluate(`!document.documentElement.classList.contains('is-starting')`))
+  }
+
+  test('remembers theme and language, which the settings page and the sidebar change', async () => {
+    expect(await shownPages(launcher)).toEqual(['Models', 'Live Presets', '|', 'Tutorial', '|', 'Shop', 'Settings'])
+    await user.clickOn('[data-page=settings]')
+    await user.clickOn('[data-theme-choice=dark]')
+    await launcher.evaluate(`(select => {
+      select.value = 'ja-JP'
+      select.dispatchEvent(new Event('change'))
+    })(document.querySelector('.sidebar select'))`)
+    const look = `[document.documentElement.dataset.theme, document.title, document.querySelector('#settings-language').value,
+      document.querySelector('[data-page=settings]').textContent.trim().slice(-2)]`
+    await waitFor(async () => (await launcher.evaluate('i18n.getLanguage()')) === 'ja-JP')
+    expect(await launcher.evaluate(look)).toEqual(['dark', 'Quorel Launcher', 'ja-JP', '設定'])
+
+    await launcher.close()
+    await start()
+    expect(await launcher.evaluate(look)).toEqual(['dark', 'Quorel Launcher', 'ja-JP', '設定'])
+    await launcher.evaluate(`i18n.setLanguage('en-US')`)
+  }, 60_000)
+
+  test('folding away the group of the current page shows the page above it, and going back unfolds it', async () => {
+    await user.clickOn('[data-page=tutorial]')
+    await user.clickOn('[data-separator-id=primary-separator]')
+    expect(await shownPages(launcher)).toEqual(['Models', 'Live Presets', '+', '|', 'Shop', 'Settings'])
+    expect(await currentPage(launcher)).toBe('page-live-presets')
+    await launcher.evaluate(`app.switchPage('tutorial')`)
+    expect(await shownPages(launcher)).toContain('Tutorial')
+    expect(await currentPage(launcher)).toBe('page-tutorial')
+  })
+
+  test('draws a whole sidebar from a damaged layout, and nothing of it becomes markup', async () => {
+    const drawn = await launcher.evaluate(`[
+      '{"type":',
+      '{"models": true}',
+      JSON.stringify([{ type: 'separator', id: '"><img src=x>' }, 'tutorial', 'tutorial', { type: 'page', id: 'gone' }]),
+    ].map(text => {
+      localStorage.setItem('vessarine_nav_layout_v1', text)
+      app.renderLauncherNav()
+      return [...document.querySelectorAll('.nav-list > *')].map(entry => entry.dataset.page ?? entry.tagName).join(' ')
+    })`)
+    const standard = 'models live-presets DIV tutorial DIV global-shop settings'
+    expect(drawn).toEqual([standard, standard, 'DIV tutorial models live-presets global-shop settings'])
+  })
+
+  test('a dialog holds the keyboard until it is answered', async () => {
+    await launcher.evaluate(`document.querySelector('[data-page=models]').focus()`)
+    await openDialog(
+      `{ fields: [{ name: 'name', label: 'Name', required: true }, { name: 'agreed', label: 'Agreed', type: 'checkbox' }] }`,
+    )
+    await user.press('Enter')
+    await user.type(' Nagi ')
+    for (const key of ['Tab', ' ', 'Tab', 'Tab', 'Enter']) await user.press(key)
+    expect(await launcher.evaluate('answer')).toEqual({ name: 'Nagi', agreed: true })
+    expect(await launcher.evaluate('document.activeElement.dataset.page')).toBe('models')
+
+    await openDialog(`{ message: 'Sure?' }`)
+    expect(await launcher.evaluate('dialogManager.show({})')).toBeNull()
+    await user.press('Escape')
+    expect(await launcher.evaluate('answer')).toBeNull()
+  })
+
+  test('a toast lies above dialogs and the loading overlay, stays while the pointer rests on it, and closes on a click', async () => {
+    await openDialog(`{ message: 'Sure?' }`)
+    await launcher.evaluate(`showLoading('A'); showLoading('<b>B</b>'); showError('<i>Gone</i>')`)
+    expect(await launcher.evaluate(`document.querySelector('.loading-overlay').textContent`)).toBe('<b>B</b>')
+    expect(await launcher.evaluate(`document.querySelector('.toast').textContent`)).toBe('<i>Gone</i>')
+    await user.clickOn('.toast')
+    await waitFor(() => launcher.evaluate(`!document.querySelector('.toast')`))
+    await user.press('Escape')
+    expect(await launcher.evaluate('answer')).toBe('open')
+    await launcher.evaluate('hideLoading()')
+    await user.press('Escape')
+    expect(await launcher.evaluate('answer')).toBeNull()
+  })
+
+  async function openDialog(options: string) {
+    await launcher.evaluate(
+      `void (globalThis.answer = 'open', dialogManager.show(${options}).then(values => { answer = values }))`,
+    )
+    await waitFor(() => launcher.evaluate(`document.activeElement.closest('.dialog-overlay.active') !== null`))
+  }
+})
+
+test('the Chinese edition starts in Chinese, with its own pages', async () => {
+  const launcher = await startLauncher({ edition: 'cn' })
+  try {
+    await waitFor(() => launcher.evaluate(`!document.documentElement.classList.contains('is-starting')`))
+    expect(await launcher.evaluate('document.title')).toBe('Tavrin启动器')
+    expect(await shownPages(launcher)).toEqual([
+      '模型管理',
+      '直播预设',
+      '模型商城',
+      '|',
+      '周边插图',
+      '使用教程',
+      '申请授权书',
+      '免费活动',
+      '|',
+      '设置',
+    ])
+  } finally {
+    await launcher.close()
+  }
+}, 60_000)
+
+/** Names in the sidebar; a bar for a divider, a plus for a folded one. */
+function shownPages(launcher: Launcher): Promise<unknown> {
+  return launcher.evaluate(`[...document.querySelectorAll('.nav-list > *')].map(entry =>
+    entry.querySelector('.nav-label')?.textContent ?? (entry.matches('.is-collapsed') ? '+' : '|'))`)
+}
+
+function currentPage(launcher: Launcher): Promise<unknown> {
+  return launcher.evaluate(`document.querySelector('.page.active').id`)
+}
+
+async function waitFor(condition: () => Promise<unknown>): Promise<void> {
+  await expect.poll(condition, { timeout: 5000, interval: 20 }).toBe(true)
+}

@@ -1,0 +1,242 @@
+import { stat } from 'node:fs/promises'
+import type { Protocol } from 'devtools-protocol'
+import { delay, withTimeLimit } from '../../app/shared/async/time-limit.ts'
+import { type Browser, opensOutOfSight, runsHeadless } from './browser.ts'
+import { pageOrigin } from './browser-settings.ts'
+import { click, press, type } from './input.ts'
+import { PageChannel } from './page-channel.ts'
+import { answerPageRequests } from './page-requests.ts'
+import type { SystemWindow } from './system-window.ts'
+import type { ShellWindow, WebView, WindowOptions } from './types.ts'
+
+type Moment = 'first-paint' | 'loaded' | 'closed'
+
+/** The launcher's window: one page in one window of the browser. */
+export class AppWindow implements ShellWindow {
+  destroyed = false
+  readonly #browser: Browser
+  readonly #system: SystemWindow
+  readonly #options: WindowOptions
+  readonly #log: (text: string) => void
+  readonly #address: string
+  readonly #channel: PageChannel
+  readonly #moments: Readonly<Record<Moment, PromiseWithResolvers<void>>> = {
+    'first-paint': Promise.withResolvers(),
+    loaded: Promise.withResolvers(),
+    closed: Promise.withResolvers(),
+  }
+  #isOutOfSight = opensOutOfSight
+  #lastRescue = 0
+
+  constructor(browser: Browser, system: SystemWindow, options: WindowOptions, log: (text: string) => void) {
+    this.#browser = browser
+    this.#system = system
+    this.#options = options
+    this.#log = log
+    this.#address = new URL(options.page, `${pageOrigin}/`).href
+    this.#channel = new PageChannel(browser.page, browser.pageId, options)
+    this.#follow()
+    answerPageRequests(browser.page, {
+      topFrame: browser.pageId,
+      address: this.#address,
+      folder: options.pageFolder,
+      icon: options.icon,
+      contentPolicy: options.contentPolicy,
+      channel: this.#channel,
+    })
+    this.#load()
+    this.#place().catch(() => {})
+  }
+
+  on(event: Moment, listener: () => void): void {
+    this.#moments[event].promise.then(listener)
+  }
+
+  post(text: string): boolean {
+    return this.#channel.post(text)
+  }
+
+  async show(): Promise<void> {
+    const { bounds } = await this.#windowBounds()
+    if (bounds.windowState === 'minimized') await this.#setBounds({ windowState: 'normal' })
+    if (this.#isOutOfSight) {
+      this.#isOutOfSight = false
+      await this.#place()
+    }
+    await this.#browser.page.send('Page.bringToFront')
+  }
+
+  async focus(): Promise<void> {
+    await this.#system.bringForward()
+    await this.#browser.page.send('Page.bringToFront')
+  }
+
+  async focusContent(): Promise<void> {
+    await this.#browser.page.send('Page.bringToFront')
+    await this.evaluate('window.focus()')
+  }
+
+  /** A page that does not answer has no focus worth the name. */
+  async isFocused(): Promise<boolean> {
+    const answer = this.evaluate('document.hasFocus()')
+    return withTimeLimit(answer, { milliseconds: 1000, error: () => new Error('The page is busy') }).then(
+      focused => focused === true,
+      () => false,
+    )
+  }
+
+  setTopmost(topmost: boolean): Promise<void> {
+    return this.#system.setTopmost(topmost)
+  }
+
+  setFlashing(flashing: boolean): Promise<void> {
+    return this.#system.setFlashing(flashing)
+  }
+
+  async close(): Promise<void> {
+    this.#browser.page.tell('Page.close')
+    await this.#moments.closed.promise
+  }
+
+  /** The page gets a reference to the file; nothing of its content passes through this process. */
+  async shareFile(path: string): Promise<string> {
+    if (!(await stat(path)).isFile()) throw new Error(`Not a file: ${path}`)
+    const { page } = this.#browser
+    const { result } = await page.send('Runtime.evaluate', {
+      expression: `Object.assign(document.createElement('input'), { type: 'file' })`,
+    })
+    const objectId = result.objectId ?? ''
+    await page.send('DOM.setFileInputFiles', { files: [path], objectId })
+    const shared = await page.send('Runtime.callFunctionOn', {
+      objectId,
+      functionDeclaration: 'function () { return URL.createObjectURL(this.files[0]) }',
+      returnByValue: true,
+    })
+    page.tell('Runtime.releaseObject', { objectId })
+    return plainValue(shared)
+  }
+
+  async openView(): Promise<WebView> {
+    throw new Error('This version cannot show other sites in the launcher yet')
+  }
+
+  async evaluate(expression: string): Promise<unknown> {
+    return plainValue(
+      await this.#browser.page.send('Runtime.evaluate', {
+        expression,
+        awaitPromise: true,
+        returnByValue: true,
+        userGesture: true,
+      }),
+    )
+  }
+
+  async screenshot(): Promise<Uint8Array> {
+    const { data } = await this.#browser.page.send('Page.captureScreenshot', { format: 'png' })
+    return Buffer.from(data, 'base64')
+  }
+
+  click(x: number, y: number): Promise<void> {
+    return click(this.#browser.page, x, y)
+  }
+
+  type(text: string): Promise<void> {
+    return type(this.#browser.page, text)
+  }
+
+  press(keys: string): Promise<void> {
+    return press(this.#browser.page, keys)
+  }
+
+  #load(): void {
+    this.#browser.page.tell('Page.navigate', { url: this.#address })
+  }
+
+  #follow(): void {
+    const { page, pageId, pageClosed } = this.#browser
+    let loaderId = ''
+    page.on('Page.frameNavigated', ({ frame }) => {
+      if (frame.id !== pageId) return
+      const isOurs = new URL(frame.url).origin === pageOrigin
+      // a file dropped on the window, for one, is opened without asking `answerPageRequests`
+      if (loaderId && !isOurs) this.#rescue('The window left its page')
+      if (isOurs) loaderId = frame.loaderId
+    })
+    page.on('Page.lifecycleEvent', event => {
+      if (event.loaderId !== loaderId) return
+      if (event.name === 'firstPaint') this.#moments['first-paint'].resolve()
+      if (event.name === 'load') this.#moments.loaded.resolve()
+    })
+    page.on('Inspector.targetCrashed', () => this.#rescue('The page crashed'))
+    page.on('Runtime.exceptionThrown', ({ exceptionDetails }) => this.#log(`Page: ${errorIn(exceptionDetails)}`))
+    page.on('Page.javascriptDialogOpening', ({ type }) => {
+      // nobody can answer a question that is never seen
+      if (runsHeadless()) page.tell('Page.handleJavaScriptDialog', { accept: type === 'beforeunload' })
+    })
+    page.tell('Page.enable')
+    page.tell('Page.setLifecycleEventsEnabled', { enabled: true })
+    page.tell('Runtime.enable')
+    pageClosed.then(() => {
+      this.destroyed = true
+      this.#channel.leave()
+      this.#moments.closed.resolve()
+      this.#browser.end()
+    })
+  }
+
+  /** A page that fails again and again must not keep the computer busy. */
+  async #rescue(reason: string): Promise<void> {
+    this.#log(`${reason}; loading it again`)
+    this.#channel.leave()
+    const isFrequent = Date.now() - this.#lastRescue < 2000
+    this.#lastRescue = Date.now()
+    if (isFrequent) await delay(1000)
+    this.#load()
+  }
+
+  /** Gives the window its size, in the middle of the screen. */
+  async #place(): Promise<void> {
+    const { screenInfos } = await this.#browser.page.send('Emulation.getScreenInfos')
+    const screen = screenInfos.find(info => info.isPrimary) ?? screenInfos[0]
+    const { left, top, width, height } = placeOnScreen(this.#options, screen)
+    await this.#setBounds(this.#isOutOfSight ? { width, height } : { left, top, width, height })
+  }
+
+  #windowBounds(): Promise<Protocol.Browser.GetWindowForTargetResponse> {
+    return this.#browser.session.send('Browser.getWindowForTarget', { targetId: this.#browser.pageId })
+  }
+
+  async #setBounds(bounds: Protocol.Browser.Bounds): Promise<void> {
+    const { windowId } = await this.#windowBounds()
+    await this.#browser.session.send('Browser.setWindowBounds', { windowId, bounds })
+  }
+}
+
+interface Size {
+  readonly width: number
+  readonly height: number
+}
+
+function placeOnScreen({ width, height }: Size, screen: Protocol.Emulation.ScreenInfo | undefined) {
+  if (!screen || runsHeadless()) return { left: 0, top: 0, width, height }
+  const fitting = { width: Math.min(width, screen.availWidth), height: Math.min(height, screen.availHeight) }
+  return {
+    left: screen.availLeft + Math.round((screen.availWidth - fitting.width) / 2),
+    top: screen.availTop + Math.round((screen.availHeight - fitting.height) / 2),
+    ...fitting,
+  }
+}
+
+interface Evaluation {
+  readonly result: Protocol.Runtime.RemoteObject
+  readonly exceptionDetails?: Protocol.Runtime.ExceptionDetails
+}
+
+function plainValue({ result, exceptionDetails }: Evaluation) {
+  if (exceptionDetails) throw new Error(errorIn(exceptionDetails))
+  return result.value
+}
+
+function errorIn({ exception, text }: Protocol.Runtime.ExceptionDetails): string {
+  return exception?.description ?? (exception ? String(exception.value) : text)
+}

@@ -1,0 +1,140 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import type { Readable, Writable } from 'node:stream'
+import { delay, withTimeLimit } from '../../app/shared/async/time-limit.ts'
+import { errorText } from '../../app/shared/results.ts'
+import { browserFlags, writeFirstPreferences } from './browser-settings.ts'
+import { findBrowser } from './find-browser.ts'
+import { ProtocolPipe, type ProtocolSession } from './protocol.ts'
+
+export interface BrowserOptions {
+  /** The browser's own folder; no other browser may use it. */
+  readonly folder: string
+  readonly log: (text: string) => void
+}
+
+/** A running browser with its first page, which shows nothing yet. */
+export interface Browser {
+  readonly processId: number
+  readonly session: ProtocolSession
+  readonly page: ProtocolSession
+  readonly pageId: string
+  /** Settles when the user has closed the page's window, and when the browser has ended in any other way. */
+  readonly pageClosed: Promise<void>
+  end(): Promise<void>
+}
+
+/** True when there is no screen to show a window on, or when `LAUNCHER_HEADLESS=1` asks for none. */
+export function runsHeadless(environment: NodeJS.ProcessEnv = process.env): boolean {
+  if (environment.LAUNCHER_HEADLESS === '1') return true
+  return process.platform === 'linux' && !environment.DISPLAY && !environment.WAYLAND_DISPLAY
+}
+
+export async function startBrowser(options: BrowserOptions): Promise<Browser> {
+  const program = findBrowser()
+  writeFirstPreferences(options.folder)
+  const flags = [...browserFlags(options.folder), ...windowFlags()]
+  const isRoot = process.getuid?.() === 0
+  try {
+    return await startWhenFolderIsFree(program, isRoot ? [...flags, ...withoutSandbox] : flags)
+  } catch (error) {
+    if (isRoot) throw error
+    // Foreign pages run here too, so the sandbox goes only where the browser cannot start with it.
+    options.log(`The window did not open: ${errorText(error)}. Trying again without its sandbox`)
+    return start(program, [...flags, ...withoutSandbox, '--disable-gpu-sandbox'])
+  }
+}
+
+/** The second flag hides the bar that warns of the first. */
+const withoutSandbox = ['--no-sandbox', '--test-type']
+
+/** Windows leaves a window where it is asked to be, so that one can wait there until it has something to show. */
+export const opensOutOfSight = process.platform === 'win32'
+
+function windowFlags(): string[] {
+  const emptyPage = '--app=data:text/html,'
+  if (runsHeadless()) return ['--headless=new', emptyPage]
+  return opensOutOfSight ? ['--window-position=-10000,0', emptyPage] : [emptyPage]
+}
+
+/** A browser that is still ending takes the start over and ends all the same; the newcomer then leaves with code 0. */
+async function startWhenFolderIsFree(program: string, flags: readonly string[]): Promise<Browser> {
+  for (let tries = 1; ; tries++) {
+    try {
+      return await start(program, flags)
+    } catch (error) {
+      if (!(error instanceof BrowserEnded && error.exitCode === 0 && tries < 10)) throw error
+      await delay(200)
+    }
+  }
+}
+
+class BrowserEnded extends Error {
+  readonly exitCode: number | null
+
+  constructor(exitCode: number | null, reason: string) {
+    super(`the browser ended at once (${reason})`)
+    this.exitCode = exitCode
+  }
+}
+
+async function start(program: string, flags: readonly string[]): Promise<Browser> {
+  const child = spawn(program, flags, { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] })
+  const ended = endOf(child)
+  const pipe = new ProtocolPipe(child.stdio[3] as Writable, child.stdio[4] as Readable)
+  // Out of reach the browser would run on alone.
+  pipe.closed.then(() => endWithin(1500))
+
+  const attached = Promise.race([attachFirstPage(pipe), ended.then(error => Promise.reject(error))])
+  const { sessionId, targetId } = await withTimeLimit(attached, {
+    milliseconds: 30_000,
+    error: () => new Error('the browser shows no window'),
+    end: () => child.kill('SIGKILL'),
+  })
+  const page = pipe.session(sessionId)
+  const session = pipe.session()
+  const detached = new Promise<void>(resolve => {
+    session.on('Target.detachedFromTarget', target => target.sessionId === sessionId && resolve())
+  })
+  return {
+    processId: child.pid ?? 0,
+    session,
+    page,
+    pageId: targetId,
+    pageClosed: Promise.race([detached, pipe.closed]),
+    async end() {
+      session.tell('Browser.close')
+      await endWithin(3000)
+    },
+  }
+
+  async function endWithin(milliseconds: number): Promise<void> {
+    const timer = setTimeout(() => child.kill('SIGKILL'), milliseconds)
+    await ended
+    clearTimeout(timer)
+  }
+}
+
+function endOf(child: ChildProcess): Promise<BrowserEnded> {
+  return new Promise(resolve => {
+    child.once('exit', (code, signal) => resolve(new BrowserEnded(code, signal ?? `code ${code}`)))
+    child.once('error', error => resolve(new BrowserEnded(null, error.message)))
+  })
+}
+
+/** The first page is the launcher's window. Others are pop-ups that found a way past the page's own guard. */
+function attachFirstPage(pipe: ProtocolPipe): Promise<{ sessionId: string; targetId: string }> {
+  const browser = pipe.session()
+  let isFirst = true
+  const attached = new Promise<{ sessionId: string; targetId: string }>(resolve => {
+    browser.on('Target.attachedToTarget', ({ sessionId, targetInfo: { type, targetId, url } }) => {
+      // a paused pop-up would freeze the page that opened it
+      pipe.session(sessionId).tell('Runtime.runIfWaitingForDebugger')
+      if (type !== 'page' || url.startsWith('devtools:')) return
+      if (isFirst) resolve({ sessionId, targetId })
+      else browser.tell('Target.closeTarget', { targetId })
+      isFirst = false
+    })
+  })
+  browser.tell('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true })
+  return attached
+}

@@ -1,0 +1,39 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import os from 'node:os'
+import path from 'node:path'
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { acquireInstanceLock } from './instance-lock.ts'
+
+let folder: string
+
+beforeAll(async () => {
+  folder = await mkdtemp(path.join(os.tmpdir(), 'lock-test-'))
+})
+afterAll(() => rm(folder, { recursive: true }))
+
+it('lets one launcher run per folder, however long its path, and tells it of later starts', async () => {
+  const userData = path.join(folder, '很长的文件夹'.repeat(10), 'data')
+  const onSecondStart = vi.fn()
+  const first = await acquireInstanceLock(userData, onSecondStart)
+  expect(first).not.toBeNull()
+  expect(await acquireInstanceLock(userData, () => {})).toBeNull()
+  expect(onSecondStart).toHaveBeenCalledOnce()
+
+  const elsewhere = await acquireInstanceLock(path.join(folder, 'other'), () => {})
+  expect(elsewhere).not.toBeNull()
+  await elsewhere?.release()
+
+  await first?.release()
+  const next = await acquireInstanceLock(userData, () => {})
+  expect(next).not.toBeNull()
+  await next?.release()
+})
+
+it('gives the lock to one of several that start together', async () => {
+  const onSecondStart = vi.fn()
+  const starts = Array.from({ length: 8 }, () => acquireInstanceLock(folder, onSecondStart))
+  const locks = (await Promise.all(starts)).filter(lock => lock !== null)
+  expect(locks).toHaveLength(1)
+  expect(onSecondStart).toHaveBeenCalledTimes(7)
+  await locks[0]?.release()
+})

@@ -1,0 +1,129 @@
+import { randomUUID } from 'node:crypto'
+import type { Protocol } from 'devtools-protocol'
+import { pageOrigin } from './browser-settings.ts'
+import { linkNames } from './page-link.ts'
+import type { ProtocolSession } from './protocol.ts'
+import type { BridgeEnd } from './types.ts'
+
+/** Longer texts reach the page faster by a request of its own than inside a command. */
+const longestDirectText = 256 * 1024
+const parcelPartSize = 8 * 1024 * 1024
+
+export interface PageListener {
+  readonly bridge: BridgeEnd
+  onExternalLink(address: string): void
+}
+
+/** The main process's end of the page link. It hears only the page's own scripts, never a frame. */
+export class PageChannel {
+  readonly #topFrame: string
+  readonly #listener: PageListener
+  #run: PageRun | undefined
+
+  constructor(page: ProtocolSession, topFrame: string, listener: PageListener) {
+    this.#topFrame = topFrame
+    this.#listener = listener
+    page.tell('Runtime.addBinding', { name: linkNames.postBinding })
+    page.tell('Runtime.addBinding', { name: linkNames.openBinding })
+    page.on('Runtime.executionContextCreated', ({ context }) => {
+      if (this.#isPage(context)) this.#run = new PageRun(page, context.id)
+    })
+    page.on('Runtime.executionContextsCleared', () => this.leave())
+    page.on('Runtime.bindingCalled', call => this.#hear(call))
+    page.on('Runtime.consoleAPICalled', call => {
+      const [mark, receiver] = call.args
+      if (mark?.value !== linkNames.receiverMark || !receiver?.objectId) return
+      if (call.executionContextId === this.#run?.contextId) this.#run.connect(receiver.objectId)
+    })
+  }
+
+  /** False when no page is there to take the text. */
+  post(text: string): boolean {
+    return this.#run?.deliver(text) ?? false
+  }
+
+  leave(): void {
+    this.#run = undefined
+  }
+
+  answerSynchronously(text: string): string {
+    return this.#listener.bridge.onSynchronousRequest(text)
+  }
+
+  /** One part of a long text, as `<parcel>/<part>`; each can be taken once. */
+  takeParcelPart(name: string): Buffer | undefined {
+    return this.#run?.takeParcelPart(name)
+  }
+
+  /** A frame can share the page's process, and with it the bindings, but never the top frame's own context. */
+  #isPage(context: Protocol.Runtime.ExecutionContextDescription): boolean {
+    const { frameId, isDefault } = context.auxData as { frameId?: string; isDefault?: boolean }
+    return frameId === this.#topFrame && isDefault === true && context.origin === pageOrigin
+  }
+
+  #hear({ name, payload, executionContextId }: Protocol.Runtime.BindingCalledEvent): void {
+    const run = this.#run
+    if (!run || executionContextId !== run.contextId) return
+    if (name === linkNames.openBinding) this.#listener.onExternalLink(payload)
+    else this.#listener.bridge.onMessage(payload, text => run === this.#run && run.deliver(text))
+  }
+}
+
+/** The page from one load to the next. */
+class PageRun {
+  readonly contextId: number
+  readonly #page: ProtocolSession
+  readonly #parcelParts = new Map<string, Buffer>()
+  readonly #receiver: Promise<string>
+  connect: (receiver: string) => void = () => {}
+
+  constructor(page: ProtocolSession, contextId: number) {
+    this.#page = page
+    this.contextId = contextId
+    this.#receiver = new Promise<string>(resolve => {
+      this.connect = resolve
+    }).then(receiver => this.#keep(receiver))
+    this.#receiver.catch(() => {})
+  }
+
+  deliver(text: string): boolean {
+    const sent = text.length <= longestDirectText ? [{ value: text }] : this.#wrap(text)
+    this.#receiver
+      .then(objectId =>
+        this.#page.send('Runtime.callFunctionOn', {
+          objectId,
+          functionDeclaration: 'function (...sent) { this(...sent) }',
+          arguments: sent,
+          silent: true,
+        }),
+      )
+      .catch(() => {})
+    return true
+  }
+
+  takeParcelPart(name: string): Buffer | undefined {
+    const part = this.#parcelParts.get(name)
+    this.#parcelParts.delete(name)
+    return part
+  }
+
+  /** `console.clear()` drops the references that the console gave away. */
+  async #keep(receiver: string): Promise<string> {
+    const kept = await this.#page.send('Runtime.callFunctionOn', {
+      objectId: receiver,
+      functionDeclaration: 'function () { return this }',
+      objectGroup: linkNames.receiverMark,
+    })
+    return kept.result.objectId ?? receiver
+  }
+
+  #wrap(text: string): Protocol.Runtime.CallArgument[] {
+    const bytes = Buffer.from(text)
+    const parcel = randomUUID()
+    const parts = Math.ceil(bytes.length / parcelPartSize)
+    for (let part = 0; part < parts; part++) {
+      this.#parcelParts.set(`${parcel}/${part}`, bytes.subarray(part * parcelPartSize, (part + 1) * parcelPartSize))
+    }
+    return [{ value: '' }, { value: parcel }, { value: parts }]
+  }
+}

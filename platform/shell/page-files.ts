@@ -1,0 +1,68 @@
+import { readFile, stat } from 'node:fs/promises'
+import path from 'node:path'
+import { isInside } from '../files.ts'
+
+export interface Answer {
+  readonly status: number
+  readonly contentType: string
+  readonly body: Buffer
+}
+
+/** A longer answer would break the connection to the browser. */
+const largestFile = 64 * 1024 * 1024
+
+/** Reads what the page asks for; nothing outside its folder can be named. */
+export async function answerFile(folder: string, pathname: string): Promise<Answer> {
+  const file = fileFor(folder, pathname)
+  if (!file) return refusal(403, 'Outside the page folder')
+  try {
+    const { size } = await stat(file)
+    if (size > largestFile) return refusal(413, 'Too large')
+    return { status: 200, contentType: contentType(file), body: await readFile(file) }
+  } catch {
+    return refusal(404, 'Not found')
+  }
+}
+
+export function refusal(status: number, reason: string): Answer {
+  return { status, contentType: 'text/plain; charset=utf-8', body: Buffer.from(reason) }
+}
+
+export function fileFor(folder: string, pathname: string): string | null {
+  try {
+    const name = decodeURIComponent(pathname)
+    const file = path.join(folder, name)
+    return !name.includes('\0') && isInside(folder, file) ? file : null
+  } catch {
+    return null
+  }
+}
+
+function contentType(file: string): string {
+  return contentTypes[path.extname(file).slice(1).toLowerCase()] ?? 'application/octet-stream'
+}
+
+const contentTypes: Readonly<Record<string, string>> = {
+  html: 'text/html; charset=utf-8',
+  js: 'text/javascript; charset=utf-8',
+  css: 'text/css; charset=utf-8',
+  json: 'application/json; charset=utf-8',
+  map: 'application/json; charset=utf-8',
+  txt: 'text/plain; charset=utf-8',
+  wasm: 'application/wasm',
+  svg: 'image/svg+xml',
+  png: 'image/png',
+  jpg: 'image/jpeg',
+  jpeg: 'image/jpeg',
+  webp: 'image/webp',
+  gif: 'image/gif',
+  ico: 'image/x-icon',
+  woff2: 'font/woff2',
+  woff: 'font/woff',
+  ttf: 'font/ttf',
+  mp3: 'audio/mpeg',
+  ogg: 'audio/ogg',
+  wav: 'audio/wav',
+  mp4: 'video/mp4',
+  webm: 'video/webm',
+}

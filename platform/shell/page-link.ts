@@ -1,0 +1,115 @@
+/** What both ends of the link must know; the main process imports it from here. */
+export const linkNames = {
+  postBinding: '__launcherPost',
+  openBinding: '__launcherOpen',
+  receiverMark: '__launcherReceiver',
+  synchronousPath: '/__launcher/synchronous',
+  parcelPath: '/__launcher/parcels/',
+} as const
+
+/** The page's end of the way to the main process. */
+export interface PageLink {
+  post(text: string): void
+  listen(receive: (text: string) => void): void
+  /** The page stands still until the answer is there. */
+  requestSynchronously(text: string): string
+}
+
+type Binding = (text: string) => void
+
+/** For the page's first script, once. Afterwards no other script can reach the link. */
+export function takePageLink(): PageLink {
+  const post = takeBinding(linkNames.postBinding)
+  sendNewWindowsOutside(takeBinding(linkNames.openBinding))
+  keepBrowserFeaturesAway()
+  return { post, listen, requestSynchronously }
+}
+
+function takeBinding(name: string): Binding {
+  const scope = globalThis as unknown as Record<string, Binding | undefined>
+  const binding = scope[name]
+  if (!binding) throw new Error('This page runs in the launcher window only, and its link can be taken once')
+  delete scope[name]
+  return binding
+}
+
+/** The console gives the main process a live reference to the receiver, so that no global has to hold it. */
+function listen(receive: (text: string) => void): void {
+  let previous = Promise.resolve()
+  const deliver = (text: string, parcel?: string, parts = 0) => {
+    const whole = parcel ? fetchParcel(parcel, parts) : text
+    previous = previous.then(async () => receive(await whole)).catch(error => console.error('[Link]', error))
+  }
+  console.debug(linkNames.receiverMark, deliver)
+}
+
+/** A long text waits at an address of its own, in parts. */
+async function fetchParcel(parcel: string, parts: number): Promise<string> {
+  const pieces: Blob[] = []
+  for (let part = 0; part < parts; part++) {
+    const response = await fetch(`${linkNames.parcelPath}${parcel}/${part}`)
+    if (!response.ok) throw new Error(`Part ${part} of a long message is missing`)
+    pieces.push(await response.blob())
+  }
+  return new Blob(pieces).text()
+}
+
+function requestSynchronously(text: string): string {
+  const request = new XMLHttpRequest()
+  request.open('POST', linkNames.synchronousPath, false)
+  request.send(text)
+  if (request.status !== 200) throw new Error(request.responseText || 'The main process does not answer')
+  return request.responseText
+}
+
+/** The browser would open a window with tabs and an address bar. */
+function sendNewWindowsOutside(openOutside: Binding): void {
+  window.open = address => {
+    if (address) openOutside(new URL(address, document.baseURI).href)
+    return null
+  }
+  const followLink = (event: MouseEvent) => {
+    const link = event.composedPath().find(node => node instanceof HTMLAnchorElement)
+    if (!link?.href || event.defaultPrevented || !wantsNewWindow(link, event)) return
+    event.preventDefault()
+    openOutside(link.href)
+  }
+  addEventListener('click', followLink)
+  addEventListener('auxclick', followLink)
+}
+
+function wantsNewWindow(link: HTMLAnchorElement, event: MouseEvent): boolean {
+  if (event.button > 1) return false
+  if (event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey) return true
+  return !['', '_self', '_top', '_parent'].includes(link.target)
+}
+
+/** Shortcuts, the page menu and dropped files would show that a browser is at work, or leave the page. */
+function keepBrowserFeaturesAway(): void {
+  addEventListener('keydown', event => isBrowserShortcut(event) && event.preventDefault(), true)
+  addEventListener('contextmenu', event => {
+    if (!isEditable(event.target) && !getSelection()?.toString()) event.preventDefault()
+  })
+  for (const name of ['dragover', 'drop'] as const) {
+    addEventListener(name, event => {
+      if (event.defaultPrevented || !event.dataTransfer?.types.includes('Files') || isFileInput(event.target)) return
+      event.dataTransfer.dropEffect = 'none'
+      event.preventDefault()
+    })
+  }
+}
+
+/** Editing and zoom stay. With Alt held, Control makes letters on many keyboards. */
+function isBrowserShortcut({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
+  if (altKey) return false
+  if (/^F([1-9]|1[12])$/.test(key)) return true
+  return (ctrlKey || metaKey) && /^[a-z]$/i.test(key) && !/^[acvxyz]$/i.test(key)
+}
+
+function isEditable(target: EventTarget | null): boolean {
+  return target instanceof HTMLElement && (target.isContentEditable || target.matches('input, textarea'))
+}
+
+function isFileInput(target: EventTarget | null): boolean {
+  return target instanceof HTMLInputElement && target.type === 'file'
+}

@@ -1,0 +1,77 @@
+import path from 'node:path'
+import type { Protocol } from 'devtools-protocol'
+import { errorText } from '../../app/shared/results.ts'
+import { pageOrigin } from './browser-settings.ts'
+import type { PageChannel } from './page-channel.ts'
+import { type Answer, answerFile, refusal } from './page-files.ts'
+import { linkNames } from './page-link.ts'
+import type { ProtocolSession } from './protocol.ts'
+
+type PausedRequest = Protocol.Fetch.RequestPausedEvent
+
+export interface PageSite {
+  readonly topFrame: string
+  readonly address: string
+  readonly folder: string
+  /** For a page that names no icon of its own. */
+  readonly icon: string
+  readonly contentPolicy: string
+  readonly channel: PageChannel
+}
+
+/** Stands in for the web server that the page's origin does not have, and keeps the window from leaving the page. */
+export function answerPageRequests(page: ProtocolSession, site: PageSite): void {
+  page.on('Fetch.requestPaused', async paused => {
+    const { requestId } = paused
+    const verdict = judge(paused, site)
+    if (verdict === 'let pass') return page.tell('Fetch.continueRequest', { requestId })
+    if (verdict === 'refuse') return page.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+    const { status, contentType, body } = await answer(paused.request, site)
+    const sent = page.send('Fetch.fulfillRequest', {
+      requestId,
+      responseCode: status,
+      responseHeaders: [
+        { name: 'Content-Type', value: contentType },
+        { name: 'X-Content-Type-Options', value: 'nosniff' },
+        { name: 'Content-Security-Policy', value: site.contentPolicy },
+      ],
+      body: body.toString('base64'),
+    })
+    // an answer that is too long must not leave the page waiting
+    sent.catch(() => page.tell('Fetch.failRequest', { requestId, errorReason: 'Failed' }))
+  })
+  page.tell('Fetch.enable', {
+    patterns: [{ urlPattern: `${pageOrigin}/*` }, { urlPattern: '*', resourceType: 'Document' }],
+  })
+}
+
+/** Frames may show other sites, but nothing of ours; the window itself may show nothing but the page. */
+function judge({ request, frameId, resourceType }: PausedRequest, site: PageSite): 'answer' | 'refuse' | 'let pass' {
+  const { origin, pathname } = new URL(request.url)
+  if (frameId !== site.topFrame) return origin === pageOrigin ? 'refuse' : 'let pass'
+  if (origin !== pageOrigin) return 'refuse'
+  return resourceType === 'Document' && pathname !== new URL(site.address).pathname ? 'refuse' : 'answer'
+}
+
+async function answer({ url, postData }: Protocol.Network.Request, site: PageSite): Promise<Answer> {
+  const { pathname } = new URL(url)
+  if (pathname === linkNames.synchronousPath) return answerSynchronously(postData ?? '', site.channel)
+  if (pathname.startsWith(linkNames.parcelPath)) {
+    const part = site.channel.takeParcelPart(pathname.slice(linkNames.parcelPath.length))
+    return part ? textAnswer(part) : refusal(404, 'Already taken')
+  }
+  if (pathname === '/favicon.ico') return answerFile(path.dirname(site.icon), path.basename(site.icon))
+  return answerFile(site.folder, pathname)
+}
+
+function answerSynchronously(text: string, channel: PageChannel): Answer {
+  try {
+    return textAnswer(Buffer.from(channel.answerSynchronously(text)))
+  } catch (error) {
+    return refusal(500, errorText(error))
+  }
+}
+
+function textAnswer(body: Buffer): Answer {
+  return { status: 200, contentType: 'text/plain; charset=utf-8', body }
+}

@@ -1,0 +1,65 @@
+import { execFile } from 'node:child_process'
+import { promisify } from 'node:util'
+import { type WindowHandle, windowsCalls } from './windows-calls.ts'
+
+/** What only the window system can do with a window. Where it cannot, nothing happens. */
+export interface SystemWindow {
+  bringForward(): Promise<void>
+  setTopmost(topmost: boolean): Promise<void>
+  setFlashing(flashing: boolean): Promise<void>
+  /** Owner for native dialogs; 0 when there is none. */
+  handle(): WindowHandle
+}
+
+export function systemWindow(processId: number): SystemWindow {
+  return process.platform === 'win32' ? windowsWindow(processId) : linuxWindow(processId)
+}
+
+function windowsWindow(processId: number): SystemWindow {
+  let found: WindowHandle | null = null
+  const withWindow = async (act: (window: WindowHandle) => void) => {
+    found ??= windowsCalls().findWindow(processId)
+    if (found) act(found)
+  }
+  return {
+    bringForward: () => withWindow(window => windowsCalls().bringForward(window)),
+    setTopmost: topmost => withWindow(window => windowsCalls().setTopmost(window, topmost)),
+    setFlashing: flashing => withWindow(window => windowsCalls().setFlashing(window, flashing)),
+    handle() {
+      found ??= windowsCalls().findWindow(processId)
+      return found ?? 0
+    },
+  }
+}
+
+function linuxWindow(processId: number): SystemWindow {
+  let found: string | undefined
+  const change = async (...request: string[]) => {
+    found ??= await findLinuxWindow(processId)
+    if (found) await wmctrl('-i', '-r', found, ...request)
+  }
+  return {
+    bringForward: async () => {
+      found ??= await findLinuxWindow(processId)
+      if (found) await wmctrl('-i', '-a', found)
+    },
+    setTopmost: topmost => change('-b', `${topmost ? 'add' : 'remove'},above`),
+    setFlashing: flashing => change('-b', `${flashing ? 'add' : 'remove'},demands_attention`),
+    handle: () => 0,
+  }
+}
+
+/** A line reads: window, desktop, process, computer, title. */
+async function findLinuxWindow(processId: number): Promise<string | undefined> {
+  const lines = (await wmctrl('-l', '-p')).split('\n').map(line => line.split(/\s+/))
+  return lines.find(([, , process]) => process === String(processId))?.[0]
+}
+
+/** A small tool for X window managers; without it, or without a display, the window just stays as it is. */
+async function wmctrl(...request: string[]): Promise<string> {
+  try {
+    return (await promisify(execFile)('wmctrl', request, { timeout: 2000 })).stdout
+  } catch {
+    return ''
+  }
+}

@@ -1,0 +1,264 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { readFileSync } from 'node:fs'
+import { mkdir, mkdtemp, open, readdir, readFile, rm, writeFile } from 'node:fs/promises'
+import http from 'node:http'
+import type { AddressInfo } from 'node:net'
+import os from 'node:os'
+import path from 'node:path'
+import { build } from 'esbuild'
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { openShell, type Shell, type ShellWindow } from './index.ts'
+
+let folder: string
+let shell: Shell
+let window: ShellWindow
+const messages: string[] = []
+const outsideLinks: string[] = []
+
+beforeAll(async () => {
+  vi.stubEnv('LAUNCHER_HEADLESS', '1')
+  folder = await mkdtemp(path.join(os.tmpdir(), 'shell-test-'))
+  shell = openShell({ userData: path.join(folder, 'data'), log: () => {} })
+  await writePage(path.join(folder, 'page'))
+  await writeFile(path.join(folder, 'secret.txt'), 'secret')
+  window = await shell.openWindow({
+    title: 'Test',
+    icon: path.join(folder, 'page', 'icon.png'),
+    width: 1000,
+    height: 700,
+    backgroundColor: '#0F172A',
+    pageFolder: path.join(folder, 'page'),
+    page: 'index.html',
+    contentPolicy: "default-src 'self' blob: 'unsafe-inline'; frame-src 'self' http://127.0.0.1:*",
+    onExternalLink: address => outsideLinks.push(address),
+    bridge: {
+      onMessage(text, answer) {
+        messages.push(text)
+        answer(text.startsWith('long') ? '长'.repeat(Number(text.slice(4))) : `answer to ${text}`)
+      },
+      onSynchronousRequest(text) {
+        if (text === 'fail') throw new Error('No such thing')
+        return `at once: ${text}`
+      },
+    },
+  })
+  await new Promise<void>(resolve => window.on('first-paint', resolve))
+  await new Promise<void>(resolve => window.on('loaded', resolve))
+})
+
+afterAll(async () => {
+  await shell.close()
+  await rm(folder, { recursive: true })
+})
+
+it('carries short, long and synchronous texts, in order', async () => {
+  const answers = await window.evaluate(`Promise.all(['one', 'long3000000', '二'].map(ask)).then(texts =>
+    texts.map(text => text.length > 99 ? [text.length, new Set(text).size] : text))`)
+  expect(answers).toEqual(['answer to one', [3_000_000, 1], 'answer to 二'])
+  expect(await window.evaluate(`askSynchronously('现在')`)).toBe('at once: 现在')
+  await expect(window.evaluate(`askSynchronously('fail')`)).rejects.toThrow('No such thing')
+})
+
+it('hides the link from other scripts and from every frame', async () => {
+  expect(
+    await window.evaluate(`Object.getOwnPropertyNames(globalThis).filter(name => /launcher/i.test(name))`),
+  ).toEqual([])
+
+  const intruder = `
+    const tries = [() => __launcherPost('intruder'), () => __launcherOpen('https://intruder.example')]
+    for (const attempt of tries) try { attempt() } catch {}
+    const sites = ['https://launcher.invalid/index.html', 'https://launcher.invalid/__launcher/synchronous']
+    Promise.allSettled(sites.map(site => fetch(site, { method: 'POST', body: 'intruder' })))
+      .then(results => parent.postMessage(results.map(result => result.status).join(), '*'))`
+  const site = http.createServer((_, response) => {
+    response.writeHead(200, { 'Content-Type': 'text/html' }).end(`<script>${intruder}</script>`)
+  })
+  await once(site.listen(0, '127.0.0.1'), 'listening')
+  const { port } = site.address() as AddressInfo
+  const inFrame = (attribute: string, value: string) =>
+    window.evaluate(`new Promise(resolve => {
+      addEventListener('message', event => resolve(event.data), { once: true })
+      document.body.append(Object.assign(document.createElement('iframe'), { ${attribute}: ${JSON.stringify(value)} }))
+    })`)
+  const heardBefore = [...messages, ...outsideLinks]
+
+  expect(await inFrame('srcdoc', `<script>${intruder}</script>`)).toBe('rejected,rejected')
+  expect(await inFrame('src', `http://127.0.0.1:${port}/`)).toBe('rejected,rejected')
+  expect([...messages, ...outsideLinks]).toEqual(heardBefore)
+  site.close()
+})
+
+it('serves the page folder and nothing beside it', async () => {
+  const status = (address: string) => window.evaluate(`fetch(${JSON.stringify(address)}).then(r => r.status)`)
+  expect(await window.evaluate(`fetch('data/说明.json').then(r => r.json())`)).toEqual({ good: true })
+  expect(await status('missing.js')).toBe(404)
+  for (const address of [
+    '/..%2fsecret.txt',
+    '/data/..%2f..%2fsecret.txt',
+    `/%2f${folder}/secret.txt`,
+    '/%00',
+    '/%ff',
+  ]) {
+    expect(await status(address), address).not.toBe(200)
+  }
+})
+
+it('stays on its page, whoever wants to leave', async () => {
+  await window.evaluate(`ask('before')`)
+  for (const address of ['https://example.com/', '/data/other.html']) {
+    await window.evaluate(`location.href = '${address}'; new Promise(resolve => setTimeout(resolve, 100))`)
+    expect(await window.evaluate('location.href')).toBe('https://launcher.invalid/index.html')
+  }
+  await window.evaluate(`setTimeout(() => { location.href = 'about:blank' })`)
+  await vi.waitFor(async () => expect(await window.evaluate(`ask('back again')`)).toBe('answer to back again'))
+})
+
+it('hands links for new windows to the outside', async () => {
+  outsideLinks.length = 0
+  await window.evaluate(`document.body.innerHTML =
+    '<a href="https://example.com/a" target="_blank" style="position: fixed; inset: 0">link</a>'`)
+  await window.click(100, 100)
+  await window.evaluate(`window.open('https://example.com/b')`)
+  await vi.waitFor(() => expect(outsideLinks).toEqual(['https://example.com/a', 'https://example.com/b']))
+})
+
+it('plays and seeks a local file that is too big for the connection', async () => {
+  const file = path.join(folder, '音乐 #1.wav')
+  await writeSilence(file, 800)
+  const address = await window.shareFile(file)
+  const played = await window.evaluate(`new Promise((resolve, reject) => {
+    const sound = new Audio('${address}')
+    sound.onerror = () => reject(sound.error)
+    sound.onloadedmetadata = () => { sound.currentTime = 700 }
+    sound.onseeked = () => sound.play()
+    sound.ontimeupdate = () => { if (sound.currentTime > 700.01) resolve([Math.round(sound.duration), sound.pause()]) }
+  })`)
+  expect(played).toEqual([800, null])
+  await expect(window.shareFile(path.join(folder, 'missing.wav'))).rejects.toThrow('ENOENT')
+})
+
+it('passes real keys on, but not to the browser', async () => {
+  await window.evaluate(`document.body.innerHTML = '<textarea autofocus></textarea>'; pressed = [];
+    addEventListener('keydown', event => pressed.push(event.code)); document.querySelector('textarea').focus()`)
+  await window.type('Hi 你')
+  await window.press('Enter')
+  await window.press('Shift+A')
+  await window.press('F5')
+  await window.press('Control+R')
+  expect(await window.evaluate(`document.querySelector('textarea').value`)).toBe('Hi 你\nA')
+  expect(await window.evaluate('pressed')).toEqual(['KeyH', 'KeyI', 'Space', '', 'Enter', 'KeyA', 'F5', 'KeyR'])
+})
+
+it('brings a crashed page back, and takes a killed browser for a closed window', async () => {
+  const processes = await browserProcesses(path.join(folder, 'data'))
+  for (const { id, command } of processes) if (command.includes('--type=renderer')) process.kill(id, 'SIGKILL')
+  await vi.waitFor(async () => expect(await window.evaluate(`ask('alive')`)).toBe('answer to alive'), 3000)
+
+  const closed = new Promise<void>(resolve => window.on('closed', resolve))
+  const all = await browserProcesses(path.join(folder, 'data'))
+  process.kill(all[0].id, 'SIGKILL')
+  await closed
+  expect(window.destroyed).toBe(true)
+  expect(window.post('too late')).toBe(false)
+  await vi.waitFor(() => expect(all.filter(isRunning)).toEqual([]), 2000)
+})
+
+it('leaves no browser behind when its own process is killed', async () => {
+  const userData = path.join(folder, 'second')
+  const program = `
+    import { openShell } from ${JSON.stringify(path.join(import.meta.dirname, 'index.ts'))}
+    const window = await openShell({ userData: ${JSON.stringify(userData)} }).openWindow({
+      pageFolder: ${JSON.stringify(path.join(folder, 'page'))}, page: 'index.html', icon: '', contentPolicy: '' })
+    window.on('first-paint', () => process.stdout.write('painted'))`
+  const launcher = spawn(process.execPath, ['--input-type=module', '--eval', program], {
+    stdio: ['ignore', 'pipe', 'inherit'],
+  })
+  await once(launcher.stdout, 'data')
+  const all = await browserProcesses(userData)
+  expect(all.length).toBeGreaterThan(2)
+  launcher.kill('SIGKILL')
+  await vi.waitFor(() => expect(all.filter(isRunning)).toEqual([]), 2000)
+})
+
+async function writePage(pageFolder: string): Promise<void> {
+  await mkdir(path.join(pageFolder, 'data'), { recursive: true })
+  await writeFile(path.join(pageFolder, 'data', '说明.json'), '{"good":true}')
+  await writeFile(path.join(pageFolder, 'data', 'other.html'), 'other')
+  await writeFile(path.join(pageFolder, 'index.html'), '<!doctype html><script src="first.js"></script><body>Hello')
+  await build({
+    stdin: { contents: firstScript, resolveDir: import.meta.dirname },
+    bundle: true,
+    outfile: path.join(pageFolder, 'first.js'),
+  })
+}
+
+const firstScript = `
+  import { takePageLink } from './page-link.ts'
+  const link = takePageLink()
+  const waiting = []
+  link.listen(text => waiting.shift()(text))
+  globalThis.ask = text => new Promise(resolve => { waiting.push(resolve); link.post(text) })
+  globalThis.askSynchronously = link.requestSynchronously
+`
+
+/** A sound file with a hole in place of its samples, so that it takes no room. */
+async function writeSilence(file: string, seconds: number): Promise<void> {
+  const bytesPerSecond = 44_100 * 4
+  const header = Buffer.alloc(44)
+  header.write('RIFF')
+  header.writeUInt32LE(36 + seconds * bytesPerSecond, 4)
+  header.write('WAVEfmt ', 8)
+  header.writeUInt32LE(16, 16)
+  header.writeUInt16LE(1, 20)
+  header.writeUInt16LE(2, 22)
+  header.writeUInt32LE(44_100, 24)
+  header.writeUInt32LE(bytesPerSecond, 28)
+  header.writeUInt16LE(4, 32)
+  header.writeUInt16LE(16, 34)
+  header.write('data', 36)
+  header.writeUInt32LE(seconds * bytesPerSecond, 40)
+  const handle = await open(file, 'w')
+  await handle.write(header)
+  await handle.truncate(44 + seconds * bytesPerSecond)
+  await handle.close()
+}
+
+interface Process {
+  readonly id: number
+  readonly parent: number
+  readonly command: string
+}
+
+/** The browser on this user-data folder, first, and all processes below it. */
+async function browserProcesses(userData: string): Promise<[Process, ...Process[]]> {
+  const ids = (await readdir('/proc')).filter(name => /^\d+$/.test(name))
+  const all = (await Promise.all(ids.map(readProcess))).filter(process => process !== null)
+  const main = all.find(
+    ({ command }) => command.includes(`--user-data-dir=${userData}/`) && !command.includes('--type='),
+  )
+  if (!main) throw new Error('The browser does not run')
+  const family: [Process, ...Process[]] = [main]
+  for (const member of family) family.push(...all.filter(process => process.parent === member.id))
+  return family
+}
+
+async function readProcess(name: string): Promise<Process | null> {
+  try {
+    const [status, command] = await Promise.all(
+      ['stat', 'cmdline'].map(file => readFile(`/proc/${name}/${file}`, 'utf8')),
+    )
+    const parent = Number(status?.slice(status.lastIndexOf(')') + 2).split(' ')[1])
+    return { id: Number(name), parent, command: command ?? '' }
+  } catch {
+    return null
+  }
+}
+
+function isRunning({ id }: Process): boolean {
+  try {
+    return !/^State:\s+Z/m.test(readFileSync(`/proc/${id}/status`, 'utf8'))
+  } catch {
+    return false
+  }
+}

@@ -1,0 +1,117 @@
+import { createRequire } from 'node:module'
+import path from 'node:path'
+import { isSea } from 'node:sea'
+
+export type WindowHandle = number | bigint
+
+/** The few calls into Windows that the shell needs beside its dialogs. Loaded at the first use, on Windows only. */
+export interface WindowsCalls {
+  /** The program registered under a name such as `msedge.exe`, for all users or for this one. */
+  readAppPath(program: string): string | null
+  findWindow(processId: number): WindowHandle | null
+  setTopmost(window: WindowHandle, topmost: boolean): void
+  setFlashing(window: WindowHandle, flashing: boolean): void
+  bringForward(window: WindowHandle): void
+  /** Hands on the right to come to the front, which Windows gives only to the program that the user just started. */
+  letOthersComeForward(): void
+  /** The main screen without the taskbar. */
+  workArea(): { readonly left: number; readonly top: number; readonly right: number; readonly bottom: number }
+}
+
+let calls: WindowsCalls | undefined
+
+export function windowsCalls(): WindowsCalls {
+  calls ??= declareCalls()
+  return calls
+}
+
+/** Where native modules are looked up: the packaged program has them in files beside it. */
+export function nativeModuleBase(): string {
+  return isSea() ? path.join(path.dirname(process.execPath), 'resources', 'native', 'index.js') : import.meta.filename
+}
+
+function declareCalls(): WindowsCalls {
+  const koffi: typeof import('koffi') = createRequire(nativeModuleBase())('koffi')
+  const user32 = koffi.load('user32.dll')
+  const advapi32 = koffi.load('advapi32.dll')
+
+  koffi.proto('bool __stdcall EnumProc(intptr_t window, intptr_t detail)')
+  koffi.struct('Rectangle', { left: 'int32_t', top: 'int32_t', right: 'int32_t', bottom: 'int32_t' })
+  const flashInfo = koffi.struct('FLASHWINFO', {
+    cbSize: 'uint32_t',
+    hwnd: 'intptr_t',
+    dwFlags: 'uint32_t',
+    uCount: 'uint32_t',
+    dwTimeout: 'uint32_t',
+  })
+  const EnumWindows = user32.func('bool __stdcall EnumWindows(EnumProc *callback, intptr_t detail)')
+  const GetWindowThreadProcessId = user32.func(
+    'uint32_t __stdcall GetWindowThreadProcessId(intptr_t window, _Out_ uint32_t *pid)',
+  )
+  const IsWindowVisible = user32.func('bool __stdcall IsWindowVisible(intptr_t window)')
+  const GetWindowTextLengthW = user32.func('int __stdcall GetWindowTextLengthW(intptr_t window)')
+  const SetWindowPos = user32.func(
+    'bool __stdcall SetWindowPos(intptr_t window, intptr_t after, int x, int y, int width, int height, uint32_t flags)',
+  )
+  const FlashWindowEx = user32.func('bool __stdcall FlashWindowEx(FLASHWINFO *info)')
+  const SetForegroundWindow = user32.func('bool __stdcall SetForegroundWindow(intptr_t window)')
+  const AllowSetForegroundWindow = user32.func('bool __stdcall AllowSetForegroundWindow(uint32_t pid)')
+  const SystemParametersInfoW = user32.func(
+    'bool __stdcall SystemParametersInfoW(uint32_t action, uint32_t detail, _Out_ Rectangle *area, uint32_t change)',
+  )
+  const RegGetValueW = advapi32.func(
+    'long __stdcall RegGetValueW(intptr_t hive, str16 key, str16 name, uint32_t flags, void *type, void *data, _Inout_ uint32_t *size)',
+  )
+
+  const readText = (hive: bigint, key: string) => {
+    const data = Buffer.alloc(4096)
+    const size = [data.length]
+    const onlyText = 2
+    if (RegGetValueW(hive, key, null, onlyText, null, data, size) !== 0) return null
+    return data.toString('utf16le', 0, size[0]).replace(/\0+$/, '') || null
+  }
+  const belongsTo = (window: WindowHandle, processId: number) => {
+    const owner = [0]
+    GetWindowThreadProcessId(window, owner)
+    return owner[0] === processId
+  }
+
+  return {
+    readAppPath(program) {
+      const key = `SOFTWARE\\Microsoft\\Windows\\CurrentVersion\\App Paths\\${program}`
+      return readText(hives.machine, key) ?? readText(hives.user, key)
+    },
+    findWindow(processId) {
+      let found: WindowHandle | null = null
+      EnumWindows((window: WindowHandle) => {
+        if (!IsWindowVisible(window) || !belongsTo(window, processId) || GetWindowTextLengthW(window) === 0) return true
+        found = window
+        return false
+      }, 0)
+      return found
+    },
+    setTopmost(window, topmost) {
+      const keepPlaceAndFocus = 0x13
+      SetWindowPos(window, topmost ? -1 : -2, 0, 0, 0, 0, keepPlaceAndFocus)
+    },
+    setFlashing(window, flashing) {
+      const untilInFront = 15
+      FlashWindowEx({
+        cbSize: flashInfo.size,
+        hwnd: window,
+        dwFlags: flashing ? untilInFront : 0,
+        uCount: 0,
+        dwTimeout: 0,
+      })
+    },
+    bringForward: window => SetForegroundWindow(window),
+    letOthersComeForward: () => AllowSetForegroundWindow(0xffffffff),
+    workArea() {
+      const area = { left: 0, top: 0, right: 0, bottom: 0 }
+      SystemParametersInfoW(0x30, 0, area, 0)
+      return area
+    },
+  }
+}
+
+const hives = { machine: -2147483646n, user: -2147483647n }

@@ -1,0 +1,162 @@
+import { loadKoffi } from './koffi.ts'
+import type { RunningProcess } from './processes.ts'
+
+const readAccess = 0x1410
+const endAccess = 0x0001
+const closeWindowMessage = 0x0010
+
+/** Ids of all processes. */
+export function listProcessIds(): number[] {
+  const ids = Buffer.alloc(4 * 16_384)
+  const length = [0]
+  calls().enumProcesses(ids, ids.length, length)
+  return Array.from({ length: (length[0] ?? 0) / 4 }, (_, index) => ids.readUInt32LE(index * 4)).filter(id => id > 0)
+}
+
+/** Null when the process has ended or belongs to somebody else. */
+export function describeProcess(pid: number): RunningProcess | null {
+  return withProcess(pid, readAccess, handle => {
+    const program = programOf(handle)
+    if (program === null || hasEnded(handle)) return null
+    return { pid, program, startedAt: startTimeOf(handle), commandLine: splitCommandLine(commandLineOf(handle)) }
+  })
+}
+
+/** The start time is read through the same handle that ends the process, so the id cannot change hands in between. */
+export function endProcessNow(pid: number, startedAt: number): void {
+  withProcess(pid, readAccess | endAccess, handle => {
+    if (startTimeOf(handle) === startedAt) calls().terminateProcess(handle, 1)
+    return null
+  })
+}
+
+/** Asks every visible window of the process to close, as a click on its cross does. */
+export function closeWindowsOf(pid: number): void {
+  const { enumWindows, windowProcessId, isWindowVisible, postMessage } = calls()
+  enumWindows((window: number) => {
+    const owner = [0]
+    windowProcessId(window, owner)
+    if (owner[0] === pid && isWindowVisible(window)) postMessage(window, closeWindowMessage, 0, 0)
+    return true
+  }, 0)
+}
+
+/** Splits as Windows programs do: quotes hold blanks together, a backslash before a quote makes it a letter. */
+export function splitCommandLine(line: string): string[] {
+  const items: string[] = []
+  let item = ''
+  let started = false
+  let quoted = false
+  for (let index = 0; index < line.length; index += 1) {
+    const slashes = /^\\*/.exec(line.slice(index))?.[0].length ?? 0
+    if (slashes > 0) {
+      const beforeQuote = line[index + slashes] === '"'
+      item += '\\'.repeat(beforeQuote ? Math.floor(slashes / 2) : slashes)
+      started = true
+      index += slashes - 1
+      if (beforeQuote && slashes % 2 === 1) {
+        item += '"'
+        index += 1
+      }
+      continue
+    }
+    const letter = line[index] ?? ''
+    if (letter === '"') {
+      quoted = !quoted
+      started = true
+    } else if (!quoted && (letter === ' ' || letter === '\t')) {
+      if (started) items.push(item)
+      item = ''
+      started = false
+    } else {
+      item += letter
+      started = true
+    }
+  }
+  if (started) items.push(item)
+  return items
+}
+
+function withProcess<Result>(pid: number, access: number, use: (handle: number) => Result | null): Result | null {
+  const handle = calls().openProcess(access, 0, pid)
+  if (!handle) return null
+  try {
+    return use(handle)
+  } finally {
+    calls().closeHandle(handle)
+  }
+}
+
+function hasEnded(handle: number): boolean {
+  const code = [0]
+  const stillActive = 259
+  return Boolean(calls().exitCodeOf(handle, code)) && code[0] !== stillActive
+}
+
+function programOf(handle: number): string | null {
+  const text = Buffer.alloc(65_536)
+  const length = [text.length / 2]
+  if (!calls().programName(handle, 0, text, length)) return null
+  return text.toString('utf16le', 0, (length[0] ?? 0) * 2)
+}
+
+function startTimeOf(handle: number): number {
+  const times = [Buffer.alloc(8), Buffer.alloc(8), Buffer.alloc(8), Buffer.alloc(8)] as const
+  calls().processTimes(handle, ...times)
+  return Number(times[0].readBigUInt64LE() / 10_000n) - 11_644_473_600_000
+}
+
+/** Windows keeps the text in the process's own memory; a 64-bit layout, as all programs that we look for have. */
+function commandLineOf(handle: number): string {
+  const basics = Buffer.alloc(48)
+  if (calls().queryProcess(handle, 0, basics, basics.length, null) !== 0) return ''
+  const parameters = readMemory(handle, basics.readBigUInt64LE(8) + 0x20n, 8)?.readBigUInt64LE()
+  const record = parameters && readMemory(handle, parameters + 0x70n, 16)
+  if (!record) return ''
+  return readMemory(handle, record.readBigUInt64LE(8), record.readUInt16LE(0))?.toString('utf16le') ?? ''
+}
+
+function readMemory(handle: number, address: bigint, length: number): Buffer | null {
+  const bytes = Buffer.alloc(length)
+  return calls().readProcessMemory(handle, address, bytes, length, null) ? bytes : null
+}
+
+function calls() {
+  declared ??= declare()
+  return declared
+}
+let declared: ReturnType<typeof declare> | undefined
+
+function declare() {
+  const koffi = loadKoffi()
+  const kernel = koffi.load('kernel32.dll')
+  const user = koffi.load('user32.dll')
+  const windowVisitor = koffi.proto('bool __stdcall WindowVisitor(intptr_t window, intptr_t value)')
+  return {
+    enumProcesses: koffi
+      .load('psapi.dll')
+      .func('int32_t __stdcall EnumProcesses(_Out_ void* p, uint32_t n, _Out_ uint32_t* got)'),
+    openProcess: kernel.func('intptr_t __stdcall OpenProcess(uint32_t access, int32_t inherit, uint32_t pid)'),
+    closeHandle: kernel.func('int32_t __stdcall CloseHandle(intptr_t h)'),
+    exitCodeOf: kernel.func('int32_t __stdcall GetExitCodeProcess(intptr_t h, _Out_ uint32_t* code)'),
+    terminateProcess: kernel.func('int32_t __stdcall TerminateProcess(intptr_t h, uint32_t code)'),
+    programName: kernel.func(
+      'int32_t __stdcall QueryFullProcessImageNameW(intptr_t h, uint32_t f, _Out_ void* b, _Inout_ uint32_t* n)',
+    ),
+    processTimes: kernel.func(
+      'int32_t __stdcall GetProcessTimes(intptr_t h, _Out_ void* c, _Out_ void* e, _Out_ void* k, _Out_ void* u)',
+    ),
+    readProcessMemory: kernel.func(
+      'int32_t __stdcall ReadProcessMemory(intptr_t h, uint64_t a, _Out_ void* b, size_t n, void* r)',
+    ),
+    queryProcess: koffi
+      .load('ntdll.dll')
+      .func(
+        'int32_t __stdcall NtQueryInformationProcess(intptr_t h, uint32_t c, _Out_ void* b, uint32_t n, _Out_ uint32_t* r)',
+      ),
+    enumWindows: user.func('EnumWindows', 'bool', [koffi.pointer(windowVisitor), 'intptr_t']),
+    windowProcessId: user.func('uint32_t __stdcall GetWindowThreadProcessId(intptr_t h, _Out_ uint32_t* pid)'),
+    isWindowVisible: user.func('bool __stdcall IsWindowVisible(intptr_t h)'),
+    postMessage: user.func('bool __stdcall PostMessageW(intptr_t h, uint32_t message, uintptr_t w, intptr_t l)'),
+  }
+}

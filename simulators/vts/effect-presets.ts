@@ -1,0 +1,54 @@
+import path from 'node:path'
+import { findEffectConfig } from './effect-definitions.ts'
+import { entriesOf } from './live2d-files.ts'
+import type { Settings } from './settings.ts'
+import type { VtsFolder } from './vts-folder.ts'
+
+const ENDING = '.effects.json'
+
+export type EffectValues = ReadonlyMap<string, string>
+
+const shapes = {
+  list: { PresetName: '', EffectConfigs: [{ ID: '', Value: '' }] },
+  members: { PresetName: '', EffectConfigs: {} as Record<string, string> },
+}
+
+/** Content of a preset file. Its real shape is not public, only that it names values by `internalID`. */
+export function effectPreset(name: string, values: EffectValues, shape: Settings['effectPresetShape']): object {
+  const entries = [...values].map(([ID, Value]) => ({ ID, Value }))
+  return { PresetName: name, EffectConfigs: shape === 'list' ? entries : Object.fromEntries(values) }
+}
+
+export class EffectPresets {
+  readonly #folder: VtsFolder
+  readonly #settings: Settings
+  #names: readonly string[] = []
+  #readAt = Number.NEGATIVE_INFINITY
+
+  constructor(folder: VtsFolder, settings: Settings) {
+    this.#folder = folder
+    this.#settings = settings
+  }
+
+  /** As last read from the disk, for some seconds. */
+  list(): readonly string[] {
+    if (performance.now() - this.#readAt >= this.#settings.effectPresetsCached) {
+      const files = entriesOf(this.#folder.folders.effects).filter(file => file.endsWith(ENDING))
+      this.#names = files.map(file => file.slice(0, -ENDING.length))
+      this.#readAt = performance.now()
+    }
+    return this.#names
+  }
+
+  /** Values by `internalID`, or null when the file is missing or VTube Studio cannot make sense of it. */
+  read(name: string): EffectValues | null {
+    if (!entriesOf(this.#folder.folders.effects).includes(name + ENDING)) return null
+    const file = path.join(this.#folder.folders.effects, name + ENDING)
+    const values =
+      this.#settings.effectPresetShape === 'list'
+        ? this.#folder.read(file, shapes.list)?.EffectConfigs.map(({ ID, Value }) => [ID, Value] as const)
+        : Object.entries(this.#folder.read(file, shapes.members)?.EffectConfigs ?? {})
+    const known = values?.filter(([id, value]) => findEffectConfig(id)?.internalID === id && typeof value === 'string')
+    return known?.length ? new Map(known) : null
+  }
+}

@@ -1,0 +1,220 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { closeSync, existsSync, mkdirSync, mkdtempSync, openSync, readFileSync, rmSync } from 'node:fs'
+import { createServer } from 'node:net'
+import os from 'node:os'
+import path from 'node:path'
+import { delay, withTimeLimit } from '../../app/shared/async/time-limit.ts'
+import { type Control, callControl, type Remote, untilProcessEnds } from './control.ts'
+import { clearJournal, readJournal } from './journal.ts'
+import { configuredPort } from './program-config.ts'
+import { makeSampleFolder, writeProgramFile } from './sample-folder.ts'
+import { changeSimulatorFile, defaultSettings, type Fault, readSimulatorFile, type Settings } from './settings.ts'
+import type { StudioState } from './studio.ts'
+import type { User } from './user.ts'
+import { assetFolders, PROGRAM_FILE } from './vts-folder.ts'
+
+const ERRORS_FILE = 'simulator-errors.txt'
+
+export interface SimulatedVtsOptions {
+  /** Filled with samples when it holds no VTube Studio yet. A temporary one when left out, removed by `stop`. */
+  readonly folder?: string
+  /** False leaves the program closed. */
+  readonly running?: boolean
+  readonly settings?: Partial<Settings>
+}
+
+/** Makes or takes an installation of the simulated VTube Studio and starts its program. */
+export async function startSimulatedVts(options: SimulatedVtsOptions = {}): Promise<SimulatedVts> {
+  const temporary = options.folder ? null : mkdtempSync(path.join(os.tmpdir(), 'simulated-vts-'))
+  const folder = options.folder ?? path.join(temporary ?? '', 'VTube Studio')
+  mkdirSync(folder, { recursive: true })
+  if (!existsSync(assetFolders(folder).models)) {
+    makeSampleFolder(folder, await freePort(), { ...defaultSettings, ...options.settings })
+  }
+  writeProgramFile(folder)
+  clearJournal(folder)
+  const settings = { ...readSimulatorFile(folder).settings, ...options.settings }
+  changeSimulatorFile(folder, { settings, owner: process.pid })
+  const vts = new SimulatedVts(folder, temporary)
+  if (options.running ?? true) await vts.start()
+  return vts
+}
+
+export class SimulatedVts {
+  /** The installation: what the user would choose as VTube Studio's folder. */
+  readonly folder: string
+  readonly programFile: string
+  readonly folders: ReturnType<typeof assetFolders>
+  readonly #temporary: string | null
+
+  constructor(folder: string, temporary: string | null) {
+    this.folder = folder
+    this.programFile = path.join(folder, PROGRAM_FILE)
+    this.folders = assetFolders(folder)
+    this.#temporary = temporary
+  }
+
+  /** Port of the plugin API: the one in use, else the one in the settings. */
+  get port(): number {
+    return readSimulatorFile(this.folder).running?.port || configuredPort(this.folders.config)
+  }
+
+  // The program's life. It may as well be started and ended by others, through its program file and its process.
+
+  async start(...programArguments: string[]): Promise<void> {
+    const errors = openSync(path.join(this.folder, ERRORS_FILE), 'a')
+    // Windows starts no scripts, so there the program file is handed to Node.
+    const [command, ...given] = process.platform === 'win32' ? [process.execPath, this.programFile] : [this.programFile]
+    const child = spawn(command, [...given, ...programArguments], {
+      cwd: this.folder,
+      detached: true,
+      stdio: ['ignore', 'ignore', errors],
+    })
+    closeSync(errors)
+    child.unref()
+    await this.#untilStarted(child)
+  }
+
+  /** Waits for a program that somebody else is starting. */
+  async untilRunning(): Promise<void> {
+    while (!(await this.isRunning())) await delay(10)
+  }
+
+  async isRunning(): Promise<boolean> {
+    return this.state().then(
+      () => true,
+      () => false,
+    )
+  }
+
+  /** As the user closes it: it saves its files and ends. */
+  async quit(): Promise<void> {
+    const { running } = readSimulatorFile(this.folder)
+    if (!running) return
+    const ended = untilProcessEnds(running.controlPort)
+    await this.#control.quit().catch(() => {})
+    await ended
+  }
+
+  /** As the task manager ends it: nothing is saved. */
+  async kill(): Promise<void> {
+    const { running } = readSimulatorFile(this.folder)
+    if (!running || !(await this.isRunning())) return
+    const ended = untilProcessEnds(running.controlPort)
+    process.kill(running.pid, 'SIGKILL')
+    await ended
+    changeSimulatorFile(this.folder, { running: undefined })
+  }
+
+  /** Ends the program, whoever started it, and removes the folder if it was a temporary one. */
+  async stop(): Promise<void> {
+    await withTimeLimit(this.quit(), { milliseconds: 3000, error: () => new Error('It does not close.') }).catch(
+      () => {},
+    )
+    await this.kill()
+    if (this.#temporary) rmSync(this.#temporary, { recursive: true, force: true })
+  }
+
+  // What can be seen. The lists go on over restarts and can be read while the program is closed.
+
+  state(): Promise<StudioState> {
+    return this.#control.state()
+  }
+
+  /** Every request with its time and session, or those of one type. */
+  requests(type?: string) {
+    return readJournal(this.folder, 'request').filter(request => !type || request.type === type)
+  }
+
+  /** Paths from the installation's folder, one for each time that the program wrote the file. */
+  filesWritten(): string[] {
+    return readJournal(this.folder, 'file').map(entry => entry.file)
+  }
+
+  /** Plugins that the user was asked about. */
+  questions() {
+    return readJournal(this.folder, 'question')
+  }
+
+  runs() {
+    return { starts: readJournal(this.folder, 'start'), ends: readJournal(this.folder, 'end') }
+  }
+
+  /** Faults of the simulator itself; a test that finds some should not trust the rest. */
+  crashes() {
+    return readJournal(this.folder, 'crash')
+  }
+
+  /** What happened up to now is no longer listed. */
+  clearLists(): void {
+    clearJournal(this.folder)
+  }
+
+  // What can be set.
+
+  /** What the person in front of VTube Studio does there. */
+  readonly user = remote<User>((method, given) => this.#call('user', method, given))
+  readonly #control = remote<Control>((method, given) => this.#call('control', method, given))
+
+  /** Changes the behaviour, now and after restarts. */
+  async configure(settings: Partial<Settings>): Promise<void> {
+    if (await this.isRunning()) return this.#control.configure(settings)
+    changeSimulatorFile(this.folder, { settings: { ...readSimulatorFile(this.folder).settings, ...settings } })
+  }
+
+  /** Makes the next request of this type go wrong, or as many as the fault says. */
+  async addFault(request: string, fault: Fault): Promise<void> {
+    if (await this.isRunning()) return this.#control.addFault({ ...fault, request })
+    changeSimulatorFile(this.folder, { faults: [...readSimulatorFile(this.folder).faults, { ...fault, request }] })
+  }
+
+  async clearFaults(): Promise<void> {
+    if (await this.isRunning()) return this.#control.clearFaults()
+    changeSimulatorFile(this.folder, { faults: [] })
+  }
+
+  /** For this time the whole API takes requests and looks at none of them. */
+  beSilent(milliseconds: number): Promise<void> {
+    return this.#control.beSilent(milliseconds)
+  }
+
+  async #untilStarted(child: ChildProcess): Promise<void> {
+    await once(child, 'spawn')
+    while (readSimulatorFile(this.folder).running?.pid !== child.pid) {
+      if (child.exitCode === 0) return // another one is running already
+      if (child.exitCode !== null) {
+        const errors = readFileSync(path.join(this.folder, ERRORS_FILE), 'utf8')
+        throw new Error(`The simulated VTube Studio did not start. ${errors}${this.crashes().at(-1)?.error ?? ''}`)
+      }
+      await delay(5)
+    }
+  }
+
+  #call(target: 'control' | 'user', method: string, given: readonly unknown[]): Promise<unknown> {
+    const { running } = readSimulatorFile(this.folder)
+    if (!running) return Promise.reject(new Error('The simulated VTube Studio is not running.'))
+    return callControl(running.controlPort, { target, method, given })
+  }
+}
+
+function remote<Methods>(call: (method: string, given: readonly unknown[]) => Promise<unknown>): Remote<Methods> {
+  const get =
+    (_target: object, method: string) =>
+    (...given: readonly unknown[]) =>
+      call(method, given)
+  return new Proxy({}, { get }) as Remote<Methods>
+}
+
+/** Below the ports that the system gives to outgoing connections, so that none of them takes it while VTube Studio is closed. */
+async function freePort(): Promise<number> {
+  for (;;) {
+    const port = 20_000 + Math.floor(Math.random() * 12_000)
+    const isFree = await new Promise<boolean>(resolve => {
+      const server = createServer()
+      server.once('error', () => resolve(false))
+      server.listen(port, '127.0.0.1', () => server.close(() => resolve(true)))
+    })
+    if (isFree) return port
+  }
+}

@@ -1,0 +1,50 @@
+/** One item as it stands in `*.itemscene.json` and in `items_pinned_to_model.json`. */
+export const itemLayerTemplate = {
+  ItemName: '',
+  ItemFileName: '',
+  ItemInstanceUUID: '',
+  Selected: false,
+  TrackingModel: true,
+  IsAnimated: false,
+  IsVideo: false,
+  IsModel: false,
+  IsWeb: false,
+  IsCensored: false,
+  IsFlipped: false,
+  IsLocked: false,
+  Smoothing: 0,
+  Order: 0,
+  FPS: 0,
+  IsPinned: false,
+  PinnedTo: '',
+  PinnedModel_Live2D: '',
+  PinnedModel_VTS: '',
+  PinnedModel_InternalID: '',
+  PinnedVertexIDs: '',
+  PinnedVertexPositions: [] as readonly unknown[],
+  PinnedVertexCenterOffset: { x: 0, y: 0, z: 0 },
+  Size: 0.32,
+  ModelScaleMultiplier: 1,
+  Rotation: 0,
+  Position: { x: 0, y: 0, z: 0 },
+  Group: '',
+  Scene: '',
+  AssetType: 0,
+  FromWorkshop: false,
+  FromHotkey: false,
+  FromAPI: false,
+  FadeTime: 0.5,
+  Plugin: '',
+}
+
+export const sceneFileTemplate = {
+  FileMetadata: { LastSavedVTubeStudioVersion: '', LastSavedPlatform: '', TotalSaveCount: 0 },
+  SceneName: '',
+  SceneGroupName: '',
+  SceneModel: '',
+  SceneID: '',
+  Items: [itemLayerTemplate],
+}
+
+export type ItemLayer = typeof itemLayerTemplate
+export type SceneFile = typeof sceneFileTemplate

@@ -1,0 +1,62 @@
+import { closeSync, openSync, readFileSync, writeFileSync, writeSync } from 'node:fs'
+import path from 'node:path'
+import type { UnknownRecord } from '../../app/shared/records.ts'
+
+/** What happened in and around the simulated program. It outlives the program, so it can be read while that is closed. */
+export type JournalEntry =
+  | { readonly kind: 'start'; readonly pid: number; readonly arguments: readonly string[] }
+  | { readonly kind: 'end'; readonly pid: number }
+  | { readonly kind: 'crash'; readonly error: string }
+  | RequestEntry
+  | { readonly kind: 'file'; readonly file: string }
+  | { readonly kind: 'question'; readonly pluginName: string; readonly pluginDeveloper: string }
+
+export interface RequestEntry {
+  readonly kind: 'request'
+  readonly session: string
+  /** Empty for a session that has not signed in. */
+  readonly plugin: string
+  readonly requestID: string
+  readonly type: string
+  readonly data: UnknownRecord
+}
+
+export type Dated<Entry> = Entry & { readonly time: number }
+
+export class Journal {
+  readonly #descriptor: number
+
+  constructor(folder: string) {
+    this.#descriptor = openSync(journalFile(folder), 'a')
+  }
+
+  write(entry: JournalEntry): void {
+    writeSync(this.#descriptor, `${JSON.stringify({ time: Date.now(), ...entry }, maskSecrets)}\n`)
+  }
+
+  close(): void {
+    closeSync(this.#descriptor)
+  }
+}
+
+export function readJournal<Kind extends JournalEntry['kind']>(
+  folder: string,
+  kind: Kind,
+): Dated<Extract<JournalEntry, { kind: Kind }>>[] {
+  const lines = readFileSync(journalFile(folder), { encoding: 'utf8', flag: 'a+' }).split('\n').slice(0, -1)
+  const entries = lines.map(line => JSON.parse(line) as Dated<JournalEntry>)
+  return entries.filter(entry => entry.kind === kind) as Dated<Extract<JournalEntry, { kind: Kind }>>[]
+}
+
+export function clearJournal(folder: string): void {
+  writeFileSync(journalFile(folder), '')
+}
+
+function journalFile(folder: string): string {
+  return path.join(folder, 'simulator.log')
+}
+
+/** The last four digits still tell two tokens apart. */
+function maskSecrets(name: string, value: unknown): unknown {
+  return name === 'authenticationToken' && typeof value === 'string' ? `…${value.slice(-4)}` : value
+}

@@ -1,0 +1,84 @@
+import path from 'node:path'
+import { delay } from '../../app/shared/async/time-limit.ts'
+import { startBroadcast } from './broadcast.ts'
+import { Control, callControl, serveControl } from './control.ts'
+import { Faults } from './faults.ts'
+import { Journal } from './journal.ts'
+import { changeSimulatorFile, defaultSettings, readSimulatorFile, type SimulatorFile } from './settings.ts'
+import { openStudio, type Studio } from './studio.ts'
+
+/** The life of the simulated program. Its program file in the installation's folder calls this. */
+export async function main(programFile: string, programArguments: readonly string[]): Promise<void> {
+  const root = path.dirname(programFile)
+  const journal = new Journal(root)
+  journal.write({ kind: 'start', pid: process.pid, arguments: programArguments })
+  process.on('uncaughtException', error => {
+    journal.write({ kind: 'crash', error: String(error.stack) })
+    process.exit(1)
+  })
+  const remembered = readSimulatorFile(root)
+  if (await isRunning(remembered)) return journal.write({ kind: 'end', pid: process.pid })
+
+  const settings = { ...defaultSettings, ...remembered.settings }
+  const faults = new Faults(remembered.faults)
+  const startedWithSteam = !programArguments.includes('-nosteam')
+  const studio = openStudio({ root, settings, faults, journal, startedWithSteam })
+
+  const quit = once(async () => {
+    await delay(settings.quitTime)
+    void studio.api.close()
+    studio.saveAll()
+    changeSimulatorFile(root, { running: undefined })
+    journal.write({ kind: 'end', pid: process.pid })
+    process.exit()
+  })
+  for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP', 'SIGBREAK'] as const) process.on(signal, quit)
+  setInterval(() => isOwned(root) || quit(), 2000).unref()
+  setInterval(studio.backUpModel, 5 * 60_000).unref()
+
+  const control = new Control({ root, studio, settings, faults, quit })
+  const controlPort = await serveControl({ control, user: studio.user })
+  const showRunning = () => {
+    const running = { pid: process.pid, port: studio.api.port, controlPort }
+    changeSimulatorFile(root, { running, faults: faults.lasting })
+  }
+  if (settings.startTime > 0) showRunning()
+  await openApi(studio, settings)
+  showRunning()
+}
+
+async function openApi(studio: Studio, settings: typeof defaultSettings): Promise<void> {
+  if (settings.startTime > 0) await delay(settings.startTime)
+  if (settings.silentAfterStart > 0) studio.api.beSilent(settings.silentAfterStart)
+  await studio.api.followConfig()
+  if (settings.broadcastPort > 0) startBroadcast(settings.broadcastPort, studio.api)
+}
+
+/** There is one process per installation: a second start ends at once. */
+async function isRunning({ running }: SimulatorFile): Promise<boolean> {
+  if (!running) return false
+  const call = { target: 'control', method: 'state', given: [] } as const
+  return callControl(running.controlPort, call).then(
+    () => true,
+    () => false,
+  )
+}
+
+/** Whether the process still lives that wants this installation; another may have taken it over meanwhile. */
+function isOwned(root: string): boolean {
+  const { owner } = readSimulatorFile(root)
+  try {
+    return owner !== undefined && process.kill(owner, 0)
+  } catch {
+    return false
+  }
+}
+
+function once(action: () => Promise<void>): () => void {
+  let begun = false
+  return () => {
+    if (begun) return
+    begun = true
+    void action()
+  }
+}

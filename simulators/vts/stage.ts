@@ -1,0 +1,26 @@
+import { type Placement, positiveAngle } from './movement.ts'
+
+export const windowSize = { width: 1280, height: 720 }
+
+/** Files hold positions in units of the stage: 120 high, origin in the middle. */
+const halfHeight = 60
+const halfWidth = (halfHeight * windowSize.width) / windowSize.height
+
+export interface StagePoint {
+  readonly x: number
+  readonly y: number
+  readonly z: number
+}
+
+export function toStage(placement: Placement): StagePoint {
+  return { x: placement.positionX * halfWidth, y: placement.positionY * halfHeight, z: 0 }
+}
+
+export function fromStage(point: StagePoint): { positionX: number; positionY: number } {
+  return { positionX: point.x / halfWidth, positionY: point.y / halfHeight }
+}
+
+/** Files count angles counter-clockwise, the API clockwise. */
+export function turnedRound(degrees: number): number {
+  return positiveAngle(-degrees)
+}
