@@ -3,9 +3,6 @@ import { CommandArguments } from './arguments.ts'
 import { commands } from './commands/index.ts'
 import { writeLog, writeProgress, writeResult } from './output.ts'
 
-process.stdout.on('error', () => {})
-process.stderr.on('error', () => {})
-
 process.exitCode = await run(process.argv.slice(2))
 
 /** Exit code 0: the command ran to its end and printed its result. 1: there is none, and the reason is on standard error. */

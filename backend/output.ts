@@ -1,14 +1,8 @@
 import { writeSync } from 'node:fs'
 import type { CommandResult, Progress } from './command.ts'
 
-/** Writes one line whole. A reader that has gone away never ends a command: a stop must still save the model cache. */
 export function writeLine(value: object): void {
-  let rest = Buffer.from(`${spacedJson(value)}\n`)
-  try {
-    while (rest.length > 0) rest = rest.subarray(writeSome(rest))
-  } catch {
-    // nobody reads any more
-  }
+  writeWhole(1, `${spacedJson(value)}\n`)
 }
 
 export function writeProgress(progress: Progress): void {
@@ -20,11 +14,7 @@ export function writeResult(result: CommandResult): void {
 }
 
 export function writeLog(text: string): void {
-  try {
-    process.stderr.write(`${text}\n`)
-  } catch {
-    // as above
-  }
+  writeWhole(2, `${text}\n`)
 }
 
 /** The uninstaller looks for the text `"success": true`, so separators carry a blank. */
@@ -35,13 +25,26 @@ export function spacedJson(value: unknown): string {
   return `{${members.map(([name, member]) => `${JSON.stringify(name)}: ${spacedJson(member)}`).join(', ')}}`
 }
 
-/** A full pipe refuses for a moment. */
-function writeSome(bytes: Buffer): number {
+/**
+ * Writes past `process.stdout`, which would make the pipe refuse when it is full. A reader that has gone away never ends
+ * a command: a stop must still save the model cache.
+ */
+function writeWhole(stream: 1 | 2, text: string): void {
+  let rest = Buffer.from(text)
   try {
-    return writeSync(1, bytes)
+    while (rest.length > 0) rest = rest.subarray(writeSome(stream, rest))
+  } catch {
+    // nobody reads any more
+  }
+}
+
+/** A caller may hand in a pipe that refuses all the same. */
+function writeSome(stream: 1 | 2, bytes: Buffer): number {
+  try {
+    return writeSync(stream, bytes)
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EAGAIN') throw error
-    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 2)
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 1)
     return 0
   }
 }

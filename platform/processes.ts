@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process'
-import { readdir, readFile, readlink } from 'node:fs/promises'
+import { readdirSync, readFileSync, readlinkSync } from 'node:fs'
 
 /** A process id alone may have been given to another program meanwhile; the start time tells them apart. */
 export interface ProcessIdentity {
@@ -21,9 +21,9 @@ export interface DetachedStart {
 
 /** All processes that this user may look at. */
 export async function listProcesses(): Promise<RunningProcess[]> {
-  const ids = windows ? (await windows()).listProcessIds() : await linuxProcessIds()
+  const ids = windows ? (await windows()).listProcessIds() : linuxProcessIds()
   const found = await Promise.all(ids.map(describe))
-  return found.filter(process => process !== null)
+  return found.filter(process => process !== null).filter(({ program }) => program !== '')
 }
 
 /** Processes of exactly this program file; outside Windows a script counts by its path in the command line. */
@@ -92,31 +92,41 @@ async function describe(pid: number): Promise<RunningProcess | null> {
   return windows ? (await windows()).describeProcess(pid) : describeOnLinux(pid)
 }
 
-async function linuxProcessIds(): Promise<number[]> {
-  return (await readdir('/proc')).filter(name => /^\d+$/.test(name)).map(Number)
+function linuxProcessIds(): number[] {
+  return readdirSync('/proc')
+    .filter(name => /^\d+$/.test(name))
+    .map(Number)
 }
 
-async function describeOnLinux(pid: number): Promise<RunningProcess | null> {
+/** The kernel makes these files from memory: read at once, hundreds of processes take three milliseconds. */
+function describeOnLinux(pid: number): RunningProcess | null {
   try {
-    const [line, program, status] = await Promise.all([
-      readFile(`/proc/${pid}/cmdline`, 'utf8'),
-      readlink(`/proc/${pid}/exe`),
-      readFile(`/proc/${pid}/stat`, 'utf8'),
-    ])
+    const status = readFileSync(`/proc/${pid}/stat`, 'utf8')
     const fields = status.slice(status.lastIndexOf(')') + 2).split(' ')
     if (fields[0] === 'Z') return null
-    return { pid, program, commandLine: line.split('\0').slice(0, -1), startedAt: await startTime(Number(fields[19])) }
+    const commandLine = readFileSync(`/proc/${pid}/cmdline`, 'utf8').split('\0').slice(0, -1)
+    return { pid, program: programOf(pid), commandLine, startedAt: startTime(Number(fields[19])) }
   } catch {
     return null
   }
 }
 
-/** The kernel counts in hundredths of a second since it started. */
-async function startTime(ticks: number): Promise<number> {
-  bootTime ??= readFile('/proc/stat', 'utf8').then(text => Number(/^btime (\d+)$/m.exec(text)?.[1] ?? 0) * 1000)
-  return (await bootTime) + ticks * 10
+/** A process that ends loses its program first and its open files last. Until then it counts as running. */
+function programOf(pid: number): string {
+  try {
+    return readlinkSync(`/proc/${pid}/exe`)
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
+    return ''
+  }
 }
-let bootTime: Promise<number> | undefined
+
+/** The kernel counts in hundredths of a second since it started. */
+function startTime(ticks: number): number {
+  bootTime ??= Number(/^btime (\d+)$/m.exec(readFileSync('/proc/stat', 'utf8'))?.[1] ?? 0) * 1000
+  return bootTime + ticks * 10
+}
+let bootTime: number | undefined
 
 function signal(pid: number, name: NodeJS.Signals): void {
   try {

@@ -23,6 +23,8 @@ import type { StyleGroup } from '../vts/tint-composition.ts'
  */
 export const liveBridge: Command = async ({ args, log }) => {
   const place = { vts: args.vtsFolder, mount: args.driveLetter }
+  // The launcher may go away with an answer on its way; the end of the input follows.
+  process.stdout.on('error', () => {})
   const bridge = new LiveBridge(place, writeMessage, withoutRepeats(log))
   writeMessage({ type: 'ready' })
   const lines = createInterface({ input: process.stdin }).on('line', line => bridge.take(line))

@@ -22,7 +22,7 @@ export const loadModel: Command = async ({ args, progress, log }) => {
   }
   progress({ message: '启动模型...', scope: 'model' })
   const result = await withOneShotSession(installationAt(vtsFolder), log, session =>
-    loadListed(session, model => (modelID === undefined ? model.modelName === name : model.modelID === modelID)),
+    loadListed(session, modelID, isEncrypted ? undefined : name),
   ).catch(describeFailure)
   if (isEncrypted && result === notListed) await rememberWanted(vtsFolder, entry.name)
   return result
@@ -41,12 +41,12 @@ async function idInRuntime(entry: CatalogueEntry, letter: string, vtsFolder: str
   return entry.name in runtime.damaged ? '' : null
 }
 
-type Listed = { readonly modelID: string; readonly modelName: string; readonly modelLoaded: boolean }
-
-async function loadListed(session: Session, isWanted: (model: Listed) => boolean): Promise<CommandResult> {
+/** Looks for the name only when VTube Studio does not know the id. */
+async function loadListed(session: Session, id: string | undefined, name: string | undefined): Promise<CommandResult> {
   if (!(await session.connected(3000))) return notConnected
   const { availableModels } = await session.request('AvailableModelsRequest')
-  const model = availableModels.find(isWanted)
+  const model =
+    availableModels.find(({ modelID }) => modelID === id) ?? availableModels.find(({ modelName }) => modelName === name)
   if (!model) return notListed
   if (model.modelLoaded) return { success: true, modelID: model.modelID }
   const outcome = await loadInVts(session, model.modelID, Date.now() + 60_000)

@@ -1,10 +1,11 @@
+import type { CommandArguments } from '../arguments.ts'
 import type { Command, CommandContext, CommandResult } from '../command.ts'
 import { findNamedModels } from '../models/encrypted-models.ts'
 import { resultOf } from '../runtime/failures.ts'
 import { cleanHotkeys, resetAllModels, resetOneModel, restorePreviousModels } from '../runtime/reset.ts'
 import { stopRuntime } from '../runtime/stop.ts'
 
-export const stop: Command = context => resultOf(() => stopAsAsked(context))
+export const stop: Command = ({ args, log }) => stopAsAsked(args, log)
 
 export const reset: Command = context =>
   afterStop(context, '重置中...', async ({ args, log }) => {
@@ -31,7 +32,7 @@ function afterStop(
 ): Promise<CommandResult> {
   return resultOf(async () => {
     context.progress({ message, percent: 10 })
-    const stopped = await stopAsAsked(context)
+    const stopped = await stopAsAsked(context.args, context.log)
     if (!stopped.success) return stopped
     const result = await change(context)
     if (result.success) context.progress({ message: '重置完成！', percent: 100 })
@@ -39,6 +40,6 @@ function afterStop(
   })
 }
 
-function stopAsAsked({ args, log }: CommandContext): Promise<CommandResult> {
+function stopAsAsked(args: CommandArguments, log: (text: string) => void): Promise<CommandResult> {
   return stopRuntime({ vtsFolder: args.vtsFolder, letter: args.driveLetter, keepVts: args.flag('skip_vts'), log })
 }

@@ -23,6 +23,7 @@ import { type SimulatedVts, startSimulatedVts } from '../../simulators/vts/index
 import { CommandArguments } from '../arguments.ts'
 import type { CommandResult } from '../command.ts'
 import { findRuntime } from '../runtime/record.ts'
+import { launcherHotkeyID } from '../vts/hotkey-marks.ts'
 import { commands } from './index.ts'
 
 const home = mkdtempSync(path.join(os.tmpdir(), 'runtime-'))
@@ -239,6 +240,18 @@ test('a damaged model stops only the user who wants it', async () => {
     repairable_dat_files: [{ full_decrypt_failed: false }],
   })
   rmSync(file)
+})
+
+test('a reset can take the launcher’s own hotkeys out of plain models', async () => {
+  const file = path.join(modelFolder('Inky'), 'Inky.vtube.json')
+  const model = JSON.parse(readFileSync(file, 'utf8'))
+  const ours = { ...model.Hotkeys[0], HotkeyID: launcherHotkeyID('background', 'beach'), Action: 'ChangeBackground' }
+  writeFileSync(file, JSON.stringify({ ...model, Hotkeys: [ours, ...model.Hotkeys] }))
+  expect(await run('reset', '--clean_vtube_hotkeys')).toMatchObject({
+    success: true,
+    vtube_hotkeys_cleaned: { removed: 1, changed: 1, errors: [] },
+  })
+  expect(JSON.parse(readFileSync(file, 'utf8')).Hotkeys).toEqual(model.Hotkeys)
 })
 
 test('all models go back to their state before the last session, or to their model files', async () => {

@@ -3,9 +3,9 @@ import { delay } from '../../app/shared/async/time-limit.ts'
 import { driveExists, driveFault, mountedFolder, mountFolder, unmountFolder } from '../../platform/drives.ts'
 import { endProcess, identityOf, isRunning, type ProcessIdentity, waitForEnd } from '../../platform/processes.ts'
 import { isClaimed, tryClaim } from './claim.ts'
-import { driveFailure } from './failures.ts'
+import { driveFailure } from './drive-failures.ts'
 import { startOwnCommand } from './program.ts'
-import { driveFolder, type RuntimeRecord, sameFolder } from './record.ts'
+import { driveFolder, findRuntime, type RuntimeRecord, sameFolder } from './record.ts'
 
 type Drive = Pick<RuntimeRecord, 'letter' | 'session'>
 
@@ -37,16 +37,20 @@ export async function stopDrive(drive: Drive, process: ProcessIdentity | null): 
     await endProcess(process)
     await waitForEnd(process, 5000)
   }
+  // one that nobody remembers ends by itself
+  const deadline = Date.now() + 5000
+  while ((await isClaimed(claimName(drive))) && Date.now() < deadline) await delay(20)
   const behind = await mountedFolder(drive.letter)
   if (behind === null || (await isMounted(drive))) await unmountFolder(drive.letter)
 }
 
-/** The life of the drive's process: it ends when somebody takes the drive away, or when another one serves it already. */
+/** The life of the drive's process: it ends when the runtime has been forgotten, or when somebody takes the letter. */
 export async function serveDrive(drive: Drive): Promise<void> {
   const claim = await tryClaim(claimName(drive))
   if (!claim) return
   if (!(await isMounted(drive))) await mountFolder(drive.letter, driveFolder(drive))
-  while (await isMounted(drive)) await delay(1000)
+  while ((await isMounted(drive)) && (await findRuntime(drive.letter))?.session === drive.session) await delay(2000)
+  if (await isMounted(drive)) await unmountFolder(drive.letter)
   await claim.release()
 }
 

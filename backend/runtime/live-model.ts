@@ -67,7 +67,8 @@ export async function keepChanges(
   place: LivePlace,
   keep: (changes: readonly SealedEntry[]) => Promise<void>,
 ): Promise<boolean> {
-  if (!isLaidOut(place)) throw new UnusableModel('The live files are gone')
+  if (!existsSync(place.snapshot)) return false
+  if (!existsSync(place.folder)) throw new UnusableModel('The live files are gone')
   const { original, kept } = loadSnapshot(place)
   if (sameStamps(stampsIn(place.folder), kept)) return false
   const { stamps, changes } = await readChanges(place.folder, original)
@@ -93,9 +94,10 @@ export function findHeldFile({ folder }: LivePlace): string | null {
   return names.find(name => isHeld(path.join(folder, name))) ?? null
 }
 
+/** Without its snapshot, what may be left of the folder can never be taken for changes of the user. */
 export function removeModel({ folder, snapshot }: LivePlace): void {
-  rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
   rmSync(snapshot, { force: true })
+  rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
 }
 
 function isHeld(file: string): boolean {

@@ -1,12 +1,13 @@
 import { randomBytes } from 'node:crypto'
 import type { Progress } from '../command.ts'
-import { fileStamp, findModelFiles, type ProductData, readProduct, stemOf } from '../models/encrypted-models.ts'
+import { fileStamp, findModelFiles, stemOf } from '../models/encrypted-models.ts'
 import { DamagedFile } from '../models/sealed-file.ts'
 import { withClaim } from './claim.ts'
+import { type DamagedModel, damagedFailure, describeDamaged } from './damaged-models.ts'
 import { isDriveUp, startDrive, stopDrive } from './drive.ts'
 import { RuntimeFailure } from './failures.ts'
 import { findOldModels, removeOldModels } from './first-generation.ts'
-import { findHeldFile, isLaidOut, removeModel, UnusableModel, unpackModel } from './live-model.ts'
+import { findHeldFile, isLaidOut, removeModel, unpackModel } from './live-model.ts'
 import { loadChanges } from './model-cache.ts'
 import { ownProgram } from './program.ts'
 import { freeFolderName, livePlaceOf, makeLinks } from './projection.ts'
@@ -30,13 +31,6 @@ export interface Prepared {
   readonly damaged: readonly DamagedModel[]
   /** A model that should have been renewed stays as it was: another program holds one of its files. */
   readonly heldFile: string | null
-}
-
-export interface DamagedModel {
-  readonly path: string
-  readonly name: string
-  /** Null when not even the readable part is whole. */
-  readonly product: ProductData | null
 }
 
 /**
@@ -84,7 +78,9 @@ async function bringUp(opened: RuntimeRecord, files: readonly string[], request:
   if (runtime.mode === 'drive' && !(await isDriveUp(runtime))) {
     progress({ message: '启动虚拟文件系统...', percent: 10, scope: 'vfs' })
     await stopDrive(runtime, runtime.drive)
+    await saveRuntime(runtime)
     runtime = { ...runtime, drive: await startDrive(runtime) }
+    await saveRuntime(runtime)
   }
   progress({ message: '验证文件完整性...', percent: 15, scope: 'encrypted_model' })
   const plan = await planModels(runtime, files)
@@ -114,18 +110,22 @@ async function planModels(runtime: RuntimeRecord, files: readonly string[]) {
     const name = stemOf(file)
     const stamp = await fileStamp(file)
     const before = runtime.models.find(model => model.name === name)
-    const place = before && isLaidOut(livePlaceOf(runtime, before)) ? livePlaceOf(runtime, before) : null
-    const held = place && before?.stamp !== stamp ? findHeldFile(place) : null
-    heldFile ??= held
-    if (before && place && (before.stamp === stamp || held)) models.push(before)
-    else if (runtime.damaged[name] !== stamp) {
-      const taken = [...runtime.models, ...models].map(model => model.folder)
-      const folder = before?.folder ?? freeFolderName(runtime.vtsFolder, runtime.letter, name, taken)
-      models.push({ name, folder, stamp: '' })
+    const place = before && livePlaceOf(runtime, before)
+    if (before && place && isLaidOut(place)) {
+      const held = before.stamp === stamp ? null : findHeldFile(place)
+      heldFile ??= held
+      if (before.stamp === stamp || held) {
+        models.push(before)
+        continue
+      }
     }
+    if (runtime.damaged[name] === stamp) continue
+    const taken = [...runtime.models, ...models].map(model => model.folder)
+    const folder = before?.folder ?? freeFolderName(runtime.vtsFolder, runtime.letter, name, taken)
+    models.push({ name, folder, stamp: '' })
   }
   for (const model of runtime.models.filter(before => !models.includes(before))) {
-    if (model.stamp !== '') await keepModel(runtime, model).catch(ignoreUnusable)
+    await keepModel(runtime, model)
     removeModel(livePlaceOf(runtime, model))
   }
   return { models, heldFile }
@@ -163,41 +163,6 @@ async function layOut(
   return { ...runtime, models, damaged }
 }
 
-function describeDamaged(file: string): DamagedModel {
-  const name = stemOf(file)
-  try {
-    return { path: file, name, product: readProduct(file) }
-  } catch {
-    return { path: file, name, product: null }
-  }
-}
-
-/** Ends the command when there are any. */
-export function throwDamaged(damaged: readonly DamagedModel[]): void {
-  if (damaged.some(({ product }) => product === null)) throw damagedFailure(damaged, 'DAT_CORRUPTED')
-  if (damaged.length > 0) throw damagedFailure(damaged, 'DECRYPT_FAILED')
-}
-
-/** `full_decrypt_failed` marks files that tell what they are, so that the right replacement can be found. */
-function damagedFailure(damaged: readonly DamagedModel[], code: string): RuntimeFailure {
-  const names = damaged.map(({ name }) => `${name}.dat`).join(', ')
-  const text = {
-    zh: `模型文件不完整或已损坏：${names}`,
-    en: `Incomplete or damaged model files: ${names}`,
-    ja: `モデルファイルが不完全か破損しています：${names}`,
-  }
-  return new RuntimeFailure(code, text, {
-    corrupted_files: damaged.map(({ path }) => path),
-    repairable_dat_files: damaged.map(({ path, name, product }) => ({
-      path,
-      full_decrypt_failed: product !== null,
-      product_name: product?.product_name ?? '',
-      model_name: product?.model_name ?? '',
-      name,
-    })),
-  })
-}
-
 function oldModelsDetected(names: readonly string[]): RuntimeFailure {
   const text = {
     zh: '检测到旧版启动器留下的模型',
@@ -205,8 +170,4 @@ function oldModelsDetected(names: readonly string[]): RuntimeFailure {
     ja: '以前のランチャーのモデルが見つかりました',
   }
   return new RuntimeFailure('OLD_MODELS_DETECTED', text, { old_models: names })
-}
-
-function ignoreUnusable(error: unknown): void {
-  if (!(error instanceof UnusableModel)) throw error
 }

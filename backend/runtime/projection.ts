@@ -1,8 +1,9 @@
-import { existsSync, lstatSync, mkdirSync, readdirSync, readlinkSync, symlinkSync, unlinkSync } from 'node:fs'
+import { existsSync, lstatSync, readdirSync, readlinkSync, symlinkSync, unlinkSync } from 'node:fs'
 import path from 'node:path'
 import { driveRoot } from '../../platform/drives.ts'
 import { readPlainModels } from '../models/plain-models.ts'
 import { installationAt } from '../vts/installation.ts'
+import { driveFailure } from './drive-failures.ts'
 import type { LivePlace } from './live-model.ts'
 import { driveFolder, type LiveModel, type RuntimeRecord, runtimeFolder } from './record.ts'
 
@@ -22,17 +23,19 @@ export function modelIDOf(runtime: RuntimeRecord, model: LiveModel): string {
   return configuration?.corrupted ? '' : (configuration?.id ?? '')
 }
 
-/** Shows VTube Studio exactly the models that are up. */
+/** Shows VTube Studio exactly the models that are up. Throws a `RuntimeFailure`. */
 export function makeLinks(runtime: RuntimeRecord): void {
   if (runtime.mode === 'slow') return
   const { models } = installationAt(runtime.vtsFolder)
   const wanted = runtime.models.map(({ folder }) => path.join(models, folder))
   const present = linksIntoDrive(runtime.vtsFolder, runtime.letter)
   for (const link of present) if (!wanted.includes(link)) unlinkSync(link)
-  mkdirSync(models, { recursive: true })
-  for (const link of wanted) {
-    const target = path.join(driveRoot(runtime.letter), path.basename(link))
-    if (!present.includes(link)) symlinkSync(target, link, 'junction')
+  try {
+    for (const link of wanted.filter(place => !present.includes(place))) {
+      symlinkSync(path.join(driveRoot(runtime.letter), path.basename(link)), link, 'junction')
+    }
+  } catch {
+    throw driveFailure('links_refused', runtime.letter)
   }
 }
 

@@ -1,4 +1,5 @@
 import { rmSync } from 'node:fs'
+import path from 'node:path'
 import { delay } from '../../app/shared/async/time-limit.ts'
 import { endProcess } from '../../platform/processes.ts'
 import { stopDrive } from './drive.ts'
@@ -8,10 +9,10 @@ import { saveChanges } from './model-cache.ts'
 import { livePlaceOf, removeLinks } from './projection.ts'
 import { forgetRuntime, type LiveModel, type RuntimeRecord, runtimeFolder } from './record.ts'
 
-/** What became of the users' changes. */
+/** What became of the users' changes, by model. */
 export interface Kept {
   readonly saved: readonly string[]
-  /** Models whose live files could not be used; what was kept before stays. */
+  /** Their live files could not be used; what was kept before stays. */
   readonly discarded: readonly string[]
 }
 
@@ -27,40 +28,43 @@ export async function releaseRuntime(runtime: RuntimeRecord): Promise<Kept> {
   return kept
 }
 
-export async function keepAll(runtime: RuntimeRecord): Promise<Kept> {
-  const saved: string[] = []
-  const discarded: string[] = []
-  for (const model of runtime.models) {
-    if (model.stamp === '') continue
-    try {
-      if (await keepModel(runtime, model)) saved.push(model.name)
-    } catch (error) {
-      if (!(error instanceof UnusableModel)) throw error
-      discarded.push(model.name)
-    }
-  }
-  return { saved, discarded }
-}
-
-/** A file that is just being written looks damaged for a moment. */
-export async function keepModel(runtime: RuntimeRecord, model: LiveModel): Promise<boolean> {
-  const keep = () =>
-    keepChanges(livePlaceOf(runtime, model), changes => saveChanges(model.name, runtime.session, changes))
+/** Saves what differs from the model file. A file that is just being written looks damaged for a moment. */
+export async function keepModel(runtime: RuntimeRecord, model: LiveModel): Promise<'saved' | 'unchanged' | 'unusable'> {
+  const place = livePlaceOf(runtime, model)
   for (let attempt = 1; ; attempt += 1) {
     try {
-      return await keep()
+      const isSaved = await keepChanges(place, changes => saveChanges(model.name, runtime.session, changes))
+      return isSaved ? 'saved' : 'unchanged'
     } catch (error) {
-      if (!(error instanceof UnusableModel) || attempt === 5) throw error
+      if (!(error instanceof UnusableModel)) throw error
+      if (attempt === 5) return 'unusable'
       await delay(200)
     }
   }
+}
+
+async function keepAll(runtime: RuntimeRecord): Promise<Kept> {
+  const saved: string[] = []
+  const discarded: string[] = []
+  for (const model of runtime.models) {
+    const outcome = await keepModel(runtime, model)
+    if (outcome === 'saved') saved.push(model.name)
+    if (outcome === 'unusable') discarded.push(model.name)
+  }
+  return { saved, discarded }
 }
 
 function removeCopies(runtime: RuntimeRecord): void {
   const places = runtime.models.map(model => livePlaceOf(runtime, model))
   const held = places.map(findHeldFile).find(file => file !== null)
   if (held) throw fileInUse(held)
-  for (const place of places) removeModel(place)
+  for (const place of places) {
+    try {
+      removeModel(place)
+    } catch {
+      throw fileInUse(path.basename(place.folder))
+    }
+  }
 }
 
 export function fileInUse(file: string): RuntimeFailure {

@@ -54,6 +54,7 @@ export async function encryptedStatus(letter: string, vtsFolder: string) {
   return {
     ready: runtime !== null && (await isReady(runtime, files)),
     has_encrypted_models: files.length > 0,
+    // protected assets come with packages; nothing stores any yet
     has_protected_assets: false,
   }
 }

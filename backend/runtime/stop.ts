@@ -2,7 +2,7 @@ import { errorText } from '../../app/shared/results.ts'
 import type { CommandResult } from '../command.ts'
 import { closeProgram, installationAt } from '../vts/installation.ts'
 import { withClaim } from './claim.ts'
-import { RuntimeFailure } from './failures.ts'
+import { describeError } from './failures.ts'
 import { fallbackOf } from './model-cache.ts'
 import { removeLinks } from './projection.ts'
 import { findRuntime } from './record.ts'
@@ -21,22 +21,21 @@ export interface StopRequest {
 /** Saves the users' changes, then takes the runtime away. Several at once do no harm: the later ones find nothing left. */
 export async function stopRuntime(request: StopRequest): Promise<CommandResult> {
   const { vtsFolder, letter, keepVts, log } = request
-  const folder = vtsFolder || (await findRuntime(letter))?.vtsFolder
-  if (folder && !keepVts) await closeProgram(installationAt(folder))
-  return withClaim('runtime', async () => {
-    const runtime = await findRuntime(letter, vtsFolder)
-    if (!runtime) {
-      if (folder) removeLinks(folder, letter)
-      return { success: true, runtimeWasActive: false, cacheCommitted: true, vfsUnmounted: true }
-    }
-    try {
+  try {
+    const folder = vtsFolder || (await findRuntime(letter))?.vtsFolder
+    if (folder && !keepVts) await closeProgram(installationAt(folder))
+    return await withClaim('runtime', async () => {
+      const runtime = await findRuntime(letter, vtsFolder)
+      if (!runtime) {
+        if (folder) removeLinks(folder, letter)
+        return { success: true, runtimeWasActive: false, cacheCommitted: true, vfsUnmounted: true }
+      }
       if (keepVts) await clearStage(runtime, log).catch(error => log(`The stage was not cleared: ${errorText(error)}`))
       return describeStop(await releaseRuntime(runtime))
-    } catch (error) {
-      const reason = error instanceof RuntimeFailure ? error.result : { error: errorText(error) }
-      return { ...reason, success: false, runtimeWasActive: true, cacheCommitted: false, vfsUnmounted: false }
-    }
-  })
+    })
+  } catch (error) {
+    return { ...describeError(error), runtimeWasActive: true, cacheCommitted: false, vfsUnmounted: false }
+  }
 }
 
 function describeStop({ saved, discarded }: Kept): CommandResult {

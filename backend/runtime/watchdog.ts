@@ -4,7 +4,7 @@ import { identityOf, isRunning, type ProcessIdentity } from '../../platform/proc
 import { installationAt, runningProgram } from '../vts/installation.ts'
 import { tryClaim } from './claim.ts'
 import { isDriveUp, startDrive } from './drive.ts'
-import { lastChangeIn } from './live-model.ts'
+import { isLaidOut, lastChangeIn } from './live-model.ts'
 import { livePlaceOf } from './projection.ts'
 import { findRuntime, type RuntimeRecord, saveRuntime, withRuntime } from './record.ts'
 import { keepModel, releaseRuntime } from './release.ts'
@@ -77,8 +77,9 @@ async function reviveDrive(runtime: RuntimeRecord): Promise<void> {
 }
 
 async function keepQuietModels(runtime: RuntimeRecord, settle: number): Promise<void> {
-  for (const model of runtime.models.filter(({ stamp }) => stamp !== '')) {
-    const isQuiet = Date.now() - lastChangeIn(livePlaceOf(runtime, model)) >= settle * 1000
+  for (const model of runtime.models) {
+    const place = livePlaceOf(runtime, model)
+    const isQuiet = isLaidOut(place) && Date.now() - lastChangeIn(place) >= settle * 1000
     if (isQuiet) await keepModel(runtime, model)
   }
 }

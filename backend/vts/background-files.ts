@@ -1,4 +1,4 @@
-import { readdir, readlink, stat } from 'node:fs/promises'
+import { lstat, readdir, readlink, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { isVideo } from './asset-pictures.ts'
 
@@ -8,7 +8,7 @@ export interface BackgroundFile {
   readonly name: string
   readonly path: string
   readonly isVideo: boolean
-  /** Milliseconds since 1970. A copied file keeps its time of change, but not this. */
+  /** When it came into the folder, in milliseconds since 1970. A copied file keeps its time of change, but not this. */
   readonly createdAt: number
   /** Empty for an ordinary file. */
   readonly linkTarget: string
@@ -23,8 +23,12 @@ export async function readBackgrounds(folder: string): Promise<readonly Backgrou
   const files = await Promise.all(
     wanted.map(async fileName => {
       const file = path.join(folder, fileName)
-      const [entry, linkTarget] = await Promise.all([stat(file).catch(() => null), readlink(file).catch(() => '')])
-      if (!entry?.isFile()) return null
+      const [content, entry, linkTarget] = await Promise.all([
+        stat(file).catch(() => null),
+        lstat(file).catch(() => null),
+        readlink(file).catch(() => ''),
+      ])
+      if (!entry || !content?.isFile()) return null
       const createdAt = entry.birthtimeMs || entry.ctimeMs
       return {
         fileName,

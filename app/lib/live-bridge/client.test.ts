@@ -4,7 +4,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { type BridgeClientOptions, VtsLiveBridgeClient } from './client.ts'
 
-type Script = 'normal' | 'mute' | 'crash' | 'stubborn'
+type Script = 'normal' | 'mute' | 'crash' | 'slow to end' | 'stubborn'
 
 interface Answer {
   readonly success: boolean
@@ -107,6 +107,17 @@ describe('the child', () => {
     expect(children).toHaveLength(1)
   })
 
+  test('one with a broken pipe is replaced, and new requests wait for that', async () => {
+    const client = clientOf(['slow to end', 'normal'], { maxRequestRetries: 0 })
+    await ask(client)
+    const open = ask(client, { reply: 'silence' })
+    await wait(0)
+    children[0]?.stdin.destroy(new Error('broken pipe'))
+    await wait(20)
+    expect(await ask(client)).toMatchObject({ success: true, pid: children[1]?.pid })
+    expect(await open).toEqual({ success: false, error: 'broken pipe', code: 'BRIDGE_PROCESS_ERROR' })
+  })
+
   test('closing ends it, fails what is open and lets nothing start again', async () => {
     const client = clientOf()
     await ask(client)
@@ -146,9 +157,10 @@ describe('failed requests', () => {
     await silence(client)
     await silence(client)
     expect(await ask(client)).toMatchObject({ success: true })
-    clock.now = 40_000
-    expect(await silence(client)).toEqual(timeout)
-    expect(await silence(client)).toEqual(timeout)
+    for (const time of [40_000, 71_000]) {
+      clock.now = time
+      expect(await silence(client)).toEqual(timeout)
+    }
     expect(children).toHaveLength(1)
   })
 
@@ -200,7 +212,7 @@ test('of the values for one target only the newest waits, and a forced one hands
 describe('exclusive one-shots', () => {
   test('run one after the other without a child; open requests are answered afterwards', async () => {
     const client = clientOf()
-    await ask(client)
+    await client.syncModelStyles()
     const steps: string[] = []
     const operation = (name: string) => async () => {
       steps.push(`${name} begins, ${alive()} alive`)
@@ -212,12 +224,19 @@ describe('exclusive one-shots', () => {
     const open = ask(client, { after: 100 }).finally(() => steps.push('answer'))
     await wait(0)
     const results = await Promise.allSettled([
-      client.runExclusiveOneShot(operation('first')),
+      client.runExclusiveOneShot(operation('first')).finally(() => steps.push('first is back')),
       client.runExclusiveOneShot(operation('second'), { resume: false }),
     ])
     expect(results).toMatchObject([{ reason: { message: 'refused' } }, { value: 'second' }])
     expect(await open).toMatchObject({ success: true, pid: children[1]?.pid })
-    expect(steps).toEqual(['first begins, 0 alive', 'first ends', 'second begins, 0 alive', 'second ends', 'answer'])
+    expect(steps).toEqual([
+      'first begins, 0 alive',
+      'first ends',
+      'first is back',
+      'second begins, 0 alive',
+      'second ends',
+      'answer',
+    ])
   })
 
   test('a finished one does not wait for the next, which keeps the child away', async () => {
@@ -237,6 +256,16 @@ describe('exclusive one-shots', () => {
     expect(await second).toBe('second')
     await open
     expect(children).toHaveLength(2)
+  })
+
+  test('a child that does not come back changes nothing for the operation', async () => {
+    const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
+    const client = clientOf(['normal', 'crash'])
+    await client.syncModelStyles()
+    expect(await client.runExclusiveOneShot(() => 'done')).toBe('done')
+    expect(warn.mock.calls).toEqual([
+      ['[VTS Live test] resume after one-shot failed:', expect.stringContaining('VTS live bridge exited (code=3)')],
+    ])
   })
 
   test('only a function can be run', async () => {

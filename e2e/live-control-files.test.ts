@@ -1,0 +1,242 @@
+import {
+  chmodSync,
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
+import type { controlPanelRequests } from '../app/bridge/control-panel.ts'
+import type { UnknownRecord } from '../app/shared/records.ts'
+import type { SimulatedVts } from '../simulators/vts/index.ts'
+import { type Launcher, startLauncher, startSimulatedVts } from './launcher.ts'
+
+/** What the control panel does with items, scenes, backgrounds and other files, seen from VTube Studio and the disk. */
+
+type Operation = keyof typeof controlPanelRequests
+
+const inky = 'f0c5a11e000000000000000000000001'
+const notYet = { success: false, code: 'ERROR', error: expect.stringContaining('not available yet') }
+
+let folder: string
+let vts: SimulatedVts
+let launcher: Launcher
+
+beforeAll(async () => {
+  folder = mkdtempSync(path.join(os.tmpdir(), 'live-control-'))
+  vts = await startSimulatedVts({ settings: { modelLoadTime: 50, modelLoadPause: 0 } })
+  const env = { PATH: `${makeDialogs()}:${process.env.PATH}`, TMPDIR: folder }
+  launcher = await startLauncher({ vtsRoot: vts.folder, env })
+})
+
+beforeEach(async () => {
+  await vts.clearFaults()
+  vts.clearLists()
+})
+
+afterAll(async () => {
+  await launcher?.close()
+  expect(vts.crashes()).toEqual([])
+  await vts.stop()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+/** Calls an operation as the pages do. */
+function panel(operation: Operation, ...given: readonly unknown[]): Promise<UnknownRecord> {
+  return launcher.evaluate(`apiService.${operation}(...${JSON.stringify(given)})`) as Promise<UnknownRecord>
+}
+
+/** A stand-in for the tool that shows native dialogs: it writes down its request, and answers as `answerDialog` says. */
+function makeDialogs(): string {
+  const tools = path.join(folder, 'tools')
+  mkdirSync(tools)
+  writeFileSync(
+    path.join(tools, 'zenity'),
+    '#!/bin/sh\nprintf "%s\\n" "$@" > "$0.request"\ncat "$0.answer" || exit 1\n',
+  )
+  chmodSync(path.join(tools, 'zenity'), 0o755)
+  return tools
+}
+
+/** Files that the user chooses in the next dialogs; none: cancels them. */
+function answerDialog(...files: readonly string[]): void {
+  const answer = path.join(folder, 'tools', 'zenity.answer')
+  if (files.length > 0) writeFileSync(answer, `${files.join('\n')}\n`)
+  else rmSync(answer, { force: true })
+}
+
+const dialogShown = () => readFileSync(path.join(folder, 'tools', 'zenity.request'), 'utf8').split('\n')
+
+describe('items', () => {
+  test('come on stage, change there and go', async () => {
+    const wish = {
+      fileName: 'mug.png',
+      positionX: 0.7,
+      positionY: 0.2,
+      size: 0.4,
+      order: 5,
+      flipped: true,
+      fadeTime: 0,
+    }
+    const { instanceID } = await panel('cpLoadItem', wish)
+    expect(await onStage()).toMatchObject([
+      {
+        instanceID,
+        fileName: 'mug.png',
+        positionX: 0.7,
+        positionY: 0.2,
+        size: 0.4,
+        order: 5,
+        flipped: true,
+        pin: null,
+      },
+    ])
+    expect((await itemNamed('mug.png')).instances).toMatchObject([{ instanceID, order: 5 }])
+
+    await panel('cpFlipItem', instanceID, false)
+    await panel('cpMoveItem', { instanceId: instanceID, positionX: -0.5, order: -3 })
+    expect(await onStage()).toMatchObject([{ flipped: false, positionX: -0.5, positionY: 0.2, size: 0.4, order: -3 }])
+    await panel('cpMoveItem', { instanceId: instanceID, rotation: 30, live: true })
+    expect(await onStage()).toMatchObject([{ positionX: -0.5, rotation: 30, order: -3 }])
+    await vts.user.dropItemOnModel(String(instanceID))
+    await panel('cpUpdateItemState', { instanceId: instanceID, unpinFromModel: true })
+    expect(await onStage()).toMatchObject([{ instanceID, pin: null }])
+
+    await panel('cpLoadItem', 'balloon.png')
+    expect(await panel('cpUnloadItem', { instanceId: instanceID })).toMatchObject({ success: true, unloadedCount: 1 })
+    await expect.poll(onStage).toMatchObject([{ fileName: 'balloon.png' }])
+    expect(await panel('cpUnloadAllItems')).toMatchObject({ success: true, unloadedCount: 1 })
+    await expect.poll(onStage).toEqual([])
+  })
+
+  test('are copied, played frame by frame, shown as a page and deleted', async () => {
+    const inItems = (name: unknown) => existsSync(path.join(vts.folders.items, String(name)))
+    const { newFileName } = await panel('cpCopyItemAsset', 'mug.png')
+    expect(newFileName).toBe('mug_copy_1.png')
+    expect((await itemNamed('mug_copy_1.png')).type).toBe('PNG')
+    expect(await panel('cpDeleteItemAsset', newFileName)).toMatchObject({ success: true })
+    expect(inItems(newFileName)).toBe(false)
+
+    expect((await panel('cpGetItemAnimFrames', 'sparkle')).frames).toHaveLength(6)
+    const { htmlFileName } = await panel('cpGenerateVideoHtml', { sourceFileName: 'confetti.webm' })
+    expect(inItems(htmlFileName)).toBe(true)
+  })
+
+  test('a saved scene needs its hotkey, which a reload brings, and is then shown', async () => {
+    const { itemScenes } = await panel('cpGetItems', false)
+    const scene = (itemScenes as UnknownRecord[]).find(({ name }) => name === 'Tea_Time') ?? {}
+    const config = { template: scene.portableTemplate, bindings: scene.dependencies, allowSourceRelativeBindings: true }
+    expect(await panel('cpPrepareItemScene', { config })).toMatchObject({
+      success: false,
+      reason: 'toggle_item_scene_hotkey_required',
+    })
+    const wanted = { ensure_item_scene_runtime: true }
+    expect(await panel('cpGetModelConfigReloadStatus', wanted)).toMatchObject({ needsReload: true, modelID: inky })
+    expect(await panel('cpSyncModelConfig', wanted)).toMatchObject({ success: true, reloadDone: true })
+    expect(await panel('cpPrepareItemScene', { config })).toMatchObject({ success: true, confirmedInstanceCount: 3 })
+    expect((await onStage()).map(({ fileName }) => fileName).sort()).toEqual(['bread.png', 'mug.png', 'plant.png'])
+  })
+
+  const onStage = async () => (await vts.state()).items.filter(item => !item.leaving)
+  const itemNamed = async (name: string) => {
+    const { items } = await panel('cpGetItems')
+    return (items as UnknownRecord[]).find(({ fileName }) => fileName === name) ?? {}
+  }
+})
+
+describe('backgrounds', () => {
+  test('one that came while VTube Studio runs takes a restart of it and is then shown', async () => {
+    cpSync(path.join(vts.folders.backgrounds, 'beach.png'), path.join(vts.folders.backgrounds, 'new beach.png'))
+    const { backgrounds } = await panel('cpListBackgrounds')
+    expect(backgrounds).toContainEqual(
+      expect.objectContaining({ id: 'new beach', hasBound: false, needsRestart: true }),
+    )
+
+    expect(await panel('cpWriteBgAndTrigger', 'new beach')).toMatchObject({ success: true })
+    expect(vts.runs().starts).toHaveLength(1)
+    expect(await vts.state()).toMatchObject({ background: 'new beach', model: { id: inky } })
+    expect(await panel('cpDeleteBackgroundAsset', 'new beach')).toMatchObject({ success: true })
+    expect(readdirSync(vts.folders.backgrounds)).not.toContain('new beach.png')
+  })
+})
+
+describe('files of the user', () => {
+  test('are asked for by kind and imported', async () => {
+    answerDialog()
+    expect(await panel('cpImportAssets', { domain: 'items', title: 'Choose items' })).toMatchObject({
+      success: false,
+      cancelled: true,
+      importedCount: 0,
+    })
+    expect(dialogShown()).toEqual(
+      expect.arrayContaining([
+        '--title=Choose items',
+        '--multiple',
+        expect.stringMatching(/^--file-filter=Images .*png/),
+      ]),
+    )
+
+    const pictures = ['猫 hat.png', "it's.png"].map(name => path.join(folder, name))
+    for (const picture of pictures) cpSync(path.join(vts.folders.items, 'fan.png'), picture)
+    answerDialog(...pictures)
+    expect(await panel('cpImportAssets', { domain: 'items' })).toMatchObject({ success: true, importedCount: 2 })
+    expect(readdirSync(vts.folders.items)).toEqual(expect.arrayContaining(['猫 hat.png', "it's.png"]))
+  })
+
+  test('a sound is given by its address', async () => {
+    const sound = path.join(folder, 'intro 1.mp3')
+    writeFileSync(sound, 'sound')
+    answerDialog(sound)
+    expect(await panel('cpSelectAudioFile')).toMatchObject({
+      success: true,
+      path: sound,
+      url: `file://${folder}/intro%201.mp3`,
+      name: 'intro 1.mp3',
+      size: 5,
+    })
+    answerDialog()
+    expect(await panel('cpSelectAudioFile')).toMatchObject({ success: false, cancelled: true })
+  })
+
+  test('sharing asks where to and says that it cannot be done yet', async () => {
+    answerDialog()
+    const share = { defaultName: 'My: looks', manifest: {}, assets: [] }
+    expect(await panel('cpExportShare', share)).toMatchObject({ success: false, cancelled: true })
+    expect(dialogShown()).toContain('--filename=My_ looks.zip')
+    answerDialog(path.join(folder, 'share.zip'))
+    expect(await panel('cpExportShare', share)).toMatchObject(notYet)
+    expect(await panel('cpImportShare', { expected_type: 'cp_tab_share' })).toMatchObject(notYet)
+    const bundle = path.join(folder, 'looks.JSON')
+    expect(await panel('cpImportShare', { bundle_path: bundle })).toMatchObject({ jsonOnly: true, filePath: bundle })
+    expect(readdirSync(folder).filter(name => name.endsWith('.json'))).toEqual([])
+  })
+})
+
+test.each<[Operation, readonly unknown[], UnknownRecord]>([
+  ['cpLoadItem', ['gone.png'], { data: { errorID: 751 } }],
+  ['cpUnloadItem', [''], { error: expect.stringContaining('No item was given') }],
+  ['cpFlipItem', ['gone', true], { data: { errorID: 900 } }],
+  ['cpMoveItem', [{ instanceId: 'gone', positionX: 1 }], { data: { errorID: 900 } }],
+  ['cpMoveItem', [{ instanceId: 'gone', positionX: 1, live: true }], { data: { errorID: 900 } }],
+  ['cpUpdateItemState', [{ instanceId: 'gone', locked: true }], { error: expect.stringContaining('no longer') }],
+  ['cpCopyItemAsset', ['../Config/vts_config.json'], { error: expect.stringContaining('no such item') }],
+  ['cpDeleteItemAsset', ['../Config/vts_config.json'], { error: expect.stringContaining('no such item') }],
+  ['cpGetItemAnimFrames', ['gone'], { error: expect.stringContaining('no such item') }],
+  ['cpGenerateVideoHtml', [{ sourceFileName: 'mug.png' }], { error: expect.stringContaining('not a video') }],
+  ['cpDeleteBackgroundAsset', ['../Items/mug'], { error: expect.stringContaining('no such background') }],
+  ['cpWriteBgAndTrigger', ['gone'], { error: expect.stringContaining('no such background') }],
+  ['cpImportAssets', [{ domain: 'music' }], { error: 'Unsupported import domain: music' }],
+  ['cpImportAssets', [{ domain: 'effects', source_paths: ['/nowhere.json'] }], { failedCount: 1 }],
+  ['cpInstallBundleAssets', [{ assets: [] }], { error: 'No bundle assets provided' }],
+  ['cpInstallBundleAssets', [{ assets: [{ assetId: 'hat' }] }], notYet],
+  ['cpGetItemSceneEditor', [{ sceneKey: 'Tea_Time' }], notYet],
+  ['cpSaveItemSceneEditor', [{ sceneKey: 'Tea_Time', items: [] }], notYet],
+])('%s refuses %j', async (operation, given, answer) => {
+  expect(await panel(operation, ...given)).toMatchObject({ success: false, ...answer })
+})

@@ -1,0 +1,32 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+import { afterAll, expect, test } from 'vitest'
+import { endProcess, findProcesses, identityOf, isRunning, startDetached, waitForEnd } from './processes.ts'
+import { splitCommandLine } from './windows-processes.ts'
+
+const home = mkdtempSync(path.join(os.tmpdir(), 'platform-'))
+afterAll(() => rmSync(home, { recursive: true }))
+
+test('a process is known by more than its number', async () => {
+  const script = path.join(home, 'a program.mjs')
+  writeFileSync(script, 'setInterval(() => {}, 1000)')
+  const pid = await startDetached(process.execPath, [script], { folder: home })
+  const identity = await identityOf(pid)
+  if (!identity) throw new Error('The process is not there')
+  expect((await findProcesses(script)).map(found => found.pid)).toEqual([pid])
+
+  await endProcess({ pid, startedAt: identity.startedAt - 1000 })
+  expect(await isRunning(identity)).toBe(true)
+  await endProcess(identity)
+  expect(await waitForEnd(identity, 5000)).toBe(true)
+  expect(await findProcesses(script)).toEqual([])
+})
+
+test.each<[string, string[]]>([
+  [String.raw`"C:\VTube Studio\VTube Studio.exe" -nosteam`, [String.raw`C:\VTube Studio\VTube Studio.exe`, '-nosteam']],
+  [String.raw`backend.exe stop --vts "D:\琥珀 x\\" ""`, ['backend.exe', 'stop', '--vts', 'D:\\琥珀 x\\', '']],
+  [String.raw`a  "say \"hi\"" b\c`, ['a', 'say "hi"', String.raw`b\c`]],
+])('splits the command line %s', (line, items) => {
+  expect(splitCommandLine(line)).toEqual(items)
+})
