@@ -201,7 +201,6 @@ function endOwnChild(child: ChildProcess, signal?: NodeJS.Signals): boolean {
 
 function logStart(action: string, args: BackendArguments, line: CommandLine): void {
   const command = shownCommand(action, args, line)
-  console.log('[Python]', command, '|', CONFIG.pythonWorkDir)
   if (!existsSync(CONFIG.pythonBackend)) console.warn('[Python] missing program:', CONFIG.pythonBackend)
   state.logger?.info('[Python] 执行:', command)
   state.logger?.info('[Python] 工作目录:', CONFIG.pythonWorkDir)
@@ -218,7 +217,6 @@ function shownCommand(action: string, args: BackendArguments, line: CommandLine)
 function logEnd(action: string, exitCode: number | null, output: string, errors: string): void {
   const text = maskText(output.slice(0, 20_000))
   const errorText = maskText(errors.slice(0, 20_000))
-  console.log(`[Python] ${action} exit ${exitCode}, output ${output.length}, errors ${errors.length}`)
   state.logger?.info(`[${action}] 退出码: ${exitCode}, stdout: ${output.length}, stderr: ${errors.length}`)
   if (text) state.logger?.info(`[${action}] stdout:`, text.slice(0, 1000))
   if (errorText) state.logger?.info(`[${action}] stderr:`, errorText.slice(0, 500))

@@ -150,7 +150,7 @@ export class VtsLiveBridgeClient {
     if (typeof sceneLightingActive === 'boolean') {
       return this.#submitStyles(withSceneLighting(this.#styles, sceneLightingActive, force === true))
     }
-    const payload = { reason: String(reason ?? ''), modelID: String(modelID ?? modelId ?? '') }
+    const payload = { reason: String(reason ?? ''), modelID: String(modelID || modelId || '') }
     return this.requestLatest('model_style_reapply', 'current-model', payload, MODEL_STYLE_REQUEST_TIMEOUT_MS)
   }
 
