@@ -36,6 +36,8 @@ async function main(): Promise<void> {
   const lock = await acquireInstanceLock(userDataFolder(), revealMainWindow)
   if (!lock) return
   process.on('uncaughtException', reportCrash)
+  // Whoever read the console may have gone; writing on must not count as a crash.
+  for (const console of [process.stdout, process.stderr]) console.on('error', () => {})
 
   const shell = openShell({ userData: userDataFolder() })
   state.shell = shell

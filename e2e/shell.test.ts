@@ -1,7 +1,7 @@
 import { mkdtemp, rm } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
-import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
 import { type Launcher, startLauncher, userOf } from './launcher.ts'
 
 describe('the global edition', () => {
@@ -85,7 +85,7 @@ describe('the global edition', () => {
     expect(await launcher.evaluate('answer')).toBeNull()
   })
 
-  test('a toast lies above dialogs and the loading overlay, stays while the pointer rests on it, and closes on a click', async () => {
+  test('a toast lies above dialogs and the loading overlay, and a click closes only the toast', async () => {
     await openDialog(`{ message: 'Sure?' }`)
     await launcher.evaluate(`showLoading('A'); showLoading('<b>B</b>'); showError('<i>Gone</i>')`)
     expect(await launcher.evaluate(`document.querySelector('.loading-overlay').textContent`)).toBe('<b>B</b>')
@@ -140,5 +140,5 @@ function currentPage(launcher: Launcher): Promise<unknown> {
 }
 
 async function waitFor(condition: () => Promise<unknown>): Promise<void> {
-  await expect.poll(condition, { timeout: 5000, interval: 20 }).toBe(true)
+  await vi.waitFor(async () => expect(await condition()).toBe(true), { timeout: 5000, interval: 20 })
 }

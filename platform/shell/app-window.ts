@@ -44,6 +44,7 @@ export class AppWindow implements ShellWindow {
       contentPolicy: options.contentPolicy,
       channel: this.#channel,
     })
+    browser.page.tell('Emulation.setDefaultBackgroundColorOverride', { color: colorOf(options.backgroundColor) })
     this.#load()
     this.#place().catch(() => {})
   }
@@ -73,7 +74,7 @@ export class AppWindow implements ShellWindow {
 
   async focusContent(): Promise<void> {
     await this.#browser.page.send('Page.bringToFront')
-    await this.evaluate('window.focus()')
+    this.#browser.page.tell('Runtime.evaluate', { expression: 'window.focus()', userGesture: true })
   }
 
   /** A page that does not answer has no focus worth the name. */
@@ -148,8 +149,9 @@ export class AppWindow implements ShellWindow {
     return press(this.#browser.page, keys)
   }
 
-  #load(): void {
-    this.#browser.page.tell('Page.navigate', { url: this.#address })
+  async #load(): Promise<void> {
+    const { errorText } = await this.#browser.page.send('Page.navigate', { url: this.#address })
+    if (errorText) await this.#rescue(`The page did not load (${errorText})`)
   }
 
   #follow(): void {
@@ -160,12 +162,17 @@ export class AppWindow implements ShellWindow {
       const isOurs = new URL(frame.url).origin === pageOrigin
       // a file dropped on the window, for one, is opened without asking `answerPageRequests`
       if (loaderId && !isOurs) this.#rescue('The window left its page')
-      if (isOurs) loaderId = frame.loaderId
+      if (!isOurs) return
+      loaderId = frame.loaderId
+      // a mouse has a button for going back
+      page.tell('Page.resetNavigationHistory')
     })
     page.on('Page.lifecycleEvent', event => {
       if (event.loaderId !== loaderId) return
       if (event.name === 'firstPaint') this.#moments['first-paint'].resolve()
-      if (event.name === 'load') this.#moments.loaded.resolve()
+      if (event.name !== 'load') return
+      page.tell('Runtime.evaluate', { expression: `document.title ||= ${JSON.stringify(this.#options.title)}` })
+      this.#moments.loaded.resolve()
     })
     page.on('Inspector.targetCrashed', () => this.#rescue('The page crashed'))
     page.on('Runtime.exceptionThrown', ({ exceptionDetails }) => this.#log(`Page: ${errorIn(exceptionDetails)}`))
@@ -173,9 +180,6 @@ export class AppWindow implements ShellWindow {
       // nobody can answer a question that is never seen
       if (runsHeadless()) page.tell('Page.handleJavaScriptDialog', { accept: type === 'beforeunload' })
     })
-    page.tell('Page.enable')
-    page.tell('Page.setLifecycleEventsEnabled', { enabled: true })
-    page.tell('Runtime.enable')
     pageClosed.then(() => {
       this.destroyed = true
       this.#channel.leave()
@@ -225,6 +229,12 @@ function placeOnScreen({ width, height }: Size, screen: Protocol.Emulation.Scree
     top: screen.availTop + Math.round((screen.availHeight - fitting.height) / 2),
     ...fitting,
   }
+}
+
+/** `#0F172A` */
+function colorOf(text: string): Protocol.DOM.RGBA {
+  const value = Number.parseInt(text.slice(1), 16)
+  return { r: value >> 16, g: (value >> 8) & 255, b: value & 255 }
 }
 
 interface Evaluation {

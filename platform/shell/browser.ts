@@ -1,9 +1,11 @@
 import { type ChildProcess, spawn } from 'node:child_process'
+import path from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { delay, withTimeLimit } from '../../app/shared/async/time-limit.ts'
 import { errorText } from '../../app/shared/results.ts'
-import { browserFlags, writeFirstPreferences } from './browser-settings.ts'
+import { browserFlags, pageOrigin, writeFirstPreferences } from './browser-settings.ts'
 import { findBrowser } from './find-browser.ts'
+import { linkNames } from './page-link.ts'
 import { ProtocolPipe, type ProtocolSession } from './protocol.ts'
 
 export interface BrowserOptions {
@@ -12,7 +14,7 @@ export interface BrowserOptions {
   readonly log: (text: string) => void
 }
 
-/** A running browser with its first page, which shows nothing yet. */
+/** A running browser with its first page, which is observed and still empty. */
 export interface Browser {
   readonly processId: number
   readonly session: ProtocolSession
@@ -29,18 +31,20 @@ export function runsHeadless(environment: NodeJS.ProcessEnv = process.env): bool
   return process.platform === 'linux' && !environment.DISPLAY && !environment.WAYLAND_DISPLAY
 }
 
-export async function startBrowser(options: BrowserOptions): Promise<Browser> {
+export async function startBrowser({ folder, log }: BrowserOptions): Promise<Browser> {
   const program = findBrowser()
-  writeFirstPreferences(options.folder)
-  const flags = [...browserFlags(options.folder), ...windowFlags()]
-  const isRoot = process.getuid?.() === 0
+  writeFirstPreferences(folder)
+  const environment = { ...process.env, BREAKPAD_DUMP_LOCATION: path.join(folder, 'Crash Reports') }
+  const launch = (...more: string[]) =>
+    start(program, [...browserFlags(folder), ...windowFlags(), ...more], environment)
+
+  if (process.getuid?.() === 0) return whenFolderIsFree(() => launch(...withoutSandbox))
   try {
-    return await startWhenFolderIsFree(program, isRoot ? [...flags, ...withoutSandbox] : flags)
+    return await whenFolderIsFree(launch)
   } catch (error) {
-    if (isRoot) throw error
     // Foreign pages run here too, so the sandbox goes only where the browser cannot start with it.
-    options.log(`The window did not open: ${errorText(error)}. Trying again without its sandbox`)
-    return start(program, [...flags, ...withoutSandbox, '--disable-gpu-sandbox'])
+    log(`${errorText(error)}; trying again without its sandbox`)
+    return launch(...withoutSandbox, '--disable-gpu-sandbox')
   }
 }
 
@@ -57,10 +61,10 @@ function windowFlags(): string[] {
 }
 
 /** A browser that is still ending takes the start over and ends all the same; the newcomer then leaves with code 0. */
-async function startWhenFolderIsFree(program: string, flags: readonly string[]): Promise<Browser> {
+async function whenFolderIsFree(launch: () => Promise<Browser>): Promise<Browser> {
   for (let tries = 1; ; tries++) {
     try {
-      return await start(program, flags)
+      return await launch()
     } catch (error) {
       if (!(error instanceof BrowserEnded && error.exitCode === 0 && tries < 10)) throw error
       await delay(200)
@@ -72,13 +76,13 @@ class BrowserEnded extends Error {
   readonly exitCode: number | null
 
   constructor(exitCode: number | null, reason: string) {
-    super(`the browser ended at once (${reason})`)
+    super(`The browser ended at once (${reason})`)
     this.exitCode = exitCode
   }
 }
 
-async function start(program: string, flags: readonly string[]): Promise<Browser> {
-  const child = spawn(program, flags, { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] })
+async function start(program: string, flags: readonly string[], env: NodeJS.ProcessEnv): Promise<Browser> {
+  const child = spawn(program, flags, { env, stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] })
   const ended = endOf(child)
   const pipe = new ProtocolPipe(child.stdio[3] as Writable, child.stdio[4] as Readable)
   // Out of reach the browser would run on alone.
@@ -87,10 +91,11 @@ async function start(program: string, flags: readonly string[]): Promise<Browser
   const attached = Promise.race([attachFirstPage(pipe), ended.then(error => Promise.reject(error))])
   const { sessionId, targetId } = await withTimeLimit(attached, {
     milliseconds: 30_000,
-    error: () => new Error('the browser shows no window'),
+    error: () => new Error('The browser shows no window'),
     end: () => child.kill('SIGKILL'),
   })
   const page = pipe.session(sessionId)
+  await prepare(page)
   const session = pipe.session()
   const detached = new Promise<void>(resolve => {
     session.on('Target.detachedFromTarget', target => target.sessionId === sessionId && resolve())
@@ -119,6 +124,20 @@ function endOf(child: ChildProcess): Promise<BrowserEnded> {
     child.once('exit', (code, signal) => resolve(new BrowserEnded(code, signal ?? `code ${code}`)))
     child.once('error', error => resolve(new BrowserEnded(null, error.message)))
   })
+}
+
+/** All of this must be in force before the launcher's page loads: a command still under way then would miss it. */
+async function prepare(page: ProtocolSession): Promise<void> {
+  await Promise.all([
+    page.send('Page.enable'),
+    page.send('Page.setLifecycleEventsEnabled', { enabled: true }),
+    page.send('Runtime.enable'),
+    page.send('Runtime.addBinding', { name: linkNames.postBinding }),
+    page.send('Runtime.addBinding', { name: linkNames.openBinding }),
+    page.send('Fetch.enable', {
+      patterns: [{ urlPattern: `${pageOrigin}/*` }, { urlPattern: '*', resourceType: 'Document' }],
+    }),
+  ])
 }
 
 /** The first page is the launcher's window. Others are pop-ups that found a way past the page's own guard. */

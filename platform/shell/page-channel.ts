@@ -23,8 +23,6 @@ export class PageChannel {
   constructor(page: ProtocolSession, topFrame: string, listener: PageListener) {
     this.#topFrame = topFrame
     this.#listener = listener
-    page.tell('Runtime.addBinding', { name: linkNames.postBinding })
-    page.tell('Runtime.addBinding', { name: linkNames.openBinding })
     page.on('Runtime.executionContextCreated', ({ context }) => {
       if (this.#isPage(context)) this.#run = new PageRun(page, context.id)
     })
@@ -42,6 +40,7 @@ export class PageChannel {
     return this.#run?.deliver(text) ?? false
   }
 
+  /** Until the page is loaded anew there is nobody to talk to. */
   leave(): void {
     this.#run = undefined
   }
@@ -73,22 +72,28 @@ export class PageChannel {
 class PageRun {
   readonly contextId: number
   readonly #page: ProtocolSession
+  readonly #receiver = Promise.withResolvers<string>()
   readonly #parcelParts = new Map<string, Buffer>()
-  readonly #receiver: Promise<string>
-  connect: (receiver: string) => void = () => {}
 
   constructor(page: ProtocolSession, contextId: number) {
     this.#page = page
     this.contextId = contextId
-    this.#receiver = new Promise<string>(resolve => {
-      this.connect = resolve
-    }).then(receiver => this.#keep(receiver))
-    this.#receiver.catch(() => {})
+  }
+
+  /** Takes the page's receiving function, once. */
+  connect(receiver: string): void {
+    // `console.clear()` drops the references that the console gave away, so this is one of our own
+    const kept = this.#page.send('Runtime.callFunctionOn', {
+      objectId: receiver,
+      functionDeclaration: 'function () { return this }',
+      objectGroup: linkNames.receiverMark,
+    })
+    this.#receiver.resolve(kept.then(({ result }) => result.objectId ?? ''))
   }
 
   deliver(text: string): boolean {
     const sent = text.length <= longestDirectText ? [{ value: text }] : this.#wrap(text)
-    this.#receiver
+    this.#receiver.promise
       .then(objectId =>
         this.#page.send('Runtime.callFunctionOn', {
           objectId,
@@ -97,6 +102,7 @@ class PageRun {
           silent: true,
         }),
       )
+      // fails only when the page is gone, and with it whoever waits
       .catch(() => {})
     return true
   }
@@ -105,16 +111,6 @@ class PageRun {
     const part = this.#parcelParts.get(name)
     this.#parcelParts.delete(name)
     return part
-  }
-
-  /** `console.clear()` drops the references that the console gave away. */
-  async #keep(receiver: string): Promise<string> {
-    const kept = await this.#page.send('Runtime.callFunctionOn', {
-      objectId: receiver,
-      functionDeclaration: 'function () { return this }',
-      objectGroup: linkNames.receiverMark,
-    })
-    return kept.result.objectId ?? receiver
   }
 
   #wrap(text: string): Protocol.Runtime.CallArgument[] {

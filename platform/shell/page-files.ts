@@ -8,8 +8,8 @@ export interface Answer {
   readonly body: Buffer
 }
 
-/** A longer answer would break the connection to the browser. */
-const largestFile = 64 * 1024 * 1024
+/** A much longer answer would end the connection to the browser. */
+const longestAnswer = 64 * 1024 * 1024
 
 /** Reads what the page asks for; nothing outside its folder can be named. */
 export async function answerFile(folder: string, pathname: string): Promise<Answer> {
@@ -17,18 +17,24 @@ export async function answerFile(folder: string, pathname: string): Promise<Answ
   if (!file) return refusal(403, 'Outside the page folder')
   try {
     const { size } = await stat(file)
-    if (size > largestFile) return refusal(413, 'Too large')
-    return { status: 200, contentType: contentType(file), body: await readFile(file) }
+    return size > longestAnswer ? tooLong : { status: 200, contentType: contentType(file), body: await readFile(file) }
   } catch {
     return refusal(404, 'Not found')
   }
+}
+
+export function textAnswer(text: string | Buffer): Answer {
+  const body = Buffer.from(text)
+  return body.length > longestAnswer ? tooLong : { status: 200, contentType: 'text/plain; charset=utf-8', body }
 }
 
 export function refusal(status: number, reason: string): Answer {
   return { status, contentType: 'text/plain; charset=utf-8', body: Buffer.from(reason) }
 }
 
-export function fileFor(folder: string, pathname: string): string | null {
+const tooLong = refusal(413, 'The answer is too long')
+
+function fileFor(folder: string, pathname: string): string | null {
   try {
     const name = decodeURIComponent(pathname)
     const file = path.join(folder, name)

@@ -100,10 +100,11 @@ function keepBrowserFeaturesAway(): void {
 }
 
 /** Editing and zoom stay. With Alt held, Control makes letters on many keyboards. */
-function isBrowserShortcut({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
+function isBrowserShortcut({ key, ctrlKey, metaKey, shiftKey, altKey }: KeyboardEvent): boolean {
   if (altKey) return false
   if (/^F([1-9]|1[12])$/.test(key)) return true
-  return (ctrlKey || metaKey) && /^[a-z]$/i.test(key) && !/^[acvxyz]$/i.test(key)
+  const isEditing = (shiftKey ? /^[vz]$/i : /^[acvxyz]$/i).test(key)
+  return (ctrlKey || metaKey) && /^[a-z]$/i.test(key) && !isEditing
 }
 
 function isEditable(target: EventTarget | null): boolean {

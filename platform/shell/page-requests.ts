@@ -3,7 +3,7 @@ import type { Protocol } from 'devtools-protocol'
 import { errorText } from '../../app/shared/results.ts'
 import { pageOrigin } from './browser-settings.ts'
 import type { PageChannel } from './page-channel.ts'
-import { type Answer, answerFile, refusal } from './page-files.ts'
+import { type Answer, answerFile, refusal, textAnswer } from './page-files.ts'
 import { linkNames } from './page-link.ts'
 import type { ProtocolSession } from './protocol.ts'
 
@@ -27,7 +27,7 @@ export function answerPageRequests(page: ProtocolSession, site: PageSite): void 
     if (verdict === 'let pass') return page.tell('Fetch.continueRequest', { requestId })
     if (verdict === 'refuse') return page.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
     const { status, contentType, body } = await answer(paused.request, site)
-    const sent = page.send('Fetch.fulfillRequest', {
+    page.tell('Fetch.fulfillRequest', {
       requestId,
       responseCode: status,
       responseHeaders: [
@@ -37,11 +37,6 @@ export function answerPageRequests(page: ProtocolSession, site: PageSite): void 
       ],
       body: body.toString('base64'),
     })
-    // an answer that is too long must not leave the page waiting
-    sent.catch(() => page.tell('Fetch.failRequest', { requestId, errorReason: 'Failed' }))
-  })
-  page.tell('Fetch.enable', {
-    patterns: [{ urlPattern: `${pageOrigin}/*` }, { urlPattern: '*', resourceType: 'Document' }],
   })
 }
 
@@ -66,12 +61,8 @@ async function answer({ url, postData }: Protocol.Network.Request, site: PageSit
 
 function answerSynchronously(text: string, channel: PageChannel): Answer {
   try {
-    return textAnswer(Buffer.from(channel.answerSynchronously(text)))
+    return textAnswer(channel.answerSynchronously(text))
   } catch (error) {
     return refusal(500, errorText(error))
   }
-}
-
-function textAnswer(body: Buffer): Answer {
-  return { status: 200, contentType: 'text/plain; charset=utf-8', body }
 }

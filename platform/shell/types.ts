@@ -18,12 +18,13 @@ export interface Shell {
 }
 
 export interface WindowOptions {
+  /** For a page that has no title of its own. */
   readonly title: string
-  /** Path of a picture. */
+  /** Path of a picture, for a page that names no icon. */
   readonly icon: string
   readonly width: number
   readonly height: number
-  /** Shown before the first paint. */
+  /** Shown before the first paint: `#0F172A`. */
   readonly backgroundColor: string
   /** Folder whose files the page may read, served at a virtual origin of its own. */
   readonly pageFolder: string

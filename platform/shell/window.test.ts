@@ -8,11 +8,12 @@ import os from 'node:os'
 import path from 'node:path'
 import { build } from 'esbuild'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
-import { openShell, type Shell, type ShellWindow } from './index.ts'
+import { openShell, type Shell, type ShellWindow, type WindowOptions } from './index.ts'
 
 let folder: string
 let shell: Shell
 let window: ShellWindow
+let look: Omit<WindowOptions, 'bridge' | 'onExternalLink'>
 const messages: string[] = []
 const outsideLinks: string[] = []
 
@@ -22,7 +23,7 @@ beforeAll(async () => {
   shell = openShell({ userData: path.join(folder, 'data'), log: () => {} })
   await writePage(path.join(folder, 'page'))
   await writeFile(path.join(folder, 'secret.txt'), 'secret')
-  window = await shell.openWindow({
+  look = {
     title: 'Test',
     icon: path.join(folder, 'page', 'icon.png'),
     width: 1000,
@@ -31,6 +32,9 @@ beforeAll(async () => {
     pageFolder: path.join(folder, 'page'),
     page: 'index.html',
     contentPolicy: "default-src 'self' blob: 'unsafe-inline'; frame-src 'self' http://127.0.0.1:*",
+  }
+  window = await shell.openWindow({
+    ...look,
     onExternalLink: address => outsideLinks.push(address),
     bridge: {
       onMessage(text, answer) {
@@ -39,6 +43,7 @@ beforeAll(async () => {
       },
       onSynchronousRequest(text) {
         if (text === 'fail') throw new Error('No such thing')
+        if (text === 'too long') return 'x'.repeat(80_000_000)
         return `at once: ${text}`
       },
     },
@@ -60,6 +65,11 @@ it('carries short, long and synchronous texts, in order', async () => {
   await expect(window.evaluate(`askSynchronously('fail')`)).rejects.toThrow('No such thing')
 })
 
+it('refuses an answer that would cost the connection to the browser', async () => {
+  await expect(window.evaluate(`askSynchronously('too long')`)).rejects.toThrow('too long')
+  expect(await window.evaluate(`ask('still there')`)).toBe('answer to still there')
+})
+
 it('hides the link from other scripts and from every frame', async () => {
   expect(
     await window.evaluate(`Object.getOwnPropertyNames(globalThis).filter(name => /launcher/i.test(name))`),
@@ -69,7 +79,7 @@ it('hides the link from other scripts and from every frame', async () => {
     const tries = [() => __launcherPost('intruder'), () => __launcherOpen('https://intruder.example')]
     for (const attempt of tries) try { attempt() } catch {}
     const sites = ['https://launcher.invalid/index.html', 'https://launcher.invalid/__launcher/synchronous']
-    Promise.allSettled(sites.map(site => fetch(site, { method: 'POST', body: 'intruder' })))
+    Promise.allSettled(sites.map(site => fetch(site, { method: 'POST', body: 'intruder', signal: AbortSignal.timeout(500) })))
       .then(results => parent.postMessage(results.map(result => result.status).join(), '*'))`
   const site = http.createServer((_, response) => {
     response.writeHead(200, { 'Content-Type': 'text/html' }).end(`<script>${intruder}</script>`)
@@ -105,10 +115,10 @@ it('serves the page folder and nothing beside it', async () => {
 })
 
 it('stays on its page, whoever wants to leave', async () => {
-  await window.evaluate(`ask('before')`)
-  for (const address of ['https://example.com/', '/data/other.html']) {
-    await window.evaluate(`location.href = '${address}'; new Promise(resolve => setTimeout(resolve, 100))`)
-    expect(await window.evaluate('location.href')).toBe('https://launcher.invalid/index.html')
+  await window.evaluate('sameLoad = true')
+  for (const attempt of ['location = "https://example.com/"', 'location = "/data/other.html"', 'history.back()']) {
+    await window.evaluate(`${attempt}; new Promise(resolve => setTimeout(resolve, 100))`)
+    expect(await window.evaluate('sameLoad'), attempt).toBe(true)
   }
   await window.evaluate(`setTimeout(() => { location.href = 'about:blank' })`)
   await vi.waitFor(async () => expect(await window.evaluate(`ask('back again')`)).toBe('answer to back again'))
@@ -168,8 +178,8 @@ it('leaves no browser behind when its own process is killed', async () => {
   const userData = path.join(folder, 'second')
   const program = `
     import { openShell } from ${JSON.stringify(path.join(import.meta.dirname, 'index.ts'))}
-    const window = await openShell({ userData: ${JSON.stringify(userData)} }).openWindow({
-      pageFolder: ${JSON.stringify(path.join(folder, 'page'))}, page: 'index.html', icon: '', contentPolicy: '' })
+    const shell = openShell({ userData: ${JSON.stringify(userData)} })
+    const window = await shell.openWindow(${JSON.stringify(look)})
     window.on('first-paint', () => process.stdout.write('painted'))`
   const launcher = spawn(process.execPath, ['--input-type=module', '--eval', program], {
     stdio: ['ignore', 'pipe', 'inherit'],

@@ -14,8 +14,6 @@ export interface WindowsCalls {
   bringForward(window: WindowHandle): void
   /** Hands on the right to come to the front, which Windows gives only to the program that the user just started. */
   letOthersComeForward(): void
-  /** The main screen without the taskbar. */
-  workArea(): { readonly left: number; readonly top: number; readonly right: number; readonly bottom: number }
 }
 
 let calls: WindowsCalls | undefined
@@ -36,7 +34,6 @@ function declareCalls(): WindowsCalls {
   const advapi32 = koffi.load('advapi32.dll')
 
   koffi.proto('bool __stdcall EnumProc(intptr_t window, intptr_t detail)')
-  koffi.struct('Rectangle', { left: 'int32_t', top: 'int32_t', right: 'int32_t', bottom: 'int32_t' })
   const flashInfo = koffi.struct('FLASHWINFO', {
     cbSize: 'uint32_t',
     hwnd: 'intptr_t',
@@ -56,9 +53,6 @@ function declareCalls(): WindowsCalls {
   const FlashWindowEx = user32.func('bool __stdcall FlashWindowEx(FLASHWINFO *info)')
   const SetForegroundWindow = user32.func('bool __stdcall SetForegroundWindow(intptr_t window)')
   const AllowSetForegroundWindow = user32.func('bool __stdcall AllowSetForegroundWindow(uint32_t pid)')
-  const SystemParametersInfoW = user32.func(
-    'bool __stdcall SystemParametersInfoW(uint32_t action, uint32_t detail, _Out_ Rectangle *area, uint32_t change)',
-  )
   const RegGetValueW = advapi32.func(
     'long __stdcall RegGetValueW(intptr_t hive, str16 key, str16 name, uint32_t flags, void *type, void *data, _Inout_ uint32_t *size)',
   )
@@ -106,11 +100,6 @@ function declareCalls(): WindowsCalls {
     },
     bringForward: window => SetForegroundWindow(window),
     letOthersComeForward: () => AllowSetForegroundWindow(0xffffffff),
-    workArea() {
-      const area = { left: 0, top: 0, right: 0, bottom: 0 }
-      SystemParametersInfoW(0x30, 0, area, 0)
-      return area
-    },
   }
 }
 

@@ -28,13 +28,30 @@ export function deskThread(): void {
   const { createRequire } = process.getBuiltinModule('node:module')
   const { request, owner, moduleBase }: DeskData = workerData
   const koffi: typeof import('koffi') = createRequire(moduleBase)('koffi')
-
   const ole32 = koffi.load('ole32.dll')
   const shell32 = koffi.load('shell32.dll')
-  const CoInitializeEx = ole32.func('int32_t __stdcall CoInitializeEx(void *reserved, uint32_t model)')
-  const apartmentThreaded = 2
-  CoInitializeEx(null, apartmentThreaded)
 
+  type ValueType = import('koffi').TypeObject | ReturnType<typeof koffi.out> | string
+  type MethodName = keyof typeof methodPlaces
+  const methodPlaces = {
+    Show: 3,
+    SetFileTypes: 4,
+    SetOptions: 9,
+    SetFolder: 12,
+    SetFileName: 15,
+    SetTitle: 17,
+    GetResult: 20,
+    SetDefaultExtension: 22,
+    GetResults: 27,
+    // of the list of results
+    GetCount: 7,
+    GetItemAt: 8,
+    // of one result
+    GetDisplayName: 5,
+  }
+
+  const singleThreaded = 2
+  ole32.func('int32_t __stdcall CoInitializeEx(void *reserved, uint32_t model)')(null, singleThreaded)
   parentPort?.postMessage(carryOut())
 
   function carryOut(): number | string[] | null {
@@ -52,7 +69,6 @@ export function deskThread(): void {
     if (code <= 32) throw new Error(`Windows cannot open ${target} (code ${code})`)
   }
 
-  /** The dialog with free button texts needs the newer controls, which Windows gives only to programs that ask. */
   function showMessage(box: MessageBox): number {
     useNewControls()
     const buttonType = koffi.pack({ nButtonID: 'int', pszButtonText: 'str16' })
@@ -91,32 +107,28 @@ export function deskThread(): void {
         'void *',
       ])
     const firstId = 100
-    const canBeCancelled = 0x8
+    const cancellable = 0x8
     const overOwner = 0x1000
     const icons = { information: 0xfffd, question: 0, warning: 0xffff, error: 0xfffe }
     const pressed = [0]
-    const outcome = TaskDialogIndirect(
-      {
-        cbSize: configType.size,
-        hwndParent: owner,
-        dwFlags: canBeCancelled | overOwner,
-        pszWindowTitle: box.title,
-        mainIcon: icons[box.kind],
-        pszMainInstruction: box.detail ? box.message : null,
-        pszContent: box.detail ?? box.message,
-        cButtons: box.buttons.length,
-        pButtons: box.buttons.map((text, index) => ({ nButtonID: firstId + index, pszButtonText: text })),
-        nDefaultButton: firstId,
-      },
-      pressed,
-      null,
-      null,
-    )
-    if (outcome !== 0) throw new Error(`code ${outcome}`)
+    const config = {
+      cbSize: configType.size,
+      hwndParent: owner,
+      dwFlags: cancellable | overOwner,
+      pszWindowTitle: box.title,
+      mainIcon: icons[box.kind],
+      pszMainInstruction: box.detail ? box.message : null,
+      pszContent: box.detail || box.message,
+      cButtons: box.buttons.length,
+      pButtons: box.buttons.map((text, index) => ({ nButtonID: firstId + index, pszButtonText: text })),
+      nDefaultButton: firstId,
+    }
+    check(TaskDialogIndirect(config, pressed, null, null))
     const index = (pressed[0] ?? 0) - firstId
     return index in box.buttons ? index : box.cancel
   }
 
+  /** Free button texts need the newer controls, which Windows gives only to programs that ask for them. */
   function useNewControls(): void {
     const kernel32 = koffi.load('kernel32.dll')
     const contextType = koffi.struct({
@@ -139,7 +151,101 @@ export function deskThread(): void {
     ActivateActCtx(context, [0])
   }
 
-  function chooseFiles(choice: FileChoice): string[] {
-    throw new Error(String(choice))
+  /** An empty list when the dialog was cancelled. */
+  function chooseFiles({ kind, title, startIn, suggestedName, filters, several }: FileChoice): string[] {
+    const dialog =
+      kind === 'save'
+        ? createObject('C0B4E2F3-BA21-4773-8DBA-335EC946EB8B', '84BCCD23-5FDE-4CDB-AEA4-AF64B83D78AB')
+        : createObject('DC1C5A9C-E88A-4DDE-A5A1-60F82A20AEF7', 'D57C7288-D4AD-4768-BE02-9D969532D960')
+    const realFiles = 0x40
+    const keepCurrentFolder = 0x8
+    const details = { folder: 0x820, open: several ? 0x1200 : 0x1000, save: 0x802 }
+    call(dialog, 'SetOptions', ['uint32_t'], realFiles | keepCurrentFolder | details[kind])
+    call(dialog, 'SetTitle', ['str16'], title)
+    if (suggestedName) call(dialog, 'SetFileName', ['str16'], suggestedName)
+    if (startIn) startDialogIn(dialog, startIn)
+    if (filters.length > 0) offerFilters(dialog, filters)
+
+    const cancelled = 0x800704c7 | 0
+    const outcome = invoke(dialog, 'Show', ['intptr_t'], owner)
+    if (outcome === cancelled) return []
+    check(outcome)
+    if (!several) return [pathOf(objectFrom(dialog, 'GetResult'))]
+    const results = objectFrom(dialog, 'GetResults')
+    const count = [0]
+    call(results, 'GetCount', [koffi.out(koffi.pointer('uint32_t'))], count)
+    return Array.from({ length: count[0] ?? 0 }, (_, index) => pathOf(objectFrom(results, 'GetItemAt', index)))
+  }
+
+  function startDialogIn(dialog: bigint, folder: string): void {
+    const SHCreateItemFromParsingName = shell32.func(
+      'int32_t __stdcall SHCreateItemFromParsingName(str16 path, void *context, void *kind, _Out_ void **item)',
+    )
+    const item = [0n]
+    const shellItem = identifier('43826D1E-E718-42EE-BC55-A1E261C37BFE')
+    // a folder that is gone is no reason to show no dialog
+    if (SHCreateItemFromParsingName(folder, null, shellItem, item) === 0) call(dialog, 'SetFolder', ['void *'], item[0])
+  }
+
+  function offerFilters(dialog: bigint, filters: readonly FileFilter[]): void {
+    const filterType = koffi.struct({ name: 'str16', patterns: 'str16' })
+    const offered = filters.map(({ name, extensions }) => ({
+      name,
+      patterns: extensions.map(extension => `*.${extension}`).join(';'),
+    }))
+    call(dialog, 'SetFileTypes', ['uint32_t', koffi.pointer(filterType)], offered.length, offered)
+    // a saved file gets the ending of the first kind when its name has none
+    const ending = filters[0]?.extensions[0]
+    if (ending && ending !== '*') call(dialog, 'SetDefaultExtension', ['str16'], ending)
+  }
+
+  function pathOf(item: bigint): string {
+    const fullPath = 0x80058000
+    const text = [0n]
+    call(item, 'GetDisplayName', ['uint32_t', koffi.out(koffi.pointer('void *'))], fullPath, text)
+    const path = koffi.decode.string16(text[0])
+    ole32.func('void __stdcall CoTaskMemFree(void *text)')(text[0])
+    return path
+  }
+
+  function createObject(classId: string, interfaceId: string): bigint {
+    const CoCreateInstance = ole32.func(
+      'int32_t __stdcall CoCreateInstance(void *class, void *outer, uint32_t context, void *kind, _Out_ void **object)',
+    )
+    const inThisProcess = 1
+    const object = [0n]
+    check(CoCreateInstance(identifier(classId), null, inThisProcess, identifier(interfaceId), object))
+    return object[0] ?? 0n
+  }
+
+  /** The bytes of `00112233-4455-6677-8899-AABBCCDDEEFF`, whose first three groups are numbers. */
+  function identifier(text: string): Buffer {
+    const bytes = Buffer.from(text.replaceAll('-', ''), 'hex')
+    bytes.subarray(0, 4).reverse()
+    bytes.subarray(4, 6).reverse()
+    bytes.subarray(6, 8).reverse()
+    return bytes
+  }
+
+  function objectFrom(source: bigint, method: MethodName, ...index: number[]): bigint {
+    const object = [0n]
+    const types = [...index.map(() => 'uint32_t'), koffi.out(koffi.pointer('void *'))]
+    call(source, method, types, ...index, object)
+    return object[0] ?? 0n
+  }
+
+  function call(object: bigint, method: MethodName, types: ValueType[], ...values: unknown[]): void {
+    check(invoke(object, method, types, ...values))
+  }
+
+  /** An object begins with the address of its table of methods. */
+  function invoke(object: bigint, method: MethodName, types: ValueType[], ...values: unknown[]): number {
+    const table = koffi.decode(object, 'void *')
+    const address = koffi.decode(table, methodPlaces[method] * 8, 'void *')
+    return koffi.call(address, koffi.proto('__stdcall', null, 'int32_t', ['void *', ...types]), object, ...values)
+  }
+
+  function check(outcome: number): void {
+    if (outcome < 0) throw new Error(`Windows reports error ${(outcome >>> 0).toString(16)}`)
   }
 }

@@ -15,6 +15,8 @@ declare global {
   var CPStateStore: typeof import('./cp-state-store.ts').CPStateStore
   var CP_STATE_KEY: typeof import('./cp-state-store.ts').CP_STATE_KEY
   var cpStateStore: typeof import('./cp-state-store.ts').cpStateStore
+  var modelsPage: typeof import('../pages/models/models-page.ts').modelsPage
+  var modelsActions: typeof import('../pages/models/models-actions.ts').modelsActions
   var translateProgressMessage: typeof import('../utils/progress-texts.ts').translateProgressMessage
   var formatSize: typeof import('../utils/format.ts').formatSize
   var validateEmail: typeof import('../utils/validators.ts').validateEmail

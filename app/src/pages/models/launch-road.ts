@@ -114,6 +114,7 @@ async function takeDirectRoad(launch: Launch): Promise<Result> {
     if (target.sourceType === 'plain' && !isPrepared) {
       const preparation = await prepareEncryptedRuntimeIfNeeded(launch, 70, 100)
       if (stopsLaunch(preparation)) {
+        page.modelSwitched()
         return reportRuntimeFailure(launch, preparation, 'launch.switchedButNotPrepared', showWarning)
       }
     }
@@ -124,7 +125,7 @@ async function takeDirectRoad(launch: Launch): Promise<Result> {
   }
 
   launch.step('目标未就绪，正在准备加密模型和受保护素材链路...', 50)
-  const preparation = await prepareEncryptedRuntimeIfNeeded(launch, 50, 85)
+  const preparation = await prepareEncryptedRuntimeIfNeeded(launch, 50, 85, true)
   if (!preparation.success) return reportRuntimeFailure(launch, preparation, 'launch.prepareForSwitchFailed')
   launch.step('加密链路已准备，正在切换目标模型...', 85)
   const loaded = await switchModel(launch, afterPreparation)
@@ -179,11 +180,20 @@ async function switchModel(launch: Launch, wait: Wait): Promise<Result> {
   return result
 }
 
-async function prepareEncryptedRuntimeIfNeeded(launch: Launch, percent: number, upTo: number): Promise<BackendResult> {
+/**
+ * Percentages as in `Launch.step`. A runtime that is ready is left alone, unless VTube Studio misses the model all the
+ * same: then the preparation makes it look again.
+ */
+async function prepareEncryptedRuntimeIfNeeded(
+  launch: Launch,
+  percent: number,
+  upTo: number,
+  isModelMissing = false,
+): Promise<BackendResult> {
   const { page, folder, isGlobal, useSteam, useSlowMode } = launch
   if (!hasEncryptedModels(page.models)) return { success: true, skipped: true, reason: 'no_encrypted_models' }
   const status = await apiService.encryptedRuntimeStatus(folder)
-  if (status.success && status.ready) return { success: true, already_prepared: true, status }
+  if (status.success && status.ready && !isModelMissing) return { success: true, already_prepared: true, status }
 
   launch.step('正在准备加密模型和受保护素材...', percent, upTo)
   const result = await apiService.prepareEncryptedRuntime(folder, isGlobal, useSteam, useSlowMode)
@@ -204,7 +214,7 @@ async function succeed(launch: Launch, loaded: Result, text: string): Promise<Re
   page.modelSwitched()
   page.hideProgress()
   showSuccess(i18n.t(text, { model }))
-  if (launch.heldFile) modelsHandleProjectionFileInUseWarning(page, launch.heldFile)
+  modelsHandleProjectionFileInUseWarning(page, launch.heldFile)
   await modelsEnterControlPanelAfterSuccessfulLaunch(model, target.sourceType)
   return loaded
 }

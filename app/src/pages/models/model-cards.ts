@@ -84,7 +84,7 @@ function damagedCard(entry: ModelCatalogEntry): TemplateResult {
             <span class="model-name">${entry.name}.dat</span>
             <span class="model-type-badge danger">${i18n.t('model.corrupted')}</span>
           </div>
-          <div class="model-info danger-text">${reason}<br />${advice}</div>
+          <div class="model-info danger-text"><strong>${reason}</strong><br />${advice}</div>
         </div>
       </div>
     </article>

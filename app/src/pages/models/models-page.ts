@@ -1,7 +1,6 @@
 import { html, render } from 'lit-html'
 import type { ProgressMessage } from '../../../bridge/events.ts'
-import type { BackendResult, ModelCatalogEntry } from '../../../bridge/models.ts'
-import { Generation } from '../../../shared/async/generation.ts'
+import type { BackendResult } from '../../../bridge/models.ts'
 import { SingleFlight } from '../../../shared/async/single-flight.ts'
 import { apiService } from '../../services/api-service.ts'
 import { configService } from '../../services/config-service.ts'
@@ -9,29 +8,16 @@ import { i18n } from '../../services/i18n.ts'
 import { showToast } from '../../utils/toast.ts'
 import type { LaunchPage } from './launch-page.ts'
 import { findLiveEntry, LiveModelWatch } from './live-model.ts'
+import { ModelCatalogue, type RefreshResult } from './model-catalogue.ts'
 import { type ListContent, ModelList } from './model-list.ts'
 import { modelsActions } from './models-actions.ts'
 import { modelsShowVfsFailureDialog } from './models-failures.ts'
 import { DriveWatch } from './models-health.ts'
-import {
-  modelsLoadVtsPath,
-  modelsRefreshModels,
-  modelsSelectVtsDirectory,
-  modelsUpdateVtsPathDisplay,
-  type RefreshResult,
-} from './models-state.ts'
 import { neighbours } from './neighbours.ts'
 import { ProgressBox } from './progress-box.ts'
 
 /** Shows the models of the VTube Studio folder and puts the chosen one on stage. */
-export class ModelsPage implements LaunchPage {
-  /** In the order of the cards. */
-  models: readonly ModelCatalogEntry[] = []
-  /** False while there is nothing to say about the folder yet. */
-  hasScanned = false
-  /** Why the last scan has nothing to show. */
-  scanFailure = ''
-  readonly scans = new Generation()
+export class ModelsPage extends ModelCatalogue implements LaunchPage {
   readonly elements
   readonly #list: ModelList
   readonly #progress = new ProgressBox()
@@ -39,11 +25,11 @@ export class ModelsPage implements LaunchPage {
   readonly #liveModel: LiveModelWatch
   /** Launches and resets: one at a time, whichever model they are for. */
   readonly #work = new SingleFlight<unknown>()
-  #vtsPath: string | null = null
   #scansRunning = 0
   #isStarted = false
 
   constructor() {
+    super()
     const container = document.getElementById('page-models') as HTMLElement
     render(frame, container)
     const find = (id: string) => container.querySelector(`#${id}`) as HTMLElement
@@ -63,20 +49,6 @@ export class ModelsPage implements LaunchPage {
     })
     const isVisible = () => !document.hidden && container.offsetParent !== null
     this.#liveModel = new LiveModelWatch(isVisible, () => this.renderModelList())
-  }
-
-  get vtsPath(): string | null {
-    return this.#vtsPath
-  }
-
-  /** The models of one folder must never be taken for those of another. */
-  set vtsPath(folder: string | null) {
-    if (folder === this.#vtsPath) return
-    this.#vtsPath = folder
-    this.scans.cancel()
-    this.models = []
-    this.hasScanned = false
-    this.scanFailure = ''
   }
 
   /** Runs once; the shell calls it on every switch to the page. */
@@ -119,23 +91,22 @@ export class ModelsPage implements LaunchPage {
     return Boolean(event?.message) && progressScopes.includes(String(event?.scope ?? '').trim())
   }
 
-  loadVtsPath(): Promise<void> {
-    return modelsLoadVtsPath(this)
-  }
-
-  async selectVtsDirectory(): Promise<void> {
-    await modelsSelectVtsDirectory(this)
+  override async selectVtsDirectory(): Promise<void> {
+    await super.selectVtsDirectory()
     void this._maybePromptV1V2Coexist()
   }
 
   updateVtsPathDisplay(): void {
-    modelsUpdateVtsPathDisplay(this)
+    const { vtsPathDisplay } = this.elements
+    const folder = this.vtsPath || `${i18n.t('models.vtsNotSet')} ${i18n.t('models.selectHint')}`
+    vtsPathDisplay.textContent = `${i18n.t('models.vtsPath')}: ${folder}`
+    vtsPathDisplay.title = this.vtsPath ?? ''
   }
 
-  async refreshModels(): Promise<RefreshResult | undefined> {
+  override async refreshModels(): Promise<RefreshResult | undefined> {
     this.#countScans(1)
     try {
-      return await modelsRefreshModels(this)
+      return await super.refreshModels()
     } finally {
       this.#countScans(-1)
     }

@@ -63,11 +63,14 @@ export class ProgressBox {
 
   #open(): void {
     if (this.modal.classList.contains('active')) return
+    this.modal.inert = false
     this.modal.classList.add('active')
     this.#dialog.focus({ preventScroll: true })
   }
 
+  /** While it fades it must not catch a click on the page. */
   #close(): void {
+    this.modal.inert = true
     this.modal.classList.remove('active')
   }
 

@@ -12,7 +12,7 @@ export function validateFolder(folder: string): Promise<VtsPathValidation> {
 }
 
 /** Takes a folder into use, or none, and keeps that for the next start. */
-export function takeFolder(page: LaunchPage, folder: string | null): void {
+export function takeFolder(page: Pick<LaunchPage, 'vtsPath' | 'updateVtsPathDisplay'>, folder: string | null): void {
   page.vtsPath = folder
   configService.setVtsPath(folder ?? '')
   page.updateVtsPathDisplay()

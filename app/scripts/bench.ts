@@ -1,0 +1,22 @@
+import { measureBackend } from './bench/backend.ts'
+import { measureCatalogue } from './bench/catalogue.ts'
+import { type Comparison, headline, lineOf } from './bench/comparison.ts'
+import { measureFirstPaint } from './bench/first-paint.ts'
+import { measureLiveRequests } from './bench/live-requests.ts'
+import { measureMemory } from './bench/memory.ts'
+
+/** Measures the program against what nobody could do without: `npm run bench`, or `npm run bench -- memory` for one. */
+const measurements: Readonly<Record<string, () => Promise<readonly Comparison[]>>> = {
+  start: measureFirstPaint,
+  live: measureLiveRequests,
+  command: measureBackend,
+  catalogue: measureCatalogue,
+  memory: measureMemory,
+}
+
+const wanted = process.argv.slice(2)
+console.log(headline)
+for (const [name, measure] of Object.entries(measurements)) {
+  if (wanted.length > 0 && !wanted.includes(name)) continue
+  for (const comparison of await measure()) console.log(lineOf(comparison))
+}

@@ -1,0 +1,51 @@
+/** What was measured beside its floor, and how far above the floor it may be. */
+export interface Comparison {
+  readonly what: string
+  readonly unit: 'ms' | 'MiB'
+  readonly measured: number
+  readonly floor: number
+  readonly aim: { readonly times: number } | { readonly more: number }
+}
+
+const widths = [46, 12, 12, 12, 12, 6]
+
+export const headline = columns(['', 'measured', 'floor', 'difference', 'aim', ''])
+
+export function lineOf({ what, unit, measured, floor, aim }: Comparison): string {
+  const amount = (value: number) => `${value.toFixed(value < 100 ? 1 : 0)} ${unit}`
+  const [difference, limit, isMet] =
+    'times' in aim
+      ? [`${(measured / floor).toFixed(2)} ×`, `${aim.times} ×`, measured <= floor * aim.times]
+      : [`+ ${amount(measured - floor)}`, `+ ${aim.more} ${unit}`, measured <= floor + aim.more]
+  return columns([what, amount(measured), amount(floor), difference, limit, isMet ? 'met' : 'MISSED'])
+}
+
+function columns([what = '', ...rest]: readonly string[]): string {
+  return [what.padEnd(widths[0] ?? 0), ...rest.map((text, index) => text.padStart(widths[index + 1] ?? 0))].join('  ')
+}
+
+export function median(values: readonly number[]): number {
+  return quantile(values, 0.5)
+}
+
+export function quantile(values: readonly number[], share: number): number {
+  const sorted = [...values].sort((one, other) => one - other)
+  return sorted[Math.min(Math.floor(sorted.length * share), sorted.length - 1)] ?? Number.NaN
+}
+
+/** Both sides take turns, so that whatever else the machine does weighs on both. The first turn only warms up. */
+export async function takeTurns(
+  turns: number,
+  measure: () => Promise<number>,
+  measureFloor: () => Promise<number>,
+): Promise<{ readonly measured: number; readonly floor: number }> {
+  const measured: number[] = []
+  const floor: number[] = []
+  for (let turn = 0; turn <= turns; turn += 1) {
+    const pair = [await measure(), await measureFloor()] as const
+    if (turn === 0) continue
+    measured.push(pair[0])
+    floor.push(pair[1])
+  }
+  return { measured: median(measured), floor: median(floor) }
+}

@@ -1,0 +1,356 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import type { ModelCatalogEntry } from '../../../bridge/models.ts'
+import { i18n } from '../../services/i18n.ts'
+import type { LaunchPage } from './launch-page.ts'
+import { modelsLaunchModel } from './launch-road.ts'
+
+const { bridge, modelEntry } = await vi.hoisted(() => import('./fake-bridge.ts'))
+
+vi.mock('../../utils/toast.ts', () => ({
+  showSuccess: (text: string) => bridge.journal.push(`success ${text}`),
+  showWarning: (text: string) => bridge.journal.push(`warning ${text}`),
+  showError: (text: string) => bridge.journal.push(`error ${text}`),
+}))
+
+const plain = modelEntry('Inky')
+const encrypted = modelEntry('mochi.dat', { source_type: 'encrypted', product_name: '糯米兔', model_name: 'Mochi' })
+
+const ok = { success: true }
+const running = { success: true, vts_running: true }
+const closed = { success: true, vts_running: false }
+const notListed = { success: false, code: 'MODEL_NOT_AVAILABLE_IN_VTS', error_en: 'unknown' }
+const cancelled = { success: false, cancelled: true, error_en: 'User cancelled' }
+const failed = { success: false, error_en: 'broken' }
+
+const working = {
+  validateAndFixVtsPath: { valid: true, path: 'D:\\VTS' },
+  checkVtsRunning: running,
+  encryptedRuntimeStatus: { success: true, ready: false },
+  prepareEncryptedRuntime: ok,
+  ensureVtsReady: ok,
+  loadModelViaApi: ok,
+  launchAllModels: ok,
+  stopModel: ok,
+}
+
+function fakePage(models: readonly ModelCatalogEntry[]): LaunchPage {
+  const note = (text: string) => () => void bridge.journal.push(text)
+  return {
+    models,
+    vtsPath: 'D:\\VTS',
+    showProgress() {},
+    updateProgress() {},
+    hideProgress() {},
+    updateVtsPathDisplay() {},
+    refreshModels: async () => {},
+    startVfsHealthCheck: note('watch drive'),
+    stopVfsHealthCheck() {},
+    modelSwitched() {},
+    _showVfsFailureDialog: async () => note('drive dialog')(),
+  }
+}
+
+async function launch(entry: ModelCatalogEntry, answers: object, models = [encrypted, plain]): Promise<string[]> {
+  bridge.reset({ ...working, ...answers })
+  const launched = modelsLaunchModel(fakePage(models), entry.path)
+  await vi.runAllTimersAsync()
+  await launched
+  return bridge.journal
+}
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  vi.spyOn(i18n, 'getLanguage').mockReturnValue('en-US')
+  vi.spyOn(i18n, 't').mockImplementation((key, given) =>
+    [key, ...(typeof given === 'object' ? Object.values(given) : [])].join(' '),
+  )
+  for (const level of ['log', 'warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {})
+})
+
+afterEach(() => {
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+})
+
+const prepare = ['encryptedRuntimeStatus', 'prepareEncryptedRuntime']
+const load = (name: string) => ['checkVtsRunning', `loadModelViaApi ${name}`]
+
+describe('a plain model', () => {
+  test.each<[string, object, string[]]>([
+    [
+      'in a running VTube Studio: the encrypted models follow',
+      {},
+      [
+        'checkVtsRunning',
+        'ensureVtsReady',
+        ...load('Inky'),
+        ...prepare,
+        'watch drive',
+        'success models.launchSwitched Inky',
+      ],
+    ],
+    [
+      'with the encrypted models there already',
+      { encryptedRuntimeStatus: { success: true, ready: true } },
+      [
+        'checkVtsRunning',
+        'ensureVtsReady',
+        ...load('Inky'),
+        'encryptedRuntimeStatus',
+        'success models.launchSwitched Inky',
+      ],
+    ],
+    [
+      'in a closed VTube Studio: the encrypted models come first, so that it finds them',
+      { checkVtsRunning: [closed, running] },
+      [
+        'checkVtsRunning',
+        ...prepare,
+        'watch drive',
+        'ensureVtsReady',
+        ...load('Inky'),
+        'success models.launchSwitched Inky',
+      ],
+    ],
+    [
+      'although the user keeps the old configurations',
+      { checkVtsRunning: [closed, running], prepareEncryptedRuntime: [cancelled, ok] },
+      [
+        'checkVtsRunning',
+        ...prepare,
+        'ensureVtsReady',
+        ...load('Inky'),
+        ...prepare,
+        'watch drive',
+        'success models.launchSwitched Inky',
+      ],
+    ],
+    [
+      'in slow mode, which has no drive',
+      { prepareEncryptedRuntime: { success: true, slow_mode: true } },
+      ['checkVtsRunning', 'ensureVtsReady', ...load('Inky'), ...prepare, 'success models.launchSwitched Inky'],
+    ],
+    [
+      'without a VTube Studio that answers',
+      { ensureVtsReady: failed },
+      ['checkVtsRunning', 'ensureVtsReady', 'error launch.vtsNotReady broken'],
+    ],
+    [
+      'without the runtime',
+      { checkVtsRunning: closed, prepareEncryptedRuntime: failed },
+      ['checkVtsRunning', ...prepare, 'error launch.prepareFailed broken'],
+    ],
+    [
+      'without the drive',
+      { checkVtsRunning: closed, prepareEncryptedRuntime: { ...failed, code: 'VFS_START_FAILED' } },
+      ['checkVtsRunning', ...prepare, 'drive dialog'],
+    ],
+    [
+      'switched, but the runtime fails afterwards',
+      { prepareEncryptedRuntime: failed },
+      [
+        'checkVtsRunning',
+        'ensureVtsReady',
+        ...load('Inky'),
+        ...prepare,
+        'warning launch.switchedButNotPrepared broken',
+      ],
+    ],
+  ])('%s', async (_case, answers, expected) => {
+    expect(await launch(plain, answers)).toEqual(expected)
+  })
+
+  test('needs no runtime where there are no encrypted models', async () => {
+    expect(await launch(plain, { checkVtsRunning: [closed, running] }, [plain])).toEqual([
+      'checkVtsRunning',
+      'ensureVtsReady',
+      ...load('Inky'),
+      'success models.launchSwitched Inky',
+    ])
+  })
+})
+
+describe('an encrypted model', () => {
+  test.each<[string, object, string[]]>([
+    [
+      'in a running VTube Studio: by its product name, then by its model name',
+      { loadModelViaApi: [notListed, ok] },
+      [
+        'checkVtsRunning',
+        'checkVtsRunning',
+        'ensureVtsReady',
+        ...load('糯米兔'),
+        ...load('Mochi'),
+        'success models.launchSwitched Mochi',
+      ],
+    ],
+    [
+      'that VTube Studio lists only after another preparation',
+      { loadModelViaApi: [notListed, notListed, ok], encryptedRuntimeStatus: { success: true, ready: true } },
+      [
+        'checkVtsRunning',
+        'checkVtsRunning',
+        'ensureVtsReady',
+        ...load('糯米兔'),
+        ...load('Mochi'),
+        ...prepare,
+        'watch drive',
+        ...load('糯米兔'),
+        'success models.launchStartedAndSwitched Mochi',
+      ],
+    ],
+    [
+      'that VTube Studio never lists',
+      { loadModelViaApi: notListed },
+      [
+        'checkVtsRunning',
+        'checkVtsRunning',
+        'ensureVtsReady',
+        ...load('糯米兔'),
+        ...load('Mochi'),
+        ...prepare,
+        'watch drive',
+        ...load('糯米兔'),
+        ...load('Mochi'),
+        'error models.runtimeReadySwitchFailed unknown',
+      ],
+    ],
+    [
+      'with a preparation that the user stops',
+      { loadModelViaApi: notListed, prepareEncryptedRuntime: cancelled },
+      [
+        'checkVtsRunning',
+        'checkVtsRunning',
+        'ensureVtsReady',
+        ...load('糯米兔'),
+        ...load('Mochi'),
+        ...prepare,
+        'error launch.prepareForSwitchFailed User cancelled',
+      ],
+    ],
+    [
+      'with VTube Studio, which is closed',
+      { checkVtsRunning: [closed, running] },
+      [
+        'checkVtsRunning',
+        'launchAllModels',
+        'watch drive',
+        ...load('糯米兔'),
+        'success models.launchStartedAndSwitched Mochi',
+      ],
+    ],
+    [
+      'with a file that another program holds open',
+      { checkVtsRunning: [closed, running], launchAllModels: { success: true, projection_file_in_use: true } },
+      [
+        'checkVtsRunning',
+        'launchAllModels',
+        'watch drive',
+        ...load('糯米兔'),
+        'success models.launchStartedAndSwitched Mochi',
+        'warning models.projectionFileInUseRecovered',
+      ],
+    ],
+    [
+      'with one more start when VTube Studio did not take it up, and only one',
+      { checkVtsRunning: [closed, running], loadModelViaApi: notListed },
+      [
+        'checkVtsRunning',
+        'launchAllModels',
+        'watch drive',
+        ...load('糯米兔'),
+        ...load('Mochi'),
+        'stopModel',
+        'launchAllModels',
+        ...load('糯米兔'),
+        ...load('Mochi'),
+        'error models.vtsStartedSwitchFailed unknown',
+      ],
+    ],
+    [
+      'without the second start',
+      { checkVtsRunning: [closed, running], loadModelViaApi: notListed, launchAllModels: [ok, failed] },
+      [
+        'checkVtsRunning',
+        'launchAllModels',
+        'watch drive',
+        ...load('糯米兔'),
+        ...load('Mochi'),
+        'stopModel',
+        'launchAllModels',
+        'error launch.restartFailed broken',
+      ],
+    ],
+    [
+      'that cannot be started',
+      { checkVtsRunning: closed, launchAllModels: failed },
+      ['checkVtsRunning', 'launchAllModels', 'error launch.startFailed broken'],
+    ],
+    [
+      'that the user stops',
+      { checkVtsRunning: closed, launchAllModels: cancelled },
+      ['checkVtsRunning', 'launchAllModels'],
+    ],
+    [
+      'whose file is damaged',
+      { checkVtsRunning: closed, launchAllModels: { ...failed, code: 'DECRYPT_FAILED' } },
+      ['checkVtsRunning', 'launchAllModels', 'warning models.repair.manualGlobal'],
+    ],
+    [
+      'when the main process fails',
+      { checkVtsRunning: closed, launchAllModels: new Error('gone') },
+      ['checkVtsRunning', 'launchAllModels', 'error launch.broke gone'],
+    ],
+  ])('%s', async (_case, answers, expected) => {
+    expect(await launch(encrypted, answers)).toEqual(expected)
+  })
+})
+
+describe('waiting for VTube Studio', () => {
+  const loads = () => bridge.journal.filter(entry => entry.startsWith('loadModelViaApi')).length
+
+  test('goes on while it is busy, and says that nothing has changed', async () => {
+    await launch(plain, { loadModelViaApi: { success: false, code: 'BUSY', error: 'busy' } }, [plain])
+    // 5 s for each of the two tries, 300 ms apart
+    expect(loads()).toBe(34)
+    expect(bridge.journal.at(-1)).toBe('warning models.vtsSwitchFailedRetry busy')
+  })
+
+  test('ends at once with a final answer', async () => {
+    await launch(plain, { loadModelViaApi: { success: false, code: 'MODEL_LOAD_REJECTED_BY_VTS' } }, [plain])
+    expect(loads()).toBe(2)
+  })
+})
+
+test('the bar only goes forward', async () => {
+  const percents: number[] = []
+  bridge.reset({ ...working, checkVtsRunning: [closed, running], loadModelViaApi: [notListed, notListed, ok] })
+  const page = {
+    ...fakePage([encrypted, plain]),
+    updateProgress: (_: string, percent = 0) => void percents.push(percent),
+  }
+  const launched = modelsLaunchModel(page, plain.path)
+  await vi.runAllTimersAsync()
+  await launched
+  expect(percents).toEqual(percents.toSorted((a, b) => a - b))
+  expect(percents.at(-1)).toBe(85)
+})
+
+test('the requests carry the folder, the edition and the way to start', async () => {
+  await launch(encrypted, { checkVtsRunning: [closed, running] })
+  expect(bridge.calls.filter(([name]) => name !== 'checkVtsRunning')).toEqual([
+    ['launchAllModels', 'D:\\VTS', true, true, false],
+    ['loadModelViaApi', '糯米兔', 'D:\\VTS', true],
+  ])
+})
+
+test('the launch goes on when the folder was mended', async () => {
+  const moved = modelEntry('Inky', { path: 'E:\\VTS\\Inky' })
+  bridge.reset({ ...working, validateAndFixVtsPath: { valid: true, fixed: true, path: 'E:\\VTS' } })
+  const page = fakePage([plain])
+  page.refreshModels = async () => Object.assign(page, { models: [moved] })
+  const launched = modelsLaunchModel(page, plain.path)
+  await vi.runAllTimersAsync()
+  await launched
+  expect(bridge.calls).toContainEqual(['loadModelViaApi', 'Inky', 'E:\\VTS', true])
+})

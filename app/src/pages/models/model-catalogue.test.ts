@@ -1,0 +1,121 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { ModelCatalogEntry } from '../../../bridge/models.ts'
+import { configService } from '../../services/config-service.ts'
+import { modelsLoadCachedEntries, modelsSaveCachedEntries } from './catalogue-cache.ts'
+import { ModelCatalogue } from './model-catalogue.ts'
+
+const { bridge, modelEntry } = await vi.hoisted(() => import('./fake-bridge.ts'))
+
+vi.mock('../../utils/toast.ts', () => ({ showWarning: (text: string) => bridge.journal.push(`warning ${text}`) }))
+
+class Catalogue extends ModelCatalogue {
+  /** What the user saw, one after the other. */
+  readonly seen: string[] = []
+
+  renderModelList(): void {
+    this.seen.push(this.hasScanned ? namesOf(this.models) : 'scanning')
+  }
+
+  updateVtsPathDisplay(): void {}
+}
+
+const namesOf = (entries: readonly ModelCatalogEntry[]) => entries.map(({ name }) => name).join(' ')
+const [a, b, c] = ['A', 'B', 'C'].map(name => modelEntry(name)) as [
+  ModelCatalogEntry,
+  ModelCatalogEntry,
+  ModelCatalogEntry,
+]
+
+beforeEach(() => {
+  bridge.reset({ validateAndFixVtsPath: { valid: true, path: 'D:\\VTS' } })
+  configService.setVtsPath('')
+  for (const level of ['log', 'warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {})
+})
+
+afterEach(() => vi.restoreAllMocks())
+
+function catalogueOf(folder: string): Catalogue {
+  const catalogue = new Catalogue()
+  catalogue.vtsPath = folder
+  return catalogue
+}
+
+test('the cards of the last time are there before anything is asked, and keep their places', async () => {
+  configService.setVtsPath('D:\\VTS')
+  modelsSaveCachedEntries('D:\\VTS', [b, a])
+  bridge.answers.scanModelCatalog = [[a, b, c]]
+  const catalogue = new Catalogue()
+  const loading = catalogue.loadVtsPath()
+  expect(catalogue.seen).toEqual(['B A'])
+  await loading
+  expect(catalogue.seen).toEqual(['B A', 'B A C'])
+  expect(namesOf(modelsLoadCachedEntries('D:\\VTS'))).toBe('B A C')
+})
+
+test('the models of one folder never become those of another', async () => {
+  bridge.answers.scanModelCatalog = [[a], []]
+  const catalogue = catalogueOf('D:\\VTS')
+  await catalogue.refreshModels()
+  catalogue.vtsPath = 'E:\\Other'
+  await catalogue.refreshModels()
+  expect(namesOf(catalogue.models)).toBe('')
+  expect(modelsLoadCachedEntries('E:\\Other')).toEqual([])
+  expect(namesOf(modelsLoadCachedEntries('D:\\VTS'))).toBe('A')
+})
+
+test('a scan that is still under way when the folder changes says nothing about the new one', async () => {
+  bridge.answers.scanModelCatalog = [[a]]
+  const catalogue = catalogueOf('D:\\VTS')
+  const scan = catalogue.refreshModels()
+  catalogue.vtsPath = 'E:\\Other'
+  expect(await scan).toEqual({ success: false, skipped: true })
+  expect(catalogue.models).toEqual([])
+})
+
+test('of two scans the newer one counts, also when it answers first', async () => {
+  const slow = Promise.withResolvers<readonly ModelCatalogEntry[]>()
+  bridge.answers.scanModelCatalog = [slow.promise, [b]]
+  const catalogue = catalogueOf('D:\\VTS')
+  const first = catalogue.refreshModels()
+  await catalogue.refreshModels()
+  slow.resolve([a])
+  expect(await first).toEqual({ success: false, skipped: true })
+  expect(namesOf(catalogue.models)).toBe('B')
+})
+
+test('a scan that fails leaves the cards', async () => {
+  bridge.answers.scanModelCatalog = [[a, b], [], new Error('gone')]
+  const catalogue = catalogueOf('D:\\VTS')
+  await catalogue.refreshModels()
+  await catalogue.refreshModels()
+  expect(namesOf(catalogue.models)).toBe('A B')
+  expect(await catalogue.refreshModels()).toEqual({ success: false, error: 'gone', keptCached: true })
+  expect(namesOf(catalogue.models)).toBe('A B')
+  expect(bridge.journal.at(-1)).toMatch(/^warning/)
+})
+
+test.each([
+  ['is refused', { valid: false, cancelled: true }, '', 0],
+  ['cannot be checked', { valid: false, error: 'gone' }, 'D:\\VTS', 1],
+  ['is mended', { valid: true, fixed: true, path: 'E:\\VTS' }, 'E:\\VTS', 1],
+])('a saved folder that %s', async (_case, verdict, saved, scans) => {
+  configService.setVtsPath('D:\\VTS')
+  bridge.answers = { validateAndFixVtsPath: verdict, scanModelCatalog: [[a]] }
+  const catalogue = new Catalogue()
+  await catalogue.loadVtsPath()
+  expect(configService.getVtsPath()).toBe(saved)
+  expect(catalogue.vtsPath).toBe(saved || null)
+  expect(bridge.calls.filter(([name]) => name === 'scanModelCatalog')).toHaveLength(scans)
+  expect(catalogue.seen.at(-1)).toBe(scans ? 'A' : '')
+})
+
+test('a damaged record counts as none, and a long list keeps its cards without the last icons', () => {
+  for (const text of ['{', '{"a":1}', 'null']) {
+    localStorage.setItem('models.catalog.cache::D:\\VTS', text)
+    expect(modelsLoadCachedEntries('D:\\VTS')).toEqual([])
+  }
+  const icon = 'x'.repeat(600_000)
+  const long = ['A', 'B', 'C'].map(name => modelEntry(name, { iconBase64: icon }))
+  modelsSaveCachedEntries('D:\\VTS', long)
+  expect(modelsLoadCachedEntries('D:\\VTS').map(entry => Boolean(entry.iconBase64))).toEqual([true, false, false])
+})

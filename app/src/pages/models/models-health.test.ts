@@ -1,0 +1,65 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { showMessageBox } from './message-box.ts'
+import { DriveWatch } from './models-health.ts'
+
+const { bridge } = await vi.hoisted(() => import('./fake-bridge.ts'))
+
+vi.mock('./message-box.ts', () => ({ showMessageBox: vi.fn(async () => true) }))
+
+const here = { exists: true }
+const gone = { exists: false }
+const running = { success: true, vts_running: true }
+const checks = () => bridge.calls.filter(([name]) => name === 'checkDriveExists').length
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  vi.mocked(showMessageBox).mockClear()
+  for (const level of ['log', 'warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {})
+})
+
+afterEach(() => {
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+})
+
+test.each<[string, object, number, number]>([
+  ['is there: all is well', { checkDriveExists: here }, 0, 10],
+  ['is gone twice: the user must know, once', { checkDriveExists: gone, checkVtsRunning: running }, 1, 2],
+  ['comes back in time', { checkDriveExists: [gone, here, gone, here], checkVtsRunning: running }, 0, 10],
+  [
+    'went together with VTube Studio',
+    { checkDriveExists: gone, checkVtsRunning: { success: true, data: { vts_running: false } } },
+    0,
+    1,
+  ],
+  [
+    'is gone and nobody knows about VTube Studio',
+    { checkDriveExists: gone, checkVtsRunning: { success: false, vts_running: false } },
+    1,
+    2,
+  ],
+  ['cannot be asked for', { checkDriveExists: [new Error('busy'), here] }, 0, 10],
+])('the drive %s', async (_case, answers, warnings, expectedChecks) => {
+  bridge.reset(answers as Record<string, unknown>)
+  const watch = new DriveWatch()
+  watch.start('O')
+  await vi.advanceTimersByTimeAsync(44_999)
+  expect(checks()).toBe(0)
+  await vi.advanceTimersByTimeAsync(1 + 9 * 15_000)
+  watch.stop()
+  expect(checks()).toBe(expectedChecks)
+  expect(showMessageBox).toHaveBeenCalledTimes(warnings)
+})
+
+test('an answer that comes after a new start does not count', async () => {
+  const late = Promise.withResolvers<object>()
+  bridge.reset({ checkDriveExists: [late.promise, gone, here], checkVtsRunning: running })
+  const watch = new DriveWatch()
+  watch.start('O')
+  await vi.advanceTimersByTimeAsync(45_000)
+  watch.start('P')
+  late.resolve(gone)
+  await vi.advanceTimersByTimeAsync(60_000)
+  watch.stop()
+  expect(showMessageBox).not.toHaveBeenCalled()
+})

@@ -1,0 +1,92 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { features } from '../../config/features.ts'
+import { i18n } from '../../services/i18n.ts'
+import { dialogManager } from '../../utils/dialog-manager.ts'
+import { modelsFindProjectionFileInUseWarning, modelsMaybeHandleDatRepair } from './repair.ts'
+
+const { bridge } = await vi.hoisted(() => import('./fake-bridge.ts'))
+
+vi.mock('../../utils/toast.ts', () => ({
+  showSuccess: (text: string) => bridge.journal.push(`success ${text}`),
+  showWarning: (text: string) => bridge.journal.push(`warning ${text}`),
+  showError: (text: string) => bridge.journal.push(`error ${text}`),
+}))
+
+const page = { vtsPath: 'D:\\VTS', refreshModels: async () => bridge.journal.push('refresh') }
+const file = (name: string, members = {}) => ({
+  path: `D:\\VTS\\${name}.dat`,
+  full_decrypt_failed: true,
+  product_name: name,
+  ...members,
+})
+const damaged = (...files: object[]) => ({ success: false, code: 'ALL_DAT_CORRUPTED', repairable_dat_files: files })
+
+beforeEach(() => {
+  bridge.reset({ repairCorruptedModel: { success: true } })
+  vi.spyOn(i18n, 't').mockImplementation((key, given) =>
+    [key, ...(typeof given === 'object' ? Object.values(given) : [])].join(' '),
+  )
+})
+
+afterEach(() => vi.restoreAllMocks())
+
+function inEdition(edition: 'cn' | 'global', agrees = true): void {
+  vi.spyOn(features, 'isGlobal').mockReturnValue(edition === 'global')
+  vi.spyOn(dialogManager, 'show').mockResolvedValue(agrees ? {} : null)
+}
+
+test('the global edition names the files as they are on disk and on the cards', async () => {
+  inEdition('global')
+  const files = [file('Beta', { model_name: 'beta' }), file('alpha.dat', { model_name: 'Lumen' })]
+  expect(await modelsMaybeHandleDatRepair(page, damaged(...files))).toBe(true)
+  expect(bridge.journal).toEqual(['warning models.repair.manualGlobalFiles   • alpha（Lumen）.dat\n  • Beta.dat'])
+})
+
+test.each<[string, object[], boolean, unknown, string[]]>([
+  [
+    'repairs each file once',
+    [file('A'), file('A', { path: 'd:\\vts\\a.DAT' }), file('B')],
+    true,
+    { success: true },
+    ['repairCorruptedModel', 'repairCorruptedModel', 'refresh', 'success models.repair.complete'],
+  ],
+  [
+    'stops at a file that must be downloaded by hand',
+    [file('A'), file('B')],
+    true,
+    { success: false, manual_redownload: true },
+    ['repairCorruptedModel', 'warning models.repair.manualGlobalFiles   • A.dat'],
+  ],
+  [
+    'says why a repair failed',
+    [file('A')],
+    true,
+    { success: false, error: '离线' },
+    ['repairCorruptedModel', 'error models.repair.failed 离线'],
+  ],
+  ['does nothing without the user’s consent', [file('A')], false, null, []],
+  [
+    'offers no repair for a file that nobody can identify',
+    [file('A', { full_decrypt_failed: false })],
+    true,
+    null,
+    ['warning models.repair.manualGlobal'],
+  ],
+])('the Chinese edition %s', async (_case, files, agrees, answer, expected) => {
+  inEdition('cn', agrees)
+  bridge.answers.repairCorruptedModel = answer
+  expect(await modelsMaybeHandleDatRepair(page, damaged(...files))).toBe(true)
+  expect(bridge.journal).toEqual(expected)
+})
+
+test('other failures are left to others', async () => {
+  expect(await modelsMaybeHandleDatRepair(page, { success: false, code: 'VFS_START_FAILED' })).toBe(false)
+})
+
+test.each([
+  [{ warning_code: 'PROJECTION_FILE_IN_USE_RECOVERED' }, true],
+  [{ repair_result: { projection: { projection_file_in_use: true } } }, true],
+  [{ projection_file_in_use: 'no' }, false],
+])('a file that another program holds: %j', (result, expected) => {
+  expect(Boolean(modelsFindProjectionFileInUseWarning(result))).toBe(expected)
+})

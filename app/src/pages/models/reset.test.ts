@@ -1,0 +1,85 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { i18n } from '../../services/i18n.ts'
+import { dialogManager } from '../../utils/dialog-manager.ts'
+import type { LaunchPage } from './launch-page.ts'
+import { showMessageBox } from './message-box.ts'
+import { modelsResetAll, modelsResetModelCache } from './reset.ts'
+
+const { bridge } = await vi.hoisted(() => import('./fake-bridge.ts'))
+
+vi.mock('./message-box.ts', () => ({ showMessageBox: vi.fn() }))
+vi.mock('../../utils/toast.ts', () => ({
+  showSuccess: (text: string) => bridge.journal.push(`success ${text}`),
+  showWarning: (text: string) => bridge.journal.push(`warning ${text}`),
+  showError: (text: string) => bridge.journal.push(`error ${text}`),
+}))
+
+const page = {
+  vtsPath: 'D:\\VTS',
+  showProgress() {},
+  updateProgress() {},
+  hideProgress() {},
+  stopVfsHealthCheck: () => bridge.journal.push('stop drive watch'),
+} as unknown as LaunchPage
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  vi.spyOn(i18n, 't').mockImplementation((key, given) =>
+    [key, ...(typeof given === 'object' ? Object.values(given) : [])].join(' '),
+  )
+})
+
+afterEach(() => {
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+})
+
+async function finish(work: Promise<unknown>): Promise<readonly string[]> {
+  await vi.runAllTimersAsync()
+  await work
+  return bridge.journal
+}
+
+test.each<[string, boolean, object, string[]]>([
+  ['not without consent', false, {}, []],
+  [
+    'with all that it has done',
+    true,
+    { success: true, old_launcher_cleaned: 2, recovery_backup: 'D:\\backup' },
+    [
+      'resetModel',
+      'success models.reset.oneDone Mochi\n\nmodels.reset.oldLauncherCleaned 2\n\n' +
+        'models.reset.backup D:\\backup\n\nmodels.reset.launchAgain',
+    ],
+  ],
+  ['with a failure', true, { success: false, error: '占用' }, ['resetModel', 'warning toast.resetFailed: 占用']],
+])('resets one model: %s', async (_case, agrees, answer, expected) => {
+  bridge.reset({ resetModel: answer })
+  vi.mocked(showMessageBox).mockResolvedValue(agrees)
+  expect(await finish(modelsResetModelCache(page, 'Mochi'))).toEqual(expected)
+})
+
+test.each<[string, Record<string, string | boolean> | null, Record<string, unknown>, string[]]>([
+  ['not without consent', null, {}, []],
+  [
+    'with the hotkeys of other models',
+    { cleanVtubeHotkeys: true },
+    { resetAll: { success: true, vtube_hotkeys_cleaned: { removed: 4, changed: 2, errors: ['x'] } } },
+    [
+      'stop drive watch',
+      'resetAll',
+      'success models.reset.allDone\n\nmodels.reset.hotkeysCleaned 4 2\nmodels.reset.hotkeysLeft 1',
+    ],
+  ],
+  [
+    'back to the previous version, without another question',
+    { cleanVtubeHotkeys: false, dialogAction: 'restorePrevious' },
+    { restorePreviousModels: { success: true, mode: 'previous_restored_partial', restored_count: 3 } },
+    ['stop drive watch', 'restorePreviousModels', 'success models.reset.partlyRestored 3 0'],
+  ],
+])('resets all models: %s', async (_case, answer, answers, expected) => {
+  bridge.reset(answers)
+  vi.spyOn(dialogManager, 'show').mockResolvedValue(answer)
+  expect(await finish(modelsResetAll(page))).toEqual(expected)
+  if (answer?.cleanVtubeHotkeys) expect(bridge.calls).toContainEqual(['resetAll', 'D:\\VTS', true, true])
+})

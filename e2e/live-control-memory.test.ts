@@ -1,0 +1,133 @@
+import { chmodSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { listProcesses } from '../platform/processes.ts'
+import { findBrowser } from '../platform/shell/find-browser.ts'
+import type { SimulatedVts } from '../simulators/vts/index.ts'
+import { type Launcher, startLauncher, startSimulatedVts, userOf } from './launcher.ts'
+
+/** Seconds of traffic, as dense as it can be. `TRAFFIC_SECONDS=600` stands for some days of a panel that is open. */
+const seconds = Number(process.env.TRAFFIC_SECONDS ?? 12)
+const warmUp = 5
+const mebibyte = 1024 * 1024
+
+let folder: string
+let vts: SimulatedVts
+let launcher: Launcher
+
+beforeAll(async () => {
+  folder = mkdtempSync(path.join(os.tmpdir(), 'live-control-'))
+  vts = await startSimulatedVts()
+  const env = { NODE_OPTIONS: `--expose-gc --import=${makeReporter()}`, LAUNCHER_BROWSER: makeBrowser() }
+  launcher = await startLauncher({ vtsRoot: vts.folder, env })
+})
+
+afterAll(async () => {
+  await launcher?.close()
+  expect(vts.crashes()).toEqual([])
+  await vts.stop()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+test.skipIf(process.platform === 'win32')(
+  'a panel that is open for days takes no more memory and no more handles',
+  async () => {
+    await traffic(warmUp)
+    const before = await use()
+    const rounds = await traffic(seconds)
+    expect(rounds).toBeGreaterThan(seconds * 10)
+    const after = await use()
+    for (const [index, { name, heap, handles }] of after.entries()) {
+      expect(heap - (before[index]?.heap ?? 0), `growth of ${name}`).toBeLessThan(mebibyte)
+      expect(handles, `handles of ${name}`).toBeLessThanOrEqual(before[index]?.handles ?? 0)
+    }
+  },
+  (seconds + 60) * 1000,
+)
+
+/** What an open panel asks for all the time, a dragged item and camera, and now and then a backend command. */
+function traffic(seconds: number): Promise<number> {
+  return launcher.evaluate(`(async () => {
+    const { instanceID } = await apiService.cpLoadItem({ fileName: 'mug.png', fadeTime: 0 })
+    const end = performance.now() + ${seconds * 1000}
+    for (let round = 1; ; round += 1) {
+      const answers = await Promise.all([
+        apiService.cpGetCurrentModel(),
+        apiService.cpGetHotkeys(),
+        apiService.cpGetExpressionState(),
+        apiService.cpGetItems(false),
+        apiService.cpListBackgrounds(),
+        apiService.cpGetPPState(),
+        apiService.cpCoStatus(),
+        apiService.cpModelStyleReapply({ reason: 'traffic' }),
+        apiService.cpMoveItem({ instanceId: instanceID, positionX: round % 2, live: true }),
+        apiService.cpMoveModel({ positionX: round % 2, live: true }),
+        ...(round % 50 === 0 ? [apiService.cpCoListPresets()] : []),
+      ])
+      const failure = answers.find(({ success }) => !success)
+      if (failure) throw new Error(failure.error)
+      if (performance.now() > end) return round
+    }
+  })()`) as Promise<number>
+}
+
+interface Use {
+  readonly name: string
+  /** Bytes that are still there when all garbage is gone. */
+  readonly heap: number
+  readonly handles: number
+}
+
+async function use(): Promise<Use[]> {
+  const running = await listProcesses()
+  const bridge = running.find(({ commandLine }) =>
+    ['vts-live-bridge', vts.folder].every(item => commandLine.includes(item)),
+  )
+  const page = 'gc(), { heap: performance.memory.usedJSHeapSize, handles: document.querySelectorAll("*").length }'
+  return [
+    { name: 'main process', ...(await reportOf(userOf(launcher).processId)) },
+    { name: 'bridge', ...(await reportOf(bridge?.pid ?? 0)) },
+    { name: 'page', ...((await launcher.evaluate(page)) as Omit<Use, 'name'>) },
+  ]
+}
+
+/** Every Node process of the launcher writes down its heap when it gets this signal. */
+function makeReporter(): string {
+  const file = path.join(folder, 'reporter.mjs')
+  const script = `import { writeFileSync } from 'node:fs'
+    process.on('SIGUSR2', () => {
+      gc()
+      writeFileSync(${JSON.stringify(folder)} + '/heap-' + process.pid, String(process.memoryUsage().heapUsed))
+    })`
+  writeFileSync(file, script)
+  return file
+}
+
+async function reportOf(pid: number): Promise<Omit<Use, 'name'>> {
+  const file = path.join(folder, `heap-${pid}`)
+  rmSync(file, { force: true })
+  process.kill(pid, 'SIGUSR2')
+  const heap = await vi.waitFor(() => {
+    const text = readFileSync(file, 'utf8')
+    expect(text).not.toBe('')
+    return Number(text)
+  }, 5000)
+  return { heap, handles: readdirSync(`/proc/${pid}/fd`).length }
+}
+
+/** The real browser, whose page can be asked for its exact heap. The flags that the launcher gives stay. */
+function makeBrowser(): string {
+  const file = path.join(folder, 'browser')
+  const script = `#!/bin/sh
+for item; do
+  shift
+  case $item in --js-flags=*) item="$item --expose-gc" ;; esac
+  set -- "$@" "$item"
+done
+exec ${findBrowser()} --js-flags=--expose-gc --enable-precise-memory-info "$@"
+`
+  writeFileSync(file, script)
+  chmodSync(file, 0o755)
+  return file
+}
