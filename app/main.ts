@@ -27,8 +27,8 @@ const channelModules: readonly ChannelModuleEntry[] = [
   { name: 'app/ipc/control-panel', load: () => import('./ipc/control-panel.ts') },
 ]
 
-main().catch(error => {
-  reportCrash(error)
+main().catch(async error => {
+  await reportCrash(error)
   process.exit(1)
 })
 

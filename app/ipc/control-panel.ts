@@ -10,6 +10,7 @@ import {
   localJson,
   localWithVtsPath,
 } from '../lib/panel-routes.ts'
+import { withPictureAddresses } from '../lib/pictures.ts'
 import { withVtsArg } from '../lib/python-bridge.ts'
 import { vtsLiveBridge } from '../lib/vts-live-bridge.ts'
 import { delay } from '../shared/async/time-limit.ts'
@@ -42,8 +43,10 @@ export function register(): void {
     cpDeactivateAllExpressions: () => liveVts('deactivate_all_expressions', {}, 2500),
     cpClearAllTriggers: () => liveVts('clear_all_triggers', {}, 8000),
     cpGetAvailableModels: () =>
-      coalesceLiveRead('available_models', () =>
-        liveVtsRetry('available_models', {}, { attempts: 2, timeoutMs: 10_000, delayMs: 600 }),
+      coalesceLiveRead('available_models', async () =>
+        withPictureAddresses(
+          await liveVtsRetry('available_models', {}, { attempts: 2, timeoutMs: 10_000, delayMs: 600 }),
+        ),
       ),
     cpLoadModel: modelId => loadModelResilient(given(modelId)),
 
@@ -56,14 +59,17 @@ export function register(): void {
 
     cpGetItems(includeAvailableFiles) {
       const full = asFlag(includeAvailableFiles, true)
-      return coalesceLiveRead(full ? 'get_items:full' : 'get_items:scene', () =>
-        liveVts('get_items', { include_available_files: String(full) }, full ? 15_000 : 8000),
+      return coalesceLiveRead(full ? 'get_items:full' : 'get_items:scene', async () =>
+        withPictureAddresses(
+          await liveVts('get_items', { include_available_files: String(full) }, full ? 15_000 : 8000),
+        ),
       )
     },
     cpLoadItem: item => liveVts('load_item', itemLoad(item), 16_000),
     cpUnloadItem: instance => liveVts('unload_item', itemUnload(instance), 12_000),
     cpUnloadAllItems: () => liveVts('unload_all_items', {}, 3000),
-    cpGetItemAnimFrames: fileName => localWithVtsPath('cp-get-item-anim-frames', { item_file_name: text(fileName) }),
+    cpGetItemAnimFrames: async fileName =>
+      withPictureAddresses(await localWithVtsPath('cp-get-item-anim-frames', { item_file_name: text(fileName) })),
     cpFlipItem: (instanceId, flip) =>
       liveVts('flip_item', { item_instance_id: given(instanceId), item_flip: String(asFlag(flip, false)) }),
     cpUpdateItemState: state => liveVts('update_item_state', itemState(state)),
@@ -96,7 +102,7 @@ export function register(): void {
     cpCopyPPPreset: (presetName, newName) =>
       localWithVtsPath('cp-copy-pp-preset', { pp_preset_name: text(presetName), pp_new_name: text(newName) }),
 
-    cpListBackgrounds: () => liveVts('list_backgrounds', {}, 5000),
+    cpListBackgrounds: async () => withPictureAddresses(await liveVts('list_backgrounds', {}, 5000)),
     cpGetModelConfigReloadStatus: options =>
       liveVtsWithLocalFallback('get_model_config_reload_status', 'cp-get-model-config-reload-status', options, 5000),
     cpWriteBgAndTrigger: ({ trigger_bg_name, reload_wait }) =>

@@ -34,15 +34,16 @@ export function runSystemDiagnostics(): Diagnostics {
 }
 
 /** An exception that nobody caught: keep a crash log, tell the user, go on. */
-export function reportCrash(error: unknown): void {
+export async function reportCrash(error: unknown): Promise<void> {
   console.error('[FATAL] 未捕获异常:', error)
   const stack = (error instanceof Error && error.stack) || errorText(error)
   state.logger?.error('[FATAL]', stack)
   writeCrashLog(stack)
-  if (!state.isQuitting) showStartupError(runSystemDiagnostics())
+  if (!state.isQuitting) await showStartupError(runSystemDiagnostics())
 }
 
-export function showStartupError(diagnostics: Diagnostics): void {
+/** A process that ends must wait for it. */
+export function showStartupError(diagnostics: Diagnostics): Promise<void> {
   const lines = [
     '启动器无法正常启动',
     '',
@@ -56,7 +57,7 @@ export function showStartupError(diagnostics: Diagnostics): void {
     '2. 如果问题持续，请将桌面上的 launcher_crash_log.txt 发送给客服',
     '3. 可以尝试使用V1版本的启动器作为临时替代方案',
   ]
-  showErrorBox('启动失败 / Startup Failed', lines.join('\n'))
+  return showErrorBox('启动失败 / Startup Failed', lines.join('\n'))
 }
 
 function writeCrashLog(stack: string): void {

@@ -6,6 +6,7 @@ import { pageOrigin } from './browser-settings.ts'
 import { click, press, type } from './input.ts'
 import { PageChannel } from './page-channel.ts'
 import { answerPageRequests } from './page-requests.ts'
+import { SharedPictures } from './shared-pictures.ts'
 import type { SystemWindow } from './system-window.ts'
 import type { ShellWindow, WebView, WindowOptions } from './types.ts'
 
@@ -20,6 +21,7 @@ export class AppWindow implements ShellWindow {
   readonly #log: (text: string) => void
   readonly #address: string
   readonly #channel: PageChannel
+  readonly #pictures = new SharedPictures()
   readonly #moments: Readonly<Record<Moment, PromiseWithResolvers<void>>> = {
     'first-paint': Promise.withResolvers(),
     loaded: Promise.withResolvers(),
@@ -43,6 +45,7 @@ export class AppWindow implements ShellWindow {
       icon: options.icon,
       contentPolicy: options.contentPolicy,
       channel: this.#channel,
+      pictures: this.#pictures,
     })
     browser.page.tell('Emulation.setDefaultBackgroundColorOverride', { color: colorOf(options.backgroundColor) })
     this.#load()
@@ -97,6 +100,10 @@ export class AppWindow implements ShellWindow {
   async close(): Promise<void> {
     this.#browser.page.tell('Page.close')
     await this.#moments.closed.promise
+  }
+
+  pictureAddress(path: string): string {
+    return this.#pictures.addressOf(path)
   }
 
   /** The page gets a reference to the file; nothing of its content passes through this process. */

@@ -27,7 +27,11 @@ export function openShell({ userData, log = text => console.warn('[Shell]', text
     async openWindow(options) {
       const browser = await starting
       system = systemWindow(browser.processId)
-      return new AppWindow(browser, system, options, log)
+      const window = new AppWindow(browser, system, options, log)
+      window.on('closed', () => {
+        system = undefined
+      })
+      return window
     },
     dialogs: nativeDialogs(() => system?.handle() ?? 0, log),
     openExternal: openOutside,

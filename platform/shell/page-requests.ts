@@ -6,6 +6,7 @@ import type { PageChannel } from './page-channel.ts'
 import { type Answer, answerFile, refusal, textAnswer } from './page-files.ts'
 import { linkNames } from './page-link.ts'
 import type { ProtocolSession } from './protocol.ts'
+import type { SharedPictures } from './shared-pictures.ts'
 
 type PausedRequest = Protocol.Fetch.RequestPausedEvent
 
@@ -17,6 +18,7 @@ export interface PageSite {
   readonly icon: string
   readonly contentPolicy: string
   readonly channel: PageChannel
+  readonly pictures: SharedPictures
 }
 
 /** Stands in for the web server that the page's origin does not have, and keeps the window from leaving the page. */
@@ -55,6 +57,8 @@ async function answer({ url, postData }: Protocol.Network.Request, site: PageSit
     const part = site.channel.takeParcelPart(pathname.slice(linkNames.parcelPath.length))
     return part ? textAnswer(part) : refusal(404, 'Already taken')
   }
+  const picture = site.pictures.fileFor(pathname)
+  if (picture) return answerFile(path.dirname(picture), encodeURIComponent(path.basename(picture)))
   if (pathname === '/favicon.ico') return answerFile(path.dirname(site.icon), path.basename(site.icon))
   return answerFile(site.folder, pathname)
 }

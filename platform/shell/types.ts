@@ -4,8 +4,8 @@
  */
 export interface Shell {
   /**
-   * Opens the launcher's window; it stays hidden until `show`, as far as the system allows. The page starts only after
-   * the promise has settled, so that nothing of it can be missed. Fails when no browser can be started.
+   * Opens the launcher's one window; it stays hidden until `show`, as far as the system allows. The page starts only
+   * after the promise has settled, so that nothing of it can be missed. Fails when no browser can be started.
    */
   openWindow(options: WindowOptions): Promise<ShellWindow>
   readonly dialogs: Dialogs
@@ -58,6 +58,8 @@ export interface ShellWindow {
   setFlashing(flashing: boolean): Promise<void>
   /** Closes the window as its user would. */
   close(): Promise<void>
+  /** An address under which the page can show a local picture. Other files stay out of its reach. */
+  pictureAddress(path: string): string
   /** An address under which the page can load or play a local file of any size, until it is loaded anew. */
   shareFile(path: string): Promise<string>
   openView(options: ViewOptions): Promise<WebView>

@@ -99,6 +99,18 @@ it('hides the link from other scripts and from every frame', async () => {
   site.close()
 })
 
+it('shows a picture from outside the page folder once it has been named', async () => {
+  const picture = path.join(folder, '100% 图.svg')
+  await writeFile(picture, '<svg xmlns="http://www.w3.org/2000/svg" width="7" height="7"/>')
+  const width = (address: string) =>
+    window.evaluate(`new Promise(resolve => {
+      const image = Object.assign(new Image(), { onload: () => resolve(image.naturalWidth), onerror: () => resolve(0) })
+      image.src = ${JSON.stringify(address)}
+    })`)
+  expect(await width('/__pictures/0')).toBe(0)
+  expect(await width(window.pictureAddress(picture))).toBe(7)
+})
+
 it('serves the page folder and nothing beside it', async () => {
   const status = (address: string) => window.evaluate(`fetch(${JSON.stringify(address)}).then(r => r.status)`)
   expect(await window.evaluate(`fetch('data/说明.json').then(r => r.json())`)).toEqual({ good: true })

@@ -7,8 +7,6 @@ export interface Comparison {
   readonly aim: { readonly times: number } | { readonly more: number }
 }
 
-const widths = [46, 12, 12, 12, 12, 6]
-
 export const headline = columns(['', 'measured', 'floor', 'difference', 'aim', ''])
 
 export function lineOf({ what, unit, measured, floor, aim }: Comparison): string {
@@ -21,7 +19,7 @@ export function lineOf({ what, unit, measured, floor, aim }: Comparison): string
 }
 
 function columns([what = '', ...rest]: readonly string[]): string {
-  return [what.padEnd(widths[0] ?? 0), ...rest.map((text, index) => text.padStart(widths[index + 1] ?? 0))].join('  ')
+  return what.padEnd(44) + rest.map(text => text.padStart(12)).join('')
 }
 
 export function median(values: readonly number[]): number {

@@ -38,7 +38,7 @@ const timesInPage = `(async () => {
   const times = []
   for (let count = 0; count < ${batch}; count += 1) {
     const began = performance.now()
-    const { success, error } = await apiService.cpGetModelPosition()
+    const { success, error } = await launcher.cpGetModelPosition()
     if (!success) throw new Error(error)
     times.push(performance.now() - began)
   }

@@ -1,0 +1,24 @@
+import { fileURLToPath } from 'node:url'
+import { isRecord } from '../shared/records.ts'
+import { state } from './shared.ts'
+
+const pictureMembers = new Set(['thumbnailFileUrl', 'iconBase64', 'frames'])
+
+/** Big pictures come from the backend as addresses of files, which the page cannot open: gives it ones that it can. */
+export function withPictureAddresses<Answer>(answer: Answer): Answer {
+  return converted(answer, false) as Answer
+}
+
+function converted(value: unknown, isPicture: boolean): unknown {
+  if (typeof value === 'string') return isPicture && value.startsWith('file:') ? addressFor(value) : value
+  if (Array.isArray(value)) return value.map(item => converted(item, isPicture))
+  if (!isRecord(value)) return value
+  return Object.fromEntries(
+    Object.entries(value).map(([name, member]) => [name, converted(member, pictureMembers.has(name))]),
+  )
+}
+
+function addressFor(fileAddress: string): string {
+  const window = state.mainWindow
+  return window && !window.destroyed ? window.pictureAddress(fileURLToPath(fileAddress)) : fileAddress
+}
