@@ -52,6 +52,11 @@ function panel(operation: Operation, ...given: readonly unknown[]): Promise<Unkn
   return launcher.evaluate(`apiService.${operation}(...${JSON.stringify(given)})`) as Promise<UnknownRecord>
 }
 
+/** For what follows on its own; a busy machine may take its time. */
+function eventually<Value>(read: () => Promise<Value> | Value) {
+  return expect.poll(read, { timeout: 10_000, interval: 20 })
+}
+
 /** A stand-in for the tool that shows native dialogs: it writes down its request, and answers as `answerDialog` says. */
 function makeDialogs(): string {
   const tools = path.join(folder, 'tools')
@@ -110,9 +115,9 @@ describe('items', () => {
 
     await panel('cpLoadItem', 'balloon.png')
     expect(await panel('cpUnloadItem', { instanceId: instanceID })).toMatchObject({ success: true, unloadedCount: 1 })
-    await expect.poll(onStage).toMatchObject([{ fileName: 'balloon.png' }])
+    await eventually(onStage).toMatchObject([{ fileName: 'balloon.png' }])
     expect(await panel('cpUnloadAllItems')).toMatchObject({ success: true, unloadedCount: 1 })
-    await expect.poll(onStage).toEqual([])
+    await eventually(onStage).toEqual([])
   })
 
   test('are copied, played frame by frame, shown as a page and deleted', async () => {

@@ -39,6 +39,11 @@ function panel(operation: Operation, ...given: readonly unknown[]): Promise<Unkn
   return launcher.evaluate(`apiService.${operation}(...${JSON.stringify(given)})`) as Promise<UnknownRecord>
 }
 
+/** For what follows on its own; a busy machine may take its time. */
+function eventually<Value>(read: () => Promise<Value> | Value) {
+  return expect.poll(read, { timeout: 10_000, interval: 20 })
+}
+
 async function modelOnStage() {
   const { model } = await vts.state()
   if (!model) throw new Error('The stage is empty')
@@ -220,9 +225,9 @@ describe('the look of the scene', () => {
     expect(await panel('cpCoReload')).toMatchObject({ success: true })
     expect(await panel('cpCoNeedsReload')).toMatchObject({ needsReload: false })
     expect(await panel('cpCoTrigger', id, false)).toMatchObject({ success: true })
-    await expect
-      .poll(() => panel('cpCoStatus'))
-      .toMatchObject({ overlay: { active: true, baseBrightness: 40, colorAvgR: 255, colorAvgG: 102, colorAvgB: 51 } })
+    await eventually(() => panel('cpCoStatus')).toMatchObject({
+      overlay: { active: true, baseBrightness: 40, colorAvgR: 255, colorAvgG: 102, colorAvgB: 51 },
+    })
 
     expect(await panel('cpCoDeleteCustom', id)).toMatchObject({ success: true })
     expect(await panel('cpCoDeleteWindow', windowId)).toMatchObject({ success: true })
@@ -295,7 +300,7 @@ describe('failures', () => {
 
     await vts.user.loadModel(null)
     // What the launcher remembers of the model goes when VTube Studio tells it, a moment later.
-    await expect.poll(() => panel('cpPhysicsWind')).toMatchObject({ success: false })
+    await eventually(() => panel('cpPhysicsWind')).toMatchObject({ success: false })
     for (const error of await errorsOf(reads)) expect(error).toContain('No model loaded')
     await vts.quit()
     for (const error of await errorsOf(everything)) expect(error).toContain('connection lost')

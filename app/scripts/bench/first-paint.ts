@@ -45,10 +45,15 @@ async function firstPaintOfLauncher(userData: string, vtsFolder: string): Promis
   const failed = ended.then(([code]) => Promise.reject(new Error(`The launcher ended with code ${code}`)))
   failed.catch(() => {})
   await Promise.race([once(launcher, 'message'), failed])
-  const expression = `performance.timeOrigin + performance.getEntriesByName('first-paint')[0].startTime`
-  launcher.send({ id: 1, ask: 'evaluate', expression })
-  const [{ value }] = await once(launcher, 'message')
+  launcher.send({ id: 1, ask: 'evaluate', expression: timeOfFirstPaint })
+  const [{ value, error }] = await once(launcher, 'message')
+  if (error) throw new Error(error)
   launcher.send({ id: 2, ask: 'close' })
   await ended
   return value - started
 }
+
+const timeOfFirstPaint = `new Promise(resolve => {
+  const tell = ([{ startTime }]) => resolve(performance.timeOrigin + startTime)
+  new PerformanceObserver(list => tell(list.getEntries())).observe({ type: 'paint', buffered: true })
+})`

@@ -34,6 +34,7 @@ function call(name: string, args: readonly unknown[]): unknown {
 }
 
 Object.assign(globalThis, {
+  requestIdleCallback: (callback: () => void) => setTimeout(callback),
   launcher: new Proxy(
     {},
     {

@@ -1,7 +1,6 @@
 import type { ModelCatalogEntry } from '../../../bridge/models.ts'
 import type { VtsPathValidation } from '../../../bridge/vts-folder.ts'
 import { Generation, type Run } from '../../../shared/async/generation.ts'
-import { delay } from '../../../shared/async/time-limit.ts'
 import { errorText } from '../../../shared/results.ts'
 import { features } from '../../config/features.ts'
 import { apiService } from '../../services/api-service.ts'
@@ -131,11 +130,11 @@ export abstract class ModelCatalogue {
     return true
   }
 
-  /** Writing a long list takes as long as drawing it, so it has a turn of its own. */
+  /** Writing a long list takes as long as drawing it, so it waits until the cards are there. */
   async #keepForNextStart(folder: string): Promise<void> {
     const { models } = this
     if (models.length === 0) return
-    await delay(0)
+    await new Promise(resolve => requestIdleCallback(resolve, { timeout: 1000 }))
     modelsSaveCachedEntries(folder, models)
   }
 }

@@ -17,7 +17,7 @@ export interface ListActions {
 }
 
 /** A window full of cards is drawn in one frame, and of a long list so many more in each that follows. */
-const cardsPerFrame = 40
+const cardsPerFrame = 24
 
 export class ModelList {
   readonly #element: HTMLElement
