@@ -18,14 +18,18 @@ export async function buildPage(edition: Edition, folder: string): Promise<void>
 
 async function bundleScripts(edition: Edition, folder: string): Promise<void> {
   const result = await build({
-    entryPoints: { bridge: path.join(source, 'bridge/page.ts'), main: path.join(source, 'src/js/main.ts') },
+    entryPoints: {
+      'before-paint': path.join(source, 'src/js/before-paint.ts'),
+      bridge: path.join(source, 'bridge/page.ts'),
+      main: path.join(source, 'src/js/main.ts'),
+    },
     outdir: folder,
     bundle: true,
     format: 'iife',
     target: 'chrome120',
     charset: 'utf8',
     sourcemap: 'inline',
-    define: { BUILD_EDITION: JSON.stringify(edition) },
+    define: { BUILD_EDITION: JSON.stringify(edition), BUILD_ADDRESSES: process.env.LAUNCHER_ADDRESSES || '{}' },
     write: false,
     logLevel: 'warning',
   })

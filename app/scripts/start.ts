@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import path from 'node:path'
+import { userDataFolder } from '../../platform/folders.ts'
 import { makeSampleModels } from '../../simulators/models/index.ts'
 import { type SimulatedVts, startSimulatedVts } from '../../simulators/vts/index.ts'
 import { searchVts } from '../lib/vts-utils.ts'
@@ -19,8 +20,9 @@ const launcher = await runMainProcess({
   edition,
   items: [...items, ...(demo ? [`--vts=${demo.folder}`] : [])],
   environment: process.env,
-  stdio: 'inherit',
+  stdio: ['ignore', 'ignore', 'inherit'],
 })
+console.log(`The launcher is starting. Its log: ${path.join(userDataFolder(), 'launcher-debug.log')}`)
 
 for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => launcher.kill(signal))
 launcher.once('exit', async code => {

@@ -13,6 +13,7 @@ export function browserFlags(folder: string): string[] {
     '--remote-debugging-pipe',
     ...quietFlags,
     ...noGpuFlags,
+    ...forgetfulFlags,
     ...awakeFlags,
     `--disable-features=${unwantedFeatures.join(',')}`,
     `--disk-cache-size=${64 * 1024 * 1024}`,
@@ -51,6 +52,12 @@ const quietFlags = [
 ]
 
 const noGpuFlags = ['--disable-gpu', '--disable-gpu-compositing', '--disable-gpu-rasterization']
+
+/**
+ * The browser compiles every message to the page as a script. Its cache would keep the texts, and a panel that stays
+ * open for days would run out of memory.
+ */
+const forgetfulFlags = ['--js-flags=--no-compilation-cache']
 
 /** The page polls while a game or the live scene covers it; browsers would slow it down to a beat a minute. */
 const awakeFlags = [
