@@ -2,25 +2,29 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
-import { type Launcher, startLauncher, userOf } from './launcher.ts'
+import type { SimulatedVts } from '../simulators/vts/index.ts'
+import { type Launcher, startLauncher, startSimulatedVts, userOf } from './launcher.ts'
 
 describe('the global edition', () => {
   let userData: string
+  let vts: SimulatedVts
   let launcher: Launcher
   let user: ReturnType<typeof userOf>
 
   beforeAll(async () => {
     userData = await mkdtemp(path.join(os.tmpdir(), 'launcher-shell-'))
+    vts = await startSimulatedVts()
     await start()
   }, 60_000)
 
   afterAll(async () => {
     await launcher?.close()
+    await vts?.stop()
     await rm(userData, { recursive: true, force: true, maxRetries: 5 })
   }, 60_000)
 
   async function start() {
-    launcher = await startLauncher({ edition: 'global', userData })
+    launcher = await startLauncher({ edition: 'global', userData, vtsRoot: vts.folder })
     user = userOf(launcher)
     await waitFor(() => launcher.evaluate(`!document.documentElement.classList.contains('is-starting')`))
   }
@@ -68,6 +72,57 @@ describe('the global edition', () => {
     expect(drawn).toEqual([standard, standard, 'DIV tutorial models live-presets global-shop settings'])
   })
 
+  test('dragging changes the order of the entries and the width of the sidebar, which both are kept', async () => {
+    const result = await launcher.evaluate(`(() => {
+      localStorage.removeItem('vessarine_nav_layout_v1')
+      app.renderLauncherNav()
+      const [settings, models] = ['settings', 'models'].map(id => document.querySelector('[data-page=' + id + ']'))
+      const drag = (target, type, clientY = 0) =>
+        target.dispatchEvent(new DragEvent(type, { bubbles: true, cancelable: true, clientY, dataTransfer: new DataTransfer() }))
+      const middle = models.getBoundingClientRect().top + models.offsetHeight / 2
+      drag(settings, 'dragstart')
+      drag(models, 'dragover', middle + 5)
+      drag(models, 'drop', middle + 5)
+
+      const [handle, sidebar] = [document.querySelector('.resize-handle'), document.querySelector('.sidebar')]
+      const point = (type, clientX) => handle.dispatchEvent(new PointerEvent(type, { bubbles: true, clientX }))
+      const widths = [['pointerdown', 220], ['pointermove', 300], ['pointerup', 9000]].map(([type, x]) => {
+        point(type, x)
+        return sidebar.offsetWidth
+      })
+      handle.dispatchEvent(new KeyboardEvent('keydown', { key: 'ArrowLeft' }))
+      return {
+        entries: app._getNavLayout().slice(0, 3).map(entry => entry.id),
+        widths: [...widths, sidebar.offsetWidth, Number(localStorage.getItem('vessarine_sidebar_width_v1'))],
+      }
+    })()`)
+    expect(result).toEqual({ entries: ['models', 'settings', 'live-presets'], widths: [220, 300, 420, 408, 408] })
+    await launcher.evaluate(`document.querySelector('.resize-handle').dispatchEvent(new MouseEvent('dblclick'))`)
+  })
+
+  test('slow mode is switched by keys, and its messages follow the edition, not the language', async () => {
+    await launcher.evaluate(`i18n.setLanguage('ja-JP')`)
+    const toasts = `[...document.querySelectorAll('.toast')].map(toast => toast.textContent)`
+    const slowMode = `localStorage.getItem('slow_mode_enabled')`
+    // The keys work once the first page is ready
+    await waitFor(async () => {
+      await user.press('Control+Shift+Alt+C')
+      return launcher.evaluate(`${toasts}.length === 1`)
+    })
+    await user.press('Control+Shift+Alt+S')
+    await waitFor(() => launcher.evaluate(`${slowMode} === 'true'`))
+    await user.press('Control+Shift+Alt+C')
+    expect(await launcher.evaluate(slowMode)).toBeNull()
+    expect(await launcher.evaluate(toasts)).toEqual([
+      'Slow Mode is not enabled',
+      expect.stringMatching(/^Slow Mode enabled/),
+      'Slow Mode cancelled. Normal mode will be restored on next launch',
+    ])
+    await launcher.evaluate(`document.querySelectorAll('.toast').forEach(toast => toast.click())`)
+    await waitFor(() => launcher.evaluate(`!document.querySelector('.toast')`))
+    await launcher.evaluate(`i18n.setLanguage('en-US')`)
+  })
+
   test('a dialog holds the keyboard until it is answered', async () => {
     await launcher.evaluate(`document.querySelector('[data-page=models]').focus()`)
     await openDialog(
@@ -83,6 +138,16 @@ describe('the global edition', () => {
     expect(await launcher.evaluate('dialogManager.show({})')).toBeNull()
     await user.press('Escape')
     expect(await launcher.evaluate('answer')).toBeNull()
+  })
+
+  test('a dialog that could not be built or was taken away does not block the next one', async () => {
+    const broken = `dialogManager.show({ fields: [{ name: 'a', label: 'A', type: 'select' }] })`
+    expect(await launcher.evaluate(`${broken}.catch(error => error.message)`)).toMatch(/no options/)
+    await openDialog('{}')
+    await launcher.evaluate('dialogManager.activeDialog.remove()')
+    await openDialog('{}')
+    await user.press('Escape')
+    expect(await launcher.evaluate('[answer, dialogManager.isShowing]')).toEqual([null, false])
   })
 
   test('a toast lies above dialogs and the loading overlay, and a click closes only the toast', async () => {

@@ -63,7 +63,7 @@ export function itemMove(move: UnknownRecord): UnknownRecord {
 
 /** Members without a value are left out, and the model keeps its own. */
 export function modelMove(move: UnknownRecord): UnknownRecord {
-  const members = {
+  return present({
     positionX: move.positionX ?? move.camera_pos_x,
     positionY: move.positionY ?? move.camera_pos_y,
     rotation: move.rotation ?? move.camera_rotation,
@@ -71,7 +71,11 @@ export function modelMove(move: UnknownRecord): UnknownRecord {
     relative: move.relative ?? move.camera_relative,
     time: move.time ?? move.camera_time,
     minIntervalSeconds: move.minIntervalSeconds ?? move.min_interval_seconds,
-  }
+  })
+}
+
+/** Leaves out members without a value. */
+export function present(members: UnknownRecord): UnknownRecord {
   return Object.fromEntries(Object.entries(members).filter(([, value]) => value !== undefined && value !== null))
 }
 

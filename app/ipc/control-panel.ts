@@ -4,6 +4,7 @@ import {
   coalesceLiveRead,
   exclusiveLocalJson,
   invoke,
+  liveMove,
   liveVts,
   liveVtsRetry,
   liveVtsWithLocalFallback,
@@ -16,7 +17,16 @@ import { vtsLiveBridge } from '../lib/vts-live-bridge.ts'
 import { delay } from '../shared/async/time-limit.ts'
 import { isRecord, type UnknownRecord } from '../shared/records.ts'
 import { exportShare, importAssets, importShare, installBundleAssets, selectAudioFile } from './control-panel-files.ts'
-import { asFlag, given, itemLoad, itemMove, itemState, itemUnload, modelMove } from './control-panel-payloads.ts'
+import {
+  asFlag,
+  given,
+  itemLoad,
+  itemMove,
+  itemState,
+  itemUnload,
+  modelMove,
+  present,
+} from './control-panel-payloads.ts'
 
 export function register(): void {
   registerHandlers(controlPanelRequests, {
@@ -75,7 +85,7 @@ export function register(): void {
     cpUpdateItemState: state => liveVts('update_item_state', itemState(state)),
     cpMoveItem: move =>
       isLiveMove(move)
-        ? liveMove(vtsLiveBridge.moveItem({ ...move, ...withVtsArg() }), 'VTS live move failed')
+        ? liveMove(vtsLiveBridge.moveItem, move, 'VTS live move failed')
         : liveVts('move_item_full', itemMove(move)),
     cpCopyItemAsset: fileName => localWithVtsPath('cp-copy-item-asset', { item_file_name: text(fileName) }),
     cpDeleteItemAsset: fileName => liveVts('delete_item_asset', { item_file_name: given(fileName) }, 4000),
@@ -114,11 +124,10 @@ export function register(): void {
     cpDeleteBackgroundAsset: name => localWithVtsPath('cp-delete-bg-asset', { bg_name: text(name) }),
     cpPhysicsWind: opts => liveVts('physics_wind', { opts }, 3000),
     cpGetModelPosition: () => liveVts('get_model_position', {}, 1500),
-    cpMoveModel(move) {
-      const normalized = modelMove(move)
-      if (!isLiveMove(move)) return liveVts('move_model', normalized, 1500)
-      return liveMove(vtsLiveBridge.moveModel({ ...normalized, ...withVtsArg() }), 'VTS live model move failed')
-    },
+    cpMoveModel: move =>
+      isLiveMove(move)
+        ? liveMove(vtsLiveBridge.moveModel, modelMove(move), 'VTS live model move failed')
+        : liveVts('move_model', modelMove(move), 1500),
 
     cpCoListPresets: () => localWithVtsPath('cp-co-list-presets'),
     cpCoSaveCustom: ({ preset, preserveExisting, id }) =>
@@ -135,8 +144,7 @@ export function register(): void {
     cpCoListDisplays: () => invoke('cp-co-list-displays'),
     cpCoNeedsReload: () => liveVts('co_needs_reload', {}, 5000),
     cpCoStatus: () => liveVts('co_status', {}, 5000),
-    cpCoTrigger: ({ presetId, reloadIfNeeded }) =>
-      liveVts('co_trigger', { opts: { presetId, reloadIfNeeded: reloadIfNeeded ?? true } }, 30_000),
+    cpCoTrigger: opts => liveVts('co_trigger', { opts }, 30_000),
     cpCoReload: () => liveVts('co_reload', {}, 30_000),
   })
 }
@@ -169,22 +177,10 @@ function isLiveMove(move: UnknownRecord): boolean {
   return move.live === true || move.fast === true
 }
 
-async function liveMove(request: Promise<unknown>, fallbackError: string): Promise<PanelAnswer> {
-  const answer = await request
-  if (isRecord(answer) && answer.success === true) return { success: true, data: answer }
-  const error = (isRecord(answer) && answer.error) || fallbackError
-  return { success: false, error: String(error), data: answer }
-}
-
 function bridge(answer: Promise<unknown>): Promise<PanelAnswer> {
   return answer as Promise<PanelAnswer>
 }
 
 function text(value: unknown): string {
   return String(value ?? '')
-}
-
-/** Leaves out members without a value. */
-function present(members: UnknownRecord): UnknownRecord {
-  return Object.fromEntries(Object.entries(members).filter(([, value]) => value !== undefined && value !== null))
 }

@@ -5,6 +5,7 @@ import path from 'node:path'
 import type { PanelAnswer } from '../bridge/control-panel.ts'
 import { delay } from '../shared/async/time-limit.ts'
 import { isRecord, textOf, type UnknownRecord } from '../shared/records.ts'
+import { isConnectionLost } from './live-bridge/errors.ts'
 import { type BackendArguments, invokePythonSafe, withOptsJson, withVtsArg } from './python-bridge.ts'
 import { vtsLiveBridge } from './vts-live-bridge.ts'
 
@@ -14,7 +15,22 @@ import { vtsLiveBridge } from './vts-live-bridge.ts'
 export async function liveVts(action: string, payload: UnknownRecord = {}, budget = 2500): Promise<PanelAnswer> {
   const answer: unknown = await vtsLiveBridge.call(action, { ...payload, ...withVtsArg() }, budget)
   if (isRecord(answer) && answer.success === true) return answer as PanelAnswer
-  const error = (isRecord(answer) && textOf(answer.error)) || `VTS live ${action} failed`
+  return liveFailure(answer, `VTS live ${action} failed`)
+}
+
+/** A move that newer ones may overtake; the bridge's answer lies in `data`. */
+export async function liveMove(
+  send: (payload: UnknownRecord) => Promise<unknown>,
+  move: UnknownRecord,
+  fallbackError: string,
+): Promise<PanelAnswer> {
+  const answer = await send({ ...move, ...withVtsArg() })
+  if (isRecord(answer) && answer.success === true) return { success: true, data: answer }
+  return liveFailure(answer, fallbackError)
+}
+
+function liveFailure(answer: unknown, fallbackError: string): PanelAnswer {
+  const error = (isRecord(answer) && textOf(answer.error)) || fallbackError
   return { success: false, error, data: answer }
 }
 
@@ -55,26 +71,9 @@ export async function liveVtsWithLocalFallback(
   budget: number,
 ): Promise<PanelAnswer> {
   const answer = await liveVts(action, { opts }, budget)
-  if (answer.success || !isLiveBridgeRecoverableError(answer)) return answer
+  if (answer.success || !isConnectionLost(answer.error ?? '')) return answer
   console.warn(`[${command}] live bridge failed, falling back to one-shot backend:`, answer.error)
   return exclusiveLocalJson(command, opts)
-}
-
-const recoverableTexts = [
-  'vts live bridge timeout',
-  'vts live bridge exited',
-  'vts live bridge unavailable',
-  'websocket',
-  'connection',
-  'timed out',
-  'timeout',
-]
-
-/** True when the way to VTube Studio failed, and not the request itself. */
-export function isLiveBridgeRecoverableError(answer: PanelAnswer): boolean {
-  const inner = isRecord(answer.data) ? textOf(answer.data.error) : ''
-  const text = (answer.error || inner).toLowerCase()
-  return recoverableTexts.some(part => text.includes(part))
 }
 
 /** A backend command with its own arguments first. */
@@ -82,25 +81,33 @@ export function localWithVtsPath(command: string, args: BackendArguments = {}): 
   return invoke(command, withVtsArg(args))
 }
 
+/** A Windows command line ends at 32,767 characters, and each quotation mark of a record takes two of them. */
+const longestInlineRecord = 15_000
+
 export function localJson(command: string, payload: unknown): Promise<PanelAnswer> {
-  return invoke(command, withOptsJson(payload, withVtsArg()))
+  const args = withOptsJson(payload, withVtsArg())
+  const record = String(args.opts_json)
+  return record.length > longestInlineRecord ? invokeWithFile(command, record) : invoke(command, args)
+}
+
+export function localJsonViaFile(command: string, payload: UnknownRecord): Promise<PanelAnswer> {
+  return invokeWithFile(command, JSON.stringify(payload))
+}
+
+async function invokeWithFile(command: string, record: string): Promise<PanelAnswer> {
+  const name = `cp-share-payload-${Date.now()}-${randomBytes(6).toString('hex')}.json`
+  const file = path.join(os.tmpdir(), name)
+  try {
+    await writeFile(file, record, { mode: 0o600 })
+    return await invoke(command, { ...withVtsArg(), opts_json: `@${file}` })
+  } finally {
+    await rm(file, { force: true }).catch(() => {})
+  }
 }
 
 /** For work that may reload the model or restart VTube Studio: the bridge is away meanwhile. */
 export function exclusiveLocalJson(command: string, payload: unknown): Promise<PanelAnswer> {
   return vtsLiveBridge.runExclusiveOneShot(() => localJson(command, payload))
-}
-
-/** A Windows command line ends at 32,767 characters, so long records travel in a file. */
-export async function localJsonViaFile(command: string, payload: UnknownRecord): Promise<PanelAnswer> {
-  const name = `cp-share-payload-${Date.now()}-${randomBytes(6).toString('hex')}.json`
-  const file = path.join(os.tmpdir(), name)
-  await writeFile(file, JSON.stringify(payload), { mode: 0o600 })
-  try {
-    return await invoke(command, { ...withVtsArg(), opts_json: `@${file}` })
-  } finally {
-    await rm(file, { force: true }).catch(() => {})
-  }
 }
 
 export function invoke(command: string, args: BackendArguments = {}): Promise<PanelAnswer> {

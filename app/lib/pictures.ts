@@ -19,6 +19,10 @@ function converted(value: unknown, isPicture: boolean): unknown {
 }
 
 function addressFor(fileAddress: string): string {
-  const window = state.mainWindow
-  return window && !window.destroyed ? window.pictureAddress(fileURLToPath(fileAddress)) : fileAddress
+  try {
+    return state.mainWindow?.pictureAddress(fileURLToPath(fileAddress)) ?? fileAddress
+  } catch {
+    // one damaged address costs its picture, not the whole list
+    return fileAddress
+  }
 }

@@ -1,4 +1,4 @@
-import { cp, mkdir, readdir, readFile } from 'node:fs/promises'
+import { mkdir, readdir, readFile } from 'node:fs/promises'
 import path from 'node:path'
 import { build } from 'esbuild'
 import { replaceFile } from '../../platform/files.ts'
@@ -28,7 +28,7 @@ async function bundleScripts(edition: Edition, folder: string): Promise<void> {
     format: 'iife',
     target: 'chrome120',
     charset: 'utf8',
-    sourcemap: 'inline',
+    sourcemap: 'linked',
     define: { BUILD_EDITION: JSON.stringify(edition), BUILD_ADDRESSES: process.env.LAUNCHER_ADDRESSES || '{}' },
     write: false,
     logLevel: 'warning',
@@ -69,9 +69,14 @@ async function joinTexts(folder: string): Promise<void> {
 }
 
 async function copyFiles(folder: string): Promise<void> {
-  const html = await readFile(path.join(source, 'src/index.html'))
-  await writeChanged([{ path: path.join(folder, 'index.html'), contents: html }])
-  await cp(path.join(source, 'src/assets'), path.join(folder, 'assets'), { recursive: true })
+  const assets = await readdir(path.join(source, 'src/assets'))
+  const names = ['index.html', ...assets.map(name => path.join('assets', name))]
+  await Promise.all(
+    names.map(async name => {
+      const contents = await readFile(path.join(source, 'src', name))
+      await writeChanged([{ path: path.join(folder, name), contents }])
+    }),
+  )
 }
 
 async function writeChanged(files: readonly { path: string; contents: Uint8Array }[]): Promise<void> {

@@ -3,6 +3,7 @@ import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { type BridgeClientOptions, VtsLiveBridgeClient } from './client.ts'
+import { isConnectionLost } from './errors.ts'
 
 type Script = 'normal' | 'mute' | 'crash' | 'slow to end' | 'stubborn'
 
@@ -88,6 +89,7 @@ describe('the child', () => {
       expect(await Promise.all([ask(client), ask(client)])).toEqual(Array(2).fill({ success: false, error, code }))
       expect(children).toHaveLength(1)
       expect(alive()).toBe(0)
+      expect(isConnectionLost(error)).toBe(true)
     },
   )
 

@@ -14,12 +14,20 @@ export const BRIDGE_ERROR = {
 
 export type BridgeErrorCode = (typeof BRIDGE_ERROR)[keyof typeof BRIDGE_ERROR]
 
-/** Callers tell a lost connection from a refusal of VTube Studio by these texts, so they stay as they are. */
-export const BRIDGE_TEXT = {
-  timeout: 'VTS live bridge timeout',
+const texts = {
+  noAnswer: 'VTS live bridge timeout',
   exited: 'VTS live bridge exited',
   unavailable: 'VTS live bridge unavailable',
-} as const
+}
+
+/** The last four are the backend's words for the same. */
+const lostConnection = [...Object.values(texts), 'websocket', 'connection', 'timed out', 'timeout']
+
+/** True when the way to VTube Studio failed, and not the request itself. */
+export function isConnectionLost(error: string): boolean {
+  const text = error.toLowerCase()
+  return lostConnection.some(part => text.includes(part.toLowerCase()))
+}
 
 export class BridgeError extends Error {
   readonly code: BridgeErrorCode
@@ -52,21 +60,18 @@ export const bridgeErrors = {
   exited: (code: number | null, signal: string | null, lastErrorOutput: readonly string[]) => {
     const details = [code === null ? '' : `code=${code}`, signal ? `signal=${signal}` : ''].filter(Boolean).join(' ')
     const output = lastErrorOutput.length > 0 ? `; stderr: ${lastErrorOutput.join(' | ')}` : ''
-    return new BridgeError(
-      BRIDGE_ERROR.PROCESS_EXITED,
-      `${BRIDGE_TEXT.exited}${details ? ` (${details})` : ''}${output}`,
-    )
+    return new BridgeError(BRIDGE_ERROR.PROCESS_EXITED, `${texts.exited}${details ? ` (${details})` : ''}${output}`)
   },
 
   paused: () =>
     new BridgeError(BRIDGE_ERROR.PROCESS_EXITED, 'VTS live bridge paused for an exclusive one-shot operation'),
 
-  unavailable: () => new BridgeError(BRIDGE_ERROR.STDIN_UNAVAILABLE, BRIDGE_TEXT.unavailable),
+  unavailable: () => new BridgeError(BRIDGE_ERROR.STDIN_UNAVAILABLE, texts.unavailable),
 
   writeFailed: (cause: unknown) =>
     new BridgeError(BRIDGE_ERROR.WRITE_FAILED, `VTS live bridge write failed: ${errorText(cause)}`, cause),
 
-  noAnswerInTime: () => new BridgeError(BRIDGE_ERROR.REQUEST_TIMEOUT, BRIDGE_TEXT.timeout),
+  noAnswerInTime: () => new BridgeError(BRIDGE_ERROR.REQUEST_TIMEOUT, texts.noAnswer),
 
   cannotTerminate: (cause: unknown) =>
     new BridgeError(

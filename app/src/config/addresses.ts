@@ -1,4 +1,4 @@
-/** Addresses of the maker's services and the seller number. The build fills them in. */
+/** Addresses of the maker's services and the seller number. The build takes them from `LAUNCHER_ADDRESSES`, as JSON. */
 export interface Addresses {
   /** Release repositories of the two editions, first as an interface for programs, then as pages for people. */
   readonly cnReleaseApi: string

@@ -1,16 +1,15 @@
-import { errorText } from '../../shared/results.ts'
-import { features } from '../config/features.ts'
+import { errorText, failure } from '../../shared/results.ts'
+import { features, type Language } from '../config/features.ts'
 import { drawUnfinishedPage } from '../pages/unfinished-page.ts'
-import { apiService } from '../services/api-service.ts'
+import { type Answer, apiService } from '../services/api-service.ts'
 import { configService } from '../services/config-service.ts'
 import { i18n } from '../services/i18n.ts'
-import { showError, showWarning } from '../utils/toast.ts'
+import { showError, showToast, showWarning } from '../utils/toast.ts'
 import { Navigation } from './navigation.ts'
 import type { PageId } from './page-definitions.ts'
 import { type PageObject, pageObjects } from './page-objects.ts'
 import { cancelSlowMode, openLogFolder, type SlowModeStatus, switchSlowMode } from './support-tools.ts'
-
-const THEME_KEY = 'vessarine_theme'
+import { showStoredTheme, storeTheme } from './theme.ts'
 
 /** The application shell: starts the page and switches between its parts. */
 export class App extends Navigation {
@@ -19,6 +18,10 @@ export class App extends Navigation {
     this.navDefinitions.flatMap(({ id, object }) => (object ? [[id, Reflect.get(globalThis, object)]] : [])),
   )
   #hotkeysBound = false
+
+  /** The settings page and the update check add theirs. */
+  initSettingsPage?(): Promise<void>
+  checkForUpdates?(options?: { readonly manual?: boolean }): Promise<void>
 
   async init(): Promise<void> {
     this.initTheme()
@@ -37,6 +40,7 @@ export class App extends Navigation {
     this.initLauncherSidebarResize()
 
     void this.displayVersion()
+    void attempt('updates', () => this.checkForUpdates?.())
     void attempt('account', () => pageObjects.accountPage?.init?.())
     void attempt('live presets', () => pageObjects.livePresetsPage?.warmupLauncherRuntime?.())
     await attempt('models page', () => pageObjects.modelsPage?.init?.())
@@ -64,7 +68,8 @@ export class App extends Navigation {
   async initCurrentPage(): Promise<void> {
     const pageId = this.currentPage
     try {
-      if (this.pages[pageId]) await this.pages[pageId].init?.()
+      if (pageId === 'settings') await this.initSettingsPage?.()
+      else if (this.pages[pageId]) await this.pages[pageId].init?.()
       else drawUnfinishedPage(pageId)
     } catch (error) {
       console.error('[App]', pageId, error)
@@ -85,13 +90,14 @@ export class App extends Navigation {
   /** The button is drawn by the models page. */
   bindEnterControlPanel(): void {
     document.getElementById('page-models')?.addEventListener('click', event => {
-      if ((event.target as Element).closest('#btn-enter-cp')) void this.enterControlPanel()
+      if (!(event.target as Element).closest('#btn-enter-cp')) return
+      if (!pageObjects.controlPanelPage) showToast(i18n.t('unfinished.controlPanel'))
+      void this.enterControlPanel()
     })
   }
 
   initTheme(): void {
-    this.currentTheme = localStorage.getItem(THEME_KEY) ?? 'light'
-    document.documentElement.dataset.theme = this.currentTheme
+    this.currentTheme = showStoredTheme()
   }
 
   bindThemeChange(): void {
@@ -102,7 +108,9 @@ export class App extends Navigation {
     mark()
     for (const button of buttons) {
       button.addEventListener('click', () => {
-        localStorage.setItem(THEME_KEY, button.dataset.themeChoice ?? 'light')
+        const theme = button.dataset.themeChoice
+        if (!theme || theme === this.currentTheme) return
+        storeTheme(theme)
         this.initTheme()
         mark()
       })
@@ -111,18 +119,19 @@ export class App extends Navigation {
 
   bindLanguageChange(): void {
     const selects = document.querySelectorAll<HTMLSelectElement>('[data-language-select]')
-    const refresh = () => {
+    const show = (language: Language) => {
+      document.documentElement.lang = language
+      for (const select of selects) select.value = language
+    }
+    show(i18n.getLanguage())
+    for (const select of selects) select.addEventListener('change', () => i18n.setLanguage(select.value))
+    window.addEventListener('languageChanged', ({ detail }) => {
       i18n.updatePageTexts()
-      for (const select of selects) select.value = i18n.getLanguage()
+      show(detail?.lang ?? i18n.getLanguage())
       this.renderLauncherNav()
       pageObjects.livePresetsPage?.refreshLanguage?.()
       if (pageObjects.modelsPage?.vtsPath) pageObjects.modelsPage.renderModelList?.()
-    }
-    for (const select of selects) {
-      select.value = i18n.getLanguage()
-      select.addEventListener('change', () => i18n.setLanguage(select.value))
-    }
-    window.addEventListener('languageChanged', refresh)
+    })
   }
 
   bindHotkeys(): void {
@@ -144,8 +153,10 @@ export class App extends Navigation {
   }
 
   async checkSlowModeStatus(): Promise<SlowModeStatus> {
-    const { success, enabled, active_models: models } = await apiService.checkSlowModeStatus()
-    return { enabled: success && enabled === true, active_models: success && Array.isArray(models) ? models : [] }
+    const answer: Answer = await apiService.checkSlowModeStatus().catch(failure)
+    if (!answer.success) return { enabled: false, active_models: [] }
+    const { enabled, active_models: models } = answer
+    return { enabled: enabled === true, active_models: Array.isArray(models) ? models : [] }
   }
 
   async displayVersion(): Promise<void> {

@@ -135,6 +135,11 @@ export abstract class Navigation {
     ;(drawn?.querySelector<HTMLElement>('.nav-separator-toggle') ?? drawn)?.focus()
   }
 
+  /** Names an entry for drag and drop. */
+  _navEntryDomId(entry: NavLayoutEntry): string {
+    return navEntryDomId(entry)
+  }
+
   _getNavLayout(): NavLayout {
     try {
       return normalizeNavLayout(JSON.parse(localStorage.getItem(LAUNCHER_NAV_LAYOUT_KEY) ?? 'null'))
@@ -143,8 +148,13 @@ export abstract class Navigation {
     }
   }
 
+  /** A layout that cannot be stored must not keep the user from a page. */
   _saveNavLayout(layout: NavLayout): void {
-    localStorage.setItem(LAUNCHER_NAV_LAYOUT_KEY, JSON.stringify(normalizeNavLayout(layout)))
+    try {
+      localStorage.setItem(LAUNCHER_NAV_LAYOUT_KEY, JSON.stringify(normalizeNavLayout(layout)))
+    } catch (error) {
+      console.warn('[App] navigation layout:', error)
+    }
   }
 
   _normalizeNavLayout(raw: unknown): NavLayout {

@@ -15,7 +15,7 @@ export function bindSidebarResize(): void {
 
   const apply = (value: number) => {
     const width = clampSidebarWidth(value, innerWidth)
-    document.documentElement.style.setProperty('--sidebar-width', `${width}px`)
+    showWidth(width)
     handle.ariaValueMin = String(MIN_WIDTH)
     handle.ariaValueMax = String(maxWidth(innerWidth))
     handle.ariaValueNow = String(width)
@@ -41,12 +41,22 @@ export function bindSidebarResize(): void {
       // A cancelled drag tells no position
       applyAndStore(end.type === 'pointerup' ? offset + end.clientX : sidebar.offsetWidth)
     }
-    handle.setPointerCapture(start.pointerId)
     document.body.classList.add('is-sidebar-resizing')
-    handle.addEventListener('pointermove', move => apply(offset + move.clientX), { signal: drag.signal })
-    handle.addEventListener('pointerup', finish, { signal: drag.signal })
-    handle.addEventListener('pointercancel', finish, { signal: drag.signal })
+    window.addEventListener('pointermove', move => apply(offset + move.clientX), { signal: drag.signal })
+    window.addEventListener('pointerup', finish, { signal: drag.signal })
+    window.addEventListener('pointercancel', finish, { signal: drag.signal })
+    // The pointer may leave the window
+    handle.setPointerCapture(start.pointerId)
   })
+}
+
+/** Before the first paint the window may not have its size yet, so nothing holds the width in bounds. */
+export function showStoredSidebarWidth(): void {
+  showWidth(readWidth())
+}
+
+function showWidth(width: number): void {
+  document.documentElement.style.setProperty('--sidebar-width', `${width}px`)
 }
 
 export function clampSidebarWidth(value: number, windowWidth: number): number {

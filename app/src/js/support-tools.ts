@@ -40,9 +40,9 @@ export async function openLogFolder(): Promise<void> {
   try {
     const log = await launcher.getLogPath()
     if (!log) return showWarning(texts.noLog)
-    const { success, error } = await launcher.openFolder(log.replace(/[\\/][^\\/]*$/, ''))
+    const { success, error = '' } = await launcher.openFolder(log.replace(/[\\/][^\\/]*$/, ''))
     if (success) showSuccess(texts.logOpened + log)
-    else showWarning(texts.logFailed + (error ?? ''))
+    else showWarning(texts.logFailed + error)
   } catch (error) {
     showWarning(texts.logFailed + errorText(error))
   }

@@ -68,7 +68,7 @@ describe('one shape for every answer', () => {
       enabled: false,
       active_models: [],
     })
-    expect(await serviceAnswering(new Error('')).service.accountMe()).toMatchObject({ message: 'IPC call failed' })
+    expect(await serviceAnswering(new Error('')).service.accountMe()).toMatchObject({ message: 'Error' })
   })
 
   test('an operation that does not exist says so', async () => {

@@ -31,7 +31,7 @@ type VtsState = Result & { readonly vts_running: boolean }
 export class ApiService {
   readonly launcher: LauncherBridge
 
-  constructor(launcher: LauncherBridge) {
+  constructor(launcher: LauncherBridge = globalThis.launcher) {
     this.launcher = launcher
   }
 
@@ -41,7 +41,7 @@ export class ApiService {
     const success = Boolean(raw.success)
     return {
       success,
-      code: textOf(raw.code) || (success ? 'OK' : 'ERROR'),
+      code: String(raw.code || (success ? 'OK' : 'ERROR')),
       message: textOf(raw.message) || textOf(raw.error) || (success ? 'ok' : 'error'),
       data: raw,
       error: raw.error as string | undefined,
@@ -66,7 +66,7 @@ export class ApiService {
       return { ...answer, ...payloadOf(answer) }
     } catch (error) {
       console.warn('[ApiService]', method, 'failed:', error)
-      const message = errorText(error) || 'IPC call failed'
+      const message = errorText(error) || String(error) || 'IPC call failed'
       return { ...fallback, success: false, code: 'IPC_ERROR', message, error: message }
     }
   }
@@ -140,7 +140,7 @@ export class ApiService {
   }
 
   encryptedRuntimeStatus(vtsPath: string): Promise<EncryptedRuntimeStatus> {
-    return this.#ask('读取加密运行时状态失败', 'encryptedRuntimeStatus', vtsPath)
+    return this.#ask('encryptedRuntimeStatus', [vtsPath], '读取加密运行时状态失败')
   }
 
   prepareEncryptedRuntime(
@@ -149,12 +149,17 @@ export class ApiService {
     useSteam = false,
     useSlowMode = false,
   ): Promise<BackendResult> {
-    return this.#ask('准备加密运行时失败', 'prepareEncryptedRuntime', vtsPath, globalEdition, useSteam, useSlowMode)
+    const args = [vtsPath, globalEdition, useSteam, useSlowMode]
+    return this.#ask('prepareEncryptedRuntime', args, '准备加密运行时失败')
   }
 
   /** Steam stands before the edition here. */
   ensureVtsReady(vtsPath: string, useSteam = false, globalEdition = false): Promise<BackendResult> {
-    return this.#ask('VTS 启动失败', 'ensureVtsReady', vtsPath, useSteam, globalEdition)
+    return this.#ask('ensureVtsReady', [vtsPath, useSteam, globalEdition], 'VTS 启动失败', '确保VTS就绪失败')
+  }
+
+  getCurrentModel(): Promise<Answer> {
+    return this.#ask('cpGetCurrentModel', [], '读取当前模型失败')
   }
 
   async checkVtsRunning(): Promise<VtsState> {
@@ -170,6 +175,10 @@ export class ApiService {
 
   loadModelViaApi(productName: string, vtsPath: string, globalEdition?: boolean | null): Promise<FlatResult> {
     return this._invokeData('loadModelViaApi', [productName, vtsPath, editionFlag(globalEdition)])
+  }
+
+  launchModel(datPath: string, vtsPath: string, globalEdition?: boolean | null): Promise<FlatResult> {
+    return this._invokeData('launchModel', [datPath, vtsPath, editionFlag(globalEdition)])
   }
 
   repairCorruptedModel(datPath: string, vtsPath: string, globalEdition?: boolean | null): Promise<FlatResult> {
@@ -207,8 +216,16 @@ export class ApiService {
     return isAnswer(answer) ? answer : { success: answer === true, message: '' }
   }
 
-  checkAuthDownloadStatus(orderId: string, characterName: string): Promise<Answer> {
+  /** Rejects when the call itself fails. */
+  async checkAuthDownloadStatus(orderId: string, characterName: string): Promise<Answer> {
     return this.launcher.checkAuthDownloadStatus(orderId, characterName)
+  }
+
+  /** Null when there are none. Rejects when the call itself fails. */
+  async downloadAuthImages(orderId: string, characterName: string): Promise<unknown> {
+    const answer: unknown = await this.launcher.downloadAuthImages(orderId, characterName)
+    if (Array.isArray(answer)) return answer
+    return (isRecord(answer) && answer.images) || null
   }
 
   /** The images with the server's own code and message. */
@@ -243,12 +260,19 @@ export class ApiService {
     }
   }
 
-  saveAuthImages(images: readonly UnknownRecord[], characterName: string): Promise<Answer> {
+  /** Rejects when the call itself fails. */
+  async saveAuthImages(images: readonly UnknownRecord[], characterName: string): Promise<Answer> {
     return this.launcher.saveAuthImages(images, characterName)
   }
 
-  openFolder(folderPath: string): Promise<Answer> {
+  /** Rejects when the call itself fails. */
+  async openFolder(folderPath: string): Promise<Answer> {
     return this.launcher.openFolder(folderPath)
+  }
+
+  /** Rejects when the call itself fails. */
+  async updateAuthInfo(...details: Parameters<LauncherBridge['updateAuthInfo']>): Promise<Answer> {
+    return this.launcher.updateAuthInfo(...details)
   }
 
   async getUserInfo(vtsPath?: string): Promise<Answer> {
@@ -265,6 +289,10 @@ export class ApiService {
 
   douyinReportListImages(payload: UnknownRecord = {}): Promise<Answer> {
     return orFailure(() => this.launcher.douyinReportListImages(payload))
+  }
+
+  douyinReportPickImages(): Promise<Answer> {
+    return orFailure(() => this.launcher.douyinReportPickImages())
   }
 
   douyinReportUploadImages(payload: UnknownRecord = {}): Promise<Answer> {
@@ -395,6 +423,10 @@ export class ApiService {
     return this._invokeData('officialLivePresetList', [], { livePresets: [], packages: [] })
   }
 
+  officialLivePresetDetail(payload: UnknownRecord): Promise<FlatResult> {
+    return this._invokeData('officialLivePresetDetail', payload)
+  }
+
   officialLivePresetWorkflow(payload: UnknownRecord): Promise<FlatResult> {
     return this._invokeData('officialLivePresetWorkflow', {
       ...payload,
@@ -402,12 +434,17 @@ export class ApiService {
     })
   }
 
-  /** The main process's own answer; a call that fails or gives nothing becomes a failure with the text. */
-  async #ask<Reply extends Result>(text: string, method: RequestName, ...args: readonly unknown[]): Promise<Reply> {
+  /** The main process's own answer; `text` is the reason when it gives nothing. */
+  async #ask<Reply extends Result>(
+    method: RequestName,
+    args: readonly unknown[],
+    text: string,
+    logText = text,
+  ): Promise<Reply> {
     try {
       return ownAnswer(await this._invoke(method, ...args), text)
     } catch (error) {
-      console.error(`${text}:`, error)
+      console.error(`${logText}:`, error)
       return failure(error) as Result as Reply
     }
   }

@@ -1,4 +1,4 @@
-import type { UnknownRecord } from '../../shared/records.ts'
+import { isRecord, type UnknownRecord } from '../../shared/records.ts'
 import { driveLetter, normalizeVirtualDrive } from '../../shared/virtual-drive.ts'
 import { features } from '../config/features.ts'
 import { StoredRecord } from './stored-record.ts'
@@ -48,6 +48,7 @@ export interface PurchasedProduct extends UnknownRecord {
   purchasedAt: string
 }
 
+const KEY = 'vessarine_config'
 const RECENT_MODELS = 5
 
 function defaults(): LauncherSettings {
@@ -78,7 +79,7 @@ function defaults(): LauncherSettings {
 /** The page's only way to the user's settings. Each setter has stored its change when it returns. */
 export class ConfigService {
   readonly #stored = new StoredRecord({
-    key: 'vessarine_config',
+    key: KEY,
     blank: defaults,
     isUsable: () => true,
     messages: {
@@ -108,6 +109,22 @@ export class ConfigService {
 
   save(): void {
     this.config = { ...defaults(), ...this.#stored.write(this.config).record }
+  }
+
+  /** The settings file's own record; null when there is none or it cannot be read. */
+  readSharedConfig(): UnknownRecord | null {
+    try {
+      const shared = globalThis.launcher?.readSharedStateSync(KEY)
+      return isRecord(shared) ? shared : null
+    } catch (error) {
+      console.warn('读取共享配置失败:', error)
+      return null
+    }
+  }
+
+  /** The settings file and the page's copy are only ever written together. */
+  writeSharedConfig(): void {
+    this.save()
   }
 
   getVtsPath(): string | null {

@@ -122,6 +122,18 @@ describe('nothing is lost', () => {
     expect(storage.file[`${KEY}.bak`], 'what was replaced unseen is set aside').toEqual(saved)
   })
 
+  test('when a member has a form that can hold nothing', () => {
+    const storage = useFakeStorage({ file: { [KEY]: { ...saved, tabs: [], ui: 'none' } } })
+    const store = new CPStateStore()
+    store.getTab('items').items.hat = { alias: 'Hat' }
+    store.saveTabs()
+    store.setUi('sidebarCollapsed', true)
+    expect(storage.file[KEY]).toMatchObject({
+      tabs: { items: { items: { hat: { alias: 'Hat' } } } },
+      ui: { sidebarCollapsed: true },
+    })
+  })
+
   test('when a stored record is of no use: it is set aside before it is replaced', () => {
     const foreign = { tabs: { items: 'unknown form' } }
     const storage = useFakeStorage({ file: { [KEY]: foreign }, local: { [KEY]: '{"schema":' } })

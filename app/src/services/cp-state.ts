@@ -62,7 +62,7 @@ export function blankWorkflows(): WorkflowsState {
   return { scripts: [], activeScriptId: null, order: [], folders: [] }
 }
 
-/** A new record with every member in place; unknown members stay. */
+/** A new record with every member in place; unknown members stay, and one of a wrong kind counts as missing. */
 export function normalizedState(value: unknown): ControlPanelState {
   const blank = blankState()
   const given = isRecord(value) ? (value as Partial<ControlPanelState>) : {}
@@ -70,12 +70,12 @@ export function normalizedState(value: unknown): ControlPanelState {
     ...blank,
     ...given,
     schema: CP_STATE_KEY,
-    tabs: given.tabs || blank.tabs,
-    folders: given.folders || blank.folders,
-    cameras: given.cameras || blank.cameras,
-    workflows: given.workflows || blank.workflows,
+    tabs: isRecord(given.tabs) ? given.tabs : blank.tabs,
+    folders: isRecord(given.folders) ? given.folders : blank.folders,
+    cameras: isRecord(given.cameras) ? given.cameras : blank.cameras,
+    workflows: isRecord(given.workflows) ? given.workflows : blank.workflows,
     engine: given.engine ?? null,
-    ui: given.ui || blank.ui,
+    ui: isRecord(given.ui) ? given.ui : blank.ui,
   }
 }
 

@@ -15,14 +15,6 @@ declare global {
   var CPStateStore: typeof import('./cp-state-store.ts').CPStateStore
   var CP_STATE_KEY: typeof import('./cp-state-store.ts').CP_STATE_KEY
   var cpStateStore: typeof import('./cp-state-store.ts').cpStateStore
-  var modelsPage: typeof import('../pages/models/models-page.ts').modelsPage
-  var modelsActions: typeof import('../pages/models/models-actions.ts').modelsActions
-  var translateProgressMessage: typeof import('../utils/progress-texts.ts').translateProgressMessage
-  var formatSize: typeof import('../utils/format.ts').formatSize
-  var validateEmail: typeof import('../utils/validators.ts').validateEmail
-  var validateOrderId: typeof import('../utils/validators.ts').validateOrderId
-  var validateStreamerId: typeof import('../utils/validators.ts').validateStreamerId
-  var vtsShortcutKeys: typeof import('../utils/vts-keys.ts').vtsShortcutKeys
 
   interface WindowEventMap {
     /** Sent once the texts of the new language are in use. */

@@ -105,10 +105,10 @@ test('marked elements and the window get their texts', async () => {
     '[data-i18n-placeholder]': { dataset: { i18nPlaceholder: 'app.title' } },
     '[data-i18n-title]': { dataset: { i18nTitle: 'app.missing' } },
   }
-  const page = { title: '', documentElement: { lang: '' }, querySelectorAll: (marked: string) => [elements[marked]] }
+  const page = { title: '', querySelectorAll: (marked: string) => [elements[marked]] }
   vi.stubGlobal('document', page)
   i18n.updatePageTexts()
-  expect(page).toMatchObject({ title: 'Launcher', documentElement: { lang: 'en-US' } })
+  expect(page.title).toBe('Launcher')
   expect(elements).toMatchObject({
     '[data-i18n]': { textContent: 'Launcher' },
     '[data-i18n-placeholder]': { placeholder: 'Launcher' },

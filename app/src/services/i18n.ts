@@ -22,13 +22,13 @@ export const i18n = {
   },
 
   /** The text in the current language. The second argument is the text for a missing key, or the parameters. */
-  t(key: string, params: string | TextParameters = {}): string {
+  t(key: string, params?: string | TextParameters): string {
     const fallback = typeof params === 'string' ? params : key
     const text = lookUp(key)
     if (text === undefined) console.warn('[i18n] Missing translation:', key)
     if (typeof text !== 'string') return fallback
     if (typeof params === 'string') return text
-    return Object.entries(params).reduce(
+    return Object.entries(params ?? {}).reduce(
       (filled, [name, value]) => filled.replaceAll(`{${name}}`, () => `${value}`),
       text,
     )
@@ -53,7 +53,6 @@ export const i18n = {
 
   /** Rewrites the elements that name a text in their markup, and the window's title. */
   updatePageTexts(): void {
-    document.documentElement.lang = current.language
     document.title = i18n.t('app.title')
     for (const element of document.querySelectorAll<HTMLElement>('[data-i18n]')) {
       element.textContent = i18n.t(element.dataset.i18n ?? '')

@@ -1,4 +1,4 @@
-/** Names under which pages, journeys and the browser console reach toasts and dialogs. */
+/** Names under which pages, journeys and the browser console reach these functions. */
 declare global {
   var TOAST_MIN_DURATION_MS: typeof import('./toast.ts').TOAST_MIN_DURATION_MS
   var resolveToastDuration: typeof import('./toast.ts').resolveToastDuration
@@ -11,4 +11,10 @@ declare global {
   var hideLoading: typeof import('./loading-overlay.ts').hideLoading
   var DialogManager: typeof import('./dialog-manager.ts').DialogManager
   var dialogManager: typeof import('./dialog-manager.ts').dialogManager
+  var translateProgressMessage: typeof import('./progress-texts.ts').translateProgressMessage
+  var formatSize: typeof import('./format.ts').formatSize
+  var validateEmail: typeof import('./validators.ts').validateEmail
+  var validateOrderId: typeof import('./validators.ts').validateOrderId
+  var validateStreamerId: typeof import('./validators.ts').validateStreamerId
+  var vtsShortcutKeys: typeof import('./vts-keys.ts').vtsShortcutKeys
 }
