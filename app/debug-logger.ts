@@ -34,8 +34,8 @@ export class DebugLogger {
   }
 
   log(level: Level, ...args: unknown[]): void {
-    const text = args.map(plainText).join(' ')
     try {
+      const text = args.map(plainText).join(' ')
       appendFileSync(this.#file, `[${new Date().toISOString()}] [${level}] ${text}\n`)
     } catch {
       // a full or locked disk must not stop the launcher

@@ -1,6 +1,7 @@
 import { userDataFolder } from '../platform/folders.ts'
 import { acquireInstanceLock, openShell } from '../platform/shell/index.ts'
 import { DebugLogger } from './debug-logger.ts'
+import { endAttachedBackends } from './lib/backend-process.ts'
 import { reportCrash } from './lib/diagnostics.ts'
 import { type ChannelModuleEntry, registerIpcModules } from './lib/framework.ts'
 import { createWindow, revealMainWindow } from './lib/main-window.ts'
@@ -28,14 +29,14 @@ const channelModules: readonly ChannelModuleEntry[] = [
 ]
 
 main().catch(async error => {
-  await reportCrash(error)
+  await reportCrash(error, [errorText(error)])
   process.exit(1)
 })
 
 async function main(): Promise<void> {
   const lock = await acquireInstanceLock(userDataFolder(), revealMainWindow)
   if (!lock) return
-  process.on('uncaughtException', reportCrash)
+  process.on('uncaughtException', error => void reportCrash(error))
   // Whoever read the console may have gone; writing on must not count as a crash.
   for (const console of [process.stdout, process.stderr]) console.on('error', () => {})
 
@@ -49,14 +50,17 @@ async function main(): Promise<void> {
   await registerIpcModules(channelModules)
   console.log('[IPC] 所有处理器已注册')
 
-  obeyParentProcess(await createWindow(shell, quit))
+  const window = await createWindow(shell, quit)
+  obeyParentProcess(window)
+  // A desktop session that ends, or the terminal, asks for the same end as the user.
+  for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => void window.close())
   cleanUpTemporaryFiles()
   console.log('[App] 启动完成')
 }
 
 async function quit(): Promise<void> {
   await finishAfterWindow().catch(error => console.error('清理失败:', errorText(error)))
-  await state.shell?.close()
+  await Promise.all([endAttachedBackends(), state.shell?.close()])
   process.exit(0)
 }
 

@@ -1,10 +1,12 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
-import { findProcesses, listProcesses } from '../platform/processes.ts'
+import { listProcesses } from '../platform/processes.ts'
 import { type Launcher, startLauncher, userOf } from './launcher.ts'
 import { BackendScript } from './script.ts'
 import type { ScriptedAnswer } from './scripted-backend.ts'
+
+/** How the launcher starts and ends, also when parts of it are killed. */
 
 let script: BackendScript
 let launchers: Launcher[]
@@ -22,7 +24,7 @@ afterEach(async () => {
 const vtsRoot = () => path.join(script.folder, 'VTube Studio')
 const userData = () => path.join(script.folder, 'user')
 
-async function open(settings: Record<string, unknown> = {}): Promise<Launcher> {
+async function open(settings: Record<string, unknown> = {}, env: Record<string, string> = {}): Promise<Launcher> {
   mkdirSync(path.join(vtsRoot(), 'VTube Studio_Data'), { recursive: true })
   writeFileSync(path.join(vtsRoot(), 'VTube Studio.exe'), '')
   if (Object.keys(settings).length > 0) {
@@ -33,24 +35,24 @@ async function open(settings: Record<string, unknown> = {}): Promise<Launcher> {
     userData: userData(),
     vtsRoot: vtsRoot(),
     backend: script.program,
-    env: script.env,
+    env: { ...script.env, ...env },
   })
   launchers.push(launcher)
   return launcher
 }
 
-/** Processes whose command line names this test's folders. */
-async function processesOfThisTest(): Promise<string[]> {
-  const running = await listProcesses()
-  return running.map(({ commandLine }) => commandLine.join(' ')).filter(line => line.includes(script.folder))
+/** Commands that the backend has begun, and that it has brought to their end. */
+function events(command: string): string[] {
+  return script.starts.filter(start => start.command === command).map(({ event }) => event)
 }
 
-async function settle(check: () => Promise<unknown>, expected: unknown, milliseconds = 5000): Promise<void> {
-  const deadline = Date.now() + milliseconds
-  while (Date.now() < deadline && JSON.stringify(await check()) !== JSON.stringify(expected)) {
-    await new Promise(resolve => setTimeout(resolve, 50))
+/** Waits until no process of this test is left. */
+async function expectNothingLeft(): Promise<void> {
+  const commandsLeft = async () => {
+    const lines = (await listProcesses()).map(({ commandLine }) => commandLine.join(' '))
+    return lines.filter(line => line.includes(script.folder))
   }
-  expect(await check()).toEqual(expected)
+  await expect.poll(commandsLeft, { timeout: 5000 }).toEqual([])
 }
 
 describe('the window closes', () => {
@@ -66,6 +68,12 @@ describe('the window closes', () => {
       status({ runtime_released: true, launcher_runtime_evidence: true }),
       ['runtime-mount-status', 'stop'],
     ],
+    [
+      'a status that the envelope denies: it is stopped',
+      {},
+      { lines: [{ success: false, data: { watchdog_active: true } }] },
+      ['runtime-mount-status', 'stop'],
+    ],
     ['no status: it is stopped', {}, { lines: [], errors: 'broken', exitCode: 1 }, ['runtime-mount-status', 'stop']],
     ['a hanging status: it is stopped after 8 s', {}, { hangs: true }, ['runtime-mount-status', 'stop']],
     ['the user wants it stopped', { stopModelOnLauncherExit: true }, status({ watchdog_active: true }), ['stop']],
@@ -79,41 +87,79 @@ describe('the window closes', () => {
     expect(after.filter(command => ['runtime-mount-status', 'stop'].includes(command))).toEqual(commands)
     const stop = script.starts.find(start => start.command === 'stop')
     if (stop) expect(stop.items).toEqual(['--vts', vtsRoot(), '--skip_vts', '--mount', 'O'])
-    await settle(processesOfThisTest, [])
+    await expectNothingLeft()
+  })
+
+  test('commands that hang end with the launcher', async () => {
+    const guarded = status({ watchdog_active: true })
+    script.answer({ 'scan-catalog': { hangs: true }, 'runtime-mount-status': guarded })
+    const launcher = await open()
+    await expect.poll(() => events('scan-catalog')).not.toEqual([])
+    expect(await launcher.close()).toBe(0)
+    await expectNothingLeft()
+  })
+
+  test('a desktop session that ends closes it too', async () => {
+    script.answer({ stop: stopped })
+    const launcher = await open()
+    process.kill(userOf(launcher).processId, 'SIGTERM')
+    expect(await launcher.close()).toBe(0)
+    expect(events('stop')).toEqual(['start', 'end'])
   })
 })
 
-test('a second start shows the first window and ends at once', async () => {
+describe('something is killed', () => {
+  test('settings survive the main process, and nothing of it goes on', async () => {
+    const launcher = await open()
+    await launcher.evaluate('configService.setVirtualDrive("X")')
+    process.kill(userOf(launcher).processId, 'SIGKILL')
+    await expectNothingLeft()
+    const again = await open()
+    expect(await again.evaluate('configService.getVirtualDrive()')).toBe('X')
+  })
+
+  test('a stop saves the model cache to the end without the main process', async () => {
+    script.answer({ stop: { delayMs: 500, lines: [{ type: 'progress', percent: 50 }, { success: true }] } })
+    const launcher = await open()
+    const asked = launcher.evaluate('launcher.stopModel("", true)').catch(() => {})
+    await expect.poll(() => events('stop')).toEqual(['start'])
+    process.kill(userOf(launcher).processId, 'SIGKILL')
+    await asked
+    await expect.poll(() => events('stop')).toEqual(['start', 'end'])
+    await expectNothingLeft()
+  })
+
+  test('a browser that is gone counts as a closed window', async () => {
+    const launcher = await open()
+    const browser = (await listProcesses()).find(({ commandLine }) =>
+      commandLine.some(item => item.startsWith('--user-data-dir=') && item.includes(userData())),
+    )
+    process.kill(browser?.pid ?? 0, 'SIGKILL')
+    expect(await launcher.close()).toBe(0)
+    expect(script.commands).toContain('runtime-mount-status')
+    await expectNothingLeft()
+  })
+})
+
+test('a second start leaves the first one alone and ends at once', async () => {
   const first = await open()
-  const before = await findProcesses(path.join(import.meta.dirname, '..', 'app', 'main.ts'))
   const started = Date.now()
   await expect(open()).rejects.toThrow('ended with code 0')
   expect(Date.now() - started).toBeLessThan(3000)
-  const after = await findProcesses(path.join(import.meta.dirname, '..', 'app', 'main.ts'))
-  expect(after.filter(({ pid }) => pid === userOf(first).processId)).toHaveLength(1)
-  expect(before.some(({ pid }) => pid === userOf(first).processId)).toBe(true)
   expect(await first.evaluate('1 + 1')).toBe(2)
 })
 
-test('settings survive a killed main process, and nothing of it goes on', async () => {
-  const launcher = await open()
-  await launcher.evaluate('configService.setVirtualDrive("X")')
-  process.kill(userOf(launcher).processId, 'SIGKILL')
-  launchers = []
-  await settle(processesOfThisTest, [])
-  const again = await open()
-  expect(await again.evaluate('configService.getVirtualDrive()')).toBe('X')
-})
-
-test('a killed browser counts as a closed window', async () => {
-  const launcher = await open()
-  const browser = (await listProcesses()).find(({ commandLine }) =>
-    commandLine.some(item => item.startsWith('--user-data-dir=') && item.includes(userData())),
-  )
-  process.kill(browser?.pid ?? 0, 'SIGKILL')
-  expect(await launcher.close()).toBe(0)
-  expect(script.commands).toContain('runtime-mount-status')
-  await settle(processesOfThisTest, [])
+test('a start that fails says why', async () => {
+  const dialogs = script.answerDialogs({})
+  await expect(open({}, { ...dialogs, LAUNCHER_BROWSER: '/missing' })).rejects.toThrow('ended with code 1')
+  expect(script.dialogs).toEqual([
+    expect.objectContaining({
+      title: '启动失败 / Startup Failed',
+      text: expect.stringContaining(
+        '\n发现的问题:\n- LAUNCHER_BROWSER names a program that does not exist: /missing\n',
+      ),
+    }),
+  ])
 })
 
 test('a big answer crosses the bridge whole, and only the page reaches the bridge', async () => {

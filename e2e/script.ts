@@ -1,9 +1,10 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import type { RecordedStart, ScriptedAnswer } from './scripted-backend.ts'
+import type { DialogAnswers, ShownDialog } from './scripted-dialogs.ts'
 
-/** The test's side of the scripted backend. */
+/** The test's side of the scripted backend and the scripted dialogs. */
 export class BackendScript {
   readonly folder = mkdtempSync(path.join(os.tmpdir(), 'launcher-script-'))
   readonly program = path.join(import.meta.dirname, 'scripted-backend.ts')
@@ -17,6 +18,7 @@ export class BackendScript {
     writeFileSync(path.join(this.folder, 'answers.json'), JSON.stringify(answers))
   }
 
+  /** Starts and ends of commands, in their order. */
   get starts(): readonly RecordedStart[] {
     return this.#read<RecordedStart>('starts.jsonl')
   }
@@ -28,6 +30,22 @@ export class BackendScript {
 
   get requests(): readonly { action: string; payload: Record<string, unknown> }[] {
     return this.#read('requests.jsonl')
+  }
+
+  /** Answers native dialogs in the user's place. Gives the environment of a launcher that finds them. */
+  answerDialogs(answers: DialogAnswers): Record<string, string> {
+    writeFileSync(path.join(this.folder, 'dialog-answers.json'), JSON.stringify(answers))
+    const programs = path.join(this.folder, 'programs')
+    mkdirSync(programs, { recursive: true })
+    const script = path.join(import.meta.dirname, 'scripted-dialogs.ts')
+    writeFileSync(path.join(programs, 'zenity'), `#!/bin/sh\nexec '${process.execPath}' '${script}' "$@"\n`, {
+      mode: 0o755,
+    })
+    return { ...this.env, PATH: `${programs}:${process.env.PATH}` }
+  }
+
+  get dialogs(): readonly ShownDialog[] {
+    return this.#read('dialogs.jsonl')
   }
 
   remove(): void {

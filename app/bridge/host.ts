@@ -16,7 +16,11 @@ export function registerHandlers<Rows extends Family>(family: Rows, provided: Ha
 /** The main process's end: takes the page's requests and gives the replies. */
 export async function answerRequest(text: string): Promise<string> {
   const { id, name, args }: RequestMessage = JSON.parse(text)
-  return JSON.stringify(await reply(id, name, args))
+  try {
+    return answerText(id, await handlerOf(name)(...args))
+  } catch (error) {
+    return failureText(id, error)
+  }
 }
 
 /** The page stands still meanwhile, so the handler answers at once. */
@@ -25,9 +29,9 @@ export function answerSynchronously(text: string): string {
   try {
     const request = (requests as Family)[name]
     if (request?.form !== 'synchronous') throw new Error(`Not a synchronous request: ${name}`)
-    return JSON.stringify(answered(id, handlerOf(name)(...args)))
+    return answerText(id, handlerOf(name)(...args))
   } catch (error) {
-    return JSON.stringify({ id, failure: errorText(error) } satisfies ReplyMessage)
+    return failureText(id, error)
   }
 }
 
@@ -35,16 +39,13 @@ export function eventText<Name extends keyof LauncherEvents>(event: Name, data: 
   return JSON.stringify({ event, data } satisfies EventMessage<Name>)
 }
 
-async function reply(id: number, name: string, args: readonly unknown[]): Promise<ReplyMessage> {
-  try {
-    return answered(id, await handlerOf(name)(...args))
-  } catch (error) {
-    return { id, failure: errorText(error) }
-  }
+/** Throws for an answer that is no plain data, and the page hears of it instead of waiting for ever. */
+function answerText(id: number, answer: unknown): string {
+  return JSON.stringify({ id, answer: answer === undefined ? null : answer } satisfies ReplyMessage)
 }
 
-function answered(id: number, answer: unknown): ReplyMessage {
-  return { id, answer: answer === undefined ? null : answer }
+function failureText(id: number, error: unknown): string {
+  return JSON.stringify({ id, failure: errorText(error) } satisfies ReplyMessage)
 }
 
 function handlerOf(name: string): AnyHandler {

@@ -19,8 +19,9 @@ export interface RuntimeAutostartRequest {
 }
 
 export interface RuntimeAutostartAnswer extends Result {
-  readonly enabled: boolean
-  readonly command: string | null
+  /** Absent when nothing was asked of the system. */
+  readonly enabled?: boolean
+  readonly command?: string | null
 }
 
 export const systemRequests = {

@@ -2,14 +2,9 @@ import { existsSync } from 'node:fs'
 import { lstat } from 'node:fs/promises'
 import path from 'node:path'
 import { registerHandlers } from '../bridge/host.ts'
-import {
-  type BackendResult,
-  type EncryptedRuntimeStatus,
-  type ModelCatalogEntry,
-  modelRequests,
-} from '../bridge/models.ts'
+import { type BackendResult, type ModelCatalogEntry, modelRequests } from '../bridge/models.ts'
 import { openDokanAppsSettings, repairMissingDokan } from '../lib/dokan-repair.ts'
-import { type BackendArguments, callPython } from '../lib/python-bridge.ts'
+import { type BackendArguments, callPython, withVtsArg } from '../lib/python-bridge.ts'
 import { Registry } from '../lib/registry.ts'
 import { waitForRuntimeStop } from '../lib/runtime-stop-coordinator.ts'
 import {
@@ -21,131 +16,97 @@ import {
   recoverRuntimeWatchdogAfterFailedStop,
   runtimeStopBackendArgs,
 } from '../lib/runtime-watchdog.ts'
-import { normalizeVirtualDrive, state } from '../lib/shared.ts'
+import { log, state } from '../lib/shared.ts'
 import { checkVtsRunning } from '../lib/vts-check.ts'
 import { vtsLiveBridge } from '../lib/vts-live-bridge.ts'
 import { SingleFlight } from '../shared/async/single-flight.ts'
-import { isRecord } from '../shared/records.ts'
-import { errorText, failure } from '../shared/results.ts'
+import { textOf, type UnknownRecord } from '../shared/records.ts'
+import { failure, payloadOf, succeeded } from '../shared/results.ts'
 import { confirmOldModelsAndRetry } from './old-models.ts'
 
 export { captureRuntimeWatchdogAction, ensureRuntimeWatchdogAfterRuntimeAction }
 
 const launchAllFlow = new SingleFlight<BackendResult>()
 
+/** Whatever the backend answers goes to the page as it is. */
+const ask = callPython as (...call: Parameters<typeof callPython>) => Promise<BackendResult>
+
 export function register(): void {
   registerHandlers(modelRequests, {
-    detectVts,
+    detectVts: () => orFailure(detectVts()),
     scanModelCatalog,
-    async checkVtsRunning() {
-      try {
-        return (await checkVtsRunning()) as BackendResult
-      } catch (error) {
-        return { ...failure(error), vts_running: false }
-      }
+    checkVtsRunning: () => orFailure(checkVtsRunning() as Promise<BackendResult>, { vts_running: false }),
+    checkSlowModeStatus: () => orFailure(ask('check-slow-mode'), { enabled: false, active_models: [] }),
+    encryptedRuntimeStatus(vtsRoot) {
+      rememberFolder(vtsRoot)
+      return orFailure(ask('encrypted-runtime-status', withVtsArg()))
     },
+    repairCorruptedModel(datPath, vtsRoot, globalEdition) {
+      rememberFolder(vtsRoot)
+      const args = { ...withVtsArg(), dat: String(datPath ?? ''), ...switches({ global_edition: globalEdition }) }
+      return orFailure(ask('repair-model', args), { code: 'REPAIR_BACKEND_FAILED' })
+    },
+
     ensureVtsReady: (vtsRoot, useSteam, globalEdition) =>
       runtimeAction(vtsRoot, globalEdition, { probeRuntimeOnSuccess: true }, context =>
-        callPython('ensure-vts-ready', {
-          ...placeOf(context),
-          ...switches({ use_steam: useSteam }),
-          ...edition(context),
-        }),
+        ask('ensure-vts-ready', { ...placeOf(context), ...switches({ use_steam: useSteam }), ...editionOf(context) }),
       ),
-    encryptedRuntimeStatus: vtsRoot => {
-      rememberFolder(vtsRoot)
-      return answered<EncryptedRuntimeStatus>(callPython('encrypted-runtime-status', commonArgs(vtsRoot)))
-    },
     async prepareEncryptedRuntime(vtsRoot, globalEdition, useSteam, useSlowMode) {
+      const modes = { use_steam: useSteam, use_slow_mode: useSlowMode }
       const result = await runtimeAction(vtsRoot, globalEdition, { probeRuntimeOnSuccess: true }, context =>
-        alone({ resume: false }, () =>
-          startRuntime('prepare-encrypted-runtime', context, { use_steam: useSteam, use_slow_mode: useSlowMode }),
-        ),
+        startRuntime('prepare-encrypted-runtime', context, modes, { resume: false }),
       )
-      return useSlowMode && result.success ? { ...result, slow_mode: true } : result
+      return useSlowMode && succeeded(result) ? { ...result, slow_mode: true } : result
     },
+    launchAllModels: (vtsRoot, globalEdition, useSteam, useSlowMode) =>
+      launchAllFlow.run(() =>
+        runtimeAction(vtsRoot, globalEdition, {}, context =>
+          startRuntime('launch-all', context, { use_steam: useSteam, use_slow_mode: useSlowMode }, {}),
+        ),
+      ),
     loadModelViaApi: (productName, vtsRoot, globalEdition) =>
       runtimeAction(vtsRoot, globalEdition, {}, context =>
-        alone({}, () => callPython('load-model', { ...placeOf(context), product: productName, ...edition(context) })),
+        askAlone('load-model', { ...placeOf(context), product: productName, ...editionOf(context) }),
       ),
     launchModel: (datPath, vtsRoot, globalEdition) =>
       runtimeAction(vtsRoot, globalEdition, {}, context =>
-        alone({}, () =>
-          callPython('launch', { ...placeOf(context), dat: datPath, ...edition(context), ...textureSwitch() }),
-        ),
+        askAlone('launch', { ...placeOf(context), dat: datPath, ...editionOf(context), ...textureSwitch() }),
       ),
-    launchAllModels(vtsRoot, globalEdition, useSteam, useSlowMode) {
-      return launchAllFlow.run(() =>
-        runtimeAction(vtsRoot, globalEdition, {}, context =>
-          alone({}, () => startRuntime('launch-all', context, { use_steam: useSteam, use_slow_mode: useSlowMode })),
-        ),
-      )
-    },
-    async repairCorruptedModel(datPath, vtsRoot, globalEdition) {
-      rememberFolder(vtsRoot)
-      try {
-        const args = {
-          ...commonArgs(vtsRoot),
-          dat: String(datPath ?? ''),
-          ...switches({ global_edition: globalEdition }),
-        }
-        return (await callPython('repair-model', args)) as BackendResult
-      } catch (error) {
-        return { ...failure(error), code: 'REPAIR_BACKEND_FAILED' }
-      }
-    },
-    async checkSlowModeStatus() {
-      try {
-        return (await callPython('check-slow-mode')) as BackendResult
-      } catch (error) {
-        return { ...failure(error), enabled: false, active_models: [] }
-      }
-    },
 
-    stopModel: (vtsRoot, globalEdition) => stopAction(vtsRoot, globalEdition, {}, args => waitForRuntimeStop(args)),
+    stopModel: (vtsRoot, globalEdition) => stopAction(vtsRoot, globalEdition, {}, waitForRuntimeStop),
     resetAll: (vtsRoot, cleanVtubeHotkeys, globalEdition) =>
-      stopAction(vtsRoot, globalEdition, switches({ clean_vtube_hotkeys: cleanVtubeHotkeys }), args =>
-        callPython('reset', args),
-      ),
+      stopAction(vtsRoot, globalEdition, switches({ clean_vtube_hotkeys: cleanVtubeHotkeys }), toTheEnd('reset')),
     restorePreviousModels: (vtsRoot, globalEdition) =>
-      stopAction(vtsRoot, globalEdition, {}, args => callPython('restore-previous', args)),
+      stopAction(vtsRoot, globalEdition, {}, toTheEnd('restore-previous')),
     resetModel: (modelName, vtsRoot, globalEdition) =>
-      stopAction(vtsRoot, globalEdition, { model: modelName }, args => callPython('reset-model', args)),
+      stopAction(vtsRoot, globalEdition, { model: modelName }, toTheEnd('reset-model')),
 
-    checkV1LauncherExists,
+    checkV1LauncherExists: vtsRoot => orFailure(findV1Launcher(vtsRoot), { exists: false }),
     repairMissingDokan,
     openDokanAppsSettings,
   })
 }
 
 async function detectVts(): Promise<BackendResult> {
-  try {
-    if (state.currentVtsRoot) return { success: true, vts_root: state.currentVtsRoot, method: 'command_line' }
-    const saved = Registry.getVtsPath()
-    if (saved && existsSync(path.join(saved, 'VTube Studio.exe'))) {
-      state.currentVtsRoot = saved
-      return { success: true, vts_root: saved, method: 'registry' }
-    }
-    const result = (await callPython('detect')) as BackendResult
-    if (result.success === true && typeof result.vts_root === 'string') state.currentVtsRoot = result.vts_root
-    return result
-  } catch (error) {
-    return failure(error)
+  if (state.currentVtsRoot) return { success: true, vts_root: state.currentVtsRoot, method: 'command_line' }
+  const saved = Registry.getVtsPath()
+  if (saved && existsSync(path.join(saved, 'VTube Studio.exe'))) {
+    state.currentVtsRoot = saved
+    return { success: true, vts_root: saved, method: 'registry' }
   }
+  const result = await ask('detect')
+  if (succeeded(result)) rememberFolder(textOf(payloadOf(result).vts_root))
+  return result
 }
 
 async function scanModelCatalog(vtsRoot: string, globalEdition: boolean): Promise<readonly ModelCatalogEntry[]> {
   rememberFolder(vtsRoot)
-  try {
-    const args = { ...commonArgs(vtsRoot), ...switches({ global_edition: globalEdition }) }
-    const result = await callPython('scan-catalog', args)
-    const list = isRecord(result) ? result.data : result
-    if (Array.isArray(list)) return list
-    throw new Error(isRecord(result) ? String(result.error ?? 'no list') : 'no list')
-  } catch (error) {
-    state.logger?.error('[scan-catalog]', errorText(error))
-    return []
-  }
+  const args = { ...withVtsArg(), ...switches({ global_edition: globalEdition }) }
+  const result = await orFailure(ask('scan-catalog', args))
+  const list = Array.isArray(result) ? result : result.data
+  if (result.success !== false && Array.isArray(list)) return list
+  log().error('[scan-catalog]', result.error ?? 'The answer holds no list')
+  return []
 }
 
 /** Runs an action that can create or change the runtime, for the runtime that was meant when the request arrived. */
@@ -153,19 +114,17 @@ async function runtimeAction(
   vtsRoot: string,
   globalEdition: boolean,
   watchdog: { readonly probeRuntimeOnSuccess?: boolean },
-  run: (context: ActionContext) => Promise<unknown>,
+  run: (context: ActionContext) => Promise<BackendResult>,
 ): Promise<BackendResult> {
   rememberFolder(vtsRoot)
   const context = captureRuntimeWatchdogAction(vtsRoot, globalEdition === true)
+  const options = { ...watchdog, actionContext: context }
   const follow = (result: unknown) =>
-    ensureRuntimeWatchdogAfterRuntimeAction(result, context.vtsRoot, context.globalEdition, {
-      ...watchdog,
-      actionContext: context,
-    })
+    ensureRuntimeWatchdogAfterRuntimeAction(result, context.vtsRoot, context.globalEdition, options)
   try {
     const result = await run(context)
     await follow(result)
-    return result as BackendResult
+    return result
   } catch (error) {
     await follow({ ...failure(error), code: 'BACKEND_CALL_FAILED' })
     return failure(error)
@@ -182,33 +141,44 @@ async function stopAction(
   rememberFolder(vtsRoot)
   const stop = beginRuntimeStopAction(vtsRoot, globalEdition === true)
   const args = runtimeStopBackendArgs(stop, extra)
-  const result = await answered<BackendResult>(alone({ resume: false }, () => run(args)))
+  const answer = vtsLiveBridge.runExclusiveOneShot(() => run(args), { resume: false })
+  const result = await orFailure(answer as Promise<BackendResult>)
   finishRuntimeStopAction(result)
   await recoverRuntimeWatchdogAfterFailedStop(result, stop)
   return result
+}
+
+/** Models must not stay half reset when the launcher ends meanwhile. */
+function toTheEnd(command: string): (args: BackendArguments) => Promise<BackendResult> {
+  return args => ask(command, args, { outlivesLauncher: true })
 }
 
 function startRuntime(
   command: 'launch-all' | 'prepare-encrypted-runtime',
   context: ActionContext,
   modes: Readonly<Record<string, unknown>>,
-): Promise<unknown> {
-  const args = { ...placeOf(context), ...edition(context), ...switches(modes), ...textureSwitch() }
-  return confirmOldModelsAndRetry(context.globalEdition, confirmed =>
-    callPython(command, confirmed ? { ...args, confirm_cleanup: true } : args),
+  gate: { readonly resume?: boolean },
+): Promise<BackendResult> {
+  const args = { ...placeOf(context), ...editionOf(context), ...switches(modes), ...textureSwitch() }
+  return vtsLiveBridge.runExclusiveOneShot(
+    () =>
+      confirmOldModelsAndRetry(context.globalEdition, confirmed =>
+        ask(command, confirmed ? { ...args, confirm_cleanup: true } : args),
+      ),
+    gate,
   )
 }
 
-/** Commands that load or unload models have VTube Studio to themselves. */
-function alone<Answer>(options: { readonly resume?: boolean }, run: () => Promise<Answer>): Promise<Answer> {
-  return vtsLiveBridge.runExclusiveOneShot(run, options)
+/** Commands that load a model have VTube Studio to themselves. */
+function askAlone(command: string, args: BackendArguments): Promise<BackendResult> {
+  return vtsLiveBridge.runExclusiveOneShot(() => ask(command, args))
 }
 
-async function answered<Answer>(result: Promise<unknown>): Promise<Answer> {
+async function orFailure(answer: Promise<BackendResult>, more: UnknownRecord = {}): Promise<BackendResult> {
   try {
-    return (await result) as Answer
+    return await answer
   } catch (error) {
-    return failure(error) as Answer
+    return { ...failure(error), ...more }
   }
 }
 
@@ -216,18 +186,11 @@ function rememberFolder(vtsRoot: string): void {
   if (vtsRoot) state.currentVtsRoot = vtsRoot
 }
 
-function commonArgs(vtsRoot: string): BackendArguments {
-  return {
-    vts: vtsRoot || state.currentVtsRoot,
-    mount: normalizeVirtualDrive(state.launcherSettings.virtualDrive),
-  }
-}
-
 function placeOf(context: ActionContext): BackendArguments {
   return { vts: context.vtsRoot || state.currentVtsRoot, mount: context.mountLetter }
 }
 
-function edition(context: ActionContext): BackendArguments {
+function editionOf(context: ActionContext): BackendArguments {
   return switches({ global_edition: context.globalEdition })
 }
 
@@ -240,7 +203,7 @@ function switches(values: Readonly<Record<string, unknown>>): BackendArguments {
   return Object.fromEntries(Object.keys(values).flatMap(name => (values[name] ? [[name, true]] : [])))
 }
 
-async function checkV1LauncherExists(vtsRoot: string): Promise<BackendResult> {
+async function findV1Launcher(vtsRoot: string): Promise<BackendResult> {
   if (!vtsRoot) return { success: false, exists: false }
   for (const name of ['Kestrow.exe', 'launcher.exe']) {
     const file = path.resolve(vtsRoot, name)

@@ -1,14 +1,14 @@
+import type { BackendResult } from '../bridge/models.ts'
 import { state } from '../lib/shared.ts'
-import { isRecord } from '../shared/records.ts'
 import { payloadOf } from '../shared/results.ts'
 
 /** Models of the previous launcher stand in the way: asks the user, then runs the same command with their consent. */
 export async function confirmOldModelsAndRetry(
   globalEdition: boolean,
-  run: (confirmed: boolean) => Promise<unknown>,
-): Promise<unknown> {
+  run: (confirmed: boolean) => Promise<BackendResult>,
+): Promise<BackendResult> {
   const result = await run(false)
-  if (!isRecord(result) || result.code !== 'OLD_MODELS_DETECTED') return result
+  if (result.code !== 'OLD_MODELS_DETECTED') return result
   const { old_models: names } = payloadOf(result)
   const box = oldModelsBox(Array.isArray(names) ? names.map(String) : [], globalEdition)
   const answer = await state.shell?.dialogs.showMessage(box)

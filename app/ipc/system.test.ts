@@ -11,7 +11,7 @@ beforeAll(async () => {
   vi.stubEnv('SCRIPT_FOLDER', script.folder)
   vi.stubEnv('LAUNCHER_USER_DATA', `${script.folder}/user`)
   vi.stubEnv('APPDATA', `${script.folder}/data`)
-  for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {})
+  for (const method of ['log', 'info', 'warn', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {})
   shared = await import('../lib/shared.ts')
   host = await import('../bridge/host.ts')
   ;(await import('./system.ts')).register()

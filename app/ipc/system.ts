@@ -1,5 +1,4 @@
-import { stat } from 'node:fs/promises'
-import { driveRoot } from '../../platform/drives.ts'
+import { driveExists } from '../../platform/drives.ts'
 import type { ShellWindow } from '../../platform/shell/types.ts'
 import { registerHandlers } from '../bridge/host.ts'
 import {
@@ -9,7 +8,7 @@ import {
   type VirtualDriveAnswer,
 } from '../bridge/system.ts'
 import { openInSystem } from '../lib/external-links.ts'
-import { type BackendArguments, callPython } from '../lib/python-bridge.ts'
+import { type BackendArguments, callPython, invokePythonSafe } from '../lib/python-bridge.ts'
 import { Registry } from '../lib/registry.ts'
 import { readSharedRendererStateKey, writeSharedRendererStateKey } from '../lib/renderer-state.ts'
 import { normalizeVirtualDrive, state } from '../lib/shared.ts'
@@ -30,7 +29,9 @@ export function register(): void {
       return { ...success, mount, registrySynced: mirrorDrive(mount) }
     },
     setVirtualDrive,
-    checkDriveExists: async letter => ({ exists: await isDriveThere(letter) }),
+    async checkDriveExists(letter) {
+      return { exists: /^[A-Z]$/i.test(String(letter)) && (await driveExists(letter.toUpperCase())) }
+    },
 
     setRuntimeAutostart,
     getRuntimeAutostart() {
@@ -119,25 +120,19 @@ function driveFailure(code: string, error: string): VirtualDriveAnswer {
 
 /** A running runtime keeps its letter. */
 async function refusalToLeave(current: string): Promise<VirtualDriveAnswer | null> {
-  const unavailable = (reason: unknown) =>
-    driveFailure(
-      'VIRTUAL_DRIVE_STATUS_UNAVAILABLE',
-      String(reason || 'Unable to verify the current encrypted runtime.'),
-    )
-  try {
-    const vts = state.currentVtsRoot || Registry.getVtsPath()
-    const answer = await callPython('runtime-mount-status', { vts, mount: current })
-    const status = payloadOf(answer)
-    const denied = isRecord(answer) && answer.success === false
-    if (denied || status.success === false) return unavailable(status.error || (isRecord(answer) && answer.error))
-    if (status.active !== true) return null
-    return {
-      ...driveFailure('VIRTUAL_DRIVE_RUNTIME_ACTIVE', `Encrypted runtime ${current}: is still active.`),
-      mount: current,
-    }
-  } catch (error) {
-    return unavailable(errorText(error))
+  const vts = state.currentVtsRoot || Registry.getVtsPath()
+  const answer = await invokePythonSafe('runtime-mount-status', { vts, mount: current })
+  if (!succeeded(answer)) {
+    const reason = errorIn(answer) || 'Unable to verify the current encrypted runtime.'
+    return driveFailure('VIRTUAL_DRIVE_STATUS_UNAVAILABLE', reason)
   }
+  if (payloadOf(answer).active !== true) return null
+  const refusal = driveFailure('VIRTUAL_DRIVE_RUNTIME_ACTIVE', `Encrypted runtime ${current}: is still active.`)
+  return { ...refusal, mount: current }
+}
+
+function errorIn(answer: unknown): string {
+  return String(payloadOf(answer).error || (isRecord(answer) && answer.error) || '')
 }
 
 function storeDrive(virtualDrive: string): boolean {
@@ -149,17 +144,10 @@ function storeDrive(virtualDrive: string): boolean {
   }
 }
 
-async function isDriveThere(letter: string): Promise<boolean> {
-  if (!/^[A-Za-z]$/.test(String(letter))) return false
-  return (await stat(driveRoot(letter)).catch(() => null)) !== null
-}
-
 async function setRuntimeAutostart(payload: RuntimeAutostartRequest): Promise<RuntimeAutostartAnswer> {
   const enabled = payload.enabled === true
   const vts = trimmed(payload.vtsPath || state.currentVtsRoot)
-  if (enabled && !vts) {
-    return { success: false, enabled: false, command: null, error: 'Please select the VTube Studio folder first.' }
-  }
+  if (enabled && !vts) return { success: false, error: 'Please select the VTube Studio folder first.' }
   const common: BackendArguments = {
     vts,
     ...(payload.global_edition === true ? { global_edition: true } : {}),
@@ -194,12 +182,11 @@ function autostartAnswer(enabled: boolean, answer: unknown): RuntimeAutostartAns
   if (!enabled) Registry.setRuntimeAutostart(false)
   const detected = Registry.getRuntimeAutostartCommand()
   const done = succeeded(answer) && (enabled || detected === null)
-  const reason = payloadOf(answer).error || (isRecord(answer) && answer.error) || autostartFailure
   return {
     success: done,
     enabled: done ? enabled : detected !== null,
     command: done && enabled ? detected : null,
-    error: done ? '' : String(reason),
+    error: done ? '' : errorIn(answer) || autostartFailure,
   }
 }
 

@@ -3,10 +3,10 @@ import type { ProgressMessage } from '../bridge/events.ts'
 import { isRecord } from '../shared/records.ts'
 import { isUnifiedResponse } from '../shared/results.ts'
 
-/** Collects one output stream of a backend command and hands out its progress lines as they arrive. */
+/** Collects what a backend command prints and hands out its progress lines as they arrive. */
 export class CommandOutput {
+  text = ''
   readonly #decoder = new StringDecoder('utf8')
-  readonly #pieces: string[] = []
   readonly #onProgress: (progress: ProgressMessage) => void
   #unfinished = ''
 
@@ -14,28 +14,29 @@ export class CommandOutput {
     this.#onProgress = onProgress
   }
 
-  get text(): string {
-    return this.#pieces.join('')
-  }
-
   add(bytes: Buffer): void {
     const piece = this.#decoder.write(bytes)
-    this.#pieces.push(piece)
-    const lastBreak = piece.lastIndexOf('\n')
-    if (lastBreak < 0) {
-      this.#unfinished += piece
-      return
+    this.text += piece
+    const [end = '', ...next] = piece.split('\n')
+    this.#unfinished += end
+    for (const start of next) {
+      this.endLine()
+      this.#unfinished = start
     }
-    const lines = (this.#unfinished + piece.slice(0, lastBreak)).split('\n')
-    this.#unfinished = piece.slice(lastBreak + 1)
-    for (const line of lines) {
-      const progress = asProgress(line)
-      if (progress) this.#onProgress(progress)
-    }
+  }
+
+  /** Call this once more at the end: the last line may lack its line break. */
+  endLine(): void {
+    const progress = asProgress(this.#unfinished)
+    if (progress) this.#onProgress(progress)
+    this.#unfinished = ''
   }
 }
 
-/** The last line of JSON that is no progress message, or the whole output when it is one value over several lines. */
+/**
+ * The last line of JSON that is no progress message, or the whole output when it is one value over several lines.
+ * Throws when it only looks like one.
+ */
 export function extractResult(output: string): unknown {
   const text = output.trim()
   let end = text.length
@@ -45,7 +46,7 @@ export function extractResult(output: string): unknown {
     if (value !== undefined && !isProgress(value)) return value
     end = start - 1
   }
-  const whole = parsed(text)
+  const whole = startsLikeJson(text) ? JSON.parse(text) : undefined
   return isProgress(whole) ? undefined : whole
 }
 
@@ -70,10 +71,14 @@ function isProgress(value: unknown): value is ProgressMessage {
 
 /** An object or a list, else undefined. */
 function parsed(text: string): unknown {
-  if (!text.startsWith('{') && !text.startsWith('[')) return undefined
+  if (!startsLikeJson(text)) return undefined
   try {
     return JSON.parse(text)
   } catch {
     return undefined
   }
+}
+
+function startsLikeJson(text: string): boolean {
+  return text.startsWith('{') || text.startsWith('[')
 }

@@ -33,13 +33,15 @@ export function runSystemDiagnostics(): Diagnostics {
   }
 }
 
-/** An exception that nobody caught: keep a crash log, tell the user, go on. */
-export async function reportCrash(error: unknown): Promise<void> {
+/** An exception that nobody caught: keeps a crash log and tells the user, with further issues that explain it. */
+export async function reportCrash(error: unknown, issues: readonly string[] = []): Promise<void> {
   console.error('[FATAL] 未捕获异常:', error)
   const stack = (error instanceof Error && error.stack) || errorText(error)
   state.logger?.error('[FATAL]', stack)
   writeCrashLog(stack)
-  if (!state.isQuitting) await showStartupError(runSystemDiagnostics())
+  if (state.isQuitting) return
+  const diagnostics = runSystemDiagnostics()
+  await showStartupError({ ...diagnostics, issues: [...diagnostics.issues, ...issues] })
 }
 
 /** A process that ends must wait for it. */
@@ -61,9 +63,9 @@ export function showStartupError(diagnostics: Diagnostics): Promise<void> {
 }
 
 function writeCrashLog(stack: string): void {
-  const details = JSON.stringify(runSystemDiagnostics(), null, 2)
-  const text = `Crash at ${new Date().toISOString()}\n${stack}\n\nDiagnostics:\n${details}`
   try {
+    const details = JSON.stringify(runSystemDiagnostics(), null, 2)
+    const text = `Crash at ${new Date().toISOString()}\n${stack}\n\nDiagnostics:\n${details}`
     const desktop = path.join(os.homedir(), 'Desktop')
     mkdirSync(desktop, { recursive: true })
     writeFileSync(path.join(desktop, 'launcher_crash_log.txt'), text)
@@ -79,7 +81,8 @@ function gigabytes(bytes: number): string {
 function windowsVersion(): string {
   if (process.platform !== 'win32') return 'unknown'
   try {
-    return execFileSync('cmd', ['/c', 'ver'], { encoding: 'utf8', windowsHide: true, timeout: 5000 }).trim()
+    // With /u the text comes in Unicode; a Chinese Windows would write it in its own code page.
+    return execFileSync('cmd', ['/u', '/c', 'ver'], { encoding: 'utf16le', windowsHide: true, timeout: 5000 }).trim()
   } catch {
     return 'unknown'
   }

@@ -5,51 +5,69 @@ import path from 'node:path'
 type Receive = (bytes: Buffer) => void
 
 /**
- * Output streams of a command that may outlive the launcher. They are files, since a pipe breaks when its reader ends,
+ * Output streams of a process that may outlive the launcher. They are files, since a pipe breaks when its reader ends,
  * and a program that writes into a broken pipe may die in the middle of its work.
  */
 export class LastingOutput {
-  readonly #folder: string
-  readonly #streams: { file: number; position: number; receive: Receive }[] = []
-  readonly stdio: ['ignore', number, number]
-  #timer: NodeJS.Timeout | undefined
+  readonly #folder = mkdtempSync(path.join(os.tmpdir(), 'launcher-output-'))
+  readonly #streams: readonly FileStream[]
+  readonly #timer: NodeJS.Timeout
 
-  constructor(action: string) {
-    this.#folder = mkdtempSync(path.join(os.tmpdir(), `launcher-${action}-`))
-    this.stdio = ['ignore', this.#open('output'), this.#open('errors')]
+  constructor(onOutput: Receive, onErrorOutput: Receive) {
+    this.#streams = [
+      new FileStream(path.join(this.#folder, 'output'), onOutput),
+      new FileStream(path.join(this.#folder, 'errors'), onErrorOutput),
+    ]
+    // Open files need no names, so nothing stays behind whoever ends first.
+    this.#removeFolder()
+    this.#timer = setInterval(() => this.#read(), 100).unref()
   }
 
-  follow(output: Receive, errors: Receive): void {
-    for (const [name, receive] of [
-      ['output', output],
-      ['errors', errors],
-    ] as const) {
-      this.#streams.push({ file: openSync(path.join(this.#folder, name), 'r'), position: 0, receive })
-    }
-    this.#timer = setInterval(() => this.#readNew(), 100).unref()
+  get stdio(): ['ignore', ...number[]] {
+    return ['ignore', ...this.#streams.map(stream => stream.writeEnd)]
   }
 
-  /** Reads the rest and removes the files. */
+  /** Hands out the rest. */
   end(): void {
     clearInterval(this.#timer)
-    this.#readNew()
-    for (const file of [this.stdio[1], this.stdio[2], ...this.#streams.map(stream => stream.file)]) closeSync(file)
-    rmSync(this.#folder, { recursive: true, force: true })
+    this.#read()
+    for (const stream of this.#streams) stream.close()
+    this.#removeFolder()
   }
 
-  #open(name: string): number {
-    return openSync(path.join(this.#folder, name), 'a')
+  #read(): void {
+    for (const stream of this.#streams) stream.read()
   }
 
-  #readNew(): void {
-    const buffer = Buffer.alloc(64 * 1024)
-    for (const stream of this.#streams) {
-      for (;;) {
-        const length = readSync(stream.file, buffer, 0, buffer.length, stream.position)
-        if (length === 0) break
-        stream.position += length
-        stream.receive(Buffer.from(buffer.subarray(0, length)))
-      }
+  #removeFolder(): void {
+    try {
+      rmSync(this.#folder, { recursive: true, force: true })
+    } catch {
+      // some Windows file systems keep the names of open files until they are closed
     }
+  }
+}
+
+class FileStream {
+  readonly writeEnd: number
+  readonly #readEnd: number
+  readonly #receive: Receive
+
+  constructor(file: string, receive: Receive) {
+    this.writeEnd = openSync(file, 'a')
+    this.#readEnd = openSync(file, 'r')
+    this.#receive = receive
+  }
+
+  read(): void {
+    const buffer = Buffer.alloc(64 * 1024)
+    for (let length = readSync(this.#readEnd, buffer); length > 0; length = readSync(this.#readEnd, buffer)) {
+      this.#receive(Buffer.from(buffer.subarray(0, length)))
+    }
+  }
+
+  close(): void {
+    closeSync(this.writeEnd)
+    closeSync(this.#readEnd)
   }
 }

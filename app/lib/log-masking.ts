@@ -8,9 +8,9 @@ function isSecretArgument(name: string): boolean {
 }
 
 /** The value of one backend argument as a log may show it. */
-export function maskArgument(name: string, value: string): string {
+export function maskArgument(name: string, value: unknown): string {
   if (isSecretArgument(name)) return mask
-  return name === 'opts_json' ? maskJson(value) : value
+  return name === 'opts_json' ? maskJson(String(value)) : String(value)
 }
 
 function maskJson(text: string): string {
@@ -30,12 +30,15 @@ function maskMembers(value: unknown): unknown {
 }
 
 const secretName = String.raw`[\w-]*(?:token|password|ticket|redirect_url)[\w-]*`
+/** A record or list may hold secrets under any name, so the rest of its line goes. */
+const plainOrNested = String.raw`[{[].*|[^\s,}\]]+`
 
 /** Texts that a log can carry secrets in: JSON members, the same inside a text of JSON, addresses and log lines. */
 const secrets = [
-  new RegExp(String.raw`("${secretName}"\s*:\s*)(?:"(?:[^"\\]|\\.)*"?|[^\s,}\]]+)`, 'gi'),
-  new RegExp(String.raw`(\\"${secretName}\\"\s*:\s*)(?:\\"(?:[^"\\]|\\[^"])*(?:\\")?|[^\s,}\]]+)`, 'gi'),
-  new RegExp(String.raw`((?:^|[\s?&;])(?:${secretName}|code)=)[^\s&;"']+`, 'gim'),
+  new RegExp(String.raw`("${secretName}"\s*:\s*)(?:"(?:[^"\\]|\\.)*"?|${plainOrNested})`, 'gi'),
+  new RegExp(String.raw`(\\"${secretName}\\"\s*:\s*)(?:\\"(?:[^"\\]|\\[^"])*(?:\\")?|${plainOrNested})`, 'gi'),
+  new RegExp(String.raw`('${secretName}'\s*:\s*)(?:'(?:[^'\\]|\\.)*'?|${plainOrNested})`, 'gi'),
+  new RegExp(String.raw`((?:^|[\s?&#;,("'])(?:${secretName}\s*[=:]|--${secretName}|code=)\s*)[^\s&;,"']+`, 'gim'),
 ]
 
 /** Output and free text of the backend as a log may show it. Mask before cutting an excerpt. */

@@ -13,7 +13,7 @@ let focusTimer: NodeJS.Timeout | undefined
 export async function createWindow(shell: Shell, onClosed: () => void): Promise<ShellWindow> {
   const window = await shell.openWindow({
     title: 'Launcher',
-    icon: path.join(pageFolder(), 'assets', 'logo.png'),
+    icon: path.join(pageFolder(), 'assets', 'icon.svg'),
     width: 1440,
     height: 960,
     backgroundColor: '#0F172A',
@@ -43,10 +43,10 @@ export async function revealMainWindow(): Promise<void> {
   const window = state.mainWindow
   if (!window || window.destroyed) return
   clearTimeout(revealTimer)
-  clearTimeout(focusTimer)
-  focusTimer = setTimeout(forceToFront, 800)
   await window.show().catch(reportFailure)
   await window.focus().catch(reportFailure)
+  clearTimeout(focusTimer)
+  focusTimer = setTimeout(forceToFront, 800)
 }
 
 /** Windows sometimes denies the focus to a new window; a moment on top of all others brings it. */

@@ -9,7 +9,7 @@ const events: { event: string; data: unknown }[] = []
 beforeAll(async () => {
   vi.stubEnv('LAUNCHER_BACKEND', script.program)
   vi.stubEnv('SCRIPT_FOLDER', script.folder)
-  for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {})
+  for (const method of ['log', 'info', 'warn', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {})
   bridge = await import('./python-bridge.ts')
   shared = await import('./shared.ts')
   const post = (text: string) => events.push(JSON.parse(text))
@@ -90,6 +90,17 @@ test('a command that hangs is ended when its time is up', async () => {
   const { pid } = script.starts.findLast(start => start.command === 'check-vts') ?? { pid: 0 }
   expect(() => process.kill(pid, 0)).toThrow()
 })
+
+test.each([false, true])(
+  'a program that is missing fails the call and nothing else (outlives: %s)',
+  async outlivesLauncher => {
+    const { pythonBackend } = shared.CONFIG
+    shared.CONFIG.pythonBackend = '/missing/backend'
+    const call = bridge.callPython('stop', {}, { outlivesLauncher })
+    shared.CONFIG.pythonBackend = pythonBackend
+    await expect(call).rejects.toThrow('启动后端失败: spawn /missing/backend ENOENT')
+  },
+)
 
 test('a stop that outlives the launcher still gives its progress and result', async () => {
   script.answer({ stop: { lines: [progress(5), { success: true, cacheCommitted: true }] } })

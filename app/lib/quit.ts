@@ -1,9 +1,9 @@
 import { isRecord } from '../shared/records.ts'
-import { payloadOf } from '../shared/results.ts'
+import { errorText, payloadOf, succeeded } from '../shared/results.ts'
 import { callPython } from './python-bridge.ts'
 import { Registry } from './registry.ts'
 import { isVerifiedStop, waitForRuntimeStop } from './runtime-stop-coordinator.ts'
-import { state } from './shared.ts'
+import { log, state } from './shared.ts'
 import { vtsLiveBridge } from './vts-live-bridge.ts'
 
 /** What remains to be done after the window has closed. The caller ends the process when this is done. */
@@ -22,13 +22,13 @@ async function mayRuntimeStay(): Promise<boolean> {
   try {
     const args = { mount: driveSetting(), vts: state.currentVtsRoot || Registry.getVtsPath() }
     const answer = await callPython('runtime-mount-status', args, { timeoutMs: 8000 })
+    if (!succeeded(answer)) throw new Error(reasonOf(answer) || 'no status')
     const status = payloadOf(answer)
-    if (!isRecord(answer) || status.success === false) throw new Error(String(status.error ?? 'no status'))
     if (status.watchdog_active === true) return true
     if (status.runtime_released === true && status.launcher_runtime_evidence !== true) return true
     const { runtime_released, launcher_runtime_evidence, mount_path_exists } = status
     const { launcher_projection_present, slow_runtime_present } = status
-    warn('[Quit] 运行时未受守护，执行停止流程:', {
+    log().warn('[Quit] 运行时未受守护，执行停止流程:', {
       runtime_released,
       launcher_runtime_evidence,
       mount_path_exists,
@@ -36,7 +36,7 @@ async function mayRuntimeStay(): Promise<boolean> {
       slow_runtime_present,
     })
   } catch (error) {
-    warn('[Quit] 运行时状态检查失败:', error)
+    log().warn('[Quit] 运行时状态检查失败:', errorText(error))
   }
   return false
 }
@@ -48,27 +48,20 @@ async function stopRuntime(): Promise<void> {
       { vts: state.currentVtsRoot, skip_vts: true, mount: driveSetting() },
       { timeoutMs: 120_000, timeoutMessage: 'stop timeout' },
     )
-    if (!isVerifiedStop(result)) throw new Error(reasonOf(result))
+    if (!isVerifiedStop(result)) throw new Error(reasonOf(result) || '模型缓存或加密盘状态未能安全确认')
     state.runtimeWatchdogStarted = false
   } catch (error) {
-    console.error('清理失败:', error)
-    warn('停止流程未验证成功，保留加密盘以避免打断模型缓存回存')
+    log().error('清理失败:', errorText(error))
+    log().warn('停止流程未验证成功，保留加密盘以避免打断模型缓存回存')
   }
 }
 
 function reasonOf(result: unknown): string {
-  const stop = payloadOf(result)
+  const inner = payloadOf(result)
   const envelope = isRecord(result) ? result : {}
-  const reason = stop.error || stop.message || envelope.error || envelope.message
-  return String(reason || '模型缓存或加密盘状态未能安全确认')
+  return String(inner.error || inner.message || envelope.error || envelope.message || '')
 }
 
 function driveSetting(): string {
   return state.launcherSettings.virtualDrive || 'O'
-}
-
-function warn(message: string, detail?: unknown): void {
-  const details = detail === undefined ? [] : [detail instanceof Error ? detail.message : detail]
-  if (state.logger) state.logger.warn(message, ...details)
-  else console.warn(message, ...details)
 }

@@ -21,13 +21,16 @@ export type ControlReply = { readonly id: number; readonly value?: unknown; read
 export function obeyParentProcess(window: ShellWindow): void {
   if (!process.send) return
   process.on('message', async (message: ControlMessage) => {
-    const reply = await carryOut(message)
-    if (process.connected) process.send?.(reply)
+    tellParent(await carryOut(message))
   })
   process.once('disconnect', () => {
     if (!window.destroyed) window.close()
   })
-  window.on('loaded', () => process.send?.('ready'))
+  window.on('loaded', () => tellParent('ready'))
+}
+
+function tellParent(message: ControlReply | 'ready'): void {
+  if (process.connected) process.send?.(message)
 }
 
 async function carryOut(message: ControlMessage): Promise<ControlReply> {

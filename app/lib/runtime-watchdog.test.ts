@@ -28,7 +28,7 @@ const failed = { success: false }
 
 beforeEach(async () => {
   vi.resetModules()
-  for (const method of ['log', 'warn'] as const) vi.spyOn(console, method).mockImplementation(() => {})
+  for (const method of ['log', 'info', 'warn'] as const) vi.spyOn(console, method).mockImplementation(() => {})
   Object.assign(backend, { calls: [], started: [], hold: null })
   backend.status = { success: true, active: true, owned_vfs_process: true }
   backend.vts = { success: true, vts_running: true }

@@ -1,7 +1,7 @@
 import { isRecord } from '../shared/records.ts'
 import { errorText, payloadOf, succeeded } from '../shared/results.ts'
 import { type BackendArguments, callPython, spawnPythonDetached } from './python-bridge.ts'
-import { normalizeVirtualDrive, state } from './shared.ts'
+import { log, normalizeVirtualDrive, state } from './shared.ts'
 import { checkVtsRunning, installationKey } from './vts-check.ts'
 
 /**
@@ -148,7 +148,7 @@ async function ensureForActiveRuntime(context: ActionContext): Promise<WatchdogO
     const args = { vts: context.vtsRoot || state.currentVtsRoot, mount: context.mountLetter }
     answer = await callPython('runtime-mount-status', args, { timeoutMs: 8000 })
   } catch (error) {
-    warn('[runtime-watchdog] runtime side-effect check failed; watchdog was not started:', error)
+    log().warn('[runtime-watchdog] runtime side-effect check failed; watchdog was not started:', errorText(error))
     return notStarted('runtime_status_failed')
   }
   if (!validTarget(context)) return notStarted('launcher_stopping')
@@ -166,7 +166,12 @@ function ensureForRunningVts(context: ActionContext): Promise<WatchdogOutcome> |
   const target = validTarget(context)
   if (!target) return notStarted('launcher_stopping')
   if (ensuring) {
-    if (target.seq > ensuring.target.seq) ensuring.target = target
+    if (target.seq > ensuring.target.seq) {
+      if (target.identityKey !== ensuring.target.identityKey) {
+        log().info('[runtime-watchdog] ensure target changed while VTS check was pending; using latest target')
+      }
+      ensuring.target = target
+    }
     return ensuring.outcome
   }
   const current = { target, outcome: Promise.resolve(notStarted('launcher_stopping')) }
@@ -183,7 +188,7 @@ async function checkAndStart(pending: { target: ActionContext }): Promise<Watchd
     if (!target) return notStarted('launcher_stopping')
     pending.target = target
     const answer = await checkVtsRunning(target.vtsRoot || state.currentVtsRoot || '').catch((error: unknown) => {
-      warn('[runtime-watchdog] VTS running-state check failed; watchdog was not started:', error)
+      log().warn('[runtime-watchdog] VTS running-state check failed; watchdog was not started:', errorText(error))
       return null
     })
     const still = validTarget(pending.target)
@@ -225,7 +230,7 @@ function startWatchdog(target: ActionContext): { pid?: number; reused?: boolean 
     lookAfterStart(pid, launchSeq)
     return { pid }
   } catch (error) {
-    warn('[runtime-watchdog] 拉起失败:', error)
+    log().warn('[runtime-watchdog] 拉起失败:', errorText(error))
     return null
   }
 }
@@ -237,7 +242,7 @@ function lookAfterStart(pid: number | undefined, launch: number): void {
     if (lastStarted?.pid === pid) lastStarted = null
     state.runtimeWatchdogStarted = isProcessAlive(pid)
     if (!state.runtimeWatchdogStarted) {
-      warn('[runtime-watchdog] 守护进程未保持运行，将在退出启动器时回退到旧停止流程')
+      log().warn('[runtime-watchdog] 守护进程未保持运行，将在退出启动器时回退到旧停止流程')
     }
   }, 2500).unref()
 }
@@ -277,10 +282,4 @@ function started(
 
 function notStarted(reason: WatchdogOutcome['reason']): WatchdogOutcome {
   return { started: false, reason }
-}
-
-function warn(message: string, error?: unknown): void {
-  const details = error === undefined ? [] : [errorText(error)]
-  if (state.logger) state.logger.warn(message, ...details)
-  else console.warn(message, ...details)
 }

@@ -52,6 +52,11 @@ export const CONFIG = isPackaged
       useExeBackend: false,
     }
 
+/** The debug log, or the console where there is none. */
+export function log(): Pick<DebugLogger, 'info' | 'warn' | 'error'> {
+  return state.logger ?? console
+}
+
 /** Tells the page something unasked; dropped when there is no page. */
 export function sendToPage<Name extends keyof LauncherEvents>(event: Name, data: LauncherEvents[Name]): void {
   const window = state.mainWindow

@@ -1,0 +1,129 @@
+import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import os from 'node:os'
+import path from 'node:path'
+import { withTimeLimit } from '../shared/async/time-limit.ts'
+import { errorText } from '../shared/results.ts'
+import { LastingOutput } from './lasting-output.ts'
+import { CONFIG, log } from './shared.ts'
+
+export type BackendArguments = Readonly<Record<string, string | number | boolean | null | undefined>>
+
+export interface CommandLine {
+  readonly program: string
+  readonly items: readonly string[]
+}
+
+export interface BackendRun {
+  readonly onOutput: (bytes: Buffer) => void
+  readonly onErrorOutput: (bytes: Buffer) => void
+  /** The process goes on when the launcher ends, and can still write. */
+  readonly outlivesLauncher: boolean
+  /** Absent: the process has all the time that it wants. */
+  readonly limit: { readonly milliseconds: number; readonly error: Error } | undefined
+}
+
+/** Runs a backend process to its end and gives its exit code. Fails when it cannot start or when its time is up. */
+export async function runBackendProcess(line: CommandLine, run: BackendRun): Promise<number | null> {
+  const lasting = run.outlivesLauncher ? new LastingOutput(run.onOutput, run.onErrorOutput) : null
+  try {
+    const child = start(line, { detached: lasting !== null, stdio: lasting?.stdio ?? 'pipe' })
+    child.stdin?.on('error', () => {})
+    child.stdin?.end()
+    child.stdout?.on('data', run.onOutput)
+    child.stderr?.on('data', run.onErrorOutput)
+    if (!lasting) endWithLauncher(child)
+    return await withinLimit(child, run.limit)
+  } finally {
+    lasting?.end()
+  }
+}
+
+/** Starts a process that runs on by itself. Gives its id, or nothing when it could not start. */
+export function startDetachedBackend(line: CommandLine): number | undefined {
+  try {
+    const child = start(line, { detached: true, stdio: 'ignore' })
+    child.on('error', reportDetached)
+    child.unref()
+    return child.pid
+  } catch (error) {
+    reportDetached(error)
+    return undefined
+  }
+}
+
+function reportDetached(error: unknown): void {
+  console.warn('[Python detached] 启动失败:', errorText(error))
+}
+
+function start({ program, items }: CommandLine, options: SpawnOptions): ChildProcess {
+  return spawn(program, items, {
+    ...options,
+    cwd: CONFIG.pythonWorkDir,
+    env: backendEnvironment(),
+    windowsHide: true,
+  })
+}
+
+export function backendCommandLine(action: string, args: BackendArguments): CommandLine {
+  const named = Object.entries(args).flatMap(([key, value]) => {
+    if (value === null || value === undefined) return []
+    return value === true ? [`--${key}`] : [`--${key}`, String(value)]
+  })
+  const isScript = /\.[cm]?[jt]s$/i.test(CONFIG.pythonBackend)
+  if (!CONFIG.useExeBackend && isScript) {
+    return { program: process.execPath, items: [CONFIG.pythonBackend, action, ...named] }
+  }
+  return { program: CONFIG.pythonBackend, items: [action, ...named] }
+}
+
+export function backendEnvironment(): NodeJS.ProcessEnv {
+  const environment: NodeJS.ProcessEnv = { ...process.env, PYTHONIOENCODING: 'utf-8' }
+  // A source tree run starts twice as fast when the runtime keeps what it compiled.
+  if (!CONFIG.useExeBackend) environment.NODE_COMPILE_CACHE ??= path.join(os.tmpdir(), 'launcher-compile-cache')
+  return environment
+}
+
+/** Ends the process through its own handle only. The caller hears of it when the process has gone, or 2 s later. */
+async function withinLimit(child: ChildProcess, limit: BackendRun['limit']): Promise<number | null> {
+  const ended = exitCodeOf(child)
+  if (!limit) return ended
+  const error = () => limit.error
+  try {
+    return await withTimeLimit(ended, { milliseconds: limit.milliseconds, error })
+  } catch (reason) {
+    if (reason !== limit.error) throw reason
+    log().warn(limit.error.message, child.pid)
+    const end = () => child.kill('SIGKILL')
+    if (child.kill()) await withTimeLimit(ended, { milliseconds: 2000, error, end }).catch(() => {})
+    throw reason
+  }
+}
+
+function exitCodeOf(child: ChildProcess): Promise<number | null> {
+  return new Promise((resolve, reject) => {
+    child.on('error', error => {
+      // A running process reports here that a signal did not reach it.
+      if (child.pid === undefined) reject(error)
+    })
+    child.once('close', resolve)
+  })
+}
+
+/** Processes that nobody waits for once the launcher has ended. */
+const attached = new Set<ChildProcess>()
+
+function endWithLauncher(child: ChildProcess): void {
+  child.once('spawn', () => attached.add(child))
+  child.once('exit', () => attached.delete(child))
+}
+
+/** Windows ends them with the launcher by itself; elsewhere a hanging one would stay for ever. */
+export async function endAttachedBackends(): Promise<void> {
+  const ended = [...attached].map(child => {
+    child.kill('SIGKILL')
+    return once(child, 'exit')
+  })
+  const error = () => new Error('A backend process cannot be ended')
+  await withTimeLimit(Promise.all(ended), { milliseconds: 1000, error }).catch(reason => log().warn(errorText(reason)))
+}

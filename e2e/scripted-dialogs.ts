@@ -1,0 +1,41 @@
+import { appendFileSync, readFileSync } from 'node:fs'
+
+/** Stands in for `zenity`, the program that shows native dialogs: writes each one down and answers as the test said. */
+export interface ShownDialog {
+  readonly title: string
+  readonly text: string
+  readonly buttons: readonly string[]
+}
+
+/** By title: the text of a button, or the chosen path. Of several answers each serves one dialog; none closes it. */
+export type DialogAnswers = Readonly<Record<string, string | readonly string[]>>
+
+const folder = process.env.SCRIPT_FOLDER ?? '.'
+const items = process.argv.slice(2)
+const [title = ''] = valuesOf('title')
+const [accepting = ''] = valuesOf('ok-label')
+const further = [...valuesOf('cancel-label'), ...valuesOf('extra-button')]
+
+const earlier = shownDialogs().filter(dialog => dialog.title === title).length
+const dialog: ShownDialog = { title, text: valuesOf('text').join(''), buttons: [accepting, ...further] }
+appendFileSync(`${folder}/dialogs.jsonl`, `${JSON.stringify(dialog)}\n`)
+
+const given = (JSON.parse(readFileSync(`${folder}/dialog-answers.json`, 'utf8')) as DialogAnswers)[title]
+const answer = typeof given === 'string' ? given : given?.[earlier]
+const isAccepted = items.includes('--file-selection') ? answer !== undefined : answer === accepting
+if (answer !== undefined && answer !== accepting) process.stdout.write(answer)
+process.exitCode = isAccepted ? 0 : 1
+
+function valuesOf(name: string): string[] {
+  const start = `--${name}=`
+  return items.filter(item => item.startsWith(start)).map(item => item.slice(start.length))
+}
+
+function shownDialogs(): ShownDialog[] {
+  try {
+    const lines = readFileSync(`${folder}/dialogs.jsonl`, 'utf8').split('\n')
+    return lines.filter(Boolean).map(line => JSON.parse(line))
+  } catch {
+    return []
+  }
+}
