@@ -18,4 +18,17 @@ describe('command arguments', () => {
     expect(args.flag('global_edition')).toBe(true)
     expect(args.driveLetter).toBe('X')
   })
+
+  test('unknown keys are ignored, with a value or bare', () => {
+    const args = new CommandArguments(['--newer', '--vts', 'D:\\', '--newest', 'x', '--use_steam'])
+    expect(args.vtsFolder).toBe('D:\\')
+    expect(args.flag('use_steam')).toBe(true)
+  })
+
+  test.each([
+    ['--mail', 'a@b.c', 'secret'],
+    ['--opts_json', '{"password":"secret"'],
+  ])('an unreadable call is refused without telling its values: %s', (...items) => {
+    expect(() => new CommandArguments(items).record).toThrow(/^(?!.*secret)/)
+  })
 })

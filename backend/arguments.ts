@@ -43,14 +43,23 @@ export class CommandArguments {
     const inline = this.text('opts_json')
     const file = inline.startsWith('@') ? inline.slice(1) : this.text('opts_json_file')
     const text = file ? readFileSync(file, 'utf8') : inline
-    if (text.trim() === '') return {}
-    const value: unknown = JSON.parse(text)
-    if (!isRecord(value)) throw new Error('opts_json must hold a JSON object')
-    return value
+    return text.trim() === '' ? {} : parseRecord(text)
   }
 }
 
-/** Keys that callers send bare. All others take the next item as their value, even one that looks like a key. */
+/** The parser's own complaint would quote the text, passwords included. */
+function parseRecord(text: string): UnknownRecord {
+  let value: unknown
+  try {
+    value = JSON.parse(text)
+  } catch {
+    // told below
+  }
+  if (!isRecord(value)) throw new Error('opts_json must hold a JSON object')
+  return value
+}
+
+/** Keys that callers send bare. Others take the next item as their value, even a name that looks like a switch. */
 const switches = new Set([
   'clean_vtube_hotkeys',
   'confirm_cleanup',
@@ -67,12 +76,18 @@ function parse(items: readonly string[]): Map<string, string | true> {
   const values = new Map<string, string | true>()
   for (let index = 0; index < items.length; index += 1) {
     const item = items[index] ?? ''
-    if (!item.startsWith('--')) throw new Error(`Unexpected argument: ${item.slice(0, 40)}`)
+    // not named: it may be a password
+    if (!item.startsWith('--')) throw new Error(`Unexpected argument in place ${index + 1}`)
     const key = item.slice(2)
-    const next = items[index + 1]
-    const bare = next === undefined || (switches.has(key) && next !== 'true' && next !== 'false')
-    values.set(key, bare ? true : next)
-    if (!bare) index += 1
+    const isBare = switches.has(key) ? !['true', 'false'].includes(items[index + 1] ?? '') : isKey(items, index + 1)
+    values.set(key, isBare ? true : (items[index + 1] ?? ''))
+    if (!isBare) index += 1
   }
   return values
+}
+
+/** After a value comes a key: what looks like one and is followed by a value must be one, and the key before it bare. */
+function isKey(items: readonly string[], index: number): boolean {
+  const [item, next] = items.slice(index)
+  return item === undefined || (item.startsWith('--') && next !== undefined && !next.startsWith('--'))
 }

@@ -16,12 +16,12 @@ export async function replaceFile(file: string, content: string | Uint8Array): P
   }
 }
 
-/** As `replaceFile`, for the few callers that must not wait. */
+/** As `replaceFile`, for the few callers that cannot wait for long. */
 export function replaceFileSync(file: string, content: string | Uint8Array, aside = temporaryName(file)): void {
   mkdirSync(path.dirname(file), { recursive: true })
   try {
     writeFileSync(aside, content, { flush: true })
-    renameSync(aside, file)
+    renameFirmly(aside, file)
   } catch (error) {
     rmSync(aside, { force: true })
     throw error
@@ -49,7 +49,7 @@ export function isPlainFileName(name: string): boolean {
   // biome-ignore lint/suspicious/noControlCharactersInRegex: control characters are what is refused here
   if (/[\\/:*?"<>|\u0000-\u001f]/.test(name)) return false
   if (/[. ]$/.test(name)) return false
-  return !/^(con|prn|aux|nul|com\d|lpt\d)(\.|$)/i.test(name)
+  return !/^(con|prn|aux|nul|com[\d¹²³]|lpt[\d¹²³]) *(\.|$)/i.test(name)
 }
 
 /** True when the path lies in the folder or is the folder itself; both are taken as they are, without following links. */
@@ -62,6 +62,11 @@ function temporaryName(file: string): string {
   return `${file}.tmp_${process.pid}_${randomBytes(4).toString('hex')}`
 }
 
+/** True for a file that was being written when its writer was ended. */
+export function isTemporaryName(name: string): boolean {
+  return /\.tmp_\d+_[0-9a-f]{8}$/.test(name)
+}
+
 /** Windows refuses a rename while another program reads the file; that passes within moments. */
 async function renamePatiently(from: string, to: string): Promise<void> {
   const deadline = Date.now() + 1000
@@ -69,9 +74,24 @@ async function renamePatiently(from: string, to: string): Promise<void> {
     try {
       return await rename(from, to)
     } catch (error) {
-      const code = (error as NodeJS.ErrnoException).code
-      if (!['EPERM', 'EACCES', 'EBUSY'].includes(code ?? '') || Date.now() > deadline) throw error
+      if (!isRefusal(error) || Date.now() > deadline) throw error
       await new Promise(resolve => setTimeout(resolve, 40))
     }
   }
+}
+
+function renameFirmly(from: string, to: string): void {
+  for (let attempt = 1; ; attempt += 1) {
+    try {
+      renameSync(from, to)
+      return
+    } catch (error) {
+      if (!isRefusal(error) || attempt === 10) throw error
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 10)
+    }
+  }
+}
+
+function isRefusal(error: unknown): boolean {
+  return ['EPERM', 'EACCES', 'EBUSY'].includes((error as NodeJS.ErrnoException).code ?? '')
 }

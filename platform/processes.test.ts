@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { afterAll, expect, test } from 'vitest'
@@ -15,6 +15,10 @@ test('a process is known by more than its number', async () => {
   const identity = await identityOf(pid)
   if (!identity) throw new Error('The process is not there')
   expect((await findProcesses(script)).map(found => found.pid)).toEqual([pid])
+  const linked = `${home}-linked`
+  symlinkSync(home, linked, 'junction')
+  expect(await findProcesses(path.join(linked, 'a program.mjs'))).toHaveLength(1)
+  rmSync(linked)
 
   await endProcess({ pid, startedAt: identity.startedAt - 1000 })
   expect(await isRunning(identity)).toBe(true)

@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process'
 import { readdirSync, readFileSync, readlinkSync } from 'node:fs'
+import { realpath } from 'node:fs/promises'
 
 /** A process id alone may have been given to another program meanwhile; the start time tells them apart. */
 export interface ProcessIdentity {
@@ -28,10 +29,15 @@ export async function listProcesses(): Promise<RunningProcess[]> {
 
 /** Processes of exactly this program file; outside Windows a script counts by its path in the command line. */
 export async function findProcesses(programFile: string): Promise<RunningProcess[]> {
+  // the system names the file itself, also for a program in a linked folder
+  const files = [programFile, await realpath(programFile).catch(() => programFile)]
   const running = await listProcesses()
-  if (windows) return running.filter(({ program }) => program.toLowerCase() === programFile.toLowerCase())
-  return running.filter(
-    ({ program, commandLine }) => program === programFile || commandLine.slice(0, 3).includes(programFile),
+  if (windows) {
+    const names = files.map(file => file.toLowerCase())
+    return running.filter(({ program }) => names.includes(program.toLowerCase()))
+  }
+  return running.filter(({ program, commandLine }) =>
+    [program, ...commandLine.slice(0, 3)].some(name => files.includes(name)),
   )
 }
 

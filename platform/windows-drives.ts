@@ -20,7 +20,8 @@ export function putBehind(letter: string, folder: string): void {
 
 export function takeAway(letter: string): void {
   const folder = folderBehind(letter)
-  if (folder !== null) calls().defineDosDevice(removeDefinition | exactMatch, `${letter}:`, folder)
+  if (folder === null || calls().defineDosDevice(removeDefinition | exactMatch, `${letter}:`, folder)) return
+  throw new Error(`${letter}: could not be taken away`)
 }
 
 function calls() {

@@ -1,4 +1,4 @@
-import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { zipSync } from 'fflate'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
@@ -156,6 +156,15 @@ describe('import', () => {
       importedCount: 1,
       failedCount: 2,
     })
+  })
+
+  test('what an import left that was ended hours ago is removed, but never what it was replacing', async () => {
+    const assets = path.dirname(vts.folders.items)
+    const [old, replacing, running] = ['0', '1', '2'].map(digit => path.join(assets, `.import_${digit.repeat(12)}`))
+    for (const folder of [old, `${replacing}/model.replaced`, running]) mkdirSync(String(folder), { recursive: true })
+    for (const folder of [old, replacing]) utimesSync(String(folder), 0, 0)
+    await importFrom('items', download('new hat.png', 'a hat'))
+    expect([old, replacing, running].map(folder => existsSync(String(folder)))).toEqual([false, true, true])
   })
 
   test('an archive of items gives single pictures, animations and Live2D items', async () => {

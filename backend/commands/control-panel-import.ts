@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { mkdir, rm } from 'node:fs/promises'
+import { mkdir, readdir, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { isRecord, textOf, type UnknownRecord } from '../../app/shared/records.ts'
 import { errorText } from '../../app/shared/results.ts'
@@ -13,12 +13,13 @@ type Outcome = { readonly source_path: string } & (
 )
 
 /** Brings files from anywhere into VTube Studio's folders. */
-export const importAssets = folderCommand(async (installation, { args }) => {
+export const importAssets = folderCommand(async (installation, { args, log }) => {
   const { domain, source_paths } = args.record
   const importer = importers.get(textOf(domain))
   if (!importer) return { success: false, error: `Unsupported import domain: ${textOf(domain)}` }
   const sources = Array.isArray(source_paths) ? source_paths.map(sourceOf) : []
   const outcomes: Outcome[] = []
+  await removeLeftovers(installation.assets).catch(error => log(errorText(error)))
   for (const source of sources) {
     // On the same disk, so that each asset appears in its folder whole or not at all.
     const staging = path.join(installation.assets, `.import_${randomBytes(6).toString('hex')}`)
@@ -34,6 +35,16 @@ export const importAssets = folderCommand(async (installation, { args }) => {
   }
   return summary(outcomes)
 })
+
+/** An import that was ended in the middle may have left gigabytes. What it was just replacing is the user's. */
+async function removeLeftovers(assets: string): Promise<void> {
+  const names = (await readdir(assets)).filter(name => /^\.import_[0-9a-f]{12}$/.test(name))
+  for (const staging of names.map(name => path.join(assets, name))) {
+    const isOld = Date.now() - (await stat(staging)).mtimeMs > 60 * 60_000
+    const holdsReplaced = (await readdir(staging)).some(name => name.endsWith('.replaced'))
+    if (isOld && !holdsReplaced) await rm(staging, { recursive: true, force: true })
+  }
+}
 
 function summary(outcomes: readonly Outcome[]) {
   const failures = outcomes.filter(outcome => !outcome.success)

@@ -41,7 +41,7 @@ const inFile = () => hotkeysOf(JSON.parse(readFileSync(path.join(vts.folders.mod
 /** As the command does it, but with less patience. */
 const impatientSync = () => {
   const installation = installationAt(vts.folder)
-  const shared = { installation, request: reloadRequestOf({}), milliseconds: 600, log: () => {} }
+  const shared = { installation, request: reloadRequestOf({}), patience: 600, log: () => {} }
   return withOneShotSession(installation, shared.log, session => syncModelFile({ ...shared, session }))
 }
 const loads = () => vts.requests('ModelLoadRequest').map(({ data }) => (data.modelID === '' ? 'unload' : 'load'))

@@ -4,6 +4,7 @@ import { readSides } from '../vts/actions/reload-status.ts'
 import { backgroundKey, readBackgrounds } from '../vts/background-files.ts'
 import { failed } from '../vts/errors.ts'
 import { type Installation, runningProgram } from '../vts/installation.ts'
+import { returnMissingModel } from '../vts/model-file-reload.ts'
 import { compareSides, reloadRequestOf } from '../vts/model-file-status.ts'
 import { syncModelFile } from '../vts/model-file-sync.ts'
 import { type Session, withOneShotSession } from '../vts/session.ts'
@@ -11,41 +12,27 @@ import { folderCommand } from './control-panel.ts'
 
 export const getModelConfigReloadStatus = folderCommand((installation, { args, log }) =>
   withOneShotSession(installation, log, async session => {
-    await waitWhileBusy(session, installation)
+    await waitWhileBusy(session, installation, log)
     return { ...compareSides(reloadRequestOf(args.record), await readSides(session, installation)) }
   }),
 )
 
 export const syncModelConfig = folderCommand((installation, { args, log }) =>
   withOneShotSession(installation, log, async session => {
-    await waitWhileBusy(session, installation)
-    const options = args.record
-    return syncModelFile({
-      session,
-      installation,
-      request: reloadRequestOf(options),
-      milliseconds: loadingTime(options.reload_wait),
-      log,
-    })
+    await waitWhileBusy(session, installation, log)
+    return syncModelFile({ session, installation, request: reloadRequestOf(args.record), patience, log })
   }),
 )
 
 /** Switches to a background that may not have its hotkey yet. */
 export const writeBackgroundAndTrigger = folderCommand((installation, { args, log }) =>
   withOneShotSession(installation, log, async session => {
-    const { trigger_bg_name, reload_wait } = args.record
-    const name = backgroundKey(textOf(trigger_bg_name))
+    const name = backgroundKey(textOf(args.record.trigger_bg_name))
     const background = (await readBackgrounds(installation.backgrounds)).find(file => backgroundKey(file.name) === name)
     if (!background) return failed({ zh: '找不到该背景', en: 'There is no such background' })
-    await waitWhileBusy(session, installation)
+    await waitWhileBusy(session, installation, log)
     const request = reloadRequestOf({})
-    const synced = await syncModelFile({
-      session,
-      installation,
-      request,
-      milliseconds: loadingTime(reload_wait),
-      log,
-    })
+    const synced = await syncModelFile({ session, installation, request, patience, log })
     if (!synced.success) return synced
     const { domains } = compareSides(request, await readSides(session, installation))
     const hotkeyID = domains.backgrounds.items.find(({ file }) => file === background.fileName)?.hotkeyID
@@ -54,12 +41,11 @@ export const writeBackgroundAndTrigger = folderCommand((installation, { args, lo
   }),
 )
 
-/** These commands often follow a lost answer, when VTube Studio is busy but well. */
-async function waitWhileBusy(session: Session, installation: Installation): Promise<void> {
-  if (await runningProgram(installation)) await session.connected(20_000)
-}
+/** How long VTube Studio may refuse to change the model before the command helps itself. */
+const patience = 10_000
 
-/** Big models take longer than the panel's figure, and the state read afterwards must be that of the loaded model. */
-function loadingTime(reloadWait: unknown): number {
-  return Math.max(Number(reloadWait) * 1000 || 0, 60_000)
+/** These commands often follow a lost answer, when VTube Studio is busy but well, or a process that was ended. */
+async function waitWhileBusy(session: Session, installation: Installation, log: (text: string) => void): Promise<void> {
+  const isRunning = (await runningProgram(installation)) !== null
+  if (isRunning && (await session.connected(20_000))) await returnMissingModel(session, installation, log)
 }

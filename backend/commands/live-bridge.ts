@@ -1,6 +1,7 @@
 import { once } from 'node:events'
 import path from 'node:path'
 import { createInterface } from 'node:readline'
+import { setFlagsFromString } from 'node:v8'
 import { LatestWins } from '../../app/shared/async/latest-wins.ts'
 import { withTimeLimit } from '../../app/shared/async/time-limit.ts'
 import { isRecord, textOf, type UnknownRecord } from '../../app/shared/records.ts'
@@ -14,6 +15,7 @@ import { ModelStyles } from '../vts/actions/styles.ts'
 import { runningFolders } from '../vts/detection.ts'
 import { ActionFailure, ConnectionLost, failed, failureOf, texts } from '../vts/errors.ts'
 import { type Installation, installationAt } from '../vts/installation.ts'
+import { returnMissingModel, stageAtRest } from '../vts/model-file-reload.ts'
 import { LiveSession, withinBudget } from '../vts/session.ts'
 import type { StyleGroup } from '../vts/tint-composition.ts'
 
@@ -22,6 +24,8 @@ import type { StyleGroup } from '../vts/tint-composition.ts'
  * answer goes out for it, in the order in which they are done. Ends when its input closes.
  */
 export const liveBridge: Command = async ({ args, log }) => {
+  // Answers come and go by the thousand and nothing stays; the runtime would keep some 150 MB ready for them.
+  setFlagsFromString('--semi-space-growth-factor=1')
   const place = { vts: args.vtsFolder, mount: args.driveLetter }
   // The launcher may go away with an answer on its way; the end of the input follows.
   process.stdout.on('error', () => {})
@@ -96,7 +100,8 @@ export class LiveBridge {
   /** What changes files is given the time to end. */
   async close(): Promise<void> {
     const error = () => new Error('Some actions are still at work')
-    await withTimeLimit(Promise.allSettled(this.#running), { milliseconds: 3000, error }).catch(() => {})
+    const work = Promise.allSettled([...this.#running, stageAtRest()])
+    await withTimeLimit(work, { milliseconds: 3000, error }).catch(() => {})
     closeWork(this.#work)
   }
 
@@ -138,6 +143,7 @@ export class LiveBridge {
     const remaining = () => deadline - performance.now()
     return {
       session: withinBudget(work.session, remaining),
+      lasting: work.session,
       installation: () => installationOf(work.folder),
       driveLetter: this.#mount,
       payload,
@@ -150,6 +156,12 @@ export class LiveBridge {
     const log = this.#log
     const installation = () => installationOf(folder)
     const session = new LiveSession(folder === '' ? null : installationAt(folder), log)
+    session.onConnected(() => {
+      installation().then(
+        place => returnMissingModel(session, place, log),
+        () => {},
+      )
+    })
     const styles = new ModelStyles({ session, installation, wanted, log })
     const actions = createActions(session)
     const { move_model } = actions

@@ -13,7 +13,7 @@ import { type Session, withOneShotSession } from '../vts/session.ts'
 export const loadModel: Command = async ({ args, progress, log }) => {
   const { vtsFolder, driveLetter } = args
   const name = args.text('product').trim()
-  const entry = scanCatalogue(vtsFolder, await projectedFolders(vtsFolder)).find(model => hasName(model, name))
+  const entry = findByName(scanCatalogue(vtsFolder, await projectedFolders(vtsFolder)), name)
   const isEncrypted = entry?.source_type === 'encrypted'
   const modelID = isEncrypted ? await idInRuntime(entry, driveLetter, vtsFolder) : entry?.id
   if (modelID === null) {
@@ -22,14 +22,19 @@ export const loadModel: Command = async ({ args, progress, log }) => {
   }
   progress({ message: '启动模型...', scope: 'model' })
   const result = await withOneShotSession(installationAt(vtsFolder), log, session =>
-    loadListed(session, modelID, isEncrypted ? undefined : name),
+    loadListed(session, modelID, isEncrypted ? undefined : (entry?.model_name ?? name)),
   ).catch(describeFailure)
   if (isEncrypted && result === notListed) await rememberWanted(vtsFolder, entry.name)
   return result
 }
 
-function hasName({ product_name, model_name, name }: CatalogueEntry, wanted: string): boolean {
-  return [product_name, model_name, name].some(known => known.trim() === wanted)
+/** Only product names belong to one model each; the other names are for callers that know no better. */
+function findByName(models: readonly CatalogueEntry[], wanted: string): CatalogueEntry | undefined {
+  const isWanted = (name: string) => name.trim() === wanted
+  return (
+    models.find(model => isWanted(model.product_name)) ??
+    models.find(model => isWanted(model.model_name) || isWanted(model.name))
+  )
 }
 
 /** Null while the runtime is not up; an empty text for a model that the runtime could not lay out. */

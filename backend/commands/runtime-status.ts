@@ -1,6 +1,6 @@
 import type { Command } from '../command.ts'
 import { allRuntimes } from '../runtime/record.ts'
-import { encryptedStatus, runtimeStatus } from '../runtime/status.ts'
+import { encryptedStatus, hasCopies, runtimeStatus } from '../runtime/status.ts'
 
 export const encryptedRuntimeStatus: Command = async ({ args }) => ({
   success: true,
@@ -13,7 +13,7 @@ export const runtimeMountStatus: Command = async ({ args }) => ({
 })
 
 export const checkSlowMode: Command = async () => {
-  const slow = (await allRuntimes()).filter(({ mode }) => mode === 'slow')
+  const slow = (await allRuntimes()).filter(runtime => runtime.mode === 'slow' && hasCopies(runtime))
   const models = slow.flatMap(runtime => runtime.models.map(({ name }) => name))
   return { success: true, enabled: slow.length > 0, active_models: models }
 }

@@ -1,11 +1,9 @@
-import type { CommandArguments } from '../arguments.ts'
 import type { Command, CommandContext, CommandResult } from '../command.ts'
 import { findNamedModels } from '../models/encrypted-models.ts'
-import { resultOf } from '../runtime/failures.ts'
 import { cleanHotkeys, resetAllModels, resetOneModel, restorePreviousModels } from '../runtime/reset.ts'
-import { stopRuntime } from '../runtime/stop.ts'
+import { type StopRequest, stopRuntime } from '../runtime/stop.ts'
 
-export const stop: Command = ({ args, log }) => stopAsAsked(args, log)
+export const stop: Command = context => stopRuntime(requestOf(context))
 
 export const reset: Command = context =>
   afterStop(context, '重置中...', async ({ args, log }) => {
@@ -14,32 +12,30 @@ export const reset: Command = context =>
     return { ...result, vtube_hotkeys_cleaned: await cleanHotkeys(args.vtsFolder, log) }
   })
 
-export const resetModel: Command = context =>
-  afterStop(context, '正在重置模型缓存...', async ({ args }) => {
-    const names = await findNamedModels(args.vtsFolder, args.text('model'))
-    if (names.length > 0) return resetOneModel(args.vtsFolder, names)
-    return { success: false, error: '未找到该加密模型', error_en: 'This encrypted model was not found' }
-  })
+export const resetModel: Command = async context => {
+  const { vtsFolder } = context.args
+  const names = await findNamedModels(vtsFolder, context.args.text('model'))
+  if (names.length > 0) return afterStop(context, '正在重置模型缓存...', () => resetOneModel(vtsFolder, names))
+  return { success: false, error: '未找到该加密模型', error_en: 'This encrypted model was not found' }
+}
 
 export const restorePrevious: Command = context =>
   afterStop(context, '重置中...', ({ args }) => restorePreviousModels(args.vtsFolder))
 
-/** Nothing may use the cache while it is changed, and what the user has just changed belongs into the backup. */
+/** What the user has changed up to now belongs into the backup, so it is saved before anything is changed. */
 function afterStop(
   context: CommandContext,
   message: string,
   change: (context: CommandContext) => Promise<CommandResult>,
 ): Promise<CommandResult> {
-  return resultOf(async () => {
-    context.progress({ message, percent: 10 })
-    const stopped = await stopAsAsked(context.args, context.log)
-    if (!stopped.success) return stopped
+  context.progress({ message, percent: 10 })
+  return stopRuntime(requestOf(context), async () => {
     const result = await change(context)
     if (result.success) context.progress({ message: '重置完成！', percent: 100 })
     return result
   })
 }
 
-function stopAsAsked(args: CommandArguments, log: (text: string) => void): Promise<CommandResult> {
-  return stopRuntime({ vtsFolder: args.vtsFolder, letter: args.driveLetter, keepVts: args.flag('skip_vts'), log })
+function requestOf({ args, log }: CommandContext): StopRequest {
+  return { vtsFolder: args.vtsFolder, letter: args.driveLetter, keepVts: args.flag('skip_vts'), log }
 }

@@ -1,11 +1,15 @@
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
 import {
+  cpSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
+  readdirSync,
   readFileSync,
   rmSync,
+  statSync,
+  symlinkSync,
   truncateSync,
   utimesSync,
   writeFileSync,
@@ -16,13 +20,12 @@ import { fileURLToPath } from 'node:url'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { delay } from '../../app/shared/async/time-limit.ts'
 import { driveExists, driveRoot } from '../../platform/drives.ts'
-import { endProcess, isRunning } from '../../platform/processes.ts'
 import { startupFile } from '../../platform/startup-entry.ts'
 import { makeSampleModels } from '../../simulators/models/index.ts'
 import { type SimulatedVts, startSimulatedVts } from '../../simulators/vts/index.ts'
 import { CommandArguments } from '../arguments.ts'
 import type { CommandResult } from '../command.ts'
-import { findRuntime } from '../runtime/record.ts'
+import { driveClaim, endHolder, isClaimed } from '../runtime/claim.ts'
 import { launcherHotkeyID } from '../vts/hotkey-marks.ts'
 import { commands } from './index.ts'
 
@@ -95,9 +98,24 @@ test('a stop saves the cache after its caller has gone, and two at once do no ha
   orphan.stdout?.destroy()
   orphan.stderr?.destroy()
   expect(await run('stop')).toMatchObject({ success: true })
-  if (orphan.exitCode === null) await once(orphan, 'close')
+  await endOf(orphan)
   await run('prepare-encrypted-runtime')
   expect(readFileSync(path.join(modelFolder('Mochi'), 'note.txt'), 'utf8')).toBe('new')
+})
+
+test('what a preparation leaves behind that is ended in the middle goes with the next stop', async () => {
+  const before = readdirSync(vts.folders.models)
+  for (const milliseconds of [100, 150, 200, 250]) {
+    const preparation = start('prepare-encrypted-runtime')
+    await delay(milliseconds)
+    preparation.kill('SIGKILL')
+    await endOf(preparation)
+    expect(await run('stop')).toMatchObject({ success: true, vfsUnmounted: true })
+    // a drive that was just starting finds nothing to serve
+    await until(async () => !(await isClaimed(driveClaim('O'))))
+    expect(await driveExists('O')).toBe(false)
+    expect(readdirSync(vts.folders.models)).toEqual(before)
+  }
 })
 
 test('a drive that drops is seen, and comes back with everything that was changed', async () => {
@@ -128,7 +146,7 @@ test('one watchdog guards a runtime: it revives the drive, saves changes, and re
   await until(async () => existsSync(path.join(home, 'TavrinLauncher', 'encrypted_cache', 'Mochi.cache')))
 
   await vts.quit()
-  if (watchdog.exitCode === null) await once(watchdog, 'close')
+  await endOf(watchdog)
   expect(await run('runtime-mount-status')).toMatchObject({ active: false, launcher_runtime_evidence: false })
 })
 
@@ -182,6 +200,14 @@ test('a model file that another program holds is renewed another time', async ()
   expect(await run('prepare-encrypted-runtime')).not.toHaveProperty('projection_file_in_use')
 })
 
+test('textures may be painted over, unless that is switched off', async () => {
+  const mode = () => statSync(path.join(modelFolder('Mochi'), 'textures', 'texture_00.png')).mode & 0o222
+  await run('prepare-encrypted-runtime', '--disable_plain_textures')
+  expect(mode()).toBe(0)
+  await run('prepare-encrypted-runtime')
+  expect(mode()).not.toBe(0)
+})
+
 test('Windows brings the runtime up without a launcher, and leaves it until that is turned off', async () => {
   const secret = 'token-of-the-update-service'
   expect(await run('runtime-register-autostart', '--update_token', secret)).toEqual({ success: true })
@@ -204,13 +230,19 @@ test('Windows brings the runtime up without a launcher, and leaves it until that
 test('a foreign drive on the letter stays untouched', async () => {
   mkdirSync(driveRoot('O'), { recursive: true })
   writeFileSync(path.join(driveRoot('O'), 'holiday.jpg'), '')
+  symlinkSync(driveRoot('O'), modelFolder('From my drive'))
   expect(await run('prepare-encrypted-runtime')).toMatchObject({
     code: 'VFS_START_FAILED',
     reason: 'drive_letter_in_use',
   })
-  expect(await run('runtime-mount-status')).toMatchObject({ active: false, mount_path_exists: true })
+  expect(await run('runtime-mount-status')).toMatchObject({
+    active: false,
+    mount_path_exists: true,
+    launcher_runtime_evidence: false,
+  })
   await run('stop')
-  expect(existsSync(path.join(driveRoot('O'), 'holiday.jpg'))).toBe(true)
+  expect(existsSync(path.join(modelFolder('From my drive'), 'holiday.jpg'))).toBe(true)
+  rmSync(modelFolder('From my drive'))
   rmSync(driveRoot('O'), { recursive: true })
 })
 
@@ -240,6 +272,49 @@ test('a damaged model stops only the user who wants it', async () => {
     repairable_dat_files: [{ full_decrypt_failed: false }],
   })
   rmSync(file)
+})
+
+test('a model on stage stays when its new file is damaged', async () => {
+  const file = path.join(vts.folder, 'Mochi.dat')
+  const whole = readFileSync(file)
+  await run('prepare-encrypted-runtime')
+  change('Mochi', 'note.txt', 'mine')
+  writeFileSync(file, whole.subarray(0, -50))
+  expect(await run('prepare-encrypted-runtime')).toMatchObject({ corrupted_files: expect.arrayContaining([file]) })
+  expect(await run('encrypted-runtime-status')).toMatchObject({ ready: true })
+  expect(existsSync(path.join(modelFolder('Mochi'), 'note.txt'))).toBe(true)
+  writeFileSync(file, whole)
+  expect((await run('prepare-encrypted-runtime')).corrupted_files).not.toContain(file)
+  expect(readFileSync(path.join(modelFolder('Mochi'), 'note.txt'), 'utf8')).toBe('mine')
+})
+
+test('one file that cannot be read does not keep the others from starting', async () => {
+  const [folder, lost] = ['Backup.dat', 'Lost.dat'].map(name => path.join(vts.folder, name)) as [string, string]
+  mkdirSync(folder)
+  symlinkSync(path.join(home, 'nowhere'), lost)
+  const prepared = await run('prepare-encrypted-runtime')
+  expect(prepared).toMatchObject({ success: true, corrupted_files: expect.arrayContaining([lost]) })
+  expect(prepared.corrupted_files).not.toContain(folder)
+  expect(await run('launch', '--dat', lost)).toMatchObject({ code: 'PROJECTION_FILE_IN_USE' })
+  for (const place of [folder, lost]) rmSync(place, { recursive: true })
+})
+
+test('a reset of a model that is not there stops nothing', async () => {
+  await run('prepare-encrypted-runtime')
+  expect(await run('reset-model', '--model', 'Nobody')).toMatchObject({ success: false, error: expect.any(String) })
+  expect(await run('runtime-mount-status')).toMatchObject({ active: true })
+})
+
+test('of two models with one name each can be loaded', async () => {
+  const twin = modelFolder('Inky twin')
+  cpSync(modelFolder('Inky'), twin, { recursive: true })
+  const file = path.join(twin, 'Inky.vtube.json')
+  const modelID = 'a'.repeat(32)
+  writeFileSync(file, JSON.stringify({ ...JSON.parse(readFileSync(file, 'utf8')), ModelID: modelID }))
+  await vts.start()
+  expect(await run('load-model', '--product', 'Inky (2)')).toMatchObject({ success: true, modelID })
+  expect(await run('load-model', '--product', 'Inky')).toMatchObject({ modelID: expect.not.stringContaining(modelID) })
+  rmSync(twin, { recursive: true })
 })
 
 test('a reset can take the launcher’s own hotkeys out of plain models', async () => {
@@ -284,6 +359,10 @@ function start(command: string, ...items: string[]): ChildProcess {
   return child
 }
 
+async function endOf(child: ChildProcess): Promise<void> {
+  if (child.exitCode === null && child.signalCode === null) await once(child, 'exit')
+}
+
 /** In this process, which is many times faster than a new one for each command. */
 async function run(command: string, ...items: string[]): Promise<CommandResult> {
   const load = commands[command]
@@ -317,10 +396,7 @@ async function openInEditor(model: string) {
 }
 
 async function dropDrive(): Promise<void> {
-  const drive = (await findRuntime('O'))?.drive
-  if (!drive) throw new Error('There is no drive')
-  await endProcess(drive)
-  while (await isRunning(drive)) await delay(5)
+  await endHolder(driveClaim('O'))
 }
 
 async function until(isTrue: () => Promise<boolean>): Promise<void> {

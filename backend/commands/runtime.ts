@@ -12,42 +12,36 @@ import { installationAt, isInstallation, runningProgram } from '../vts/installat
 /** Makes the encrypted models available. VTube Studio is neither started nor, without need, disturbed. */
 export const prepareEncryptedRuntime: Command = context =>
   resultOf(async () => {
-    const vtsFolder = await checkedFolder(context)
-    const wanted = await takeWanted(vtsFolder)
-    const prepared = await prepare(context, wanted)
-    const model = prepared.runtime?.models.find(({ name }) => name === wanted)
-    const installation = installationAt(vtsFolder)
-    if (prepared.runtime && model && (await runningProgram(installation))) {
-      const shown = await restartUnlessListed(installation, [modelIDOf(prepared.runtime, model)], stageOptions(context))
+    const { prepared, wanted } = await prepare(context)
+    const { runtime } = prepared
+    const model = runtime?.models.find(({ name }) => name === wanted)
+    const installation = installationAt(context.args.vtsFolder)
+    if (runtime && model && (await runningProgram(installation))) {
+      const shown = await restartUnlessListed(installation, [modelIDOf(runtime, model)], stageOptions(context))
       if (!shown.success) return shown
     }
     context.progress({ message: '准备完成！', percent: 100 })
     return describe(prepared)
   })
 
-/** Makes the encrypted models available and starts VTube Studio with them. */
-export const launchAll: Command = context =>
-  resultOf(async () => launch(context, await takeWanted(await checkedFolder(context))))
-
-/** As `launch-all`, for the sake of one model file. */
-export const launchModel: Command = context =>
-  resultOf(async () => launch(context, stemOf(path.basename(context.args.text('dat')))))
-
-async function launch(context: CommandContext, wanted: string | null): Promise<CommandResult> {
-  const vtsFolder = await checkedFolder(context)
-  const prepared = await prepare(context, wanted)
-  const message = prepared.runtime ? '启动VTube Studio...' : '未检测到加密模型，正在直接启动 VTube Studio...'
-  context.progress({ message, percent: 92 })
-  const shown = await showModels(vtsFolder, prepared.runtime, stageOptions(context))
-  if (!shown.success) return shown
-  context.progress({ message: '启动完成！', percent: 100 })
-  return describe(prepared)
-}
+/** Makes the encrypted models available and starts VTube Studio with them; maybe for the sake of one model file. */
+export const launch: Command = context =>
+  resultOf(async () => {
+    const { prepared } = await prepare(context)
+    const message = prepared.runtime ? '启动VTube Studio...' : '未检测到加密模型，正在直接启动 VTube Studio...'
+    context.progress({ message, percent: 92 })
+    const shown = await showModels(context.args.vtsFolder, prepared.runtime, stageOptions(context))
+    if (!shown.success) return shown
+    context.progress({ message: '启动完成！', percent: 100 })
+    return describe(prepared)
+  })
 
 /** A damaged model stops the others only when it is the one that the user is waiting for. */
-async function prepare({ args, progress }: CommandContext, wanted: string | null): Promise<Prepared> {
+async function prepare({ args, progress }: CommandContext) {
+  const { vtsFolder } = args
+  if (!(await isInstallation(vtsFolder))) throw notAnInstallation
   const prepared = await prepareRuntime({
-    vtsFolder: args.vtsFolder,
+    vtsFolder,
     letter: args.driveLetter,
     slowMode: args.flag('use_slow_mode'),
     plainTextures: !args.flag('disable_plain_textures'),
@@ -55,9 +49,16 @@ async function prepare({ args, progress }: CommandContext, wanted: string | null
     confirmCleanup: args.flag('confirm_cleanup'),
     progress,
   })
+  const wanted = args.has('dat') ? stemOf(path.basename(args.text('dat'))) : await takeWanted(vtsFolder)
   throwDamaged(prepared.damaged.filter(({ name }) => name === wanted))
-  return prepared
+  return { prepared, wanted }
 }
+
+const notAnInstallation = new RuntimeFailure('VTS_FOLDER_INVALID', {
+  zh: '所选文件夹不是 VTube Studio',
+  en: 'This folder does not hold VTube Studio',
+  ja: 'このフォルダーには VTube Studio がありません',
+})
 
 function describe({ runtime, damaged, heldFile }: Prepared): CommandResult {
   return {
@@ -67,15 +68,6 @@ function describe({ runtime, damaged, heldFile }: Prepared): CommandResult {
     ...(damaged.length > 0 && { corrupted_files: damaged.map(model => model.path) }),
     ...(heldFile && { warning_code: 'PROJECTION_FILE_IN_USE_RECOVERED', projection_file_in_use: true }),
   }
-}
-
-async function checkedFolder({ args }: CommandContext): Promise<string> {
-  if (await isInstallation(args.vtsFolder)) return args.vtsFolder
-  throw new RuntimeFailure('VTS_FOLDER_INVALID', {
-    zh: '所选文件夹不是 VTube Studio',
-    en: 'This folder does not hold VTube Studio',
-    ja: 'このフォルダーには VTube Studio がありません',
-  })
 }
 
 function stageOptions({ args, progress, log }: CommandContext): StageOptions {

@@ -48,7 +48,8 @@ export function saveKnownPlaces(vtsFolder: string, places: readonly KnownPlace[]
   const stored = places.map(place => ({ ...place, entries: place.entries.map(withoutIcon) }))
   const head: StoredHead = { version, places: stored }
   try {
-    replaceFileSync(memoryFile(vtsFolder), `${JSON.stringify(head)}\n${icons.join('')}`)
+    const content = [Buffer.from(`${JSON.stringify(head)}\n`), Buffer.from(icons.join(''), 'latin1')]
+    replaceFileSync(memoryFile(vtsFolder), Buffer.concat(content))
   } catch {
     // the next scan can do without it
   }

@@ -38,6 +38,14 @@ test('lists encrypted, plain and damaged models', () => {
   })
 })
 
+test('gives each product name to one model only', () => {
+  const file = path.join(vts, 'Mochi (1).dat')
+  writeFileSync(file, readFileSync(path.join(vts, 'Mochi.dat')))
+  const named = scanCatalogue(vts).filter(({ model_name }) => model_name === 'Mochi')
+  expect(named.map(({ product_name }) => product_name)).toEqual(['糯米兔', '糯米兔 (2)'])
+  rmSync(file)
+})
+
 test('reads again only what has changed', () => {
   const file = path.join(models, 'rig_test_04', 'rig_test_04.vtube.json')
   utimesSync(file, 1000, 1000)

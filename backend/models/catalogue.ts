@@ -3,7 +3,7 @@ import path from 'node:path'
 import type { UnknownRecord } from '../../app/shared/records.ts'
 import { installationAt } from '../vts/installation.ts'
 import { type KnownPlace, loadKnownPlaces, saveKnownPlaces } from './catalogue-memory.ts'
-import { isModelFileName, readProduct, stampOf, stemOf } from './encrypted-models.ts'
+import { isModelFile, readProduct, stampOf, stemOf } from './encrypted-models.ts'
 import { configurationEnding, readPlainModels } from './plain-models.ts'
 import { DamagedFile } from './sealed-file.ts'
 
@@ -39,7 +39,18 @@ export function scanCatalogue(vtsFolder: string, projected: ReadonlySet<string> 
   })
   const unchanged = places.length === known.size && places.every(place => known.get(place.path) === place)
   if (!unchanged) saveKnownPlaces(vtsFolder, places)
-  return places.flatMap(place => place.entries)
+  return withOwnNames(places.flatMap(place => place.entries))
+}
+
+/** The page asks for a model by its product name, so each name is given once: "Mochi", then "Mochi (2)". */
+function withOwnNames(entries: readonly CatalogueEntry[]): CatalogueEntry[] {
+  const given = new Set<string>()
+  return entries.map(entry => {
+    let product_name = entry.product_name
+    for (let number = 2; given.has(product_name); number += 1) product_name = `${entry.product_name} (${number})`
+    given.add(product_name)
+    return product_name === entry.product_name ? entry : { ...entry, product_name }
+  })
 }
 
 /** A model file, or the folder of a plain model. */
@@ -52,7 +63,7 @@ interface Place {
 
 function modelFiles(vtsFolder: string): Place[] {
   return listFolder(vtsFolder)
-    .filter(entry => !entry.isDirectory() && isModelFileName(entry.name))
+    .filter(isModelFile)
     .map(entry => {
       const file = path.join(vtsFolder, entry.name)
       return { path: file, stampWith: () => stampAt(file), read: () => readModelFile(file) }

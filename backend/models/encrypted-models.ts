@@ -1,3 +1,4 @@
+import type { Dirent } from 'node:fs'
 import { readdir, readFile, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { textOf, type UnknownRecord } from '../../app/shared/records.ts'
@@ -19,15 +20,13 @@ export const modelEnding = '.dat'
 
 /** The encrypted models of a VTube Studio folder, in the order of their names. */
 export async function findModelFiles(vtsFolder: string): Promise<string[]> {
-  const names = await readdir(vtsFolder).catch(() => [])
-  return names
-    .filter(isModelFileName)
-    .sort()
-    .map(name => path.join(vtsFolder, name))
+  const entries = await readdir(vtsFolder, { withFileTypes: true }).catch(() => [])
+  const names = entries.filter(isModelFile).map(({ name }) => name)
+  return names.sort().map(name => path.join(vtsFolder, name))
 }
 
-export function isModelFileName(name: string): boolean {
-  return name.toLowerCase().endsWith(modelEnding) && isPlainFileName(name)
+export function isModelFile(entry: Dirent): boolean {
+  return !entry.isDirectory() && entry.name.toLowerCase().endsWith(modelEnding) && isPlainFileName(entry.name)
 }
 
 /** The name of a model file without its ending; names the model in the cache, the drive and VTube Studio's folder. */
@@ -60,15 +59,20 @@ export function readProduct(file: string): ProductData {
   return productOf(readDescription(file))
 }
 
-/** Reads everything and keeps nothing: false when any part of the model is damaged. */
+/** False when any part of the model is damaged. */
 export function isWhole(file: string): boolean {
   try {
-    for (const entry of readModel(file)) void entry
+    checkModel(file)
     return true
   } catch (error) {
     if (error instanceof DamagedFile) return false
     throw error
   }
+}
+
+/** Reads everything and keeps nothing. Throws `DamagedFile`. */
+export function checkModel(file: string): void {
+  for (const entry of readModel(file)) void entry
 }
 
 /** The model's files. A path that would lead out of the model's folder counts as damage. */
@@ -85,9 +89,10 @@ export function stampOf({ size, mtimeMs }: { readonly size: number; readonly mti
   return `${size}:${mtimeMs}`
 }
 
-export async function fileStamp(file: string): Promise<string | null> {
+/** An empty text when there is no such file. */
+export async function fileStamp(file: string): Promise<string> {
   const found = await stat(file).catch(() => null)
-  return found && stampOf(found)
+  return found ? stampOf(found) : ''
 }
 
 function productOf(data: UnknownRecord): ProductData {

@@ -19,7 +19,7 @@ const entries = [
   { path: 'empty', content: Buffer.alloc(0) },
 ]
 
-test('gives back what was sealed, over several pieces', () => {
+test('gives back what was sealed, with changes and removals', () => {
   writeFileSync(file, seal(description, entries))
   expect(readDescription(file)).toEqual(description)
   expect(digests(readEntries(file))).toEqual(digests(entries))
@@ -30,16 +30,18 @@ test('shows neither names nor contents of the files', () => {
   expect(sealed.includes('texture')).toBe(false)
 })
 
-const bodyStart = 8 + 4 + JSON.stringify(description).length + 2 * '琥珀狐'.length + 32 + 16
-const piece = 1024 * 1024 + 16
+/** Where the sealed files begin, and how long the first of them is. */
+const bodyStart = 8 + 4 + Buffer.byteLength(JSON.stringify(description)) + 32 + 16
+const sealedLength = (sealed: Buffer, start: number) => 4 + sealed.readUInt32LE(start) + 16
 
 test.each<[string, (sealed: Buffer) => Buffer, boolean]>([
   ['cut off in the encrypted part', sealed => sealed.subarray(0, -100_000), true],
-  ['cut off after a whole piece', sealed => sealed.subarray(0, bodyStart + piece), true],
+  ['cut off after a whole file', sealed => sealed.subarray(0, bodyStart + sealedLength(sealed, bodyStart)), true],
   ['cut off in the description', sealed => sealed.subarray(0, 500), false],
   ['one byte of the encrypted part changed', sealed => flipped(sealed, sealed.length - 200), true],
+  ['a length changed', sealed => flipped(sealed, bodyStart + 3), true],
   ['one byte of the description changed', sealed => flipped(sealed, 40), false],
-  ['two pieces swapped', sealed => swapped(sealed), true],
+  ['two files swapped', sealed => swapped(sealed), true],
   ['something added at the end', sealed => Buffer.concat([sealed, Buffer.alloc(50)]), true],
   ['another kind of file', () => Buffer.from('PK\u0003\u0004 not a model'), false],
   ['empty', () => Buffer.alloc(0), false],
@@ -78,6 +80,8 @@ function flipped(sealed: Buffer, position: number): Buffer {
 }
 
 function swapped(sealed: Buffer): Buffer {
-  const at = (index: number) => sealed.subarray(bodyStart + index * piece, bodyStart + (index + 1) * piece)
-  return Buffer.concat([sealed.subarray(0, bodyStart), at(1), at(0), sealed.subarray(bodyStart + 2 * piece)])
+  const second = bodyStart + sealedLength(sealed, bodyStart)
+  const third = second + sealedLength(sealed, second)
+  const parts = [sealed.subarray(0, bodyStart), sealed.subarray(second, third), sealed.subarray(bodyStart, second)]
+  return Buffer.concat([...parts, sealed.subarray(third)])
 }

@@ -5,11 +5,11 @@ import { isRecord, type UnknownRecord } from '../../app/shared/records.ts'
 /**
  * One file that holds a readable description and an encrypted set of files.
  *
- *   mark (8) | length of the description (4) | description (JSON) | its SHA-256 (32) | salt (16) | sealed pieces
+ *   mark (8) | length (4) | description (JSON) | its SHA-256 (32) | salt (16) | sealed files
  *
- * The description has a digest of its own, so it can be read in a file whose rest is damaged. A sealed piece is 1 MiB,
- * the last one shorter, each with an AES-256-GCM tag. Position, end and description are authenticated with it: pieces
- * can be neither swapped nor cut off, nor can the description be exchanged.
+ * The description has a digest of its own, so it can be read in a file whose rest is damaged. Each file is sealed with
+ * AES-256-GCM: length (4) | name and content | tag (16). An empty one marks the end. The description's digest and the
+ * position are authenticated with it, so that nothing can be exchanged, moved or cut off.
  */
 
 /** A file by its path inside the set, parts joined by `/`. No content: the file was removed. */
@@ -21,8 +21,7 @@ export interface SealedEntry {
 /** The file is not whole, or was sealed with another key. */
 export class DamagedFile extends Error {}
 
-const mark = Buffer.from('TVRMDL01')
-const pieceSize = 1024 * 1024
+const mark = Buffer.from('TVRMDL02')
 const tagSize = 16
 const longestDescription = 4 * 1024 * 1024
 
@@ -31,19 +30,13 @@ const builtInKey = 'quorel-model-runtime'
 
 export function seal(description: object, entries: readonly SealedEntry[]): Buffer {
   const text = Buffer.from(JSON.stringify(description))
-  const digest = digestOf(text)
-  const length = Buffer.alloc(4)
-  length.writeUInt32LE(text.length)
-  const salt = randomBytes(16)
+  const [digest, salt] = [digestOf(text), randomBytes(16)]
   const key = keyFor(salt)
-  const content = Buffer.concat([...entries.flatMap(packed), Buffer.alloc(4)])
-  const pieces = [mark, length, text, digest, salt]
-  for (let start = 0, index = 0; start < content.length; start += pieceSize, index += 1) {
-    const last = start + pieceSize >= content.length
-    const cipher = createCipheriv('aes-256-gcm', key, nonceFor(index, last)).setAAD(digest)
-    pieces.push(cipher.update(content.subarray(start, start + pieceSize)), cipher.final(), cipher.getAuthTag())
-  }
-  return Buffer.concat(pieces)
+  const sealed = [...entries.map(pack), Buffer.alloc(0)].flatMap((content, index) => {
+    const cipher = createCipheriv('aes-256-gcm', key, nonceFor(index)).setAAD(digest)
+    return [lengthOf(content), cipher.update(content), cipher.final(), cipher.getAuthTag()]
+  })
+  return Buffer.concat([mark, lengthOf(text), text, digest, salt, ...sealed])
 }
 
 /** The description alone. Throws `DamagedFile` when it is not as it was written. */
@@ -60,29 +53,23 @@ export function readDescription(file: string): UnknownRecord {
 export function* readEntries(file: string): Generator<SealedEntry> {
   const opened = openSync(file, 'r')
   try {
-    const content = new Taker(unsealedPieces(opened, readHead(opened)))
-    for (;;) {
-      const length = content.take(4).readUInt32LE()
-      if (length === 0) break
-      const { path, size } = JSON.parse(content.take(length).toString('utf8')) as PackedHead
-      yield { path, content: size === null ? null : content.take(size) }
+    const { digest, end } = readHead(opened)
+    const { size } = fstatSync(opened)
+    const key = keyFor(readAt(opened, end, 16))
+    let position = end + 16
+    for (let index = 0; ; index += 1) {
+      if (position + 4 + tagSize > size) throw new DamagedFile('The file ends too early')
+      const length = readAt(opened, position, 4).readUInt32LE() + tagSize
+      if (position + 4 + length > size) throw new DamagedFile('The file ends too early')
+      const content = unseal(readAt(opened, position + 4, length), key, nonceFor(index), digest)
+      position += 4 + length
+      if (content.length === 0) break
+      yield unpack(content)
     }
-    content.expectEnd()
+    if (position !== size) throw new DamagedFile('The file goes on too long')
   } finally {
     closeSync(opened)
   }
-}
-
-interface PackedHead {
-  readonly path: string
-  readonly size: number | null
-}
-
-function packed({ path, content }: SealedEntry): Buffer[] {
-  const head = Buffer.from(JSON.stringify({ path, size: content?.length ?? null } satisfies PackedHead))
-  const length = Buffer.alloc(4)
-  length.writeUInt32LE(head.length)
-  return [length, head, content ?? Buffer.alloc(0)]
 }
 
 interface Head {
@@ -100,29 +87,16 @@ function readHead(opened: number): Head {
   const head = start.length >= end ? start : readAt(opened, 0, end)
   const text = head.subarray(12, 12 + length)
   const digest = head.subarray(12 + length, end)
-  if (digest.length < 32 || !digestOf(text).equals(digest)) throw new DamagedFile('The description is damaged')
-  const description: unknown = JSON.parse(text.toString('utf8'))
+  const description = digestOf(text).equals(digest) ? parse(text) : null
   if (!isRecord(description)) throw new DamagedFile('The description is damaged')
   return { description, digest: Buffer.from(digest), end }
 }
 
-function* unsealedPieces(opened: number, { digest, end }: Head): Generator<Buffer> {
-  const key = keyFor(readAt(opened, end, 16))
-  const { size } = fstatSync(opened)
-  let position = end + 16
-  for (let index = 0; position < size; index += 1) {
-    const sealed = readAt(opened, position, pieceSize + tagSize)
-    position += sealed.length
-    yield unsealed(sealed, key, nonceFor(index, position >= size), digest)
-  }
-}
-
-function unsealed(sealed: Buffer, key: Buffer, nonce: Buffer, digest: Buffer): Buffer {
+function unseal(sealed: Buffer, key: Buffer, nonce: Buffer, digest: Buffer): Buffer {
   try {
-    const tag = sealed.subarray(sealed.length - tagSize)
     const decipher = createDecipheriv('aes-256-gcm', key, nonce, { authTagLength: tagSize })
-    decipher.setAAD(digest).setAuthTag(tag)
-    const content = decipher.update(sealed.subarray(0, sealed.length - tagSize))
+    decipher.setAAD(digest).setAuthTag(sealed.subarray(-tagSize))
+    const content = decipher.update(sealed.subarray(0, -tagSize))
     decipher.final()
     return content
   } catch {
@@ -130,32 +104,34 @@ function unsealed(sealed: Buffer, key: Buffer, nonce: Buffer, digest: Buffer): B
   }
 }
 
-/** Takes exact lengths from a stream of pieces. */
-class Taker {
-  readonly #pieces: Generator<Buffer>
-  #rest: Buffer = Buffer.alloc(0)
+interface PackedHead {
+  readonly path: string
+  readonly isRemoved: boolean
+}
 
-  constructor(pieces: Generator<Buffer>) {
-    this.#pieces = pieces
-  }
+function pack({ path, content }: SealedEntry): Buffer {
+  const head = Buffer.from(JSON.stringify({ path, isRemoved: content === null } satisfies PackedHead))
+  return Buffer.concat([lengthOf(head), head, content ?? Buffer.alloc(0)])
+}
 
-  take(length: number): Buffer {
-    const parts = [this.#rest]
-    let held = this.#rest.length
-    while (held < length) {
-      const next = this.#pieces.next()
-      if (next.done) throw new DamagedFile('The file ends too early')
-      parts.push(next.value)
-      held += next.value.length
-    }
-    const whole = parts.length === 1 ? this.#rest : Buffer.concat(parts)
-    this.#rest = whole.subarray(length)
-    return whole.subarray(0, length)
-  }
+function unpack(packed: Buffer): SealedEntry {
+  const start = 4 + packed.readUInt32LE()
+  const { path, isRemoved } = JSON.parse(packed.toString('utf8', 4, start)) as PackedHead
+  return { path, content: isRemoved ? null : packed.subarray(start) }
+}
 
-  expectEnd(): void {
-    if (this.#rest.length > 0 || !this.#pieces.next().done) throw new DamagedFile('The file goes on too long')
+function parse(text: Buffer): unknown {
+  try {
+    return JSON.parse(text.toString('utf8'))
+  } catch {
+    return null
   }
+}
+
+function lengthOf(content: Buffer): Buffer {
+  const length = Buffer.alloc(4)
+  length.writeUInt32LE(content.length)
+  return length
 }
 
 function readAt(opened: number, position: number, length: number): Buffer {
@@ -171,10 +147,9 @@ function keyFor(salt: Buffer): Buffer {
   return Buffer.from(hkdfSync('sha256', process.env.QUOREL_MODEL_KEY || builtInKey, salt, 'model file', 32))
 }
 
-/** Each key seals one file only, so the piece's number is enough to make the nonce unique. */
-function nonceFor(index: number, last: boolean): Buffer {
+/** Each key seals one file only, so the position is enough to make the nonce unique. */
+function nonceFor(index: number): Buffer {
   const nonce = Buffer.alloc(12)
-  nonce.writeUInt32BE(index, 7)
-  nonce[11] = last ? 1 : 0
+  nonce.writeUInt32BE(index, 8)
   return nonce
 }

@@ -2,16 +2,22 @@ import { createHash } from 'node:crypto'
 import { connect, createServer, type Server } from 'node:net'
 import { delay } from '../../app/shared/async/time-limit.ts'
 import { backendStateFolder } from '../../platform/folders.ts'
+import { endProcess, identityOf, waitForEnd } from '../../platform/processes.ts'
 
 /** A name that one process at a time can hold. The system frees it when that process ends, however it ends. */
 export interface Claim {
   release(): Promise<void>
 }
 
+/** Held by whoever changes what belongs to the runtime: its record, its models, the users' changes. */
+export const runtimeClaim = 'runtime'
+export const driveClaim = (letter: string) => `drive-${letter}`
+export const watchdogClaim = (letter: string) => `watchdog-${letter}`
+
 /** Null when another process holds the name. */
 export function tryClaim(name: string): Promise<Claim | null> {
   return new Promise((resolve, reject) => {
-    const server = createServer(visitor => visitor.destroy())
+    const server = createServer(visitor => visitor.on('error', () => {}).end(String(process.pid)))
     server.once('error', (error: NodeJS.ErrnoException) => {
       if (error.code === 'EADDRINUSE') resolve(null)
       else reject(error)
@@ -30,6 +36,21 @@ export function isClaimed(name: string): Promise<boolean> {
     })
     visitor.once('error', () => resolve(false))
   })
+}
+
+/** Ends the process that holds the name, unless it is this one. Only the holder itself can say who it is. */
+export async function endHolder(name: string): Promise<void> {
+  const pid = await new Promise<number>(resolve => {
+    let answer = ''
+    const visitor = connect(addressOf(name)).setEncoding('utf8')
+    visitor.setTimeout(5000, () => visitor.destroy())
+    visitor.on('data', text => (answer += text)).on('error', () => {})
+    visitor.on('close', () => resolve(Number(answer)))
+  })
+  const holder = pid > 0 && pid !== process.pid ? await identityOf(pid) : null
+  if (!holder) return
+  await endProcess(holder)
+  await waitForEnd(holder, 5000)
 }
 
 /** Runs an operation while no other process runs one under the same name; waits for its turn. */

@@ -1,25 +1,30 @@
 import { type ProductData, readProduct, stemOf } from '../models/encrypted-models.ts'
-import { RuntimeFailure } from './failures.ts'
+import { DamagedFile } from '../models/sealed-file.ts'
+import { fileInUse, RuntimeFailure } from './failures.ts'
 
-/** A model file that cannot be decrypted to its end. */
+/** A model file that cannot be read or decrypted to its end. */
 export interface DamagedModel {
   readonly path: string
   readonly name: string
   /** Null when not even the readable part is whole. */
   readonly product: ProductData | null
+  /** It may be whole: the system does not let us read it now. */
+  readonly isInUse: boolean
 }
 
 export function describeDamaged(file: string): DamagedModel {
   const name = stemOf(file)
   try {
-    return { path: file, name, product: readProduct(file) }
-  } catch {
-    return { path: file, name, product: null }
+    return { path: file, name, product: readProduct(file), isInUse: false }
+  } catch (error) {
+    return { path: file, name, product: null, isInUse: !(error instanceof DamagedFile) }
   }
 }
 
 /** Ends the command when there are any. */
 export function throwDamaged(damaged: readonly DamagedModel[]): void {
+  const inUse = damaged.find(model => model.isInUse)
+  if (inUse) throw fileInUse(inUse.path)
   if (damaged.some(({ product }) => product === null)) throw damagedFailure(damaged, 'DAT_CORRUPTED')
   if (damaged.length > 0) throw damagedFailure(damaged, 'DECRYPT_FAILED')
 }

@@ -1,4 +1,4 @@
-import { errorText } from '../../app/shared/results.ts'
+import { failure } from '../../app/shared/results.ts'
 import type { CommandResult } from '../command.ts'
 import { failureOf } from '../vts/errors.ts'
 
@@ -13,34 +13,49 @@ export interface Text {
 export class RuntimeFailure extends Error {
   readonly result: CommandResult
 
-  constructor(code: string, text: Text, members: Readonly<Record<string, unknown>> = {}) {
-    super(text.en)
-    this.result = { success: false, code, ...errorIn(text), message: text.en, ...members }
+  constructor(code: string, { zh, en, ja }: Text, members: Readonly<Record<string, unknown>> = {}) {
+    super(en)
+    this.result = { success: false, code, error: zh, error_en: en, error_ja: ja, ...members }
   }
 }
 
-function errorIn({ zh, en, ja }: Text) {
-  return { error: zh, error_en: en, error_ja: ja }
+export function fileInUse(file: string): RuntimeFailure {
+  return new RuntimeFailure('PROJECTION_FILE_IN_USE', {
+    zh: `模型文件正被其他程序占用：${file}`,
+    en: `Another program is using a model file: ${file}`,
+    ja: `モデルファイルが別のプログラムで使用中です：${file}`,
+  })
 }
 
-/** The result of an operation; whatever goes wrong on the way becomes a record with a reason. */
+/** The result of an operation. Whatever goes wrong becomes a record with its reason in all languages. */
 export async function resultOf(operation: () => Promise<CommandResult>): Promise<CommandResult> {
-  try {
-    return await operation()
-  } catch (error) {
-    return describeError(error)
-  }
+  const result = await operation().catch(describeError)
+  if (result.success) return result
+  const { error_en = result.error, error_ja = error_en, message = error_en } = result
+  return { ...result, error_en, error_ja, message }
 }
 
-export function describeError(error: unknown): CommandResult {
+function describeError(error: unknown): CommandResult {
   if (error instanceof RuntimeFailure) return error.result
-  const isFull = (error as NodeJS.ErrnoException | null)?.code === 'ENOSPC'
-  const reason = isFull ? errorIn(diskFull) : { error: errorText(error) }
-  return failureOf(error) ?? { success: false, code: 'RUNTIME_FAILED', ...reason }
+  const { code, path = '' } = error as NodeJS.ErrnoException
+  if (code === 'EBUSY') return fileInUse(path).result
+  const text = diskFault(error as NodeJS.ErrnoException)
+  if (text) return new RuntimeFailure('RUNTIME_FAILED', text).result
+  return failureOf(error) ?? { ...failure(error), code: 'RUNTIME_FAILED' }
 }
 
-const diskFull: Text = {
-  zh: '磁盘空间不足，请清理后重试',
-  en: 'The disk is full: free some space and try again',
-  ja: 'ディスクの空き容量が足りません。空きを作ってからお試しください',
+function diskFault({ code = '', path = '' }: NodeJS.ErrnoException): Text | null {
+  if (code === 'ENOSPC') {
+    return {
+      zh: '磁盘空间不足，请清理后重试',
+      en: 'The disk is full: free some space and try again',
+      ja: 'ディスクの空き容量が足りません。空きを作ってからお試しください',
+    }
+  }
+  if (!['EACCES', 'EPERM', 'EROFS'].includes(code)) return null
+  return {
+    zh: `没有写入权限，请检查后重试：${path}`,
+    en: `This place may not be written to; check its permissions and try again: ${path}`,
+    ja: `書き込みが許可されていません。権限を確認してからお試しください：${path}`,
+  }
 }

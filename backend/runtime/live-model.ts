@@ -14,6 +14,7 @@ import path from 'node:path'
 import { delay } from '../../app/shared/async/time-limit.ts'
 import { isRecord } from '../../app/shared/records.ts'
 import { replaceFile } from '../../platform/files.ts'
+import { readJsonFile } from '../json-file.ts'
 import { readModel, stampOf } from '../models/encrypted-models.ts'
 import { configurationEnding } from '../models/plain-models.ts'
 import type { SealedEntry } from '../models/sealed-file.ts'
@@ -54,7 +55,7 @@ export async function unpackModel(
   }
   for (const entry of changes) writeEntry(place.folder, entry)
   const kept = stampsIn(place.folder)
-  if (!plainTextures) for (const texture of texturesIn(place.folder, kept)) chmodSync(texture, 0o444)
+  if (!plainTextures) await setTexturesEditable(place, false)
   const stamps = original.map(name => [name, changed.has(name) ? null : kept[name]])
   await saveSnapshot(place, { original: Object.fromEntries(stamps), kept })
 }
@@ -73,10 +74,23 @@ export async function keepChanges(
   if (sameStamps(stampsIn(place.folder), kept)) return false
   const { stamps, changes } = await readChanges(place.folder, original)
   const removed = Object.keys(original).filter(name => !(name in stamps))
-  checkConfigurations(changes, removed)
+  checkConfigurations(changes, removed, stamps)
   await keep([...changes, ...removed.map(name => ({ path: name, content: null }))])
   await saveSnapshot(place, { original, kept: stamps })
   return true
+}
+
+/** Users may paint over the textures of their models, unless that is switched off. */
+export async function setTexturesEditable({ folder }: LivePlace, areEditable: boolean): Promise<void> {
+  const files = Object.keys(stampsIn(folder))
+  for (const name of files.filter(file => file.endsWith('.model3.json'))) {
+    const content = await readJsonFile(path.join(folder, name))
+    const references = isRecord(content) && isRecord(content.FileReferences) ? content.FileReferences : {}
+    const textures = Array.isArray(references.Textures) ? references.Textures : []
+    for (const texture of files.filter(file => textures.includes(file))) {
+      chmodSync(path.join(folder, texture), areEditable ? 0o644 : 0o444)
+    }
+  }
 }
 
 export function isLaidOut({ folder, snapshot }: LivePlace): boolean {
@@ -121,9 +135,11 @@ async function readChanges(folder: string, original: Snapshot['original']) {
   }
 }
 
-function checkConfigurations(changes: readonly SealedEntry[], removed: readonly string[]): void {
+function checkConfigurations(changes: readonly SealedEntry[], removed: readonly string[], present: Stamps): void {
   const isConfiguration = (name: string) => name.endsWith(configurationEnding)
-  if (removed.some(isConfiguration)) throw new UnusableModel('The configuration of the model is missing')
+  if (removed.some(isConfiguration) && !Object.keys(present).some(isConfiguration)) {
+    throw new UnusableModel('The configuration of the model is missing')
+  }
   for (const { path: name, content } of changes.filter(change => isConfiguration(change.path))) {
     try {
       JSON.parse(String(content).replace(/^\uFEFF/, ''))
@@ -138,16 +154,6 @@ function writeEntry(folder: string, { path: name, content }: SealedEntry): void 
   const file = path.join(folder, name)
   mkdirSync(path.dirname(file), { recursive: true })
   writeFileSync(file, content)
-}
-
-function texturesIn(folder: string, files: Stamps): string[] {
-  const models = Object.keys(files).filter(name => name.endsWith('.model3.json'))
-  const named = models.flatMap(name => {
-    const content: unknown = JSON.parse(readFileSync(path.join(folder, name), 'utf8'))
-    const references = isRecord(content) ? content.FileReferences : null
-    return isRecord(references) && Array.isArray(references.Textures) ? references.Textures : []
-  })
-  return named.filter(name => name in files).map(name => path.join(folder, name))
 }
 
 function stampsIn(folder: string): Stamps {

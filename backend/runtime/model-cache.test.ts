@@ -54,6 +54,15 @@ test('a damaged cache gives way to the one before, and tells what can still be u
   expect(fallbackOf(['Mochi', 'Yuzu']).state).toBe('partial')
 })
 
+test('a damaged cache does not take the place of the whole one before it', async () => {
+  await save('monday', 'blue hair')
+  await save('tuesday', 'red hair')
+  truncateSync(path.join(cache, 'Mochi.cache'), 200)
+  await save('wednesday', 'green hair')
+  expect(await restoreBefore('Mochi')).toBe(true)
+  expect(saved()).toBe('blue hair')
+})
+
 test('a backup holds the files as they are', async () => {
   expect(await backUpChanges('reset', ['Mochi'])).toBeNull()
   await save('monday', 'blue hair')

@@ -2,7 +2,7 @@ import { existsSync, readFileSync } from 'node:fs'
 import { copyFile, mkdir, readdir, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { textOf } from '../../app/shared/records.ts'
-import { replaceFile } from '../../platform/files.ts'
+import { isTemporaryName, replaceFile, setAsideSync } from '../../platform/files.ts'
 import { backendStateFolder } from '../../platform/folders.ts'
 import { DamagedFile, readDescription, readEntries, type SealedEntry, seal } from '../models/sealed-file.ts'
 
@@ -21,8 +21,11 @@ export interface FallbackCache {
 /** Keeps the changes of a session. Later ones of the same session replace them, those of the session before stay. */
 export async function saveChanges(model: string, session: string, changes: readonly SealedEntry[]): Promise<void> {
   const file = cacheFile(model)
-  const before = describe(file)
-  if (before && before.session !== session) await replaceFile(`${file}.bak`, readFileSync(file))
+  if (existsSync(file) && describe(file)?.session !== session) {
+    // a damaged state must not take the place of a whole one
+    if (readWhole(file)) await replaceFile(`${file}.bak`, readFileSync(file))
+    else setAsideSync(file)
+  }
   await replaceFile(file, seal({ model, session, savedAt: new Date().toISOString() }, changes))
 }
 
@@ -56,6 +59,12 @@ export async function restoreBefore(model: string): Promise<boolean> {
 export async function forgetChanges(model: string): Promise<void> {
   await rm(`${cacheFile(model)}.bak`, { force: true })
   await rm(cacheFile(model), { force: true })
+}
+
+/** Removes what a process left behind that was ended while it saved. Nobody may be saving meanwhile. */
+export async function removeUnfinished(): Promise<void> {
+  const names = await readdir(cacheFolder()).catch(() => [])
+  for (const name of names.filter(isTemporaryName)) await rm(path.join(cacheFolder(), name), { force: true })
 }
 
 /** All models with changes of their own. */

@@ -1,17 +1,17 @@
 import { randomBytes } from 'node:crypto'
 import type { Progress } from '../command.ts'
-import { fileStamp, findModelFiles, stemOf } from '../models/encrypted-models.ts'
+import { checkModel, fileStamp, findModelFiles, stemOf } from '../models/encrypted-models.ts'
 import { DamagedFile } from '../models/sealed-file.ts'
-import { withClaim } from './claim.ts'
+import { runtimeClaim, withClaim } from './claim.ts'
 import { type DamagedModel, damagedFailure, describeDamaged } from './damaged-models.ts'
 import { isDriveUp, startDrive, stopDrive } from './drive.ts'
 import { RuntimeFailure } from './failures.ts'
 import { findOldModels, removeOldModels } from './first-generation.ts'
-import { findHeldFile, isLaidOut, removeModel, unpackModel } from './live-model.ts'
-import { loadChanges } from './model-cache.ts'
+import { findHeldFile, isLaidOut, removeModel, setTexturesEditable, unpackModel } from './live-model.ts'
+import { loadChanges, removeUnfinished } from './model-cache.ts'
 import { ownProgram } from './program.ts'
 import { freeFolderName, livePlaceOf, makeLinks } from './projection.ts'
-import { allRuntimes, type LiveModel, type RuntimeRecord, sameFolder, saveRuntime } from './record.ts'
+import { allRuntimes, forgetRuntime, type LiveModel, type RuntimeRecord, sameFolder, saveRuntime } from './record.ts'
 import { keepModel, releaseRuntime } from './release.ts'
 
 export interface PrepareRequest {
@@ -44,7 +44,8 @@ export async function prepareRuntime(request: PrepareRequest): Promise<Prepared>
   if (files.length === 0) return { runtime: null, damaged: [], heldFile: null }
   const oldModels = findOldModels(vtsFolder)
   if (oldModels.length > 0 && !request.confirmCleanup) throw oldModelsDetected(oldModels)
-  return withClaim('runtime', async () => {
+  return withClaim(runtimeClaim, async () => {
+    await removeUnfinished()
     if (oldModels.length > 0) {
       progress({ message: '清理旧版本模型...', percent: 8 })
       removeOldModels(vtsFolder, oldModels)
@@ -63,104 +64,131 @@ async function openRuntime(request: PrepareRequest): Promise<RuntimeRecord> {
     if (isSamePlace && runtime.letter === letter && runtime.mode === mode) existing = runtime
     else if (isSamePlace || runtime.letter === letter) await releaseRuntime(runtime)
   }
-  const session = existing?.session ?? randomBytes(6).toString('hex')
-  const fresh = { session, drive: null, watchdog: null, models: [], damaged: {} }
+  if (existing && existing.plainTextures !== plainTextures) {
+    const places = existing.models.map(model => livePlaceOf(existing, model))
+    for (const place of places.filter(isLaidOut)) await setTexturesEditable(place, plainTextures)
+  }
   return {
-    ...(existing ?? fresh),
     ...{ vtsFolder, letter, mode, plainTextures, program: ownProgram() },
     resident: resident || (existing?.resident ?? false),
+    session: existing?.session ?? randomBytes(6).toString('hex'),
+    models: existing?.models ?? [],
+    damaged: existing?.damaged ?? {},
   }
 }
 
 async function bringUp(opened: RuntimeRecord, files: readonly string[], request: PrepareRequest): Promise<Prepared> {
   const { progress } = request
-  let runtime = opened
-  if (runtime.mode === 'drive' && !(await isDriveUp(runtime))) {
+  await saveRuntime(opened)
+  if (opened.mode === 'drive' && !(await isDriveUp(opened))) {
     progress({ message: '启动虚拟文件系统...', percent: 10, scope: 'vfs' })
-    await stopDrive(runtime, runtime.drive)
-    await saveRuntime(runtime)
-    runtime = { ...runtime, drive: await startDrive(runtime) }
-    await saveRuntime(runtime)
+    await stopDrive(opened.letter)
+    await startDrive(opened).catch(async error => {
+      if (opened.models.length === 0) await forgetRuntime(opened.letter)
+      throw error
+    })
   }
   progress({ message: '验证文件完整性...', percent: 15, scope: 'encrypted_model' })
-  const plan = await planModels(runtime, files)
-  // what is still to be laid out has no stamp, so that a crash leaves nothing that would pass for a model
-  runtime = { ...runtime, models: plan.models }
+  const plan = await planModels(opened, files)
+  for (const model of opened.models.filter(before => !plan.kept.includes(before))) {
+    await keepModel(opened, model)
+    removeModel(livePlaceOf(opened, model))
+  }
+  const runtime = await layOut(opened, plan, progress)
   await saveRuntime(runtime)
-  runtime = await layOut(runtime, files, progress)
   const damaged = files.filter(file => stemOf(file) in runtime.damaged).map(describeDamaged)
   if (runtime.models.length === 0) {
     await releaseRuntime(runtime)
     throw damagedFailure(damaged, 'ALL_DAT_CORRUPTED')
   }
   progress({ message: '创建符号链接...', percent: 90, scope: 'vfs' })
-  await saveRuntime(runtime)
   makeLinks(runtime)
   return { runtime, damaged, heldFile: plan.heldFile }
 }
 
+interface Plan {
+  readonly kept: readonly LiveModel[]
+  /** Model files that are still to be laid out. */
+  readonly missing: readonly string[]
+  readonly damaged: RuntimeRecord['damaged']
+  readonly heldFile: string | null
+}
+
 /**
- * Finds out which models stay as they are. Of all others the user's changes are saved, since their live files go: the
- * model file is new, or has been deleted.
+ * Finds out which models stay as they are. One whose model file has changed is laid out anew, unless the new file is
+ * damaged or the live model is in use: it may be on air.
  */
-async function planModels(runtime: RuntimeRecord, files: readonly string[]) {
-  const models: LiveModel[] = []
+async function planModels(runtime: RuntimeRecord, files: readonly string[]): Promise<Plan> {
+  const kept: LiveModel[] = []
+  const missing: string[] = []
+  const damaged: Record<string, string> = {}
   let heldFile: string | null = null
   for (const file of files) {
     const name = stemOf(file)
     const stamp = await fileStamp(file)
-    const before = runtime.models.find(model => model.name === name)
-    const place = before && livePlaceOf(runtime, before)
-    if (before && place && isLaidOut(place)) {
-      const held = before.stamp === stamp ? null : findHeldFile(place)
-      heldFile ??= held
-      if (before.stamp === stamp || held) {
-        models.push(before)
-        continue
-      }
+    const live = runtime.models.find(model => model.name === name && isLaidOut(livePlaceOf(runtime, model)))
+    if (live?.stamp === stamp) {
+      kept.push(live)
+      continue
     }
-    if (runtime.damaged[name] === stamp) continue
-    const taken = [...runtime.models, ...models].map(model => model.folder)
-    const folder = before?.folder ?? freeFolderName(runtime.vtsFolder, runtime.letter, name, taken)
-    models.push({ name, folder, stamp: '' })
+    const held = live ? findHeldFile(livePlaceOf(runtime, live)) : null
+    heldFile ??= held
+    let fault = runtime.damaged[name] === stamp ? stamp : null
+    if (live) fault ??= findFault(file, stamp)
+    if (fault !== null) damaged[name] = fault
+    if (live && (held !== null || fault !== null)) kept.push(live)
+    else if (fault === null) missing.push(file)
   }
-  for (const model of runtime.models.filter(before => !models.includes(before))) {
-    await keepModel(runtime, model)
-    removeModel(livePlaceOf(runtime, model))
-  }
-  return { models, heldFile }
+  return { kept, missing, damaged, heldFile }
 }
 
 /** Decrypts the models that are not there yet. Damaged ones are left out and remembered. */
 async function layOut(
   runtime: RuntimeRecord,
-  files: readonly string[],
+  plan: Plan,
   progress: PrepareRequest['progress'],
 ): Promise<RuntimeRecord> {
-  const models: LiveModel[] = []
-  const damaged = { ...runtime.damaged }
-  for (const [index, model] of runtime.models.entries()) {
-    const file = files.find(candidate => stemOf(candidate) === model.name)
-    if (model.stamp !== '' || !file) {
-      models.push(model)
-      continue
-    }
-    const stamp = (await fileStamp(file)) ?? ''
+  const fresh: (LiveModel & { readonly file: string })[] = []
+  for (const file of plan.missing) {
+    const name = stemOf(file)
+    // without a stamp, what a crash leaves of it does not pass for a model
+    fresh.push({ name, folder: freeFolderName(runtime, name, [...plan.kept, ...fresh]), stamp: '', file })
+  }
+  await saveRuntime({ ...runtime, models: [...plan.kept, ...fresh], damaged: plan.damaged })
+  const models = [...plan.kept]
+  const damaged = { ...plan.damaged }
+  for (const [index, { file, ...model }] of fresh.entries()) {
+    const stamp = await fileStamp(file)
     const changes = loadChanges(model.name)
     const message = changes.length > 0 ? `从缓存加载 ${model.name}` : '解密DAT文件...'
-    progress({ message, percent: 20 + Math.round((65 * index) / runtime.models.length), scope: 'encrypted_model' })
+    const percent = 20 + Math.round((65 * index) / fresh.length)
+    progress({ message, percent, scope: 'encrypted_model' })
     const place = livePlaceOf(runtime, model)
     try {
       await unpackModel(file, place, changes, runtime.plainTextures)
       models.push({ ...model, stamp })
-      delete damaged[model.name]
     } catch (error) {
-      if (!(error instanceof DamagedFile)) throw error
       removeModel(place)
-      damaged[model.name] = stamp
+      damaged[model.name] = faultIn(error, file, stamp)
     }
   }
   return { ...runtime, models, damaged }
+}
+
+function findFault(file: string, stamp: string): string | null {
+  try {
+    checkModel(file)
+    return null
+  } catch (error) {
+    return faultIn(error, file, stamp)
+  }
+}
+
+/** The stamp to remember a fault by. A file that cannot be read now may be whole: it gets none and is tried again. */
+function faultIn(error: unknown, file: string, stamp: string): string {
+  if (error instanceof DamagedFile) return stamp
+  if ((error as NodeJS.ErrnoException).path === file) return ''
+  throw error
 }
 
 function oldModelsDetected(names: readonly string[]): RuntimeFailure {

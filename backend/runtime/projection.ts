@@ -7,13 +7,21 @@ import { driveFailure } from './drive-failures.ts'
 import type { LivePlace } from './live-model.ts'
 import { driveFolder, type LiveModel, type RuntimeRecord, runtimeFolder } from './record.ts'
 
+/** Where the models lie on the drive. The name tells our links from those that lead to a drive of the user's own. */
+const modelsOnDrive = 'quorel-models'
+
 /** VTube Studio reads a model through a link into the drive, or in slow mode from a folder of its own. */
 export function livePlaceOf(runtime: RuntimeRecord, model: LiveModel): LivePlace {
-  const parent = runtime.mode === 'slow' ? installationAt(runtime.vtsFolder).models : driveFolder(runtime)
+  const parent =
+    runtime.mode === 'slow' ? installationAt(runtime.vtsFolder).models : path.join(driveFolder(runtime), modelsOnDrive)
   return {
     folder: path.join(parent, model.folder),
-    snapshot: path.join(runtimeFolder(runtime.letter), 'snapshots', `${model.name}.json`),
+    snapshot: path.join(snapshotFolder(runtime.letter), `${model.name}.json`),
   }
+}
+
+export function snapshotFolder(letter: string): string {
+  return path.join(runtimeFolder(letter), 'snapshots')
 }
 
 /** By which VTube Studio knows the model; an empty text when its files do not tell. */
@@ -32,7 +40,7 @@ export function makeLinks(runtime: RuntimeRecord): void {
   for (const link of present) if (!wanted.includes(link)) unlinkSync(link)
   try {
     for (const link of wanted.filter(place => !present.includes(place))) {
-      symlinkSync(path.join(driveRoot(runtime.letter), path.basename(link)), link, 'junction')
+      symlinkSync(path.join(driveRoot(runtime.letter), modelsOnDrive, path.basename(link)), link, 'junction')
     }
   } catch {
     throw driveFailure('links_refused', runtime.letter)
@@ -50,18 +58,18 @@ export function linksIntoDrive(vtsFolder: string, letter: string): string[] {
   return names.map(name => path.join(models, name)).filter(link => isLinkIntoDrive(link, letter))
 }
 
-/** A folder name that the user's own models leave free. */
-export function freeFolderName(vtsFolder: string, letter: string, wanted: string, taken: readonly string[]): string {
-  const { models } = installationAt(vtsFolder)
+/** A folder name that the user's own models and the other ones of the runtime leave free. */
+export function freeFolderName(runtime: RuntimeRecord, wanted: string, others: readonly LiveModel[]): string {
+  const { models } = installationAt(runtime.vtsFolder)
   for (let number = 1; ; number += 1) {
     const name = number === 1 ? wanted : `${wanted} (${number})`
     const place = path.join(models, name)
-    const isFree = isLinkIntoDrive(place, letter) || !lstatSync(place, { throwIfNoEntry: false })
-    if (isFree && !taken.includes(name)) return name
+    const isFree = isLinkIntoDrive(place, runtime.letter) || !lstatSync(place, { throwIfNoEntry: false })
+    if (isFree && !others.some(({ folder }) => folder === name)) return name
   }
 }
 
 function isLinkIntoDrive(link: string, letter: string): boolean {
   if (!lstatSync(link, { throwIfNoEntry: false })?.isSymbolicLink()) return false
-  return path.dirname(path.resolve(readlinkSync(link))) === path.resolve(driveRoot(letter))
+  return path.dirname(path.resolve(readlinkSync(link))) === path.resolve(driveRoot(letter), modelsOnDrive)
 }

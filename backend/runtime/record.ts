@@ -1,10 +1,10 @@
+import { rmSync } from 'node:fs'
 import { readdir, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { isRecord } from '../../app/shared/records.ts'
 import { backendStateFolder } from '../../platform/folders.ts'
-import type { ProcessIdentity } from '../../platform/processes.ts'
 import { readStateFile, writeStateFile } from '../state-file.ts'
-import { withClaim } from './claim.ts'
+import { runtimeClaim, withClaim } from './claim.ts'
 
 /** What is known of the runtime on one drive letter. It exists from the first change to the end of the last. */
 export interface RuntimeRecord {
@@ -19,8 +19,6 @@ export interface RuntimeRecord {
   readonly plainTextures: boolean
   /** Stays when VTube Studio is closed, because Windows started it. */
   readonly resident: boolean
-  readonly drive: ProcessIdentity | null
-  readonly watchdog: ProcessIdentity | null
   readonly models: readonly LiveModel[]
   /** Model files that could not be decrypted, with the stamp that they had then. */
   readonly damaged: Readonly<Record<string, string>>
@@ -62,7 +60,7 @@ export function withRuntime(
   vtsFolder: string,
   act: (runtime: RuntimeRecord) => Promise<unknown>,
 ): Promise<void> {
-  return withClaim('runtime', async () => {
+  return withClaim(runtimeClaim, async () => {
     const runtime = await findRuntime(letter, vtsFolder)
     if (runtime) await act(runtime)
   })
@@ -72,8 +70,10 @@ export async function saveRuntime(runtime: RuntimeRecord): Promise<void> {
   await writeStateFile(recordName(runtime.letter), runtime)
 }
 
+/** The last step of a release: as long as the record is there, the next stop goes on where this one was ended. */
 export async function forgetRuntime(letter: string): Promise<void> {
   await rm(path.join(backendStateFolder(), recordName(letter)), { force: true })
+  removeFolder(runtimeFolder(letter))
 }
 
 /** Everything that the runtime on a letter keeps while it lives. */
@@ -84,6 +84,15 @@ export function runtimeFolder(letter: string): string {
 /** What lies behind the letter. */
 export function driveFolder({ letter, session }: Pick<RuntimeRecord, 'letter' | 'session'>): string {
   return path.join(runtimeFolder(letter), session)
+}
+
+/** What somebody still holds open stays until the next runtime on the letter is released. */
+export function removeFolder(folder: string): void {
+  try {
+    rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
+  } catch {
+    // it stays
+  }
 }
 
 export function sameFolder(one: string, other: string): boolean {

@@ -1,13 +1,12 @@
-import { rmSync } from 'node:fs'
 import path from 'node:path'
 import { delay } from '../../app/shared/async/time-limit.ts'
-import { endProcess } from '../../platform/processes.ts'
+import { endHolder, watchdogClaim } from './claim.ts'
 import { stopDrive } from './drive.ts'
-import { RuntimeFailure } from './failures.ts'
+import { fileInUse } from './failures.ts'
 import { findHeldFile, keepChanges, removeModel, UnusableModel } from './live-model.ts'
 import { saveChanges } from './model-cache.ts'
-import { livePlaceOf, removeLinks } from './projection.ts'
-import { forgetRuntime, type LiveModel, type RuntimeRecord, runtimeFolder } from './record.ts'
+import { livePlaceOf, removeLinks, snapshotFolder } from './projection.ts'
+import { driveFolder, forgetRuntime, type LiveModel, type RuntimeRecord, removeFolder } from './record.ts'
 
 /** What became of the users' changes, by model. */
 export interface Kept {
@@ -21,10 +20,11 @@ export async function releaseRuntime(runtime: RuntimeRecord): Promise<Kept> {
   const kept = await keepAll(runtime)
   if (runtime.mode === 'slow') removeCopies(runtime)
   removeLinks(runtime.vtsFolder, runtime.letter)
-  if (runtime.watchdog && runtime.watchdog.pid !== process.pid) await endProcess(runtime.watchdog)
-  await stopDrive(runtime, runtime.drive)
+  await endHolder(watchdogClaim(runtime.letter))
+  await stopDrive(runtime.letter)
+  removeFolder(snapshotFolder(runtime.letter))
+  removeFolder(driveFolder(runtime))
   await forgetRuntime(runtime.letter)
-  removeFolder(runtimeFolder(runtime.letter))
   return kept
 }
 
@@ -64,22 +64,5 @@ function removeCopies(runtime: RuntimeRecord): void {
     } catch {
       throw fileInUse(path.basename(place.folder))
     }
-  }
-}
-
-export function fileInUse(file: string): RuntimeFailure {
-  return new RuntimeFailure('PROJECTION_FILE_IN_USE', {
-    zh: `模型文件正被其他程序占用：${file}`,
-    en: `Another program is using a model file: ${file}`,
-    ja: `モデルファイルが別のプログラムで使用中です：${file}`,
-  })
-}
-
-/** Files that somebody still holds open are removed with the next runtime. */
-function removeFolder(folder: string): void {
-  try {
-    rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
-  } catch {
-    // as above
   }
 }

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { driveExists } from '../../platform/drives.ts'
 import { fileStamp, findModelFiles, stemOf } from '../models/encrypted-models.ts'
-import { isClaimed } from './claim.ts'
+import { isClaimed, watchdogClaim } from './claim.ts'
 import { isDriveUp } from './drive.ts'
 import { linksIntoDrive, livePlaceOf } from './projection.ts'
 import { findRuntime, type RuntimeRecord } from './record.ts'
@@ -29,7 +29,7 @@ export async function runtimeStatus(letter: string, vtsFolder: string): Promise<
     active,
     owned_vfs_process: driveIsUp,
     slow_runtime_present: slowRuntime,
-    watchdog_active: runtime !== null && (await isClaimed(watchdogName(letter))),
+    watchdog_active: runtime !== null && (await isClaimed(watchdogClaim(letter))),
     runtime_released: !active,
     launcher_runtime_evidence: runtime !== null || hasProjection,
     mount_path_exists: await driveExists(letter),
@@ -38,14 +38,14 @@ export async function runtimeStatus(letter: string, vtsFolder: string): Promise<
 }
 
 /** True when every model file that can be used is up, so that a preparation would change nothing. */
-export async function isReady(runtime: RuntimeRecord, modelFiles: readonly string[]): Promise<boolean> {
+async function isReady(runtime: RuntimeRecord, modelFiles: readonly string[]): Promise<boolean> {
   const isUp = runtime.mode === 'slow' ? hasCopies(runtime) : await isDriveUp(runtime)
   if (!isUp) return false
   const stamps = await Promise.all(modelFiles.map(fileStamp))
   return modelFiles.every((file, index) => {
     const name = stemOf(file)
-    const known = runtime.models.find(model => model.name === name)?.stamp ?? runtime.damaged[name]
-    return known === stamps[index]
+    const model = runtime.models.find(candidate => candidate.name === name)
+    return [model?.stamp, runtime.damaged[name]].includes(stamps[index])
   })
 }
 
@@ -59,10 +59,7 @@ export async function encryptedStatus(letter: string, vtsFolder: string) {
   }
 }
 
-export function watchdogName(letter: string): string {
-  return `watchdog-${letter}`
-}
-
-function hasCopies(runtime: RuntimeRecord): boolean {
+/** In slow mode the models lie in VTube Studio's own folder. */
+export function hasCopies(runtime: RuntimeRecord): boolean {
   return runtime.models.some(model => existsSync(livePlaceOf(runtime, model).folder))
 }

@@ -1,8 +1,8 @@
 import { errorText } from '../../app/shared/results.ts'
 import type { CommandResult } from '../command.ts'
 import { closeProgram, installationAt } from '../vts/installation.ts'
-import { withClaim } from './claim.ts'
-import { describeError } from './failures.ts'
+import { runtimeClaim, withClaim } from './claim.ts'
+import { resultOf } from './failures.ts'
 import { fallbackOf } from './model-cache.ts'
 import { removeLinks } from './projection.ts'
 import { findRuntime } from './record.ts'
@@ -18,25 +18,33 @@ export interface StopRequest {
   log(text: string): void
 }
 
-/** Saves the users' changes, then takes the runtime away. Several at once do no harm: the later ones find nothing left. */
-export async function stopRuntime(request: StopRequest): Promise<CommandResult> {
+/**
+ * Saves the users' changes, then takes the runtime away. Several at once do no harm: the later ones find nothing left.
+ * `afterwards` may change what was saved and gives the result: nobody can bring the runtime up again before it is done.
+ */
+export async function stopRuntime(
+  request: StopRequest,
+  afterwards?: () => Promise<CommandResult>,
+): Promise<CommandResult> {
   const { vtsFolder, letter, keepVts, log } = request
-  try {
+  const result = await resultOf(async () => {
     const folder = vtsFolder || (await findRuntime(letter))?.vtsFolder
     if (folder && !keepVts) await closeProgram(installationAt(folder))
-    return await withClaim('runtime', async () => {
+    return withClaim(runtimeClaim, async () => {
       const runtime = await findRuntime(letter, vtsFolder)
-      if (!runtime) {
-        if (folder) removeLinks(folder, letter)
-        return { success: true, runtimeWasActive: false, cacheCommitted: true, vfsUnmounted: true }
+      if (runtime && keepVts) {
+        await clearStage(runtime, log).catch(error => log(`The stage was not cleared: ${errorText(error)}`))
       }
-      if (keepVts) await clearStage(runtime, log).catch(error => log(`The stage was not cleared: ${errorText(error)}`))
-      return describeStop(await releaseRuntime(runtime))
+      const stopped = runtime ? describeStop(await releaseRuntime(runtime)) : nothingToStop
+      // of an earlier run that nobody remembers
+      if (folder) removeLinks(folder, letter)
+      return afterwards ? afterwards() : stopped
     })
-  } catch (error) {
-    return { ...describeError(error), runtimeWasActive: true, cacheCommitted: false, vfsUnmounted: false }
-  }
+  })
+  return result.success ? result : { ...result, runtimeWasActive: true, cacheCommitted: false, vfsUnmounted: false }
 }
+
+const nothingToStop = { success: true, runtimeWasActive: false, cacheCommitted: true, vfsUnmounted: true }
 
 function describeStop({ saved, discarded }: Kept): CommandResult {
   return {

@@ -58,16 +58,13 @@ export async function restartUnlessListed(
 /** Takes an encrypted model off the stage, so that VTube Studio saves its settings while the model can still be reached. */
 export async function clearStage(runtime: RuntimeRecord, log: (text: string) => void): Promise<void> {
   const installation = installationAt(runtime.vtsFolder)
+  const folders = runtime.models.map(({ folder }) => path.join(installation.models, folder))
   if (!(await runningProgram(installation))) return
   await withOneShotSession(installation, log, async session => {
     if (!(await session.connected(3000))) return
     const model = await session.request('CurrentModelRequest')
     const file = model.modelLoaded ? await readModelFile(installation.models, model) : null
-    if (
-      !file ||
-      !runtime.models.some(({ folder }) => path.dirname(file.path) === path.join(installation.models, folder))
-    )
-      return
+    if (!file || !folders.includes(path.dirname(file.path))) return
     await loadModel(session, '', Date.now() + 15_000)
     await waitUntilQuiet(file)
   })

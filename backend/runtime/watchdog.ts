@@ -1,14 +1,13 @@
 import { delay } from '../../app/shared/async/time-limit.ts'
 import { errorText } from '../../app/shared/results.ts'
-import { identityOf, isRunning, type ProcessIdentity } from '../../platform/processes.ts'
+import { isRunning, type ProcessIdentity } from '../../platform/processes.ts'
 import { installationAt, runningProgram } from '../vts/installation.ts'
-import { tryClaim } from './claim.ts'
+import { tryClaim, watchdogClaim } from './claim.ts'
 import { isDriveUp, startDrive } from './drive.ts'
 import { isLaidOut, lastChangeIn } from './live-model.ts'
 import { livePlaceOf } from './projection.ts'
-import { findRuntime, type RuntimeRecord, saveRuntime, withRuntime } from './record.ts'
+import { findRuntime, type RuntimeRecord, withRuntime } from './record.ts'
 import { keepModel, releaseRuntime } from './release.ts'
-import { watchdogName } from './status.ts'
 
 export interface WatchdogOptions {
   readonly letter: string
@@ -31,18 +30,15 @@ const pollsWithoutVts = 15
  */
 export async function guardRuntime(options: WatchdogOptions): Promise<void> {
   const { letter, vtsFolder, log } = options
-  const claim = await tryClaim(watchdogName(letter))
+  const claim = await tryClaim(watchdogClaim(letter))
   if (!claim) return log('This runtime has its watchdog already')
-  await withRuntime(letter, vtsFolder, async runtime => {
-    await saveRuntime({ ...runtime, watchdog: await identityOf(process.pid) })
-  })
   const vts = new VtsWatch()
   let savedAt = Date.now()
   for (;;) {
     await delay(options.poll * 1000)
-    const runtime = await findRuntime(letter, vtsFolder)
-    if (!runtime) break
     try {
+      const runtime = await findRuntime(letter, vtsFolder)
+      if (!runtime) break
       await vts.look(runtime.vtsFolder)
       if (vts.missed >= pollsWithoutVts && !runtime.resident) {
         await withRuntime(letter, vtsFolder, releaseRuntime)
@@ -73,7 +69,7 @@ class VtsWatch {
 }
 
 async function reviveDrive(runtime: RuntimeRecord): Promise<void> {
-  if (!(await isDriveUp(runtime))) await saveRuntime({ ...runtime, drive: await startDrive(runtime) })
+  if (!(await isDriveUp(runtime))) await startDrive(runtime)
 }
 
 async function keepQuietModels(runtime: RuntimeRecord, settle: number): Promise<void> {

@@ -1,0 +1,30 @@
+import { existsSync, mkdirSync, mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+import { afterAll, expect, test, vi } from 'vitest'
+import { CommandArguments } from '../arguments.ts'
+import { cleanupTemp } from './cleanup.ts'
+
+const temporary = mkdtempSync(path.join(os.tmpdir(), 'cleanup-'))
+vi.spyOn(os, 'tmpdir').mockReturnValue(temporary)
+afterAll(() => rmSync(temporary, { recursive: true }))
+
+test('removes only what the launcher has left, and only when nobody can be using it', async () => {
+  const twoDaysAgo = Date.now() / 1000 - 2 * 24 * 60 * 60
+  const place = (name: string, time?: number) => {
+    const file = path.join(temporary, name, 'file')
+    mkdirSync(path.dirname(file))
+    writeFileSync(file, '')
+    if (time) utimesSync(path.dirname(file), time, time)
+    return path.dirname(file)
+  }
+  const old = [place('launcher-stop-a1B2c3', twoDaysAgo), place('model-repair-a1B2c3', twoDaysAgo)]
+  const kept = [place('launcher-stop-d4E5f6'), place('launcher-stop-notes', twoDaysAgo), place('other', twoDaysAgo)]
+  const installer = path.join(place('vessarine-update'), 'update-setup.exe')
+  writeFileSync(installer, '')
+
+  const args = new CommandArguments([])
+  expect(await cleanupTemp({ args, progress: () => {}, log: () => {} })).toMatchObject({ success: true })
+  expect([...old, installer].filter(existsSync)).toEqual([])
+  expect(kept.filter(existsSync)).toEqual(kept)
+})
