@@ -6,6 +6,8 @@ import type { Session } from './session.ts'
 export interface ActionContext {
   /** The one connection to VTube Studio. Its requests never outlast the action's budget. */
   readonly session: Session
+  /** The same without that limit, for what must be brought to its end after the answer. */
+  readonly lasting: Session
   /** The VTube Studio folder that the caller means, or the running one. Throws a failure that the caller sees when there is none. */
   installation(): Promise<Installation>
   readonly driveLetter: string

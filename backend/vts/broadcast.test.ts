@@ -1,9 +1,15 @@
 import { readFileSync, writeFileSync } from 'node:fs'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { startSimulatedVts } from '../../simulators/vts/index.ts'
 import { useOwnApplicationData } from './fixtures/bridge.ts'
 import { installationAt } from './installation.ts'
 import { LiveSession } from './session.ts'
+
+// Only a program that should have opened its port by now is listened for.
+vi.mock('./installation.ts', async original => ({
+  ...(await original<typeof import('./installation.ts')>()),
+  runningProgram: async () => ({ pid: 1, startedAt: Date.now() - 60_000, program: '', commandLine: [] }),
+}))
 
 test('a port that is not in the saved configuration is heard of', async () => {
   const removeData = useOwnApplicationData()

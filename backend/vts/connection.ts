@@ -34,19 +34,16 @@ export class Connection {
   /** Answers may overtake each other. A limit that runs out leaves the connection alone: VTube Studio may just be busy. */
   request<Type extends RequestType>(type: Type, data: DataOf<Type>, milliseconds: number): Promise<AnswerOf<Type>> {
     return new Promise((resolve, reject) => {
-      if (this.#socket.readyState !== WebSocket.OPEN) {
-        reject(new ConnectionLost('VTube Studio has closed'))
+      if (this.#socket.readyState !== WebSocket.OPEN || milliseconds <= 0) {
+        reject(new ConnectionLost(`${type} was not sent`))
         return
       }
       this.#lastId += 1
       const requestID = String(this.#lastId)
-      const timer = setTimeout(
-        () => {
-          this.#waiting.delete(requestID)
-          reject(new ConnectionLost(`${type} has had no answer for ${Math.round(milliseconds)} ms`))
-        },
-        Math.max(milliseconds, 1),
-      )
+      const timer = setTimeout(() => {
+        this.#waiting.delete(requestID)
+        reject(new ConnectionLost(`${type} has had no answer for ${Math.round(milliseconds)} ms`))
+      }, milliseconds)
       this.#waiting.set(requestID, { timer, reject, resolve: answer => resolve(answer as AnswerOf<Type>) })
       this.#socket.send(JSON.stringify({ ...envelope, requestID, messageType: type, data }))
     })

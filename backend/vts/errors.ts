@@ -13,6 +13,9 @@ export class VtsRefusal extends Error {
 /** VTube Studio is not there, or has not answered in time. What was asked may have happened all the same. */
 export class ConnectionLost extends Error {}
 
+/** Lost for good: we have closed the session ourselves. */
+export class SessionClosed extends ConnectionLost {}
+
 /** Ends an action with a text for the user. */
 export class ActionFailure extends Error {
   readonly result: ActionResult
@@ -29,9 +32,13 @@ export interface Text {
   readonly en: string
 }
 
-/** The panel shows `error` in every language, so it carries both texts. */
+/** For places that show one text whatever the user's language. */
+export function inBoth({ zh, en }: Text): string {
+  return `${zh} (${en})`
+}
+
 export function failed(text: Text, members: Readonly<Record<string, unknown>> = {}): ActionResult {
-  return { success: false, error: `${text.zh} (${text.en})`, error_en: text.en, ...members }
+  return { success: false, error: inBoth(text), error_en: text.en, ...members }
 }
 
 /** The record for whatever an action has thrown; null for a fault of our own. */

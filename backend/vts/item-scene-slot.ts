@@ -12,7 +12,7 @@ export interface SlotContent {
   /** What the layers show, from the Items folder. */
   readonly files: readonly string[]
   /** Layers pinned to another model: they are loaded all the same, but not pinned. */
-  readonly downgradedBindingIds: readonly string[]
+  readonly downgraded: readonly { readonly bindingId: string; readonly itemName: string }[]
 }
 
 /** Throws when the configuration does not fit together, or wants a file outside the Items folder. */
@@ -31,7 +31,9 @@ export function sceneToShow(
   })
   return {
     files: shown.map(({ file }) => file).filter(file => file !== null),
-    downgradedBindingIds: shown.filter(({ isForeign }) => isForeign).map(({ bindingId }) => bindingId),
+    downgraded: shown
+      .filter(({ isForeign }) => isForeign)
+      .map(({ bindingId, layer }) => ({ bindingId, itemName: textOf(layer.ItemName) })),
     scene: {
       FileMetadata: { LastSavedVTubeStudioVersion: sceneVersion, LastSavedPlatform: 'Steam', TotalSaveCount: 1 },
       SceneName: sceneSlot.name,

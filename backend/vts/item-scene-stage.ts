@@ -35,9 +35,10 @@ export async function changeSlot(
   })
   if (outcome.code === null) return outcome
   try {
-    await emptySlot(session)
+    // First of all, since VTube Studio may be the one that has gone.
     if (before) await replaceFile(change.file, before)
     else await rm(change.file, { force: true })
+    await emptySlot(session)
     if (before && wasShown) await fireHotkey(session, change.hotkeyID)
   } catch (error) {
     log(`The item scene before it was not put back: ${errorText(error)}`)

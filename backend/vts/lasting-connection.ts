@@ -2,7 +2,7 @@ import type { UnknownRecord } from '../../app/shared/records.ts'
 import { errorText } from '../../app/shared/results.ts'
 import { broadcastPort } from './broadcast.ts'
 import { Connection } from './connection.ts'
-import { ActionFailure, ConnectionLost, texts, VtsRefusal } from './errors.ts'
+import { ActionFailure, ConnectionLost, SessionClosed, texts, VtsRefusal } from './errors.ts'
 import { type Installation, pluginPort, runningProgram } from './installation.ts'
 import { isRefused, signIn } from './permission.ts'
 import type { AnswerOf, DataOf, RequestType } from './requests.ts'
@@ -49,6 +49,7 @@ export class LastingConnection {
     data: DataOf<Type>,
     milliseconds: number,
   ): Promise<AnswerOf<Type>> {
+    if (this.#closed) throw new SessionClosed('The session is closed')
     const deadline = Date.now() + milliseconds
     const connection = this.#connection ?? (await this.reach(milliseconds))
     try {
@@ -129,8 +130,10 @@ export class LastingConnection {
   /** The user may have changed the port since VTube Studio saved its configuration, or run it twice. */
   async #findPort(failures: number): Promise<number> {
     const configured = await pluginPort(this.#installation)
-    const isTimeToListen = failures % 8 === 7 && this.#installation && (await runningProgram(this.#installation))
-    return (isTimeToListen && (await broadcastPort())) || configured
+    const running = failures % 8 === 7 && this.#installation ? await runningProgram(this.#installation) : null
+    // One that is still starting has yet to open its port.
+    const isStarted = running !== null && Date.now() - running.startedAt > 30_000
+    return (isStarted && (await broadcastPort())) || configured
   }
 
   /** Null when VTube Studio is away or does not let us in; the state then says which. */

@@ -1,3 +1,4 @@
+import { ExclusiveGate } from '../../app/shared/async/exclusive-gate.ts'
 import { isRecord, textOf, type UnknownRecord } from '../../app/shared/records.ts'
 import { readStateFile, writeStateFile } from '../state-file.ts'
 import { hotkeysOf, type ModelPlan } from './hotkey-plan.ts'
@@ -35,16 +36,10 @@ export async function rememberWrites(modelID: string, plan: ModelPlan): Promise<
     hotkeyID,
     kind === 'triggers' ? { at, triggers: hotkeys.get(hotkeyID)?.Triggers } : { at },
   ])
-  const record = await readRecord()
-  const writes = { ...writesOf(record, modelID), ...Object.fromEntries(written) }
-  await writeStateFile(storedIn, { ...record, models: { ...modelsOf(record), [modelID]: writes } })
-}
-
-/** The model has been loaded with everything that was written. */
-export async function forgetWrites(modelID: string): Promise<void> {
-  const record = await readRecord()
-  const { [modelID]: forgotten, ...models } = modelsOf(record)
-  if (forgotten) await writeStateFile(storedIn, { ...record, models })
+  await changeRecord(record => {
+    const writes = { ...writesOf(record, modelID), ...Object.fromEntries(written) }
+    return { ...record, models: { ...modelsOf(record), [modelID]: writes } }
+  })
 }
 
 /** Whether this version saves a model's file when it unloads the model, over what we wrote. Learnt by looking. */
@@ -53,10 +48,29 @@ export async function savesOnUnload(version: string): Promise<boolean> {
 }
 
 export async function rememberSavesOnUnload(version: string): Promise<void> {
-  const record = await readRecord()
-  if (versionsOf(record).includes(version)) return
-  await writeStateFile(storedIn, { ...record, savesOnUnload: [...versionsOf(record), version] })
+  await changeRecord(record => ({ ...record, savesOnUnload: [...new Set([...versionsOf(record), version])] }))
 }
+
+/** The model that we are taking off the stage to write its file, should this process not live to bring it back. */
+export async function rememberOffStage(modelID: string): Promise<void> {
+  await changeRecord(record => ({ ...record, offStage: { modelID, at: Date.now() } }))
+}
+
+export async function forgetOffStage(): Promise<void> {
+  await changeRecord(record => ({ ...record, offStage: undefined }))
+}
+
+/** Null also when it is so long ago that the user has seen to it. */
+export async function modelOffStage(): Promise<string | null> {
+  const { offStage } = await readRecord()
+  const isRecent = isRecord(offStage) && Date.now() - Number(offStage.at) < 120_000
+  return isRecent ? textOf(offStage.modelID) : null
+}
+
+async function changeRecord(change: (record: UnknownRecord) => UnknownRecord): Promise<void> {
+  await oneWriter.run(async () => writeStateFile(storedIn, change(await readRecord())))
+}
+const oneWriter = new ExclusiveGate()
 
 async function readRecord(): Promise<UnknownRecord> {
   const record = await readStateFile(storedIn)

@@ -1,52 +1,94 @@
+import { ExclusiveGate } from '../../app/shared/async/exclusive-gate.ts'
 import { delay } from '../../app/shared/async/time-limit.ts'
 import { errorText } from '../../app/shared/results.ts'
 import { type CurrentModel, currentModel } from './current-model.ts'
-import { ActionFailure, ConnectionLost, VtsRefusal } from './errors.ts'
+import { ActionFailure, ConnectionLost, SessionClosed, VtsRefusal } from './errors.ts'
 import { inTurn, type ModelChange, withTriggers } from './hotkey-plan.ts'
 import type { Installation } from './installation.ts'
 import { changeModelFile, type ModelFile, readAgain, readModelFile, waitUntilQuiet } from './model-file.ts'
-import { forgetWrites, rememberSavesOnUnload, savesOnUnload, waitingWrites } from './model-file-record.ts'
+import {
+  forgetOffStage,
+  modelOffStage,
+  rememberOffStage,
+  rememberSavesOnUnload,
+  savesOnUnload,
+  waitingWrites,
+} from './model-file-record.ts'
 import type { Session } from './session.ts'
 
 export interface ReloadOptions {
+  /** The lasting one, also for an action: a model that has left the stage must come back. */
   readonly session: Session
   readonly installation: Installation
   /** What the file must hold. A reload without wishes of its own still carries the key changes that wait. */
   readonly change?: ModelChange
-  readonly milliseconds: number
+  /** How long VTube Studio may refuse to begin, in milliseconds. Nothing happens on stage after that. */
+  readonly beginWithin: number
+  /** How long it may refuse to take the model back. */
+  readonly returnWithin: number
   log(text: string): void
 }
 
 /**
  * `loading`: accepted, but not done when the time was up. `refused`: VTube Studio loads no model now; what was to be
- * written is written. `ignored`: it answered and did nothing.
+ * written is written. `ignored`: it answered and did nothing, or somebody else has loaded another model.
  */
 export type LoadOutcome = 'loaded' | 'loading' | 'refused' | 'ignored'
 
 /** Writes the file of the model on stage and has VTube Studio load the model again, with its place and expressions. */
-export async function reloadModelWithChanges(options: ReloadOptions): Promise<LoadOutcome> {
+export function reloadModelWithChanges(options: ReloadOptions): Promise<LoadOutcome> {
+  const beginBefore = Date.now() + options.beginWithin
+  return stageWork.run(() => reload(options, beginBefore))
+}
+/** Two at once would take the model from each other. */
+const stageWork = new ExclusiveGate()
+
+/** Settles when no model is missing on stage because of us. */
+export function stageAtRest(): Promise<void> {
+  return stageWork.idle()
+}
+
+/** For the next process, when one was ended while it had the model off the stage. */
+export async function returnMissingModel(
+  session: Session,
+  { models }: Installation,
+  log: (text: string) => void,
+): Promise<void> {
+  const bringBack = async () => {
+    const modelID = await modelOffStage()
+    if (modelID !== null && (await readModelFile(models, { modelID }))) await returnModel(session, modelID, 10_000)
+  }
+  await stageWork.run(bringBack).catch(error => log(`The model was not brought back: ${errorText(error)}`))
+}
+
+async function reload(options: ReloadOptions, beginBefore: number): Promise<LoadOutcome> {
   const { session, installation } = options
-  const deadline = Date.now() + options.milliseconds
   const stage = await lookAtStage(session)
   const { model } = stage
   const file = await readModelFile(installation.models, model)
   if (!file && options.change) throw modelFileMissing()
-
   const waiting = await waitingWrites(model.modelID, Date.now() - model.timeSinceModelLoaded)
   const change = inTurn(withTriggers(waiting.triggers), options.change ?? nothing)
+  if (Date.now() > beginBefore) throw new ConnectionLost('VTube Studio was busy for too long')
+
+  const isWaiting = waiting.triggers.size + waiting.changed.size > 0
   const outcome = file
-    ? await writeAndReload(session, file, change, deadline)
-    : await loadModel(session, model.modelID, deadline)
-  if (outcome !== 'loaded') return outcome
-  await forgetWrites(model.modelID)
-  await putBack(session, stage).catch(error => options.log(`The stage was not put back: ${errorText(error)}`))
+    ? await writeAndReload(options, { file, change, isWaiting, version: stage.version }, beginBefore)
+    : await load(session, model.modelID, beginBefore, Date.now() + longestLoad)
+  if (outcome === 'loaded') {
+    await putBack(session, stage).catch(error => options.log(`The stage was not put back: ${errorText(error)}`))
+  }
   return outcome
 }
 const nothing: ModelChange = model => ({ model, changes: [] })
+const longestLoad = 60_000
 
 /** Loads a model, or empties the stage for an empty id, and waits for it. It counts only when it is loaded afresh. */
-export async function loadModel(session: Session, modelID: string, deadline: number): Promise<LoadOutcome> {
-  const refusedUntil = Math.min(deadline, Date.now() + 10_000)
+export function loadModel(session: Session, modelID: string, deadline: number): Promise<LoadOutcome> {
+  return load(session, modelID, Math.min(deadline, Date.now() + 10_000), deadline)
+}
+
+async function load(session: Session, modelID: string, refusedUntil: number, deadline: number): Promise<LoadOutcome> {
   for (;;) {
     const asked = Date.now()
     if (await isAccepted(session, modelID, deadline)) return waitUntilLoaded(session, modelID, asked, deadline)
@@ -62,26 +104,65 @@ export function modelFileMissing(): ActionFailure {
   })
 }
 
+interface Write {
+  readonly file: ModelFile
+  readonly change: ModelChange
+  /** Whether the file already holds something that VTube Studio has not read yet. */
+  readonly isWaiting: boolean
+  /** Of VTube Studio. */
+  readonly version: string
+}
+
 /** Some versions save the file while they unload the model, over what we wrote: there the model must go first. */
-async function writeAndReload(
-  session: Session,
-  file: ModelFile,
-  change: ModelChange,
-  deadline: number,
-): Promise<LoadOutcome> {
-  const { vTubeStudioVersion } = await session.request('APIStateRequest')
-  const hasChanges = change(file.content).changes.length > 0
-  if (!hasChanges || !(await savesOnUnload(vTubeStudioVersion))) {
-    await changeModelFile(file, change)
-    const outcome = await loadModel(session, file.modelID, deadline)
-    const savedOver = outcome === 'loaded' && (await lacks(file, change))
-    if (savedOver) await rememberSavesOnUnload(vTubeStudioVersion)
-    if (!savedOver && outcome !== 'ignored') return outcome
-  }
-  const emptied = await loadModel(session, '', deadline)
-  await waitUntilQuiet(file)
+async function writeAndReload(options: ReloadOptions, write: Write, beginBefore: number): Promise<LoadOutcome> {
+  const { file, change, isWaiting, version } = write
+  const hasNews = isWaiting || change(file.content).changes.length > 0
+  if (hasNews && (await savesOnUnload(version))) return writeWhileOffStage(options, write, beginBefore)
+
   await changeModelFile(file, change)
-  return emptied === 'loaded' ? loadModel(session, file.modelID, deadline) : 'refused'
+  const outcome = await load(options.session, file.modelID, beginBefore, Date.now() + longestLoad)
+  const savedOver = outcome === 'loaded' && (await lacks(file, change))
+  if (savedOver) await rememberSavesOnUnload(version)
+  if (!savedOver && outcome !== 'ignored') return outcome
+  return writeWhileOffStage(options, write, Date.now() + options.returnWithin)
+}
+
+async function writeWhileOffStage(
+  { session, returnWithin }: ReloadOptions,
+  { file, change }: Write,
+  refusedUntil: number,
+): Promise<LoadOutcome> {
+  await rememberOffStage(file.modelID)
+  const left = await load(session, '', refusedUntil, Date.now() + longestLoad)
+  let outcome: LoadOutcome = 'refused'
+  try {
+    if (left === 'loaded') await waitUntilQuiet(file)
+    await changeModelFile(file, change)
+  } finally {
+    outcome = await returnModel(session, file.modelID, returnWithin)
+  }
+  return left === 'loaded' ? outcome : 'refused'
+}
+
+async function returnModel(session: Session, modelID: string, refusedFor: number): Promise<LoadOutcome> {
+  const outcome = await fillStage(session, modelID, Date.now() + refusedFor)
+  if (outcome === 'loaded' || outcome === 'ignored') await forgetOffStage()
+  return outcome
+}
+
+/** Whoever has put another model on the empty stage has the last word. */
+async function fillStage(session: Session, modelID: string, refusedUntil: number): Promise<LoadOutcome> {
+  for (;;) {
+    const asked = Date.now()
+    const deadline = asked + longestLoad
+    const model = await session.request('CurrentModelRequest').catch(withoutAnswer)
+    if (model?.modelLoaded) return model.modelID === modelID ? 'loaded' : 'ignored'
+    if (model && (await isAccepted(session, modelID, deadline))) {
+      return waitUntilLoaded(session, modelID, asked, deadline)
+    }
+    if (Date.now() + 500 > refusedUntil) return 'refused'
+    await delay(500)
+  }
 }
 
 async function lacks(file: ModelFile, change: ModelChange): Promise<boolean> {
@@ -95,7 +176,7 @@ async function isAccepted(session: Session, modelID: string, deadline: number): 
     await session.request('ModelLoadRequest', { modelID }, Math.max(deadline - Date.now(), 1))
     return true
   } catch (error) {
-    if (error instanceof ConnectionLost) return true
+    if (isWithoutAnswer(error)) return true
     if (error instanceof VtsRefusal && (error.errorID === tooSoon || error.errorID === windowOpen)) return false
     throw error
   }
@@ -114,6 +195,7 @@ async function waitUntilLoaded(
     const model = await session.request('CurrentModelRequest').catch(withoutAnswer)
     const isAfresh = model?.modelLoaded && model.timeSinceModelLoaded <= Date.now() - asked
     if (modelID === '' ? model && !model.modelLoaded : isAfresh && model.modelID === modelID) return 'loaded'
+    if (isAfresh) return 'ignored'
     const isOver = Date.now() >= deadline
     if (model?.modelLoaded && !isAfresh && (isOver || Date.now() - answered > 3000)) return 'ignored'
     if (isOver) return 'loading'
@@ -122,14 +204,17 @@ async function waitUntilLoaded(
 }
 
 interface Stage {
+  readonly version: string
   readonly model: CurrentModel
   readonly activeExpressions: ReadonlySet<string>
 }
 
 async function lookAtStage(session: Session): Promise<Stage> {
   const model = await currentModel(session)
+  const { vTubeStudioVersion: version } = await session.request('APIStateRequest')
   const { expressions } = await session.request('ExpressionStateRequest', { details: false })
-  return { model, activeExpressions: new Set(expressions.filter(({ active }) => active).map(({ file }) => file)) }
+  const activeExpressions = new Set(expressions.filter(({ active }) => active).map(({ file }) => file))
+  return { version, model, activeExpressions }
 }
 
 async function putBack(session: Session, stage: Stage): Promise<void> {
@@ -160,6 +245,10 @@ async function putBack(session: Session, stage: Stage): Promise<void> {
 }
 
 function withoutAnswer(error: unknown): null {
-  if (!(error instanceof ConnectionLost)) throw error
+  if (!isWithoutAnswer(error)) throw error
   return null
+}
+
+function isWithoutAnswer(error: unknown): boolean {
+  return error instanceof ConnectionLost && !(error instanceof SessionClosed)
 }

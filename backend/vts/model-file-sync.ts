@@ -12,8 +12,8 @@ export interface SyncOptions {
   readonly session: Session
   readonly installation: Installation
   readonly request: ReloadRequest
-  /** How long VTube Studio may take to load the model. */
-  readonly milliseconds: number
+  /** How long VTube Studio may refuse to change the model, in milliseconds. */
+  readonly patience: number
   log(text: string): void
 }
 
@@ -29,7 +29,8 @@ export async function syncModelFile(options: SyncOptions): Promise<ActionResult>
 
   const change = wantedChange(request, sides)
   if (applyMode === 'reload') {
-    const outcome = await reloadModelWithChanges({ ...options, change })
+    const { patience } = options
+    const outcome = await reloadModelWithChanges({ ...options, change, beginWithin: patience, returnWithin: patience })
     if (outcome === 'loaded' || outcome === 'loading') return done(options, reloaded, status)
     const isOnStage = (await session.request('CurrentModelRequest')).modelLoaded
     if (isOnStage) return failed(windowOpen, { applyMode, modelID })

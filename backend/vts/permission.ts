@@ -1,7 +1,7 @@
 import { chmod, mkdir } from 'node:fs/promises'
 import path from 'node:path'
 import { delay } from '../../app/shared/async/time-limit.ts'
-import { isRecord, textOf } from '../../app/shared/records.ts'
+import { isRecord, textOf, type UnknownRecord } from '../../app/shared/records.ts'
 import { backendStateFolder } from '../../platform/folders.ts'
 import { readStateFile, writeStateFile } from '../state-file.ts'
 import type { Connection } from './connection.ts'
@@ -34,7 +34,7 @@ export async function signIn(connection: Connection, folder: string, onQuestion:
     onQuestion()
     const answer = await askUser(connection)
     if (answer === 'elsewhere') await delay(1000)
-    else await storePermission(folder, answer)
+    else await storeAll({ ...(await readAll()), [keyOf(folder)]: answer })
   }
 }
 
@@ -45,7 +45,10 @@ export async function isRefused(folder: string): Promise<boolean> {
 
 /** For when the user starts anew: the next sign-in may ask again. */
 export async function forgetRefusal(folder: string): Promise<void> {
-  if (await isRefused(folder)) await storePermission(folder, null)
+  if (!(await isRefused(folder))) return
+  const isOver = ([key, stored]: [string, unknown]) =>
+    (key === '' || key === keyOf(folder)) && isRecord(stored) && stored.refused === true
+  await storeAll(Object.fromEntries(Object.entries(await readAll()).filter(entry => !isOver(entry))))
 }
 
 async function isAccepted(connection: Connection, authenticationToken: string): Promise<boolean> {
@@ -68,20 +71,24 @@ async function askUser(connection: Connection): Promise<Permission | 'elsewhere'
 const storedIn = 'vts_permissions.json'
 
 async function readPermission(folder: string): Promise<Permission | null> {
-  const all = await readStateFile(storedIn)
+  const all = await readAll()
   // The folder may have been unknown when the user was asked.
-  const stored = isRecord(all) ? (all[keyOf(folder)] ?? all['']) : null
+  const stored = all[keyOf(folder)] ?? all['']
   if (!isRecord(stored)) return null
   if (stored.refused === true) return { refused: true }
   return textOf(stored.token) === '' ? null : { token: textOf(stored.token) }
 }
 
-async function storePermission(folder: string, permission: Permission | null): Promise<void> {
+async function readAll(): Promise<UnknownRecord> {
   const all = await readStateFile(storedIn)
-  // The token opens VTube Studio to whoever reads it.
+  return isRecord(all) ? all : {}
+}
+
+async function storeAll(permissions: UnknownRecord): Promise<void> {
+  // A token opens VTube Studio to whoever reads it.
   await mkdir(backendStateFolder(), { recursive: true })
   await chmod(backendStateFolder(), 0o700)
-  await writeStateFile(storedIn, { ...(isRecord(all) ? all : {}), [keyOf(folder)]: permission ?? undefined })
+  await writeStateFile(storedIn, permissions)
 }
 
 function keyOf(folder: string): string {

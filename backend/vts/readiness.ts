@@ -1,6 +1,6 @@
 import type { Progress } from '../command.ts'
 import type { ActionResult } from './action.ts'
-import { type Text, texts } from './errors.ts'
+import { inBoth, type Text, texts } from './errors.ts'
 import {
   closeProgram,
   type Installation,
@@ -48,11 +48,16 @@ async function waitForAnswer(
   const patience = options.milliseconds ?? 120_000
   let deadline = Date.now() + patience
   let isRestarted = false
+  let isTold = false
   options.progress({ message: '检查 VTS API 状态...' })
   while (!(await session.connected(1000))) {
     if (session.state === 'refused') return failure('VTS_PERMISSION_REFUSED', texts.permissionRefused)
     // The question stays open until the user has seen it.
-    if (session.state === 'asking') continue
+    if (session.state === 'asking') {
+      if (!isTold) options.progress({ message: inBoth(texts.permissionAsked) })
+      isTold = true
+      continue
+    }
     if (!isRestarted && (await needsRestart(installation))) {
       options.progress({ message: 'VTube Studio 配置已修正，正在重启...' })
       await closeProgram(installation)

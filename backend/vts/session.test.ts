@@ -1,6 +1,7 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { delay } from '../../app/shared/async/time-limit.ts'
 import { type SimulatedVts, startSimulatedVts } from '../../simulators/vts/index.ts'
+import { writeStateFile } from '../state-file.ts'
 import { hotkeysOfModel } from './current-model.ts'
 import { ConnectionLost, VtsRefusal } from './errors.ts'
 import { useOwnApplicationData } from './fixtures/bridge.ts'
@@ -50,6 +51,14 @@ test('a refusal is respected until the user starts anew', async () => {
   await vts.configure({ permission: 'allow' })
   await forgetRefusal(vts.folder)
   expect(await later.connected(4000)).toBe(true)
+})
+
+test('a refusal from before the folder was known is forgotten with it', async () => {
+  await writeStateFile('vts_permissions.json', { '': { refused: true } })
+  const session = openSession()
+  await vi.waitFor(() => expect(session.state).toBe('refused'))
+  await forgetRefusal(vts.folder)
+  expect(await session.connected(4000)).toBe(true)
 })
 
 test('a withdrawn permission leads to one new question', async () => {

@@ -42,7 +42,7 @@ export class Overlay {
     return {
       active: isOn || (shown !== null && this.#settings.overlayStaysActive),
       itemsIncluded: shown?.IncludeItems ?? false,
-      isWindowCapture: shown !== null && !shown.IsStaticColor && shown.WindowName !== '',
+      isWindowCapture: shown !== null && !shown.IsStaticColor && isWindow(shown.WindowName),
       baseBrightness,
       colorBoost,
       smoothing: clamp(shown?.Smoothing ?? 0, 0, 60),
@@ -63,4 +63,9 @@ export class Overlay {
     const scaled = (part: number) => Math.round(part * 255)
     return { r: scaled(StaticColor.r), g: scaled(StaticColor.g), b: scaled(StaticColor.b) }
   }
+}
+
+/** Displays are recorded by their name in Windows, as in `\\.\DISPLAY1`. */
+function isWindow(name: string): boolean {
+  return name !== '' && !/(^|[\\/])DISPLAY\d+$/i.test(name)
 }

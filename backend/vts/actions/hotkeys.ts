@@ -12,11 +12,15 @@ import { modelFileMissing } from '../model-file-reload.ts'
 import type { Session } from '../session.ts'
 
 const getHotkeys: Action = async ({ session, installation }) => {
-  const [model, { availableHotkeys }, activeFiles] = await Promise.all([
+  const [model, remembered, activeFiles] = await Promise.all([
     currentModel(session),
     session.recall(hotkeysOfModel),
     activeExpressions(session),
   ])
+  // The event that tells of a new model may come after the answer that shows it.
+  const isStale = remembered.modelID !== model.modelID
+  if (isStale) session.forget(hotkeysOfModel)
+  const { availableHotkeys } = isStale ? await session.recall(hotkeysOfModel) : remembered
   const triggers = await triggersOf(model, installation)
   const hotkeys = availableHotkeys.map(({ hotkeyID, name, file, type }) => ({
     hotkeyID,
@@ -32,9 +36,18 @@ const getHotkeys: Action = async ({ session, installation }) => {
 const triggerHotkey: Action = async ({ session, payload }) => {
   const hotkeyID = textOf(payload.hotkey_id)
   if (hotkeyID === '') return failed(refusalText(202))
-  await fireHotkey(session, hotkeyID)
-  return { success: true }
+  try {
+    await fireHotkey(session, hotkeyID)
+    return { success: true }
+  } catch (error) {
+    const failure = failureOf(error)
+    if (!failure || brokenHotkey.has(Number(failure.errorID))) throw error
+    // Without this reason the panel restarts VTube Studio, on air, for a background that it seems not to know.
+    return { ...failure, reason: 'connection' }
+  }
 }
+/** Unknown, without its file, or not to be run for another reason of its own. */
+const brokenHotkey = new Set([202, 204, 206])
 
 /** Sent a second time only when VTube Studio says that it has not carried out the first. */
 export async function fireHotkey(session: Session, hotkeyID: string): Promise<void> {

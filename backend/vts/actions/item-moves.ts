@@ -6,9 +6,13 @@ import type { Session } from '../session.ts'
 
 /** While the user drags an item: short moves, each replacing the last. The caller keeps one open for each item. */
 export const moveItem: Action = async ({ session, payload }) => {
-  const pause = Math.min(numberOf(payload.minIntervalSeconds) ?? 0, 1) * 1000
-  const [result] = await Promise.all([move(session, moveOf(payload)), payload.live === true ? delay(pause) : null])
+  const [result] = await Promise.all([move(session, moveOf(payload)), payload.live === true ? pause(payload) : null])
   return result
+}
+
+/** Holds back the next move. The caller waits for it, so it must stay well below what a move may take. */
+export function pause({ minIntervalSeconds }: UnknownRecord): Promise<void> {
+  return delay(clamp(numberOf(minIntervalSeconds) ?? 0, 0, 0.5) * 1000)
 }
 
 export const moveItemFull: Action = ({ session, payload }) => move(session, moveOf(payload))

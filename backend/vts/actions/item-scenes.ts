@@ -52,7 +52,9 @@ async function prepareItemScene(context: ActionContext): Promise<ActionResult> {
   const { code, seen } = await changeSlot(session, change, log)
   const counts = { confirmedInstanceCount: seen, expectedInstanceCount: expected }
   if (code) return failed(notLoaded[code], { code, ...counts })
-  return { success: true, downgradedBindingIds: content.downgradedBindingIds, ...counts }
+  const downgradedBindings = content.downgraded
+  const downgradedBindingIds = downgradedBindings.map(({ bindingId }) => bindingId)
+  return { success: true, downgradedBindingIds, downgradedBindings, ...counts }
 }
 
 const noHotkey: Text = { zh: '当前模型没有可用的道具场景快捷键', en: 'The model has no item-scene hotkey to use' }

@@ -62,12 +62,16 @@ const itemFiles: Memory<readonly ItemFile[]> = {
   },
 }
 
-/** An instance can be of a file that came after the last look; videos may be missing in VTube Studio's own list. */
+/**
+ * An instance can be of a file that came after the last look; videos may be missing in VTube Studio's own list. Pages
+ * on stage are no items: only a scene can bring them.
+ */
 function joinItems(files: readonly ItemFile[], instances: readonly Instance[], onDisk: readonly string[]) {
   const types = new Map<string, string>(files.map(file => [file.fileName, file.type]))
   for (const instance of instances) if (!types.has(instance.fileName)) types.set(instance.fileName, instance.type)
   for (const name of onDisk.filter(isVideo)) if (!types.has(name)) types.set(name, 'Unknown')
-  return [...types].map(([fileName, type]) => {
+  const items = [...types].filter(([fileName, type]) => type !== 'Unknown' || isVideo(fileName))
+  return items.map(([fileName, type]) => {
     const loaded = instances.filter(instance => instance.fileName === fileName)
     return {
       fileName,

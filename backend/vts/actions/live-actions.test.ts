@@ -6,6 +6,7 @@ import { type SimulatedVts, startSimulatedVts } from '../../../simulators/vts/in
 import type { ActionResult } from '../action.ts'
 import { openBridge, type TestBridge, useOwnApplicationData } from '../fixtures/bridge.ts'
 import { launcherHotkeyID } from '../hotkey-marks.ts'
+import { saveOverlayPreset } from '../overlay-presets.ts'
 
 let vts: SimulatedVts
 let bridge: TestBridge
@@ -103,7 +104,17 @@ test('a hotkey that VTube Studio did not take is fired once more, a lost one nev
   const lost = await bridge.call('trigger_hotkey', { hotkey_id: hotkeyID })
   expect(lost).toMatchObject({ success: false, reason: 'connection' })
   expect(vts.requests('HotkeyTriggerRequest')).toHaveLength(3)
-  expect(await bridge.call('trigger_hotkey', { hotkey_id: 'f'.repeat(32) })).toMatchObject({ errorID: 202 })
+})
+
+test('only a hotkey that is broken itself may lead the panel to restart VTube Studio', async () => {
+  const { hotkeyID } = await hotkeyNamed('Star eyes')
+  const unknown = await bridge.call('trigger_hotkey', { hotkey_id: 'f'.repeat(32) })
+  expect(unknown).toMatchObject({ success: false, errorID: 202 })
+  expect(unknown.reason).toBeUndefined()
+  await vts.user.openWindow()
+  const refused = await bridge.call('trigger_hotkey', { hotkey_id: hotkeyID })
+  await vts.user.closeWindow()
+  expect(refused).toMatchObject({ success: false, errorID: 205, reason: 'connection' })
 })
 
 test('keys are bound in the model file and refused when VTube Studio has none of that name', async () => {
@@ -195,6 +206,30 @@ test('an overlay preset gets its hotkey by one reload and then sets its state', 
   })
   expect((await trigger('', true)).error).toContain('需要指定')
   expect((await trigger('custom_gone', true)).error).toContain('未找到预设')
+})
+
+test('what VTube Studio shows of an overlay is what its preset says', async () => {
+  const values = { base_value: 20, overlay_value: 70, smoothing: 30, include_items: true }
+  const pink = { ...values, is_static_color: true, static_color: { r: 1, g: 0.5, b: 0.25, a: 1 } }
+  const presets = {
+    custom_pink: pink,
+    win_screen: { ...values, is_static_color: false, display_id: '\\\\.\\DISPLAY1' },
+    win_game: { ...values, is_static_color: false, include_items: false, window_name: 'Some game' },
+  }
+  for (const [id, preset] of Object.entries(presets)) {
+    await saveOverlayPreset(preset, id, { newIdBegins: 'custom_', keepExisting: false })
+  }
+  const shown = { active: true, baseBrightness: 20, colorBoost: 70, smoothing: 30 }
+  for (const [presetId, expected] of [
+    ['custom_pink', { itemsIncluded: true, isWindowCapture: false, colorAvgR: 255, colorAvgG: 128, colorAvgB: 64 }],
+    ['win_screen', { itemsIncluded: true, isWindowCapture: false }],
+    ['win_game', { itemsIncluded: false, isWindowCapture: true }],
+  ] as const) {
+    expect(await bridge.call('co_trigger', { opts: { presetId } })).toEqual({ success: true })
+    await vi.waitFor(async () => {
+      expect(await bridge.call('co_status'), presetId).toMatchObject({ overlay: { ...shown, ...expected } })
+    })
+  }
 })
 
 test('the model moves as far as told, over a long time in the background', async () => {

@@ -1,11 +1,13 @@
 import path from 'node:path'
+import { withTimeLimit } from '../../../app/shared/async/time-limit.ts'
 import { textOf } from '../../../app/shared/records.ts'
 import { insideFolder } from '../../../platform/files.ts'
 import { projectedFolders } from '../../runtime/record.ts'
-import type { Action } from '../action.ts'
+import type { Action, ActionContext } from '../action.ts'
 import { pictureOf } from '../asset-pictures.ts'
 import { currentModel, modelRecord } from '../current-model.ts'
-import { failed, refusalText, type Text } from '../errors.ts'
+import { ConnectionLost, failed, refusalText, type Text } from '../errors.ts'
+import type { ModelChange } from '../hotkey-plan.ts'
 import { listModelFiles } from '../model-file.ts'
 import { type LoadOutcome, loadModel, reloadModelWithChanges } from '../model-file-reload.ts'
 import type { AnswerOf } from '../requests.ts'
@@ -63,11 +65,31 @@ const loadModelAction: Action = async ({ session, payload, remaining }) => {
   return { success: true, model: modelRecord(await currentModel(session)) }
 }
 
-const reloadModel: Action = async ({ session, installation, remaining, log }) => {
-  const options = { session, installation: await installation(), milliseconds: remaining() - 100, log }
-  const outcome = await reloadModelWithChanges(options)
-  // A big model outlasts this action; once accepted, VTube Studio loads it to the end.
+const reloadModel: Action = async context => {
+  const outcome = await reloadInTime(context)
   return outcome === 'loaded' || outcome === 'loading' ? { success: true } : failed(loadFailures[outcome])
+}
+
+/** A big model outlasts the action. Once VTube Studio has begun, the rest is done after the answer. */
+export async function reloadInTime(context: ActionContext, change?: ModelChange): Promise<LoadOutcome> {
+  const { lasting, remaining, log } = context
+  const installation = await context.installation()
+  const milliseconds = remaining() - 100
+  let hasBegun = false
+  const stopListening = lasting.on('ModelLoadedEvent', () => {
+    hasBegun = true
+  })
+  const beginWithin = Math.min(milliseconds, 10_000)
+  const work = { session: lasting, installation, change, beginWithin, returnWithin: 120_000, log }
+  const timeUp = new ConnectionLost('The model is not back yet')
+  try {
+    return await withTimeLimit(reloadModelWithChanges(work), { milliseconds, error: () => timeUp })
+  } catch (error) {
+    if (error === timeUp && hasBegun) return 'loading'
+    throw error
+  } finally {
+    stopListening()
+  }
 }
 
 export const loadFailures: Readonly<Record<Exclude<LoadOutcome, 'loaded'>, Text>> = {

@@ -2,11 +2,10 @@ import { isRecord, textOf } from '../../../app/shared/records.ts'
 import type { Action, ActionContext, ActionResult } from '../action.ts'
 import { failed } from '../errors.ts'
 import { launcherHotkeyID } from '../hotkey-marks.ts'
-import { reloadModelWithChanges } from '../model-file-reload.ts'
 import { compareSides, reloadRequestOf, wantedChange } from '../model-file-status.ts'
 import { readOverlayPresets } from '../overlay-presets.ts'
 import { fireHotkey } from './hotkeys.ts'
-import { loadFailures } from './models.ts'
+import { loadFailures, reloadInTime } from './models.ts'
 import { readSides } from './reload-status.ts'
 
 const status: Action = async ({ session }) => {
@@ -50,11 +49,9 @@ async function overlayDomain({ session, installation }: ActionContext) {
   return compareSides(reloadRequestOf({}), sides).domains.colorOverlay
 }
 
-async function reload({ session, installation, remaining, log }: ActionContext): Promise<ActionResult> {
-  const place = await installation()
-  const change = wantedChange(reloadRequestOf({}), await readSides(session, place))
-  const milliseconds = remaining() - 500
-  const outcome = await reloadModelWithChanges({ session, installation: place, change, milliseconds, log })
+async function reload(context: ActionContext): Promise<ActionResult> {
+  const sides = await readSides(context.session, await context.installation())
+  const outcome = await reloadInTime(context, wantedChange(reloadRequestOf({}), sides))
   return outcome === 'loaded' ? { success: true } : failed(loadFailures[outcome])
 }
 

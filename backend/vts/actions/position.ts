@@ -5,7 +5,7 @@ import type { UnknownRecord } from '../../../app/shared/records.ts'
 import type { Action, ActionResult } from '../action.ts'
 import { currentModel } from '../current-model.ts'
 import type { Session } from '../session.ts'
-import { clamp, numberOf } from './item-moves.ts'
+import { clamp, numberOf, pause } from './item-moves.ts'
 
 /** `lasting` outlives the single action: a long move goes on after its answer. */
 export function positionActions(lasting: Session): Readonly<Record<string, Action>> {
@@ -13,8 +13,7 @@ export function positionActions(lasting: Session): Readonly<Record<string, Actio
   const newest = new LatestWins<UnknownRecord, ActionResult>({
     run: async payload => {
       const run = moves.begin()
-      const pause = clamp(numberOf(payload.minIntervalSeconds) ?? 0, 0, 1) * 1000
-      await Promise.all([move(lasting, payload, run), pause > 0 ? delay(pause) : null])
+      await Promise.all([move(lasting, payload, run), pause(payload)])
       return { success: true }
     },
     superseded: () => ({ success: true, skipped: true, superseded: true }),
@@ -88,7 +87,9 @@ function shortestTurn(from: number, to: number): number {
 
 function sum(from: Place, change: Place): Place {
   const changed = members.filter(member => change[member] !== undefined)
-  return Object.fromEntries(changed.map(member => [member, (from[member] ?? 0) + (change[member] ?? 0)]))
+  const total = (member: keyof Place) => (from[member] ?? 0) + (change[member] ?? 0)
+  const wrapped = (member: keyof Place) => (member === 'rotation' ? total(member) % 360 : total(member))
+  return placeOf(Object.fromEntries(changed.map(member => [member, wrapped(member)])))
 }
 
 const members = ['positionX', 'positionY', 'rotation', 'size'] as const

@@ -1,0 +1,84 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { delay } from '../../app/shared/async/time-limit.ts'
+import { type SimulatedVts, startSimulatedVts } from '../../simulators/vts/index.ts'
+import type { ActionContext } from './action.ts'
+import { reloadInTime } from './actions/models.ts'
+import { openBridge, type TestBridge, useOwnApplicationData } from './fixtures/bridge.ts'
+import { withoutExpressionTriggers } from './hotkey-plan.ts'
+import { installationAt } from './installation.ts'
+import { changeModelFile, readModelFile } from './model-file.ts'
+import { rememberOffStage, rememberSavesOnUnload } from './model-file-record.ts'
+import { stageAtRest } from './model-file-reload.ts'
+import { LiveSession, withinBudget } from './session.ts'
+
+let vts: SimulatedVts
+let removeData: () => void
+let lasting: LiveSession
+const inky = 'f0c5a11e000000000000000000000001'
+const nimbus = 'f0c5a11e000000000000000000000002'
+const modelID = async () => (await vts.state()).model?.id
+
+beforeEach(async () => {
+  removeData = useOwnApplicationData()
+  vts = await startSimulatedVts({ settings: { modelLoadTime: 600, modelLoadPause: 400 } })
+})
+afterEach(async () => {
+  expect(vts.crashes()).toEqual([])
+  await vts.stop()
+  removeData()
+})
+
+/** An action of the bridge that has only so much time, with what it goes on doing after its answer. */
+async function actionWith(milliseconds: number): Promise<ActionContext> {
+  lasting = new LiveSession(installationAt(vts.folder), () => {})
+  await lasting.connected(3000)
+  const deadline = Date.now() + milliseconds
+  const remaining = () => deadline - Date.now()
+  const installation = async () => installationAt(vts.folder)
+  const session = withinBudget(lasting, remaining)
+  return { session, lasting, installation, driveLetter: 'O', payload: {}, remaining, log: () => {} }
+}
+
+test('a model that must leave the stage comes back, however short the time of the action is', async () => {
+  await vts.user.pressHotkey('Blush')
+  const action = await actionWith(900)
+  expect(await reloadInTime(action, withoutExpressionTriggers)).toBe('loading')
+  await stageAtRest()
+  expect(vts.requests('ModelLoadRequest').some(({ data }) => data.modelID === '')).toBe(true)
+  expect((await vts.state()).model).toMatchObject({ id: inky, expressions: { 'blush_soft.exp3.json': true } })
+  lasting.close()
+})
+
+test('keys that were written before go with one load where VTube Studio is known to save over them', async () => {
+  await rememberSavesOnUnload('1.35.10')
+  const file = await readModelFile(vts.folders.models, { modelID: inky })
+  if (file) await changeModelFile(file, withoutExpressionTriggers)
+  expect(await reloadInTime(await actionWith(5000))).toBe('loaded')
+  const asked = vts.requests('ModelLoadRequest').map(({ data }) => data.modelID)
+  expect([...new Set(asked)]).toEqual(['', inky])
+  const written = await readModelFile(vts.folders.models, { modelID: inky })
+  expect(withoutExpressionTriggers(written?.content ?? {}).changes).toEqual([])
+  lasting.close()
+})
+
+test('nothing happens on stage any more once the caller was told that nothing did', async () => {
+  const action = await actionWith(250)
+  await vts.beSilent(600)
+  await expect(reloadInTime(action, withoutExpressionTriggers)).rejects.toThrow()
+  await vi.waitFor(() => expect(vts.requests('ExpressionStateRequest')).toHaveLength(1), 2000)
+  await delay(200)
+  expect(vts.requests('ModelLoadRequest')).toEqual([])
+  lasting.close()
+})
+
+test.each([
+  { onStage: null, expected: inky, name: 'is brought back by the next process' },
+  { onStage: nimbus, expected: nimbus, name: 'stays away when the user has chosen another' },
+])('a model that an ended process had taken off the stage $name', async ({ onStage, expected }) => {
+  await vts.user.loadModel(onStage)
+  await rememberOffStage(inky)
+  const bridge: TestBridge = openBridge(vts.folder)
+  await vi.waitFor(async () => expect(await modelID()).toBe(expected), 3000)
+  await bridge.close()
+  expect(await modelID()).toBe(expected)
+})
