@@ -1,9 +1,9 @@
 import type { ModelCatalogEntry } from '../../../bridge/models.ts'
 import { isRecord } from '../../../shared/records.ts'
 
-type Entries = readonly ModelCatalogEntry[]
+export type Entries = readonly ModelCatalogEntry[]
 
-/** Local storage holds some five million characters, and the settings need their share. */
+/** The page waits at its start until all of local storage has been read, and the settings need room there too. */
 const charactersForIcons = 1_000_000
 
 export function modelsCacheKey(folder: string): string {
@@ -11,7 +11,8 @@ export function modelsCacheKey(folder: string): string {
 }
 
 /** The list that was last shown for a folder, so that its cards are there before the scan is. */
-export function modelsLoadCachedEntries(folder: string): Entries {
+export function modelsLoadCachedEntries(folder: string | null): Entries {
+  if (!folder) return []
   try {
     const stored: unknown = JSON.parse(localStorage.getItem(modelsCacheKey(folder)) ?? '[]')
     return Array.isArray(stored) ? stored.filter(isRecord).map(entry => entry as unknown as ModelCatalogEntry) : []

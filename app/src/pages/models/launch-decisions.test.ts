@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { modelEntry } from './fake-bridge.ts'
-import { displayNameOf, modelNameOfProduct, shouldPrepareEncryptedRuntime } from './launch-decisions.ts'
+import { modelNameOfProduct, modelsLaunchDisplayName, shouldPrepareEncryptedRuntime } from './launch-decisions.ts'
 import { findLiveEntry } from './live-model.ts'
 
 test.each([
@@ -20,8 +20,8 @@ const copy = modelEntry('mochi', { product_name: 'Mochi', model_name: 'Mochi', i
 test('an encrypted model has a name for its buyer and one for VTube Studio', () => {
   expect(modelNameOfProduct([copy, mochi], '糯米兔')).toBe('Mochi')
   expect(modelNameOfProduct([copy, mochi], 'Mochi')).toBe('Mochi')
-  expect(displayNameOf([mochi], '糯米兔', 'Mochi', true)).toBe('Mochi')
-  expect(displayNameOf([mochi], '糯米兔', 'Mochi', false)).toBe('糯米兔')
+  expect(modelsLaunchDisplayName({ models: [mochi] }, '糯米兔', 'Mochi', true)).toBe('Mochi')
+  expect(modelsLaunchDisplayName({ models: [mochi] }, '糯米兔', 'Mochi', false)).toBe('糯米兔')
 })
 
 test('the card of the model on stage is found by its id, and by its name only when it is encrypted', () => {

@@ -1,8 +1,10 @@
 import type { BackendResult, ModelCatalogEntry } from '../../../bridge/models.ts'
 import { textOf } from '../../../shared/records.ts'
 import type { Result } from '../../../shared/results.ts'
+import type { LaunchPage } from './launch-page.ts'
 
 type Entries = readonly ModelCatalogEntry[]
+type WithModels = Pick<LaunchPage, 'models'>
 
 export type SourceType = ModelCatalogEntry['source_type']
 
@@ -18,7 +20,7 @@ export function modelsNameMatches(entry: ModelCatalogEntry, name: string): boole
   return wanted !== '' && [entry.product_name, entry.model_name, entry.name].some(known => known?.trim() === wanted)
 }
 
-export function hasEncryptedModels(models: Entries): boolean {
+export function pageHasEncryptedModels({ models }: WithModels): boolean {
   return models.some(entry => entry.source_type === 'encrypted')
 }
 
@@ -38,7 +40,12 @@ export function productNameOf(entry: ModelCatalogEntry): string {
 }
 
 /** The name for messages: the global edition shows model names, the Chinese edition product names. */
-export function displayNameOf(models: Entries, productName: string, modelName: string, isGlobal: boolean): string {
+export function modelsLaunchDisplayName(
+  { models }: WithModels,
+  productName: string,
+  modelName: string,
+  isGlobal: boolean,
+): string {
   const entry = models.find(model => modelsNameMatches(model, productName) || modelsNameMatches(model, modelName))
   const names = isGlobal
     ? [modelName, entry?.model_name, entry?.name, productName]

@@ -6,9 +6,8 @@ export interface LaunchPage {
   /** The VTube Studio folder in use. */
   vtsPath: string | null
   /** Opens the progress box. */
-  showProgress(text: string, percent: number, title?: string): void
-  /** While the backend works on this step, its own percentages move the bar up to `upTo`. */
-  updateProgress(text: string, percent?: number, upTo?: number): void
+  showProgress(text: string, percent: number, titleKey?: string): void
+  updateProgress(text: string, percent?: number): void
   hideProgress(): void
   updateVtsPathDisplay(): void
   refreshModels(): Promise<unknown>

@@ -322,18 +322,23 @@ describe('waiting for VTube Studio', () => {
   })
 })
 
-test('the bar only goes forward', async () => {
-  const percents: number[] = []
-  bridge.reset({ ...working, checkVtsRunning: [closed, running], loadModelViaApi: [notListed, notListed, ok] })
-  const page = {
-    ...fakePage([encrypted, plain]),
-    updateProgress: (_: string, percent = 0) => void percents.push(percent),
-  }
-  const launched = modelsLaunchModel(page, plain.path)
+test.each([
+  ['a plain model', plain, { loadModelViaApi: [notListed, notListed, ok] }, [5, 10, 20, 20, 20, 50, 50, 85, 85]],
+  [
+    'an encrypted model that VTube Studio did not take up',
+    encrypted,
+    { checkVtsRunning: [closed, running], loadModelViaApi: [notListed, notListed, ok] },
+    [0, 90, 90, 90, 94, 90, 90],
+  ],
+])('the bar tells how far %s is', async (_case, entry, answers, expected) => {
+  const percents: (number | undefined)[] = []
+  bridge.reset({ ...working, ...answers })
+  const note = (_text: string, percent?: number) => void percents.push(percent)
+  const page = { ...fakePage([encrypted, plain]), showProgress: note, updateProgress: note }
+  const launched = modelsLaunchModel(page, entry.path)
   await vi.runAllTimersAsync()
   await launched
-  expect(percents).toEqual(percents.toSorted((a, b) => a - b))
-  expect(percents.at(-1)).toBe(85)
+  expect(percents).toEqual(expected)
 })
 
 test('the requests carry the folder, the edition and the way to start', async () => {

@@ -9,11 +9,11 @@ import { modelsEnterControlPanelAfterSuccessfulLaunch } from './after-launch.ts'
 import { Launch } from './launch.ts'
 import {
   findAgain,
-  hasEncryptedModels,
   isDriveFailure,
   isWorthAnotherStart,
   modelNameOfProduct,
   namesToTry,
+  pageHasEncryptedModels,
   productNameOf,
   type SourceType,
   shouldPrepareEncryptedRuntime,
@@ -21,12 +21,12 @@ import {
 } from './launch-decisions.ts'
 import type { LaunchPage } from './launch-page.ts'
 import { afterPreparation, afterStart, directly, type Wait, waitAndLoadModelViaApi } from './model-switch.ts'
+import { modelsVts } from './models-vts.ts'
 import {
   modelsHandleProjectionFileInUse,
   modelsHandleProjectionFileInUseWarning,
   modelsMaybeHandleDatRepair,
 } from './repair.ts'
-import { modelsValidateVtsPathBeforeLaunch } from './vts-folder.ts'
 
 /** From a click on a card to the model in VTube Studio. Reports its outcome itself. */
 export async function modelsLaunchModel(page: LaunchPage, path: string): Promise<Result | undefined> {
@@ -39,6 +39,26 @@ export async function modelsLaunchModel(page: LaunchPage, path: string): Promise
   }
   const launch = entry.source_type === 'plain' ? launchPlainModel : launchEncryptedModel
   return launch(page, productNameOf(entry))
+}
+
+/** False when the launch cannot go on; the user knows why. A mended folder has its models read anew. */
+export async function modelsValidateVtsPathBeforeLaunch(page: LaunchPage): Promise<boolean> {
+  if (!page.vtsPath) {
+    showWarning(i18n.t('models.pleaseSetVts'))
+    return false
+  }
+  const verdict = await modelsVts.modelsValidateAndMaybeFixPath(page.vtsPath)
+  if (!verdict.valid) {
+    if (verdict.error && !verdict.cancelled) showError(i18n.t('launch.broke', { reason: verdict.error }))
+    return false
+  }
+  if (verdict.fixed && verdict.path) {
+    page.vtsPath = verdict.path
+    modelsVts.modelsSaveVtsPath(verdict.path)
+    page.updateVtsPathDisplay()
+    await page.refreshModels()
+  }
+  return true
 }
 
 export function launchPlainModel(page: LaunchPage, name: string): Promise<Result> {
@@ -63,7 +83,7 @@ export async function launchModelWithRuntimeFallback(
 ): Promise<Result> {
   return run(page, () => {
     const launch = new Launch(page, { productName, modelName, sourceType })
-    launch.open('正在启动模型...', 5)
+    page.showProgress('正在启动模型...', 5)
     return takeDirectRoad(launch)
   })
 }
@@ -76,7 +96,7 @@ export async function launchEncryptedModelFull(
 ): Promise<Result> {
   return run(page, () => {
     const launch = new Launch(page, { productName, modelName, sourceType: 'encrypted' })
-    launch.open('准备启动加密模型...', 0, 90)
+    page.showProgress('准备启动加密模型...', 0)
     return takeFullRoad(launch)
   })
 }
@@ -98,21 +118,21 @@ async function takeDirectRoad(launch: Launch): Promise<Result> {
   const { page, target } = launch
   let isPrepared = false
   const { vts_running: isRunning } = await apiService.checkVtsRunning()
-  if (!isRunning && hasEncryptedModels(page.models)) {
-    const preparation = await prepareEncryptedRuntimeIfNeeded(launch, 20, 45)
+  if (!isRunning && pageHasEncryptedModels(page)) {
+    const preparation = await prepareEncryptedRuntimeIfNeeded(launch, 20)
     if (stopsLaunch(preparation)) return reportRuntimeFailure(launch, preparation, 'launch.prepareFailed')
     isPrepared = preparation.success && !preparation.skipped
   }
 
-  launch.step('检查 VTS API 状态...', 10)
+  page.updateProgress('检查 VTS API 状态...', 10)
   const ready = await apiService.ensureVtsReady(launch.folder, launch.useSteam, launch.isGlobal)
   if (!ready.success) return launch.fail(ready, showError, 'launch.vtsNotReady')
 
-  launch.step('尝试直接切换模型...', 20)
+  page.updateProgress('尝试直接切换模型...', 20)
   const switched = await switchModel(launch, directly)
   if (switched.success) {
     if (target.sourceType === 'plain' && !isPrepared) {
-      const preparation = await prepareEncryptedRuntimeIfNeeded(launch, 70, 100)
+      const preparation = await prepareEncryptedRuntimeIfNeeded(launch, 70)
       if (stopsLaunch(preparation)) {
         page.modelSwitched()
         return reportRuntimeFailure(launch, preparation, 'launch.switchedButNotPrepared', showWarning)
@@ -120,14 +140,14 @@ async function takeDirectRoad(launch: Launch): Promise<Result> {
     }
     return succeed(launch, switched, 'models.launchSwitched')
   }
-  if (!shouldPrepareEncryptedRuntime(switched) || !hasEncryptedModels(page.models)) {
+  if (!shouldPrepareEncryptedRuntime(switched) || !pageHasEncryptedModels(page)) {
     return launch.fail(switched, showWarning, 'models.vtsSwitchFailedRetry')
   }
 
-  launch.step('目标未就绪，正在准备加密模型和受保护素材链路...', 50)
-  const preparation = await prepareEncryptedRuntimeIfNeeded(launch, 50, 85, true)
+  page.updateProgress('目标未就绪，正在准备加密模型和受保护素材链路...', 50)
+  const preparation = await prepareEncryptedRuntimeIfNeeded(launch, 50, true)
   if (!preparation.success) return reportRuntimeFailure(launch, preparation, 'launch.prepareForSwitchFailed')
-  launch.step('加密链路已准备，正在切换目标模型...', 85)
+  page.updateProgress('加密链路已准备，正在切换目标模型...', 85)
   const loaded = await switchModel(launch, afterPreparation)
   if (loaded.success) return succeed(launch, loaded, 'models.launchStartedAndSwitched')
   return launch.fail(loaded, showError, 'models.runtimeReadySwitchFailed')
@@ -144,7 +164,7 @@ async function takeFullRoad(launch: Launch): Promise<Result> {
 
   let loaded = await switchAfterStart(launch)
   if (!loaded.success && isWorthAnotherStart(loaded)) {
-    launch.step('检测到模型未进入 VTS 列表，自动重试启动链路...', 94, 98)
+    launch.page.updateProgress('检测到模型未进入 VTS 列表，自动重试启动链路...', 94)
     await apiService.stopModel(launch.folder)
     await delay(1500)
     const restarted = await launchAll(launch)
@@ -166,7 +186,7 @@ async function launchAll(launch: Launch): Promise<BackendResult> {
 }
 
 function switchAfterStart(launch: Launch): Promise<Result> {
-  launch.step('等待 VTS 完全就绪并切换目标加密模型...', 90)
+  launch.page.updateProgress('等待 VTS 完全就绪并切换目标加密模型...', 90)
   return switchModel(launch, afterStart)
 }
 
@@ -181,21 +201,20 @@ async function switchModel(launch: Launch, wait: Wait): Promise<Result> {
 }
 
 /**
- * Percentages as in `Launch.step`. A runtime that is ready is left alone, unless VTube Studio misses the model all the
- * same: then the preparation makes it look again.
+ * A runtime that is ready is left alone, unless VTube Studio misses the model all the same: then the preparation makes
+ * it look again.
  */
 async function prepareEncryptedRuntimeIfNeeded(
   launch: Launch,
   percent: number,
-  upTo: number,
   isModelMissing = false,
 ): Promise<BackendResult> {
   const { page, folder, isGlobal, useSteam, useSlowMode } = launch
-  if (!hasEncryptedModels(page.models)) return { success: true, skipped: true, reason: 'no_encrypted_models' }
+  if (!pageHasEncryptedModels(page)) return { success: true, skipped: true, reason: 'no_encrypted_models' }
   const status = await apiService.encryptedRuntimeStatus(folder)
   if (status.success && status.ready && !isModelMissing) return { success: true, already_prepared: true, status }
 
-  launch.step('正在准备加密模型和受保护素材...', percent, upTo)
+  page.updateProgress('正在准备加密模型和受保护素材...', percent)
   const result = await apiService.prepareEncryptedRuntime(folder, isGlobal, useSteam, useSlowMode)
   if (result.success) watchDrive(launch, result)
   launch.noticeHeldFile(result)

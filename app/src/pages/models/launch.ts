@@ -2,12 +2,12 @@ import type { Result } from '../../../shared/results.ts'
 import { features } from '../../config/features.ts'
 import { configService } from '../../services/config-service.ts'
 import { i18n } from '../../services/i18n.ts'
-import { displayNameOf, type LaunchTarget } from './launch-decisions.ts'
+import { type LaunchTarget, modelsLaunchDisplayName } from './launch-decisions.ts'
 import type { LaunchPage } from './launch-page.ts'
 import { modelsFindProjectionFileInUseWarning } from './repair.ts'
 import { modelsResultReason } from './result-reason.ts'
 
-/** One launch: what is wanted, the settings that it began with, and how far it has come. */
+/** One launch: what is wanted, and the settings that it began with. */
 export class Launch {
   readonly page: LaunchPage
   readonly target: LaunchTarget
@@ -18,24 +18,12 @@ export class Launch {
   readonly useSlowMode = localStorage.getItem('slow_mode_enabled') === 'true'
   /** A result that tells of a model file held open by another program, which did not stop the launch. */
   heldFile: object | undefined
-  #reached = 0
 
   constructor(page: LaunchPage, target: LaunchTarget) {
     this.page = page
     this.target = target
-    this.displayName = displayNameOf(page.models, target.productName, target.modelName, this.isGlobal)
+    this.displayName = modelsLaunchDisplayName(page, target.productName, target.modelName, this.isGlobal)
     this.folder = page.vtsPath ?? ''
-  }
-
-  open(text: string, percent: number, upTo = percent): void {
-    this.page.showProgress(text, percent)
-    this.step(text, percent, upTo)
-  }
-
-  /** The bar never goes back, whichever turn the launch takes. */
-  step(text: string, percent: number, upTo = percent): void {
-    this.#reached = Math.max(this.#reached, percent)
-    this.page.updateProgress(text, this.#reached, Math.max(this.#reached, upTo))
   }
 
   noticeHeldFile(result: object): void {

@@ -1,30 +1,31 @@
-import { html, nothing, render, type TemplateResult } from 'lit-html'
-import { repeat } from 'lit-html/directives/repeat.js'
+import { html, render, type TemplateResult } from 'lit-html'
 import type { ModelCatalogEntry } from '../../../bridge/models.ts'
 import { emptyState } from '../../components/empty-state.ts'
 import { icon } from '../../components/icon.ts'
 import { i18n } from '../../services/i18n.ts'
-import { cardToCome, modelCard } from './model-cards.ts'
+import type { Entries } from './catalogue-cache.ts'
+import { cardToCome, modelSections } from './models-renderers.ts'
 
 export type ListContent =
   | { readonly show: 'scanning' | 'no-folder' | 'nothing' }
   | { readonly show: 'failure'; readonly reason: string }
-  | { readonly show: 'models'; readonly models: readonly ModelCatalogEntry[]; readonly live?: ModelCatalogEntry }
+  | { readonly show: 'models'; readonly models: Entries; readonly live?: ModelCatalogEntry }
 
 export interface ListActions {
   selectFolder(): void
   refresh(): void
 }
 
-/** A window full of cards is drawn in one frame, and of a long list so many more in each that follows. */
+/** So many cards fill a window. Of a longer list as many more follow with each frame. */
 const cardsPerFrame = 24
+const frameMs = 16
 
 export class ModelList {
   readonly #element: HTMLElement
   readonly #actions: ListActions
   #content: ListContent = { show: 'scanning' }
   #cardsDrawn = 0
-  #nextFrame = 0
+  #next: ReturnType<typeof setTimeout> | undefined
 
   constructor(element: HTMLElement, actions: ListActions) {
     this.#element = element
@@ -38,35 +39,17 @@ export class ModelList {
   }
 
   #drawCards(count: number): void {
-    cancelAnimationFrame(this.#nextFrame)
+    clearTimeout(this.#next)
     if (this.#content.show !== 'models') return
     const { models, live } = this.#content
-    const encrypted = models.filter(entry => entry.source_type !== 'plain')
-    const plain = models.filter(entry => entry.source_type === 'plain')
-    const section = (title: string, kind: string, entries: readonly ModelCatalogEntry[]) =>
-      entries.length === 0
-        ? nothing
-        : html`
-            <h2 class="model-section-title ${kind}"><span>${title}</span></h2>
-            ${repeat(
-              entries,
-              entry => entry.path || entry,
-              entry => modelCard(entry, entry === live),
-            )}
-          `
-    render(
-      html`
-        ${section(i18n.t('models.encryptedSection'), 'primary', encrypted.slice(0, count))}
-        ${section(i18n.t('models.vtsSection'), 'secondary', plain.slice(0, Math.max(0, count - encrypted.length)))}
-      `,
-      this.#element,
-    )
+    render(modelSections(models, count, live), this.#element)
     this.#cardsDrawn = Math.min(count, models.length)
-    if (count < models.length) this.#nextFrame = requestAnimationFrame(() => this.#drawCards(count + cardsPerFrame))
+    // An animation frame would still draw them together with the first ones
+    if (count < models.length) this.#next = setTimeout(() => this.#drawCards(count + cardsPerFrame), frameMs)
   }
 
   #drawMessage(content: Exclude<ListContent, { show: 'models' }>): void {
-    cancelAnimationFrame(this.#nextFrame)
+    clearTimeout(this.#next)
     this.#cardsDrawn = 0
     render(this.#message(content), this.#element)
   }
@@ -80,7 +63,7 @@ export class ModelList {
     switch (content.show) {
       case 'scanning':
         return html`
-          <h2 class="model-section-title" role="status"><span>${i18n.t('models.scanning')}</span></h2>
+          <p class="model-scanning" role="status">${i18n.t('models.scanning')}</p>
           ${Array.from({ length: 6 }, cardToCome)}
         `
       case 'no-folder':

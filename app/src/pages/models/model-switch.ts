@@ -26,7 +26,7 @@ export async function waitAndLoadModelViaApi(launch: Launch, name: string, wait:
     const seconds = (Date.now() - startedAt) / 1000
     if (seconds >= timeoutSeconds) return { success: false, ...(lastFailure ?? notReadyInTime) }
     const percent = progressBase + Math.floor(progressSpan * (seconds / timeoutSeconds))
-    launch.step(`等待 VTS API 就绪并加载模型... (${Math.floor(seconds)}s)`, percent)
+    launch.page.updateProgress(`等待 VTS API 就绪并加载模型... (${Math.floor(seconds)}s)`, percent)
 
     const { vts_running: isRunning, error } = await apiService.checkVtsRunning()
     if (isRunning) {

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { showMessageBox } from './message-box.ts'
-import { DriveWatch } from './models-health.ts'
+import { startVfsHealthCheck, stopVfsHealthCheck } from './models-health.ts'
 
 const { bridge } = await vi.hoisted(() => import('./fake-bridge.ts'))
 
@@ -9,6 +9,12 @@ vi.mock('./message-box.ts', () => ({ showMessageBox: vi.fn(async () => true) }))
 const here = { exists: true }
 const gone = { exists: false }
 const running = { success: true, vts_running: true }
+const newPage = () => ({
+  _vfsHealthCheckDelayTimer: null,
+  _vfsHealthCheckTimer: null,
+  _vfsHealthCheckWarned: false,
+  _vfsHealthCheckInFlight: false,
+})
 const checks = () => bridge.calls.filter(([name]) => name === 'checkDriveExists').length
 
 beforeEach(() => {
@@ -41,12 +47,12 @@ test.each<[string, object, number, number]>([
   ['cannot be asked for', { checkDriveExists: [new Error('busy'), here] }, 0, 10],
 ])('the drive %s', async (_case, answers, warnings, expectedChecks) => {
   bridge.reset(answers as Record<string, unknown>)
-  const watch = new DriveWatch()
-  watch.start('O')
+  const page = newPage()
+  startVfsHealthCheck(page, 'O')
   await vi.advanceTimersByTimeAsync(44_999)
   expect(checks()).toBe(0)
   await vi.advanceTimersByTimeAsync(1 + 9 * 15_000)
-  watch.stop()
+  stopVfsHealthCheck(page)
   expect(checks()).toBe(expectedChecks)
   expect(showMessageBox).toHaveBeenCalledTimes(warnings)
 })
@@ -54,12 +60,12 @@ test.each<[string, object, number, number]>([
 test('an answer that comes after a new start does not count', async () => {
   const late = Promise.withResolvers<object>()
   bridge.reset({ checkDriveExists: [late.promise, gone, here], checkVtsRunning: running })
-  const watch = new DriveWatch()
-  watch.start('O')
+  const page = newPage()
+  startVfsHealthCheck(page, 'O')
   await vi.advanceTimersByTimeAsync(45_000)
-  watch.start('P')
+  startVfsHealthCheck(page, 'P')
   late.resolve(gone)
   await vi.advanceTimersByTimeAsync(60_000)
-  watch.stop()
+  stopVfsHealthCheck(page)
   expect(showMessageBox).not.toHaveBeenCalled()
 })

@@ -1,68 +1,73 @@
-import { Generation, type Run } from '../../../shared/async/generation.ts'
 import { isRecord } from '../../../shared/records.ts'
 import { payloadOf } from '../../../shared/results.ts'
 import { features } from '../../config/features.ts'
 import { showMessageBox } from './message-box.ts'
+import type { ModelsPage } from './models-page.ts'
+
+export type Timer = ReturnType<typeof setTimeout>
 
 const firstWait = 30_000
 const period = 15_000
 const missesForWarning = 2
 
+type WatchingPage = Pick<
+  ModelsPage,
+  '_vfsHealthCheckDelayTimer' | '_vfsHealthCheckTimer' | '_vfsHealthCheckWarned' | '_vfsHealthCheckInFlight'
+>
+
 /** Watches the virtual drive after a launch. VTube Studio cannot read encrypted models without it. */
-export class DriveWatch {
-  readonly #watches = new Generation()
-  #delay: ReturnType<typeof setTimeout> | undefined
-  #repeat: ReturnType<typeof setInterval> | undefined
-  #isChecking = false
+export function startVfsHealthCheck(page: WatchingPage, driveLetter: string): void {
+  stopVfsHealthCheck(page)
+  page._vfsHealthCheckWarned = false
+  console.log(`[VFS Health] checks of ${driveLetter}: begin in 30 s`)
+  page._vfsHealthCheckDelayTimer = setTimeout(() => {
+    page._vfsHealthCheckDelayTimer = null
+    const watch = { driveLetter, timer: setInterval(() => check(page, watch), period), misses: 0 }
+    page._vfsHealthCheckTimer = watch.timer
+  }, firstWait)
+}
 
-  start(driveLetter: string): void {
-    this.stop()
-    const watch = { driveLetter, run: this.#watches.begin(), misses: 0 }
-    console.log(`[VFS Health] checks of ${driveLetter}: begin in 30 s`)
-    this.#delay = setTimeout(() => {
-      this.#repeat = setInterval(() => this.#check(watch), period)
-    }, firstWait)
-  }
-
-  stop(): void {
-    this.#watches.cancel()
-    clearTimeout(this.#delay)
-    clearInterval(this.#repeat)
-  }
-
-  async #check(watch: Watch): Promise<void> {
-    if (this.#isChecking) return
-    this.#isChecking = true
-    try {
-      const state = await stateOf(watch.driveLetter)
-      if (watch.run.current) this.#follow(watch, state)
-    } catch (error) {
-      console.error('[VFS Health]', error)
-    } finally {
-      this.#isChecking = false
-    }
-  }
-
-  #follow(watch: Watch, state: DriveState): void {
-    if (state === 'present') {
-      watch.misses = 0
-    } else if (state === 'released') {
-      console.log('[VFS Health] VTube Studio was closed, and the drive with it')
-      this.stop()
-    } else {
-      watch.misses += 1
-      console.warn(`[VFS Health] ${watch.driveLetter}: is missing, ${watch.misses} of ${missesForWarning}`)
-      if (watch.misses < missesForWarning) return
-      this.stop()
-      void modelsShowVfsDriveDropWarning(watch.driveLetter)
-    }
-  }
+export function stopVfsHealthCheck(page: WatchingPage): void {
+  clearTimeout(page._vfsHealthCheckDelayTimer ?? undefined)
+  clearInterval(page._vfsHealthCheckTimer ?? undefined)
+  page._vfsHealthCheckDelayTimer = null
+  page._vfsHealthCheckTimer = null
 }
 
 interface Watch {
   readonly driveLetter: string
-  readonly run: Run
+  readonly timer: Timer
   misses: number
+}
+
+/** One at a time. The answers count only for a watch that still runs. */
+async function check(page: WatchingPage, watch: Watch): Promise<void> {
+  if (page._vfsHealthCheckInFlight) return
+  page._vfsHealthCheckInFlight = true
+  try {
+    const state = await stateOf(watch.driveLetter)
+    if (page._vfsHealthCheckTimer === watch.timer) follow(page, watch, state)
+  } catch (error) {
+    console.error('[VFS Health]', error)
+  } finally {
+    page._vfsHealthCheckInFlight = false
+  }
+}
+
+function follow(page: WatchingPage, watch: Watch, state: DriveState): void {
+  if (state === 'present') {
+    watch.misses = 0
+  } else if (state === 'released') {
+    console.log('[VFS Health] VTube Studio was closed, and the drive with it')
+    stopVfsHealthCheck(page)
+  } else {
+    watch.misses += 1
+    console.warn(`[VFS Health] ${watch.driveLetter}: is missing, ${watch.misses} of ${missesForWarning}`)
+    if (watch.misses < missesForWarning) return
+    page._vfsHealthCheckWarned = true
+    stopVfsHealthCheck(page)
+    void modelsShowVfsDriveDropWarning(watch.driveLetter)
+  }
 }
 
 /** `released`: gone together with VTube Studio, as it should be. */

@@ -6,30 +6,47 @@ import { apiService } from '../../services/api-service.ts'
 import { configService } from '../../services/config-service.ts'
 import { i18n } from '../../services/i18n.ts'
 import { showToast } from '../../utils/toast.ts'
+import type { Entries } from './catalogue-cache.ts'
 import type { LaunchPage } from './launch-page.ts'
 import { findLiveEntry, LiveModelWatch } from './live-model.ts'
-import { ModelCatalogue, type RefreshResult } from './model-catalogue.ts'
 import { type ListContent, ModelList } from './model-list.ts'
 import { modelsActions } from './models-actions.ts'
-import { modelsShowVfsFailureDialog } from './models-failures.ts'
-import { DriveWatch } from './models-health.ts'
+import { modelsFailures } from './models-failures.ts'
+import { startVfsHealthCheck, stopVfsHealthCheck, type Timer } from './models-health.ts'
+import { modelsState, type RefreshResult } from './models-state.ts'
+import { createProgressBox, modelsUI, reopenProgress } from './models-ui.ts'
 import { neighbours } from './neighbours.ts'
-import { ProgressBox } from './progress-box.ts'
 
-/** Shows the models of the VTube Studio folder and puts the chosen one on stage. */
-export class ModelsPage extends ModelCatalogue implements LaunchPage {
+/**
+ * Shows the models of the VTube Studio folder and puts the chosen one on stage. Holds the state of the page; the work
+ * is done by the modules beside this one, which get the page passed in.
+ */
+export class ModelsPage implements LaunchPage {
+  /** The VTube Studio folder in use. */
+  vtsPath: string | null = null
+  /** In the order of the cards. */
+  models: Entries = []
+  /** The folder that `models` belong to. */
+  modelsFolder: string | null = null
+  /** False while there is nothing to say about the folder yet. */
+  hasScanned = false
+  /** Why the last scan has nothing to show. */
+  scanFailure = ''
+  _initialized = false
+  _refreshedOnLoad = false
+  /** Counts the scans; only the newest one may change the list. */
+  _modelsRequestToken = 0
+  _vfsHealthCheckDelayTimer: Timer | null = null
+  _vfsHealthCheckTimer: Timer | null = null
+  _vfsHealthCheckWarned = false
+  _vfsHealthCheckInFlight = false
   readonly elements
   readonly #list: ModelList
-  readonly #progress = new ProgressBox()
-  readonly #driveWatch = new DriveWatch()
   readonly #liveModel: LiveModelWatch
-  /** Launches and resets: one at a time, whichever model they are for. */
-  readonly #work = new SingleFlight<unknown>()
+  readonly #launch = new SingleFlight<unknown>()
   #scansRunning = 0
-  #isStarted = false
 
   constructor() {
-    super()
     const container = document.getElementById('page-models') as HTMLElement
     render(frame, container)
     const find = (id: string) => container.querySelector(`#${id}`) as HTMLElement
@@ -39,9 +56,7 @@ export class ModelsPage extends ModelCatalogue implements LaunchPage {
       btnSelectVts: find('btn-select-vts'),
       btnRefresh: find('btn-refresh'),
       btnReset: find('btn-reset'),
-      modalProgress: this.#progress.modal,
-      progressFill: this.#progress.fill,
-      progressText: this.#progress.text,
+      ...createProgressBox(),
     }
     this.#list = new ModelList(this.elements.modelList, {
       selectFolder: () => void this.selectVtsDirectory(),
@@ -51,35 +66,43 @@ export class ModelsPage extends ModelCatalogue implements LaunchPage {
     this.#liveModel = new LiveModelWatch(isVisible, () => this.renderModelList())
   }
 
+  get _launchPromise(): Promise<unknown> | null {
+    return this.#launch.current ?? null
+  }
+
   /** Runs once; the shell calls it on every switch to the page. */
   async init(): Promise<void> {
-    if (this.#isStarted) return
-    this.#isStarted = true
+    if (this._initialized) return
+    this._initialized = true
     this.bindEvents()
-    this.updateVtsPathDisplay()
-    this.renderModelList()
+    // The shell has just drawn itself; the cards get a frame of their own
+    await new Promise(resolve => requestIdleCallback(resolve, { timeout: 50 }))
     try {
       await this.loadVtsPath()
     } catch (error) {
       console.warn('[Models]', error)
-      await this.refreshModels()
     }
+    if (this.vtsPath && !this._refreshedOnLoad) await this.refreshModels()
     void this._maybePromptV1V2Coexist()
     void this.#followLiveModelFromStart()
   }
 
+  async _maybePromptV1V2Coexist(): Promise<void> {
+    try {
+      await neighbours.modelsFailures?.modelsPromptV1V2Coexist?.(this)
+    } catch (error) {
+      console.warn('[Models] V1/V2 coexist prompt skipped:', error)
+    }
+  }
+
   bindEvents(): void {
-    const { btnSelectVts, btnRefresh, btnReset, modelList } = this.elements
+    const { btnSelectVts, btnRefresh, btnReset } = this.elements
     btnSelectVts.addEventListener('click', () => this.selectVtsDirectory())
     btnRefresh.addEventListener('click', () => this.refreshModels())
     btnReset.addEventListener('click', () => this.resetModels())
-    modelList.addEventListener('click', event => {
-      const button = (event.target as Element).closest<HTMLElement>('.btn-launch, .btn-reset')
-      if (button?.dataset.path !== undefined) void this.launchModel(button.dataset.path)
-      if (button?.dataset.model !== undefined) void this.resetModelCache(button.dataset.model)
-    })
+    this.bindModelListEvents()
     apiService.onProgress(event => {
-      if (this.shouldHandleProgress(event)) this.#progress.report(event.message, event.percent)
+      if (this.shouldHandleProgress(event)) this.updateProgress(event.message, event.percent)
     })
     window.addEventListener('languageChanged', () => {
       this.updateVtsPathDisplay()
@@ -91,22 +114,23 @@ export class ModelsPage extends ModelCatalogue implements LaunchPage {
     return Boolean(event?.message) && progressScopes.includes(String(event?.scope ?? '').trim())
   }
 
-  override async selectVtsDirectory(): Promise<void> {
-    await super.selectVtsDirectory()
+  loadVtsPath(): Promise<void> {
+    return modelsState.modelsLoadVtsPath(this)
+  }
+
+  async selectVtsDirectory(): Promise<void> {
+    await modelsState.modelsSelectVtsDirectory(this)
     void this._maybePromptV1V2Coexist()
   }
 
   updateVtsPathDisplay(): void {
-    const { vtsPathDisplay } = this.elements
-    const folder = this.vtsPath || `${i18n.t('models.vtsNotSet')} ${i18n.t('models.selectHint')}`
-    vtsPathDisplay.textContent = `${i18n.t('models.vtsPath')}: ${folder}`
-    vtsPathDisplay.title = this.vtsPath ?? ''
+    modelsState.modelsUpdateVtsPathDisplay(this)
   }
 
-  override async refreshModels(): Promise<RefreshResult | undefined> {
+  async refreshModels(): Promise<RefreshResult | undefined> {
     this.#countScans(1)
     try {
-      return await super.refreshModels()
+      return await modelsState.modelsRefreshModels(this)
     } finally {
       this.#countScans(-1)
     }
@@ -116,17 +140,21 @@ export class ModelsPage extends ModelCatalogue implements LaunchPage {
     this.#list.draw(this.#content())
   }
 
+  bindModelListEvents(): void {
+    modelsUI.modelsBindModelListEvents(this)
+  }
+
   /** While one runs, every further call gets its result, whichever model it names. */
   launchModel(path: string): Promise<unknown> {
     return this._runLaunchOnce(() => modelsActions.modelsLaunchModel(this, path))
   }
 
   _runLaunchOnce(operation: () => Promise<unknown>): Promise<unknown> {
-    if (this.#work.running) {
+    if (this.#launch.running) {
       console.log('[Models] Reusing the active model launch flow')
-      if (!this.#progress.reopen()) showToast(i18n.t('launch.stillRunning'))
+      this.#showRunningLaunch()
     }
-    return this.#work.run(async () => {
+    return this.#launch.run(async () => {
       this.#liveModel.pause()
       try {
         return await operation()
@@ -136,52 +164,44 @@ export class ModelsPage extends ModelCatalogue implements LaunchPage {
     })
   }
 
-  resetModelCache(modelName: string): Promise<unknown> {
-    return this._runLaunchOnce(() => modelsActions.modelsResetModelCache(this, modelName))
+  resetModelCache(modelName: string): Promise<void> {
+    return this.#unlessLaunching(() => modelsActions.modelsResetModelCache(this, modelName))
   }
 
-  resetModels(): Promise<unknown> {
-    return this._runLaunchOnce(() => modelsActions.modelsResetAll(this))
+  resetModels(): Promise<void> {
+    return this.#unlessLaunching(() => modelsActions.modelsResetAll(this))
   }
 
-  restorePreviousModels(): Promise<unknown> {
-    return this._runLaunchOnce(() => modelsActions.modelsRestorePrevious(this))
+  restorePreviousModels(): Promise<void> {
+    return this.#unlessLaunching(() => modelsActions.modelsRestorePrevious(this))
   }
 
   modelSwitched(): void {
     this.#liveModel.follow()
   }
 
-  showProgress(text: string, percent: number, title?: string): void {
-    this.#progress.show(text, percent, title)
+  showProgress(text: string, percent: number, titleKey?: string): void {
+    modelsUI.modelsShowProgress(this, text, percent, titleKey)
   }
 
-  updateProgress(text: string, percent?: number, upTo?: number): void {
-    this.#progress.update(text, percent, upTo)
+  updateProgress(text: string, percent?: number): void {
+    modelsUI.modelsUpdateProgress(this, text, percent)
   }
 
   hideProgress(): void {
-    this.#progress.hide()
+    modelsUI.modelsHideProgress(this)
   }
 
   startVfsHealthCheck(driveLetter: string): void {
-    this.#driveWatch.start(driveLetter)
+    startVfsHealthCheck(this, driveLetter)
   }
 
   stopVfsHealthCheck(): void {
-    this.#driveWatch.stop()
+    stopVfsHealthCheck(this)
   }
 
   _showVfsFailureDialog(result: BackendResult, isGlobal: boolean): Promise<void> {
-    return modelsShowVfsFailureDialog(this, result, isGlobal)
-  }
-
-  async _maybePromptV1V2Coexist(): Promise<void> {
-    try {
-      await neighbours.modelsFailures?.modelsPromptV1V2Coexist?.(this)
-    } catch (error) {
-      console.warn('[Models] V1/V2 coexist prompt skipped:', error)
-    }
+    return modelsFailures.modelsShowVfsFailureDialog(this, result, isGlobal)
   }
 
   #content(): ListContent {
@@ -197,11 +217,21 @@ export class ModelsPage extends ModelCatalogue implements LaunchPage {
     this.elements.btnRefresh.ariaBusy = String(this.#scansRunning > 0)
   }
 
+  /** A reset would take away what a launch in the background is bringing up. */
+  async #unlessLaunching(reset: () => Promise<void>): Promise<void> {
+    if (this.#launch.running) this.#showRunningLaunch()
+    else await reset()
+  }
+
+  #showRunningLaunch(): void {
+    if (!reopenProgress(this)) showToast(i18n.t('launch.stillRunning'))
+  }
+
   /** Before the first launch, looking would only make VTube Studio ask its user whether the launcher may. */
   async #followLiveModelFromStart(): Promise<void> {
     if (configService.getRecentModels().length === 0) return
     const { vts_running: isRunning } = await apiService.checkVtsRunning()
-    if (isRunning && !this.#work.running) this.#liveModel.follow()
+    if (isRunning && !this.#launch.running) this.#liveModel.follow()
   }
 }
 

@@ -1,4 +1,3 @@
-import type { BackendResult } from '../../../bridge/models.ts'
 import type { LaunchPage } from './launch-page.ts'
 
 /** Objects of other pages, looked up at the moment of use. What needs a missing one is left out. */
@@ -9,10 +8,7 @@ interface Neighbours {
   readonly globalModelOnboarding: {
     handleAfterLaunch(launch: { readonly modelName: string; readonly sourceType: string }): Promise<unknown>
   }
-  readonly modelsFailures: {
-    modelsShowVfsFailureDialog(page: LaunchPage, result: BackendResult, isGlobal: boolean): Promise<void>
-    modelsPromptV1V2Coexist?(page: LaunchPage): Promise<unknown>
-  }
+  readonly modelsFailures: { modelsPromptV1V2Coexist?(page: LaunchPage): Promise<unknown> }
 }
 
 export const neighbours = globalThis as unknown as Partial<Neighbours>

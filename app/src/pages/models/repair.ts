@@ -52,7 +52,7 @@ async function userAgreesToRepair(files: readonly RepairableFile[]): Promise<boo
 /** The first file that cannot be repaired ends it. */
 async function repairAll(page: AnyPage, files: readonly RepairableFile[]): Promise<void> {
   for (const file of files) {
-    page?.showProgress?.(i18n.t('models.repair.preparing'), 5, i18n.t('models.repair.confirmTitle'))
+    page?.showProgress?.(i18n.t('models.repair.preparing'), 5, 'models.repair.confirmTitle')
     const result = await apiService.repairCorruptedModel(file.path, page?.vtsPath ?? '', false)
     page?.hideProgress?.()
     if (result.success) continue

@@ -100,7 +100,7 @@ interface Work {
 }
 
 async function work(page: LaunchPage, { text, percent, run, describe, failed, showFailure }: Work): Promise<void> {
-  page.showProgress(text, percent, i18n.t('model.resetCache'))
+  page.showProgress(text, percent, 'model.resetCache')
   try {
     const result = await run(page.vtsPath ?? '')
     if (!result.success) throw new Error(modelsResultReason(result))

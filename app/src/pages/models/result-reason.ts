@@ -23,6 +23,8 @@ const endingsByLanguage = {
   'ja-JP': ['_ja', '_en', ''],
 }
 
+/** `apiService` gives a failure without any text the message "error". */
 function messageOf(result: object): string {
-  return isRecord(result) ? textOf(result.message) : ''
+  const message = isRecord(result) ? textOf(result.message) : ''
+  return message === 'error' ? '' : message
 }

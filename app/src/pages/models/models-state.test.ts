@@ -2,21 +2,28 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { ModelCatalogEntry } from '../../../bridge/models.ts'
 import { configService } from '../../services/config-service.ts'
 import { modelsLoadCachedEntries, modelsSaveCachedEntries } from './catalogue-cache.ts'
-import { ModelCatalogue } from './model-catalogue.ts'
+import { type CataloguePage, modelsLoadVtsPath, modelsRefreshModels, modelsSelectVtsDirectory } from './models-state.ts'
 
 const { bridge, modelEntry } = await vi.hoisted(() => import('./fake-bridge.ts'))
 
 vi.mock('../../utils/toast.ts', () => ({ showWarning: (text: string) => bridge.journal.push(`warning ${text}`) }))
 
-class Catalogue extends ModelCatalogue {
-  /** What the user saw, one after the other. */
-  readonly seen: string[] = []
-
-  renderModelList(): void {
-    this.seen.push(this.hasScanned ? namesOf(this.models) : 'scanning')
+/** Keeps what the user saw, one after the other. */
+function fakePage(vtsPath: string | null = null): CataloguePage & { readonly seen: string[] } {
+  const seen: string[] = []
+  const page: CataloguePage = {
+    vtsPath,
+    models: [],
+    modelsFolder: null,
+    hasScanned: false,
+    scanFailure: '',
+    _refreshedOnLoad: false,
+    _modelsRequestToken: 0,
+    updateVtsPathDisplay() {},
+    renderModelList: () => void seen.push(page.hasScanned ? namesOf(page.models) : 'scanning'),
+    refreshModels: () => modelsRefreshModels(page),
   }
-
-  updateVtsPathDisplay(): void {}
+  return Object.assign(page, { seen })
 }
 
 const namesOf = (entries: readonly ModelCatalogEntry[]) => entries.map(({ name }) => name).join(' ')
@@ -34,63 +41,70 @@ beforeEach(() => {
 
 afterEach(() => vi.restoreAllMocks())
 
-function catalogueOf(folder: string): Catalogue {
-  const catalogue = new Catalogue()
-  catalogue.vtsPath = folder
-  return catalogue
-}
-
 test('the cards of the last time are there before anything is asked, and keep their places', async () => {
   configService.setVtsPath('D:\\VTS')
   modelsSaveCachedEntries('D:\\VTS', [b, a])
   bridge.answers.scanModelCatalog = [[a, b, c]]
-  const catalogue = new Catalogue()
-  const loading = catalogue.loadVtsPath()
-  expect(catalogue.seen).toEqual(['B A'])
+  const page = fakePage()
+  const loading = modelsLoadVtsPath(page)
+  expect(page.seen).toEqual(['B A'])
   await loading
-  expect(catalogue.seen).toEqual(['B A', 'B A C'])
+  expect(page.seen).toEqual(['B A', 'B A C'])
   expect(namesOf(modelsLoadCachedEntries('D:\\VTS'))).toBe('B A C')
 })
 
 test('the models of one folder never become those of another', async () => {
   bridge.answers.scanModelCatalog = [[a], []]
-  const catalogue = catalogueOf('D:\\VTS')
-  await catalogue.refreshModels()
-  catalogue.vtsPath = 'E:\\Other'
-  await catalogue.refreshModels()
-  expect(namesOf(catalogue.models)).toBe('')
+  const page = fakePage('D:\\VTS')
+  await page.refreshModels()
+  page.vtsPath = 'E:\\Other'
+  await page.refreshModels()
+  expect(namesOf(page.models)).toBe('')
   expect(modelsLoadCachedEntries('E:\\Other')).toEqual([])
   expect(namesOf(modelsLoadCachedEntries('D:\\VTS'))).toBe('A')
 })
 
+test('when the user chooses another folder, the old cards go before anything else is asked', async () => {
+  const checked = Promise.withResolvers<object>()
+  bridge.answers = { scanModelCatalog: [[a], [b]], selectVtsDir: 'E:\\Other', validateAndFixVtsPath: checked.promise }
+  const page = fakePage('D:\\VTS')
+  await page.refreshModels()
+  const chosen = modelsSelectVtsDirectory(page)
+  await vi.waitFor(() => expect(page.seen.at(-1)).toBe('scanning'))
+  checked.resolve({ valid: true, path: 'E:\\Other' })
+  await chosen
+  expect(page.seen.at(-1)).toBe('B')
+  expect(configService.getVtsPath()).toBe('E:\\Other')
+})
+
 test('a scan that is still under way when the folder changes says nothing about the new one', async () => {
   bridge.answers.scanModelCatalog = [[a]]
-  const catalogue = catalogueOf('D:\\VTS')
-  const scan = catalogue.refreshModels()
-  catalogue.vtsPath = 'E:\\Other'
+  const page = fakePage('D:\\VTS')
+  const scan = page.refreshModels()
+  page.vtsPath = 'E:\\Other'
   expect(await scan).toEqual({ success: false, skipped: true })
-  expect(catalogue.models).toEqual([])
+  expect(page.models).toEqual([])
 })
 
 test('of two scans the newer one counts, also when it answers first', async () => {
   const slow = Promise.withResolvers<readonly ModelCatalogEntry[]>()
   bridge.answers.scanModelCatalog = [slow.promise, [b]]
-  const catalogue = catalogueOf('D:\\VTS')
-  const first = catalogue.refreshModels()
-  await catalogue.refreshModels()
+  const page = fakePage('D:\\VTS')
+  const first = page.refreshModels()
+  await page.refreshModels()
   slow.resolve([a])
   expect(await first).toEqual({ success: false, skipped: true })
-  expect(namesOf(catalogue.models)).toBe('B')
+  expect(namesOf(page.models)).toBe('B')
 })
 
 test('a scan that fails leaves the cards', async () => {
   bridge.answers.scanModelCatalog = [[a, b], [], new Error('gone')]
-  const catalogue = catalogueOf('D:\\VTS')
-  await catalogue.refreshModels()
-  await catalogue.refreshModels()
-  expect(namesOf(catalogue.models)).toBe('A B')
-  expect(await catalogue.refreshModels()).toEqual({ success: false, error: 'gone', keptCached: true })
-  expect(namesOf(catalogue.models)).toBe('A B')
+  const page = fakePage('D:\\VTS')
+  await page.refreshModels()
+  await page.refreshModels()
+  expect(namesOf(page.models)).toBe('A B')
+  expect(await page.refreshModels()).toEqual({ success: false, error: 'gone', keptCached: true })
+  expect(namesOf(page.models)).toBe('A B')
   expect(bridge.journal.at(-1)).toMatch(/^warning/)
 })
 
@@ -101,12 +115,12 @@ test.each([
 ])('a saved folder that %s', async (_case, verdict, saved, scans) => {
   configService.setVtsPath('D:\\VTS')
   bridge.answers = { validateAndFixVtsPath: verdict, scanModelCatalog: [[a]] }
-  const catalogue = new Catalogue()
-  await catalogue.loadVtsPath()
+  const page = fakePage()
+  await modelsLoadVtsPath(page)
   expect(configService.getVtsPath()).toBe(saved)
-  expect(catalogue.vtsPath).toBe(saved || null)
+  expect(page.vtsPath).toBe(saved || null)
   expect(bridge.calls.filter(([name]) => name === 'scanModelCatalog')).toHaveLength(scans)
-  expect(catalogue.seen.at(-1)).toBe(scans ? 'A' : '')
+  expect(page.seen.at(-1)).toBe(scans ? 'A' : '')
 })
 
 test('a damaged record counts as none, and a long list keeps its cards without the last icons', () => {

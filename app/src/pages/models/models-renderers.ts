@@ -1,0 +1,242 @@
+import { html, nothing, render, type TemplateResult } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import type { ModelCatalogEntry } from '../../../bridge/models.ts'
+import { features } from '../../config/features.ts'
+import { i18n } from '../../services/i18n.ts'
+import { formatSize } from '../../utils/format.ts'
+import type { Entries } from './catalogue-cache.ts'
+
+/** What the edition shows of a model. */
+export interface DisplayFlags {
+  readonly showProductName: boolean
+  readonly showAuthor: boolean
+  readonly showPaidLabel: boolean
+  readonly isCN: boolean
+}
+
+export function getModelsFeatureFlags(): DisplayFlags {
+  return {
+    showProductName: features.isEnabled('showProductName'),
+    showAuthor: features.isEnabled('showAuthor'),
+    showPaidLabel: features.isEnabled('showPaidLabel'),
+    isCN: features.isCN(),
+  }
+}
+
+/** The cards in their sections, or the first `count` of them. */
+export function modelSections(models: Entries, count = models.length, live?: ModelCatalogEntry): TemplateResult {
+  const flags = getModelsFeatureFlags()
+  const encrypted = models.filter(entry => !isPlainModel(entry))
+  const plain = models.filter(isPlainModel)
+  const section = (title: string, kind: string, entries: Entries) =>
+    entries.length === 0
+      ? nothing
+      : html`
+          <h2 class="model-section-title ${kind}"><span>${title}</span></h2>
+          ${repeat(
+            entries,
+            entry => entry.path || entry,
+            entry => modelCard(entry, flags, entry === live),
+          )}
+        `
+  return html`
+    ${section(i18n.t('models.encryptedSection'), 'primary', encrypted.slice(0, count))}
+    ${section(flags.isCN ? 'VTS 普通模型' : 'VTS Models', 'secondary', plain.slice(0, Math.max(0, count - encrypted.length)))}
+  `
+}
+
+function isPlainModel(entry: ModelCatalogEntry): boolean {
+  return entry.source_type === 'plain'
+}
+
+function modelCard(entry: ModelCatalogEntry, flags: DisplayFlags, isLive = false): TemplateResult {
+  if (entry.corrupted) return corruptedCard(entry, flags)
+  if (isPlainModel(entry)) return plainCard(entry, flags, isLive)
+  return flags.isCN ? detailedCard(entry, flags, isLive) : basicCard(entry, flags, isLive)
+}
+
+/** These texts follow the edition, as the reason does that the backend gives. */
+function corruptedCard(entry: ModelCatalogEntry, { isCN }: DisplayFlags): TemplateResult {
+  const [reason, advice] = isCN
+    ? [entry.corrupt_error || '文件损坏', '请从购买模型的地方重新下载并安装']
+    : [entry.corrupt_error_en || 'File corrupted', 'Please re-download and install from where you purchased the model']
+  return cardFrame(entry, 'model-corrupted', {
+    placeholder: 'ERR',
+    name: `${entry.name ?? ''}.dat`,
+    badge: html`<span class="model-type-badge danger">Corrupted</span>`,
+    details: html`<div class="model-info danger-text"><strong>${reason}</strong><br />${advice}</div>`,
+  })
+}
+
+function plainCard(entry: ModelCatalogEntry, flags: DisplayFlags, isLive = false): TemplateResult {
+  return cardFrame(entry, 'model-plain', {
+    placeholder: 'VTS',
+    name: getModelDisplayName(entry, flags),
+    badge: html`<span class="model-type-badge plain">${i18n.t('model.vtsModel')}</span>`,
+    details: html`<div class="model-info">${modelLine(entry)} ${flags.showAuthor ? authorLine(entry) : nothing}</div>`,
+    isLive,
+  })
+}
+
+/** An encrypted model in the global edition. */
+function basicCard(entry: ModelCatalogEntry, flags: DisplayFlags, isLive = false): TemplateResult {
+  return cardFrame(entry, 'model-encrypted', {
+    placeholder: 'DAT',
+    name: getModelDisplayName(entry, flags),
+    badge: encryptedBadge(),
+    details: html`
+      <div class="model-info">${modelLine(entry)} ${sizeLine(entry)}</div>
+      <div class="model-card-tags">${modelsPaidBadge(entry, flags)}</div>
+    `,
+    resetHint: i18n.t('model.resetCache'),
+    isLive,
+  })
+}
+
+/** An encrypted model in the Chinese edition. */
+function detailedCard(entry: ModelCatalogEntry, flags: DisplayFlags, isLive = false): TemplateResult {
+  return cardFrame(entry, 'model-encrypted', {
+    placeholder: 'DAT',
+    name: getModelDisplayName(entry, flags),
+    badge: encryptedBadge(),
+    details: html`
+      <div class="model-status-row">${modelsPaidBadge(entry, flags)}</div>
+      <div class="model-info">
+        ${modelLine(entry)} ${flags.showAuthor ? authorLine(entry) : nothing} ${sizeLine(entry)}
+      </div>
+    `,
+    resetHint: i18n.t('model.resetCacheHint'),
+    isLive,
+  })
+}
+
+interface CardContent {
+  /** Stands in place of a missing icon. */
+  readonly placeholder: string
+  readonly name: string
+  readonly badge: TemplateResult
+  readonly details: TemplateResult
+  /** Only models with a cache can be reset. */
+  readonly resetHint?: string
+  /** VTube Studio shows this model now. */
+  readonly isLive?: boolean
+}
+
+function cardFrame(entry: ModelCatalogEntry, kind: string, content: CardContent): TemplateResult {
+  const { placeholder, name, badge, details, resetHint, isLive } = content
+  return html`
+    <article class="model-card ${kind}${isLive ? ' is-live' : ''}" data-path=${entry.path}>
+      <div class="model-card-head">
+        ${modelsIcon(entry, placeholder)}
+        <div class="model-card-main">
+          <div class="model-title-row"><span class="model-name" title=${name}>${name}</span>${badge}</div>
+          ${details}
+        </div>
+        ${isLive ? html`<span class="badge badge-live">${i18n.t('cp.modelLoaded')}</span>` : nothing}
+      </div>
+      ${entry.corrupted ? nothing : html`<div class="model-actions">${launchButton(entry, name)} ${resetHint ? resetButton(entry, resetHint) : nothing}</div>`}
+    </article>
+  `
+}
+
+function modelsIcon({ iconBase64 }: ModelCatalogEntry, placeholder: string): TemplateResult {
+  return iconBase64
+    ? html`<div class="model-icon-wrap">
+        <img class="model-icon-img" src=${iconBase64} alt="" loading="lazy" decoding="async" />
+      </div>`
+    : html`<div class="model-icon-wrap model-icon-placeholder"><span>${placeholder}</span></div>`
+}
+
+function getModelDisplayName(entry: ModelCatalogEntry, { showProductName }: DisplayFlags): string {
+  return (showProductName ? entry.product_name : entry.model_name) || entry.name
+}
+
+function modelNameOf(entry: ModelCatalogEntry): string {
+  return entry.model_name || entry.name
+}
+
+function encryptedBadge(): TemplateResult {
+  return html`<span class="model-type-badge encrypted">${i18n.t('models.encryptedModel')}</span>`
+}
+
+function modelsPaidBadge({ is_free, metadata }: ModelCatalogEntry, { showPaidLabel }: DisplayFlags) {
+  if (!showPaidLabel) return nothing
+  return is_free || metadata?.is_free
+    ? html`<span class="badge badge-free">${i18n.t('model.free')}</span>`
+    : html`<span class="badge badge-paid">${i18n.t('model.paid')}</span>`
+}
+
+function modelLine(entry: ModelCatalogEntry): TemplateResult {
+  return html`<span>${i18n.t('model.modelName')}: ${modelNameOf(entry)}</span>`
+}
+
+function authorLine({ author }: ModelCatalogEntry): TemplateResult {
+  return html`<span>${i18n.t('model.author')}: ${author || i18n.t('model.unknown')}</span>`
+}
+
+function sizeLine({ size }: ModelCatalogEntry): TemplateResult {
+  return html`<span>${i18n.t('model.size')}: ${formatSize(size)}</span>`
+}
+
+function launchButton({ path }: ModelCatalogEntry, name: string): TemplateResult {
+  const launch = i18n.t('model.launch')
+  return html`
+    <button class="btn btn-primary btn-launch" type="button" data-path=${path} aria-label="${launch} ${name}">
+      <span class="icon">▶</span> ${launch}
+    </button>
+  `
+}
+
+function resetButton(entry: ModelCatalogEntry, hint: string): TemplateResult {
+  return html`
+    <button
+      class="btn btn-outline-secondary btn-sm btn-reset"
+      type="button"
+      data-model=${modelNameOf(entry)}
+      title=${hint}
+    >
+      <span class="icon">↻</span> ${i18n.t('model.resetCache')}
+    </button>
+  `
+}
+
+/** Has the size of a card, so that nothing jumps when the scan is done. */
+export function cardToCome(): TemplateResult {
+  return html`
+    <div class="model-card-to-come" aria-hidden="true">
+      <div class="model-icon-wrap skeleton"></div>
+      <div class="model-card-main">
+        <div class="skeleton model-line-to-come"></div>
+        <div class="skeleton model-line-to-come"></div>
+      </div>
+      <div class="model-actions"><div class="skeleton model-button-to-come"></div></div>
+    </div>
+  `
+}
+
+/** The cards as text, for whoever has no place to draw them yet. */
+export const modelsRenderers = {
+  getModelsFeatureFlags,
+  buildModelCardHtml: (entry: ModelCatalogEntry) => markupOf(modelCard(entry, getModelsFeatureFlags())),
+  buildCorruptedModelCard: (entry: ModelCatalogEntry, flags: DisplayFlags) => markupOf(corruptedCard(entry, flags)),
+  buildPlainModelCard: (entry: ModelCatalogEntry, flags: DisplayFlags) => markupOf(plainCard(entry, flags)),
+  buildBasicModelCard: (entry: ModelCatalogEntry, flags: DisplayFlags) => markupOf(basicCard(entry, flags)),
+  buildDetailedModelCard: (entry: ModelCatalogEntry, flags: DisplayFlags) => markupOf(detailedCard(entry, flags)),
+  renderModelListHtml(models?: Entries | null): { empty: boolean; html: string } {
+    const empty = !models?.length
+    return { empty, html: empty ? '' : markupOf(modelSections(models.filter(Boolean))) }
+  },
+}
+
+/** Without the marks that templates leave behind for their next drawing. */
+function markupOf(template: TemplateResult): string {
+  const place = document.createElement('div')
+  render(template, place)
+  const marks = document.createTreeWalker(place, NodeFilter.SHOW_COMMENT)
+  const found: Node[] = []
+  while (marks.nextNode()) found.push(marks.currentNode)
+  for (const mark of found) mark.parentNode?.removeChild(mark)
+  return place.innerHTML.trim()
+}
+
+Object.assign(globalThis, { modelsRenderers })

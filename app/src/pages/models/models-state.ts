@@ -1,0 +1,168 @@
+import type { VtsPathValidation } from '../../../bridge/vts-folder.ts'
+import { delay } from '../../../shared/async/time-limit.ts'
+import { isRecord } from '../../../shared/records.ts'
+import { errorText } from '../../../shared/results.ts'
+import { apiService } from '../../services/api-service.ts'
+import { configService } from '../../services/config-service.ts'
+import { i18n } from '../../services/i18n.ts'
+import { showWarning } from '../../utils/toast.ts'
+import { type Entries, modelsLoadCachedEntries, modelsSaveCachedEntries } from './catalogue-cache.ts'
+import { modelsMergeLocalScanWithVisibleState } from './catalogue-merge.ts'
+import type { ModelsPage } from './models-page.ts'
+import { modelsVts } from './models-vts.ts'
+
+/** What the routines for the folder and its models need of the page. */
+export type CataloguePage = Pick<
+  ModelsPage,
+  | 'vtsPath'
+  | 'models'
+  | 'modelsFolder'
+  | 'hasScanned'
+  | 'scanFailure'
+  | '_refreshedOnLoad'
+  | '_modelsRequestToken'
+  | 'updateVtsPathDisplay'
+  | 'renderModelList'
+  | 'refreshModels'
+>
+
+export type RefreshResult =
+  | { readonly success: true; readonly result: Entries }
+  | { readonly success: false; readonly skipped: true }
+  | { readonly success: false; readonly error: string; readonly keptCached: true }
+
+/** The folder at start: the saved one, mended if need be, or one that is found. */
+export async function modelsLoadVtsPath(page: CataloguePage): Promise<void> {
+  const saved = configService.getVtsPath()
+  page.vtsPath = saved || null
+  page.updateVtsPathDisplay()
+  showKnownModels(page)
+  if (saved) {
+    const verdict = await modelsVts.modelsValidateAndMaybeFixPath(saved)
+    if (isRefusal(verdict)) return useNoFolder(page)
+    if (verdict.valid && verdict.fixed) useFolder(page, verdict.path)
+  } else {
+    const found = await modelsVts.modelsDetectVtsPath()
+    if (!found.success || !found.path) return useNoFolder(page)
+    useFolder(page, found.path)
+  }
+  await page.refreshModels()
+}
+
+/** The user's choice of another folder. */
+export async function modelsSelectVtsDirectory(page: CataloguePage): Promise<void> {
+  if (page.vtsPath) {
+    const chosen = await modelsVts.modelsSelectVtsDir()
+    if (!chosen) return
+    useFolder(page, chosen)
+  }
+  const verdict = await modelsVts.modelsValidateAndMaybeFixPath(page.vtsPath ?? '')
+  if (isRefusal(verdict)) return useNoFolder(page)
+  if (verdict.valid && verdict.path) useFolder(page, verdict.path)
+  await page.refreshModels()
+}
+
+export function modelsUpdateVtsPathDisplay({ vtsPath, elements }: Pick<ModelsPage, 'vtsPath' | 'elements'>): void {
+  const folder = vtsPath || `${modelsVts.modelsGetVtsNotSetLabel()} ${modelsVts.modelsGetSelectHintLabel()}`
+  elements.vtsPathDisplay.textContent = `${modelsVts.modelsGetVtsPathLabel()}: ${folder}`
+  elements.vtsPathDisplay.title = vtsPath ?? ''
+}
+
+/** Shows what is known of the folder at once, then what a scan finds. Only the newest scan counts. */
+export async function modelsRefreshModels(page: CataloguePage): Promise<RefreshResult | undefined> {
+  page._refreshedOnLoad = true
+  const folder = page.vtsPath
+  if (!folder) {
+    page.hasScanned = true
+    page.renderModelList()
+    return
+  }
+  page._modelsRequestToken += 1
+  const token = page._modelsRequestToken
+  const isCurrent = () => token === page._modelsRequestToken && folder === page.vtsPath
+  page.scanFailure = ''
+  showKnownModels(page)
+  try {
+    const result = await apiService.scanModelCatalog(folder, modelsVts.modelsIsGlobalEdition())
+    // Reading a long answer has taken most of this frame
+    await delay(0)
+    if (!isCurrent()) return { success: false, skipped: true }
+    console.log('[Models]', result.length)
+    const found = modelsMergeLocalScanWithVisibleState(result.filter(isRecord), page.models)
+    // A scan that failed comes as an empty list
+    if (found.length > 0) page.models = found
+    page.hasScanned = true
+    page.renderModelList()
+    await keepForNextStart(folder, page.models)
+    return { success: true, result }
+  } catch (error) {
+    return isCurrent() ? reportFailure(page, errorText(error)) : { success: false, skipped: true }
+  }
+}
+
+/** A list that is on screen stays. */
+function reportFailure(page: CataloguePage, reason: string): RefreshResult | undefined {
+  console.error('[Models] refresh:', reason)
+  page.hasScanned = true
+  page.scanFailure = reason
+  page.renderModelList()
+  if (page.models.length === 0) return
+  showWarning(i18n.t('models.refreshFailedKeepCached', { reason }))
+  return { success: false, error: reason, keptCached: true }
+}
+
+/** Takes a folder into use and keeps that for the next start. */
+function useFolder(page: CataloguePage, folder: string | null): void {
+  page.vtsPath = folder
+  modelsVts.modelsSaveVtsPath(folder)
+  page.updateVtsPathDisplay()
+  showKnownModels(page)
+}
+
+function useNoFolder(page: CataloguePage): void {
+  if (page.vtsPath) useFolder(page, null)
+  page.hasScanned = true
+  page.renderModelList()
+}
+
+/** The list of the last time, until a scan knows better. The models of one folder never stand for those of another. */
+function showKnownModels(page: CataloguePage): void {
+  if (page.modelsFolder !== page.vtsPath) page.models = []
+  page.modelsFolder = page.vtsPath
+  if (page.models.length > 0 || modelsShowCachedEntries(page)) return
+  page.hasScanned = false
+  page.renderModelList()
+}
+
+function modelsShowCachedEntries(page: CataloguePage): boolean {
+  const entries = modelsLoadCachedEntries(page.vtsPath)
+  if (entries.length === 0) return false
+  page.models = entries
+  page.hasScanned = true
+  page.renderModelList()
+  return true
+}
+
+/** Writing a long list takes as long as drawing it, so it waits until the cards are there. */
+async function keepForNextStart(folder: string, models: Entries): Promise<void> {
+  if (models.length === 0) return
+  await new Promise(resolve => requestIdleCallback(resolve, { timeout: 1000 }))
+  modelsSaveCachedEntries(folder, models)
+}
+
+/** The user was asked and found no VTube Studio. A check that could not be made says nothing about the folder. */
+function isRefusal(verdict: VtsPathValidation): boolean {
+  if (verdict.valid) return false
+  if (verdict.cancelled || !verdict.error) return true
+  console.warn('[Models] the folder could not be checked:', verdict.error)
+  return false
+}
+
+export const modelsState = {
+  modelsLoadVtsPath,
+  modelsSelectVtsDirectory,
+  modelsUpdateVtsPathDisplay,
+  modelsRefreshModels,
+}
+
+Object.assign(globalThis, { modelsState })

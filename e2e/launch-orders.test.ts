@@ -1,0 +1,173 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { type Launcher, startLauncher, userOf } from './launcher.ts'
+import { BackendScript } from './script.ts'
+import type { ScriptedAnswer } from './scripted-backend.ts'
+
+/** What one click on a card makes the backend program do, in which order, and what the user is told in the end. */
+
+const script = new BackendScript()
+const vtsRoot = path.join(script.folder, 'VTube Studio')
+let launcher: Launcher
+
+const inky = modelFile('Inky', 'plain')
+const mochi = { ...modelFile('Mochi', 'encrypted'), product_name: '糯米兔' }
+
+const closed = answer({ success: true, vts_running: false })
+const broken = answer({ success: false, error: 'broken' })
+const notListed = answer({ success: false, code: 'MODEL_NOT_AVAILABLE_IN_VTS', error: 'unknown model' })
+const working = {
+  'scan-catalog': answer({ success: true, data: [mochi, inky] }),
+  'check-vts': answer({ success: true, vts_running: true }),
+  'encrypted-runtime-status': answer({ success: true, ready: false }),
+}
+
+beforeAll(async () => {
+  mkdirSync(path.join(vtsRoot, 'VTube Studio_Data'), { recursive: true })
+  writeFileSync(path.join(vtsRoot, 'VTube Studio.exe'), '')
+  script.answer(working)
+  launcher = await startLauncher({ vtsRoot, backend: script.program, env: script.env })
+  await vi.waitUntil(() => launcher.evaluate(`modelsPage.models.length === 2`), slowly)
+}, 60_000)
+
+afterAll(async () => {
+  await launcher?.close()
+  script.remove()
+}, 60_000)
+
+const prepare = ['encrypted-runtime-status', 'prepare-encrypted-runtime']
+const load = (name: string) => ['check-vts', `load-model ${name}`]
+
+interface Case {
+  readonly name: string
+  readonly model: typeof inky
+  /** The command that starts VTube Studio; without it, it runs already. */
+  readonly opens?: string
+  readonly answers?: Readonly<Record<string, ScriptedAnswer>>
+  readonly commands: readonly string[]
+  readonly told: string
+}
+
+test.each<Case>([
+  {
+    name: 'a plain model in a running VTube Studio',
+    model: inky,
+    commands: ['check-vts', 'ensure-vts-ready', ...load('Inky'), ...prepare],
+    told: 'Switched to model: Inky',
+  },
+  {
+    name: 'a plain model in a closed VTube Studio',
+    model: inky,
+    opens: 'ensure-vts-ready',
+    commands: ['check-vts', ...prepare, 'ensure-vts-ready', ...load('Inky')],
+    told: 'Switched to model: Inky',
+  },
+  {
+    name: 'a plain model without VTube Studio',
+    model: inky,
+    answers: { 'ensure-vts-ready': broken },
+    commands: ['check-vts', 'ensure-vts-ready'],
+    told: 'VTube Studio is not ready: broken',
+  },
+  {
+    name: 'an encrypted model in a running VTube Studio',
+    model: mochi,
+    commands: ['check-vts', 'check-vts', 'ensure-vts-ready', ...load('糯米兔')],
+    told: 'Switched to model: Mochi',
+  },
+  {
+    name: 'an encrypted model in a closed VTube Studio',
+    model: mochi,
+    opens: 'launch-all',
+    commands: ['check-vts', 'launch-all', ...load('糯米兔')],
+    told: 'Model started and switched to Mochi',
+  },
+  {
+    name: 'an encrypted model that VTube Studio does not take up',
+    model: mochi,
+    opens: 'launch-all',
+    answers: { 'load-model': notListed },
+    commands: [
+      ...['check-vts', 'launch-all', ...load('糯米兔'), ...load('Mochi')],
+      ...['stop', 'launch-all', ...load('糯米兔'), ...load('Mochi')],
+    ],
+    told: 'VTS started, but model switching failed: unknown model',
+  },
+  {
+    name: 'an encrypted model that cannot be started',
+    model: mochi,
+    answers: { 'check-vts': closed, 'launch-all': broken },
+    commands: ['check-vts', 'launch-all'],
+    told: 'The model could not be started: broken',
+  },
+])('$name', async ({ model, opens, answers = {}, commands, told }) => {
+  script.answer({
+    ...working,
+    ...answers,
+    // Time enough to let VTube Studio run before the command has ended
+    ...(opens && { 'check-vts': closed, [opens]: { delayMs: 500 } }),
+  })
+  await launcher.evaluate(`document.querySelector('.toast-container')?.replaceChildren()`)
+  const before = script.starts.length
+  const launched = launcher.evaluate(`modelsPage.launchModel(${JSON.stringify(model.path)})`)
+  if (opens) {
+    await vi.waitUntil(() => script.starts.slice(before).some(({ command }) => command === opens), slowly)
+    script.answer({ ...working, ...answers })
+  }
+  await launched
+  expect(launchCommands(before)).toEqual(commands)
+  expect(await launcher.evaluate(`document.querySelector('.toast').textContent`)).toContain(told)
+})
+
+test('a second click on another card starts nothing and gets the same end', async () => {
+  script.answer(working)
+  const before = script.starts.length
+  const both = (await launcher.evaluate(
+    `Promise.all(${JSON.stringify([inky.path, mochi.path])}.map(path => modelsPage.launchModel(path)))`,
+  )) as unknown[]
+  expect(launchCommands(before).filter(command => command.startsWith('load-model'))).toEqual(['load-model Inky'])
+  expect(both[1]).toEqual(both[0])
+})
+
+test('the user can leave the progress of a launch, and any further click on a card brings it back', async () => {
+  const line = { type: 'progress', scope: 'vfs', message: '创建符号链接...', percent: 42 }
+  script.answer({ ...working, 'ensure-vts-ready': { hangs: true }, 'check-slow-mode': { lines: [line, {}] } })
+  await launcher.evaluate(`void modelsPage.launchModel(${JSON.stringify(inky.path)})`)
+  await boxShows('Checking VTS API status... 10%')
+  await launcher.evaluate(`apiService.checkSlowModeStatus()`)
+  await boxShows('Creating symlinks... 42%')
+  await userOf(launcher).press('Escape')
+  await boxShows('')
+  await userOf(launcher).clickOn('.btn-reset')
+  await boxShows('Creating symlinks... 42%')
+})
+
+const slowly = { timeout: 15_000, interval: 10 }
+
+async function boxShows(expected: string): Promise<void> {
+  const shown = `(({ modalProgress, progressText, progressFill }) =>
+    modalProgress.classList.contains('active') ? progressText.textContent + ' ' + progressFill.style.width : ''
+  )(modelsPage.elements)`
+  await expect.poll(() => launcher.evaluate(shown), slowly).toBe(expected)
+}
+
+/** Without what the main process does on its own to guard the runtime and to follow VTube Studio. */
+function launchCommands(from: number): string[] {
+  const own = ['runtime-mount-status', 'runtime-watchdog', 'vts-live-bridge']
+  return script.starts
+    .slice(from)
+    .filter(({ command, event }) => event === 'start' && !own.includes(command))
+    .map(({ command, items }) =>
+      command === 'load-model' ? `${command} ${items[items.indexOf('--product') + 1]}` : command,
+    )
+}
+
+function modelFile(name: string, source_type: string) {
+  const place = path.join(vtsRoot, name)
+  return { path: place, id: place, name, product_name: name, model_name: name, author: '', size: 0, source_type }
+}
+
+function answer(result: object) {
+  return { lines: [result] }
+}
