@@ -1,6 +1,7 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
+import { replaceFileSync } from '../platform/files.ts'
 import type { RecordedStart, ScriptedAnswer } from './scripted-backend.ts'
 import type { DialogAnswers, ShownDialog } from './scripted-dialogs.ts'
 
@@ -15,7 +16,8 @@ export class BackendScript {
 
   /** What each command answers from now on; a command that is not named succeeds. */
   answer(answers: Readonly<Record<string, ScriptedAnswer>>): void {
-    writeFileSync(path.join(this.folder, 'answers.json'), JSON.stringify(answers))
+    // Replaced whole: a command may read it at this moment.
+    replaceFileSync(path.join(this.folder, 'answers.json'), JSON.stringify(answers))
   }
 
   /** Starts and ends of commands, in their order. */
@@ -52,12 +54,11 @@ export class BackendScript {
     rmSync(this.folder, { recursive: true, force: true, maxRetries: 5 })
   }
 
+  /** The last line may still be on its way. */
   #read<Entry>(name: string): Entry[] {
-    try {
-      const lines = readFileSync(path.join(this.folder, name), 'utf8').split('\n')
-      return lines.filter(Boolean).map(line => JSON.parse(line))
-    } catch {
-      return []
-    }
+    const file = path.join(this.folder, name)
+    if (!existsSync(file)) return []
+    const lines = readFileSync(file, 'utf8').split('\n').slice(0, -1)
+    return lines.map(line => JSON.parse(line))
   }
 }

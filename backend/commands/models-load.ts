@@ -3,7 +3,7 @@ import { type CatalogueEntry, scanCatalogue } from '../models/catalogue.ts'
 import { isDriveUp } from '../runtime/drive.ts'
 import { modelIDOf } from '../runtime/projection.ts'
 import { findRuntime, projectedFolders } from '../runtime/record.ts'
-import { rememberWanted } from '../runtime/wanted-model.ts'
+import { rememberWanted, takeWanted } from '../runtime/wanted-model.ts'
 import { failed, failureOf, refusalText, VtsRefusal } from '../vts/errors.ts'
 import { installationAt } from '../vts/installation.ts'
 import { loadModel as loadInVts } from '../vts/model-file-reload.ts'
@@ -25,6 +25,8 @@ export const loadModel: Command = async ({ args, progress, log }) => {
     loadListed(session, modelID, isEncrypted ? undefined : (entry?.model_name ?? name)),
   ).catch(describeFailure)
   if (isEncrypted && result === notListed) await rememberWanted(vtsFolder, entry.name)
+  // Whoever has a model on stage waits for no other
+  if (result.success) await takeWanted(vtsFolder)
   return result
 }
 

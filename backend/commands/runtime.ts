@@ -1,5 +1,5 @@
 import path from 'node:path'
-import type { Command, CommandContext, CommandResult } from '../command.ts'
+import type { Command, CommandContext, CommandResult, Progress } from '../command.ts'
 import { stemOf } from '../models/encrypted-models.ts'
 import { throwDamaged } from '../runtime/damaged-models.ts'
 import { RuntimeFailure, resultOf } from '../runtime/failures.ts'
@@ -9,9 +9,13 @@ import { restartUnlessListed, type StageOptions, showModels } from '../runtime/v
 import { takeWanted } from '../runtime/wanted-model.ts'
 import { installationAt, isInstallation, runningProgram } from '../vts/installation.ts'
 
-/** Makes the encrypted models available. VTube Studio is neither started nor, without need, disturbed. */
-export const prepareEncryptedRuntime: Command = context =>
+/**
+ * Makes the encrypted models available. VTube Studio is neither started nor, without need, disturbed. For the caller
+ * this is one step of several, so its progress has no percentages.
+ */
+export const prepareEncryptedRuntime: Command = ({ progress, ...rest }) =>
   resultOf(async () => {
+    const context = { ...rest, progress: ({ message, scope }: Progress) => progress({ message, scope }) }
     const { prepared, wanted } = await prepare(context)
     const { runtime } = prepared
     const model = runtime?.models.find(({ name }) => name === wanted)
@@ -20,7 +24,7 @@ export const prepareEncryptedRuntime: Command = context =>
       const shown = await restartUnlessListed(installation, [modelIDOf(runtime, model)], stageOptions(context))
       if (!shown.success) return shown
     }
-    context.progress({ message: '准备完成！', percent: 100 })
+    context.progress({ message: '准备完成！' })
     return describe(prepared)
   })
 
@@ -29,10 +33,10 @@ export const launch: Command = context =>
   resultOf(async () => {
     const { prepared } = await prepare(context)
     const message = prepared.runtime ? '启动VTube Studio...' : '未检测到加密模型，正在直接启动 VTube Studio...'
-    context.progress({ message, percent: 92 })
+    context.progress({ message })
     const shown = await showModels(context.args.vtsFolder, prepared.runtime, stageOptions(context))
     if (!shown.success) return shown
-    context.progress({ message: '启动完成！', percent: 100 })
+    context.progress({ message: '启动完成！' })
     return describe(prepared)
   })
 
@@ -71,5 +75,5 @@ function describe({ runtime, damaged, heldFile }: Prepared): CommandResult {
 }
 
 function stageOptions({ args, progress, log }: CommandContext): StageOptions {
-  return { throughSteam: args.flag('use_steam'), progress: ({ message }) => progress({ message, percent: 95 }), log }
+  return { throughSteam: args.flag('use_steam'), progress: ({ message }) => progress({ message }), log }
 }

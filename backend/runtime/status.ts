@@ -5,6 +5,7 @@ import { isClaimed, watchdogClaim } from './claim.ts'
 import { isDriveUp } from './drive.ts'
 import { linksIntoDrive, livePlaceOf } from './projection.ts'
 import { findRuntime, type RuntimeRecord } from './record.ts'
+import { readWanted } from './wanted-model.ts'
 
 /** What is found on a drive letter. */
 export interface RuntimeStatus {
@@ -49,10 +50,12 @@ async function isReady(runtime: RuntimeRecord, modelFiles: readonly string[]): P
   })
 }
 
+/** Ready is what VTube Studio can use: a model that it has just missed takes another preparation. */
 export async function encryptedStatus(letter: string, vtsFolder: string) {
   const [runtime, files] = await Promise.all([findRuntime(letter, vtsFolder), findModelFiles(vtsFolder)])
+  const isMissed = (await readWanted(vtsFolder)) !== null
   return {
-    ready: runtime !== null && (await isReady(runtime, files)),
+    ready: runtime !== null && !isMissed && (await isReady(runtime, files)),
     has_encrypted_models: files.length > 0,
     // protected assets come with packages; nothing stores any yet
     has_protected_assets: false,

@@ -15,8 +15,13 @@ export async function rememberWanted(vtsFolder: string, model: string): Promise<
 
 /** The stem of the model file, or null. It counts once. */
 export async function takeWanted(vtsFolder: string): Promise<string | null> {
+  const wanted = await readWanted(vtsFolder)
+  if (wanted !== null) await writeStateFile(stateFile, {})
+  return wanted
+}
+
+export async function readWanted(vtsFolder: string): Promise<string | null> {
   const wanted = await readStateFile(stateFile)
   if (!isRecord(wanted) || !sameFolder(textOf(wanted.vtsFolder), vtsFolder)) return null
-  await writeStateFile(stateFile, {})
   return Date.now() - Number(wanted.at) < validFor ? textOf(wanted.model) : null
 }

@@ -185,7 +185,7 @@ describe('an encrypted model', () => {
       ],
     ],
     [
-      'that VTube Studio lists only after another preparation',
+      'that VTube Studio lists only at the second try, with the runtime there already',
       { loadModelViaApi: [notListed, notListed, ok], encryptedRuntimeStatus: { success: true, ready: true } },
       [
         'checkVtsRunning',
@@ -193,8 +193,7 @@ describe('an encrypted model', () => {
         'ensureVtsReady',
         ...load('糯米兔'),
         ...load('Mochi'),
-        ...prepare,
-        'watch drive',
+        'encryptedRuntimeStatus',
         ...load('糯米兔'),
         'success models.launchStartedAndSwitched Mochi',
       ],

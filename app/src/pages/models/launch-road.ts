@@ -145,7 +145,7 @@ async function takeDirectRoad(launch: Launch): Promise<Result> {
   }
 
   page.updateProgress('目标未就绪，正在准备加密模型和受保护素材链路...', 50)
-  const preparation = await prepareEncryptedRuntimeIfNeeded(launch, 50, true)
+  const preparation = await prepareEncryptedRuntimeIfNeeded(launch, 50)
   if (!preparation.success) return reportRuntimeFailure(launch, preparation, 'launch.prepareForSwitchFailed')
   page.updateProgress('加密链路已准备，正在切换目标模型...', 85)
   const loaded = await switchModel(launch, afterPreparation)
@@ -200,19 +200,11 @@ async function switchModel(launch: Launch, wait: Wait): Promise<Result> {
   return result
 }
 
-/**
- * A runtime that is ready is left alone, unless VTube Studio misses the model all the same: then the preparation makes
- * it look again.
- */
-async function prepareEncryptedRuntimeIfNeeded(
-  launch: Launch,
-  percent: number,
-  isModelMissing = false,
-): Promise<BackendResult> {
+async function prepareEncryptedRuntimeIfNeeded(launch: Launch, percent: number): Promise<BackendResult> {
   const { page, folder, isGlobal, useSteam, useSlowMode } = launch
   if (!pageHasEncryptedModels(page)) return { success: true, skipped: true, reason: 'no_encrypted_models' }
   const status = await apiService.encryptedRuntimeStatus(folder)
-  if (status.success && status.ready && !isModelMissing) return { success: true, already_prepared: true, status }
+  if (status.success && status.ready) return { success: true, already_prepared: true, status }
 
   page.updateProgress('正在准备加密模型和受保护素材...', percent)
   const result = await apiService.prepareEncryptedRuntime(folder, isGlobal, useSteam, useSlowMode)
