@@ -18,11 +18,8 @@ export function writeLog(text: string): void {
 }
 
 /** The uninstaller looks for the text `"success": true`, so separators carry a blank. */
-export function spacedJson(value: unknown): string {
-  if (Array.isArray(value)) return `[${value.map(item => spacedJson(item ?? null)).join(', ')}]`
-  if (typeof value !== 'object' || value === null) return JSON.stringify(value ?? null)
-  const members = Object.entries(value).filter(([, member]) => member !== undefined)
-  return `{${members.map(([name, member]) => `${JSON.stringify(name)}: ${spacedJson(member)}`).join(', ')}}`
+export function spacedJson(value: object): string {
+  return JSON.stringify(value, null, 1).replace(/,\n */g, ', ').replace(/\n */g, '')
 }
 
 /**
