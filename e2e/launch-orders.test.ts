@@ -68,7 +68,7 @@ test.each<Case>([
     model: inky,
     answers: { 'ensure-vts-ready': broken },
     commands: ['check-vts', 'ensure-vts-ready'],
-    told: 'VTube Studio is not ready: broken',
+    told: 'VTS API 未就绪: broken',
   },
   {
     name: 'an encrypted model in a running VTube Studio',
@@ -99,7 +99,7 @@ test.each<Case>([
     model: mochi,
     answers: { 'check-vts': closed, 'launch-all': broken },
     commands: ['check-vts', 'launch-all'],
-    told: 'The model could not be started: broken',
+    told: '启动失败: broken',
   },
 ])('$name', async ({ model, opens, answers = {}, commands, told }) => {
   script.answer({
@@ -133,12 +133,14 @@ test('a second click on another card starts nothing and gets the same end', asyn
 test('the user can leave the progress of a launch, and any further click on a card brings it back', async () => {
   const line = { type: 'progress', scope: 'vfs', message: '创建符号链接...', percent: 42 }
   script.answer({ ...working, 'ensure-vts-ready': { hangs: true }, 'check-slow-mode': { lines: [line, {}] } })
+  await launcher.evaluate(`document.querySelector('.btn-launch').focus()`)
   await launcher.evaluate(`void modelsPage.launchModel(${JSON.stringify(inky.path)})`)
   await boxShows('Checking VTS API status... 10%')
   await launcher.evaluate(`apiService.checkSlowModeStatus()`)
   await boxShows('Creating symlinks... 42%')
   await userOf(launcher).press('Escape')
   await boxShows('')
+  expect(await launcher.evaluate(`document.activeElement.matches('.btn-launch')`)).toBe(true)
   await userOf(launcher).clickOn('.btn-reset')
   await boxShows('Creating symlinks... 42%')
 })

@@ -41,6 +41,15 @@ test('the encrypted models stay when the launcher is killed, and the next one fi
   expect(vts.runs().starts).toHaveLength(before)
 }, 60_000)
 
+test('a reset takes the model off the stage, and its card says so at once', async () => {
+  await waitFor(`modelsPage._launchPromise`, null)
+  await launcher.evaluate(
+    `(modelsPage.resetModels(), dialogManager.activeDialog.querySelector('.btn-primary').click())`,
+  )
+  await waitFor(`document.querySelector('.toast-success')?.textContent.includes('have been reset')`, true)
+  await expect.poll(() => launcher.evaluate(`document.querySelector('.is-live')`), { timeout: 4000 }).toBe(null)
+}, 60_000)
+
 test('a long list is drawn in parts, so that the page never stands still', async () => {
   const counts = await launcher.evaluate(`(async () => {
     const [entry] = modelsPage.models

@@ -135,6 +135,7 @@ describe('import', () => {
     expect(second).toEqual(first)
     expect(picture('mug.png').toString()).not.toBe('another mug')
     expect(await importFrom('items', { path: mug, rename_on_conflict: false })).toMatchObject({ success: false })
+    expect(await importFrom('items', { path: mug, target_name: '../new.png' })).toMatchObject({ success: false })
     const same = download('same/mug.png', picture('mug.png'))
     expect(await importFrom('items', same)).toMatchObject({ results: [{ fileName: 'mug.png' }] })
   })

@@ -185,9 +185,10 @@ const itemEndings: readonly string[] = ['.png', '.jpg', '.gif', '.mp4', '.webm']
 function wantedName({ targetName }: Pick<ImportSource, 'targetName'>, ownName: string) {
   const own = path.parse(ownName)
   const ending = own.ext.toLowerCase().replace('.jpeg', '.jpg')
-  const wanted = path.parse(targetName)
-  const hasEnding = wanted.ext.toLowerCase().replace('.jpeg', '.jpg') === ending
-  return { stem: targetName === '' ? own.name : hasEnding ? wanted.name : targetName, ending }
+  const given = path.extname(targetName)
+  const hasEnding = given.toLowerCase().replace('.jpeg', '.jpg') === ending
+  const stem = hasEnding ? targetName.slice(0, targetName.length - given.length) : targetName
+  return { stem: targetName === '' ? own.name : stem, ending }
 }
 
 /** Files are copied first, and then moved to their place in one step. */

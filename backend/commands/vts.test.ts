@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { writeRegistryText } from '../../platform/registry.ts'
 import { type SimulatedVts, startSimulatedVts } from '../../simulators/vts/index.ts'
 import { CommandArguments } from '../arguments.ts'
@@ -73,6 +73,20 @@ test('a running VTube Studio with the API off is closed, set right and started a
   await vts.user.switchApi(false)
   expect(await run(ensureVtsReady, '--vts', vts.folder)).toEqual({ success: true })
   expect(progress.at(-1)?.message).toBe('正在启动 VTube Studio...')
+})
+
+test('a VTube Studio that closes again is not waited for', async () => {
+  await vts.configure({ startTime: 60_000 })
+  const waiting = run(ensureVtsReady, '--vts', vts.folder)
+  await vts.untilRunning()
+  await vts.kill()
+  const start = Date.now()
+  const before = performance.now()
+  const clock = vi.spyOn(Date, 'now').mockImplementation(() => start + 10 * Math.round(performance.now() - before))
+  expect(await waiting).toMatchObject({ success: false, code: 'VTS_API_NOT_READY' })
+  expect(Date.now() - start).toBeLessThan(60_000)
+  clock.mockRestore()
+  await vts.configure({ startTime: 0 })
 })
 
 test('a refusal by the user ends the wait, and the next start asks again', async () => {

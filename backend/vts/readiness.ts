@@ -14,11 +14,14 @@ import { LiveSession } from './session.ts'
 
 export interface ReadinessOptions {
   readonly throughSteam: boolean
-  /** How long VTube Studio may take from its start to the first answer. */
-  readonly milliseconds?: number
   progress(progress: Progress): void
   log(text: string): void
 }
+
+/** How long VTube Studio may take from its start to the first answer. */
+const patience = 120_000
+/** It may start itself anew. Away for longer, it has been closed or has crashed. */
+const longestAbsence = 15_000
 
 /** Starts VTube Studio when it is closed, and waits until it answers and the user has let us in. */
 export async function makeReady(installation: Installation, options: ReadinessOptions): Promise<ActionResult> {
@@ -45,8 +48,9 @@ async function waitForAnswer(
   installation: Installation,
   options: ReadinessOptions,
 ): Promise<ActionResult> {
-  const patience = options.milliseconds ?? 120_000
   let deadline = Date.now() + patience
+  // Steam may first have to start, and to bring VTube Studio up to date
+  let lastSeen = options.throughSteam ? deadline : Date.now()
   let isRestarted = false
   let isTold = false
   options.progress({ message: '检查 VTS API 状态...' })
@@ -65,7 +69,8 @@ async function waitForAnswer(
       isRestarted = true
       deadline = Date.now() + patience
     }
-    if (Date.now() > deadline) return failure('VTS_API_NOT_READY', notReady)
+    if (await runningProgram(installation)) lastSeen = Date.now()
+    if (Date.now() > Math.min(deadline, lastSeen + longestAbsence)) return failure('VTS_API_NOT_READY', notReady)
   }
   return { success: true }
 }

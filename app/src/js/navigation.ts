@@ -51,7 +51,7 @@ export abstract class Navigation {
     return html`
       <button class="nav-item" type="button" draggable="true" title=${text}
         data-page=${entry.id} data-nav-entry=${navEntryDomId(entry)}>
-        <span class="icon">${icon}</span>
+        <span class="icon" aria-hidden="true">${icon}</span>
         <span class="nav-label" data-i18n=${key ?? nothing} .textContent=${text}></span>
       </button>
       ${entry.id === 'live-presets' ? this._renderControlPanelNavEntry() : nothing}
@@ -63,7 +63,7 @@ export abstract class Navigation {
     const title = 'Open the VTS control center. Same action as the button in Models.'
     return html`
       <button class="nav-item" type="button" data-control-panel title=${this.#text('nav.controlPanelTitle', title)}>
-        <span class="icon">🎛️</span>
+        <span class="icon" aria-hidden="true">🎛️</span>
         <span class="nav-label" data-i18n="nav.controlPanel"
           .textContent=${this.#text('nav.controlPanel', 'Control Center')}></span>
       </button>

@@ -180,6 +180,12 @@ describe('state and removal', () => {
     })
   })
 
+  test('an item that is still fading out is unloaded already', async () => {
+    const item_instance_id = idOf(await load('mug.png', { item_fade_time: 0.3 }))
+    await bridge.call('unload_item', { item_instance_id })
+    expect(await bridge.call('unload_item', { item_instance_id })).toMatchObject({ success: true, unloadedCount: 0 })
+  })
+
   test('a deleted file leaves stage, disk and list; a name that leads elsewhere deletes nothing', async () => {
     cpSync(path.join(vts.folders.items, 'mug.png'), path.join(vts.folders.items, 'old mug.png'))
     await load('old mug.png')

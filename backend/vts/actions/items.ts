@@ -1,4 +1,5 @@
 import { lstat, readdir, rm } from 'node:fs/promises'
+import { delay } from '../../../app/shared/async/time-limit.ts'
 import { textOf } from '../../../app/shared/records.ts'
 import { errorText } from '../../../app/shared/results.ts'
 import { insideFolder } from '../../../platform/files.ts'
@@ -171,13 +172,21 @@ async function unloadItem({ session, payload }: ActionContext): Promise<ActionRe
   const fileName = textOf(payload.item_file_name)
   if (instanceID === '' && fileName === '') throw new ActionFailure({ zh: '未指定道具', en: 'No item was given' })
   const unloadedCount = await unload(session, instanceID ? { instanceIDs: [instanceID] } : { fileNames: [fileName] })
-  const { itemInstancesInScene } = await listInstances(session)
-  const stays = itemInstancesInScene.some(instance =>
-    instanceID ? instance.instanceID === instanceID : instance.fileName === fileName,
-  )
+  const isOnStage = async () => {
+    const { itemInstancesInScene } = await listInstances(session)
+    return itemInstancesInScene.some(item => (instanceID ? item.instanceID === instanceID : item.fileName === fileName))
+  }
+  let stays = await isOnStage()
+  // An item that is fading out is still listed, but cannot be removed once more.
+  for (const start = Date.now(); unloadedCount === 0 && stays && Date.now() - start < longestFade; ) {
+    await delay(100)
+    stays = await isOnStage()
+  }
   if (unloadedCount === 0 && stays) return failed({ zh: 'VTube Studio 未移除该道具', en: 'The item was not removed' })
   return { success: true, unloadedCount, confirmedBySceneState: !stays }
 }
+
+const longestFade = 2000
 
 async function unloadAllItems({ session }: ActionContext): Promise<ActionResult> {
   return { success: true, unloadedCount: await unload(session, { unloadAllInScene: true }) }

@@ -19,8 +19,8 @@ const ok = { success: true }
 const running = { success: true, vts_running: true }
 const closed = { success: true, vts_running: false }
 const notListed = { success: false, code: 'MODEL_NOT_AVAILABLE_IN_VTS', error_en: 'unknown' }
-const cancelled = { success: false, cancelled: true, error_en: 'User cancelled' }
-const failed = { success: false, error_en: 'broken' }
+const cancelled = { success: false, cancelled: true, error: 'User cancelled' }
+const failed = { success: false, error: 'broken' }
 
 const working = {
   validateAndFixVtsPath: { valid: true, path: 'D:\\VTS' },
@@ -133,12 +133,12 @@ describe('a plain model', () => {
     [
       'without a VTube Studio that answers',
       { ensureVtsReady: failed },
-      ['checkVtsRunning', 'ensureVtsReady', 'error launch.vtsNotReady broken'],
+      ['checkVtsRunning', 'ensureVtsReady', 'error VTS API 未就绪: broken'],
     ],
     [
       'without the runtime',
       { checkVtsRunning: closed, prepareEncryptedRuntime: failed },
-      ['checkVtsRunning', ...prepare, 'error launch.prepareFailed broken'],
+      ['checkVtsRunning', ...prepare, 'error 准备加密模型链路失败: broken'],
     ],
     [
       'without the drive',
@@ -153,7 +153,7 @@ describe('a plain model', () => {
         'ensureVtsReady',
         ...load('Inky'),
         ...prepare,
-        'warning launch.switchedButNotPrepared broken',
+        'warning 模型已切换，但加密模型链路准备失败：broken',
       ],
     ],
   ])('%s', async (_case, answers, expected) => {
@@ -224,7 +224,7 @@ describe('an encrypted model', () => {
         ...load('糯米兔'),
         ...load('Mochi'),
         ...prepare,
-        'error launch.prepareForSwitchFailed User cancelled',
+        'error 启动加密模型链路失败: User cancelled',
       ],
     ],
     [
@@ -277,13 +277,13 @@ describe('an encrypted model', () => {
         ...load('Mochi'),
         'stopModel',
         'launchAllModels',
-        'error launch.restartFailed broken',
+        'error 自动恢复失败: broken',
       ],
     ],
     [
       'that cannot be started',
-      { checkVtsRunning: closed, launchAllModels: failed },
-      ['checkVtsRunning', 'launchAllModels', 'error launch.startFailed broken'],
+      { checkVtsRunning: closed, launchAllModels: { ...failed, error: '坏了', error_en: 'broken' } },
+      ['checkVtsRunning', 'launchAllModels', 'error 启动失败: 坏了\n\nbroken'],
     ],
     [
       'that the user stops',
@@ -298,7 +298,7 @@ describe('an encrypted model', () => {
     [
       'when the main process fails',
       { checkVtsRunning: closed, launchAllModels: new Error('gone') },
-      ['checkVtsRunning', 'launchAllModels', 'error launch.broke gone'],
+      ['checkVtsRunning', 'launchAllModels', 'error 启动出错: gone'],
     ],
   ])('%s', async (_case, answers, expected) => {
     expect(await launch(encrypted, answers)).toEqual(expected)

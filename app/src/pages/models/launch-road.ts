@@ -34,7 +34,7 @@ export async function modelsLaunchModel(page: LaunchPage, path: string): Promise
   if (!(await modelsValidateVtsPathBeforeLaunch(page))) return
   const entry = findAgain(page.models, path, clicked)
   if (!entry) {
-    showWarning(i18n.t('launch.modelGone'))
+    showWarning('未找到目标模型')
     return
   }
   const launch = entry.source_type === 'plain' ? launchPlainModel : launchEncryptedModel
@@ -49,7 +49,7 @@ export async function modelsValidateVtsPathBeforeLaunch(page: LaunchPage): Promi
   }
   const verdict = await modelsVts.modelsValidateAndMaybeFixPath(page.vtsPath)
   if (!verdict.valid) {
-    if (verdict.error && !verdict.cancelled) showError(i18n.t('launch.broke', { reason: verdict.error }))
+    if (verdict.error && !verdict.cancelled) showError(`启动出错: ${verdict.error}`)
     return false
   }
   if (verdict.fixed && verdict.path) {
@@ -109,7 +109,7 @@ async function run(page: LaunchPage, road: () => Promise<Result>): Promise<Resul
     console.error('[Models] launch:', error)
     page.hideProgress()
     const reason = errorText(error)
-    showError(i18n.t('launch.broke', { reason }))
+    showError(`启动出错: ${reason}`)
     return { success: false, error: reason }
   }
 }
@@ -120,13 +120,13 @@ async function takeDirectRoad(launch: Launch): Promise<Result> {
   const { vts_running: isRunning } = await apiService.checkVtsRunning()
   if (!isRunning && pageHasEncryptedModels(page)) {
     const preparation = await prepareEncryptedRuntimeIfNeeded(launch, 20)
-    if (stopsLaunch(preparation)) return reportRuntimeFailure(launch, preparation, 'launch.prepareFailed')
+    if (stopsLaunch(preparation)) return reportRuntimeFailure(launch, preparation, '准备加密模型链路失败: ')
     isPrepared = preparation.success && !preparation.skipped
   }
 
   page.updateProgress('检查 VTS API 状态...', 10)
   const ready = await apiService.ensureVtsReady(launch.folder, launch.useSteam, launch.isGlobal)
-  if (!ready.success) return launch.fail(ready, showError, 'launch.vtsNotReady')
+  if (!ready.success) return launch.failInChinese(ready, showError, 'VTS API 未就绪: ')
 
   page.updateProgress('尝试直接切换模型...', 20)
   const switched = await switchModel(launch, directly)
@@ -135,7 +135,7 @@ async function takeDirectRoad(launch: Launch): Promise<Result> {
       const preparation = await prepareEncryptedRuntimeIfNeeded(launch, 70)
       if (stopsLaunch(preparation)) {
         page.modelSwitched()
-        return reportRuntimeFailure(launch, preparation, 'launch.switchedButNotPrepared', showWarning)
+        return reportRuntimeFailure(launch, preparation, '模型已切换，但加密模型链路准备失败：', showWarning)
       }
     }
     return succeed(launch, switched, 'models.launchSwitched')
@@ -146,7 +146,7 @@ async function takeDirectRoad(launch: Launch): Promise<Result> {
 
   page.updateProgress('目标未就绪，正在准备加密模型和受保护素材链路...', 50)
   const preparation = await prepareEncryptedRuntimeIfNeeded(launch, 50)
-  if (!preparation.success) return reportRuntimeFailure(launch, preparation, 'launch.prepareForSwitchFailed')
+  if (!preparation.success) return reportRuntimeFailure(launch, preparation, '启动加密模型链路失败: ')
   page.updateProgress('加密链路已准备，正在切换目标模型...', 85)
   const loaded = await switchModel(launch, afterPreparation)
   if (loaded.success) return succeed(launch, loaded, 'models.launchStartedAndSwitched')
@@ -159,7 +159,7 @@ async function takeFullRoad(launch: Launch): Promise<Result> {
     launch.page.hideProgress()
     return started
   }
-  if (!started.success) return reportRuntimeFailure(launch, started, 'launch.startFailed')
+  if (!started.success) return reportRuntimeFailure(launch, started, '启动失败: ')
   watchDrive(launch, started)
 
   let loaded = await switchAfterStart(launch)
@@ -170,7 +170,7 @@ async function takeFullRoad(launch: Launch): Promise<Result> {
     const restarted = await launchAll(launch)
     if (!restarted.success) {
       if (await isExplainedByFiles(launch, restarted)) return restarted
-      return launch.fail(restarted, showError, 'launch.restartFailed')
+      return launch.failInChinese(restarted, showError, '自动恢复失败: ')
     }
     loaded = await switchAfterStart(launch)
   }
@@ -230,15 +230,15 @@ async function succeed(launch: Launch, loaded: Result, text: string): Promise<Re
   return loaded
 }
 
-/** Whoever knows the failure explains it; `text` is for all others. */
+/** Whoever knows the failure explains it; `opening` is for all others. */
 async function reportRuntimeFailure(
   launch: Launch,
   result: BackendResult,
-  text: string,
+  opening: string,
   show = showError,
 ): Promise<Result> {
   if (await isExplainedByFiles(launch, result)) return result
-  if (!isDriveFailure(result)) return launch.fail(result, show, text)
+  if (!isDriveFailure(result)) return launch.failInChinese(result, show, opening)
   launch.page.hideProgress()
   await launch.page._showVfsFailureDialog(result, launch.isGlobal)
   return result

@@ -5,7 +5,7 @@ import { i18n } from '../../services/i18n.ts'
 import { type LaunchTarget, modelsLaunchDisplayName } from './launch-decisions.ts'
 import type { LaunchPage } from './launch-page.ts'
 import { modelsFindProjectionFileInUseWarning } from './repair.ts'
-import { modelsResultReason } from './result-reason.ts'
+import { modelsPlainReason, modelsResultReason } from './result-reason.ts'
 
 /** One launch: what is wanted, and the settings that it began with. */
 export class Launch {
@@ -34,6 +34,13 @@ export class Launch {
   fail<Failed extends Result>(result: Failed, show: (message: string) => void, text: string): Failed {
     this.page.hideProgress()
     show(i18n.t(text, { reason: modelsResultReason(result) }))
+    return result
+  }
+
+  /** The same with a message that is Chinese in every language, like the backend's own words after it. */
+  failInChinese<Failed extends Result>(result: Failed, show: (message: string) => void, opening: string): Failed {
+    this.page.hideProgress()
+    show(opening + modelsPlainReason(result))
     return result
   }
 }

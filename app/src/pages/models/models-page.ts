@@ -154,14 +154,7 @@ export class ModelsPage implements LaunchPage {
       console.log('[Models] Reusing the active model launch flow')
       this.#showRunningLaunch()
     }
-    return this.#launch.run(async () => {
-      this.#liveModel.pause()
-      try {
-        return await operation()
-      } finally {
-        this.#liveModel.resume()
-      }
-    })
+    return this.#launch.run(() => this.#changeLiveModel(operation))
   }
 
   resetModelCache(modelName: string): Promise<void> {
@@ -220,7 +213,17 @@ export class ModelsPage implements LaunchPage {
   /** A reset would take away what a launch in the background is bringing up. */
   async #unlessLaunching(reset: () => Promise<void>): Promise<void> {
     if (this.#launch.running) this.#showRunningLaunch()
-    else await reset()
+    else await this.#changeLiveModel(reset)
+  }
+
+  /** Looks what VTube Studio shows when the operation is done, not while it needs the connection. */
+  async #changeLiveModel<Answer>(operation: () => Promise<Answer>): Promise<Answer> {
+    this.#liveModel.pause()
+    try {
+      return await operation()
+    } finally {
+      this.#liveModel.resume()
+    }
   }
 
   #showRunningLaunch(): void {
@@ -249,13 +252,13 @@ const frame = html`
     </div>
     <div class="action-bar">
       <button class="btn btn-ghost" id="btn-refresh" type="button">
-        <span class="icon">🔄</span><span data-i18n="models.refresh"></span>
+        <span class="icon" aria-hidden="true">🔄</span><span data-i18n="models.refresh"></span>
       </button>
       <button class="btn btn-ghost" id="btn-reset" type="button">
-        <span class="icon">↻</span><span data-i18n="models.resetAll"></span>
+        <span class="icon" aria-hidden="true">↻</span><span data-i18n="models.resetAll"></span>
       </button>
       <button class="btn btn-primary" id="btn-enter-cp" type="button">
-        <span class="icon">🎛️</span><span data-i18n="cp.enterBtn"></span>
+        <span class="icon" aria-hidden="true">🎛️</span><span data-i18n="cp.enterBtn"></span>
       </button>
     </div>
   </header>

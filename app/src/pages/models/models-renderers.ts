@@ -134,7 +134,7 @@ function cardFrame(entry: ModelCatalogEntry, kind: string, content: CardContent)
         </div>
         ${isLive ? html`<span class="badge badge-live">${i18n.t('cp.modelLoaded')}</span>` : nothing}
       </div>
-      ${entry.corrupted ? nothing : html`<div class="model-actions">${launchButton(entry, name)} ${resetHint ? resetButton(entry, resetHint) : nothing}</div>`}
+      ${entry.corrupted ? nothing : html`<div class="model-actions">${launchButton(entry, name)} ${resetHint ? resetButton(entry, name, resetHint) : nothing}</div>`}
     </article>
   `
 }
@@ -182,20 +182,22 @@ function launchButton({ path }: ModelCatalogEntry, name: string): TemplateResult
   const launch = i18n.t('model.launch')
   return html`
     <button class="btn btn-primary btn-launch" type="button" data-path=${path} aria-label="${launch} ${name}">
-      <span class="icon">▶</span> ${launch}
+      <span class="icon" aria-hidden="true">▶</span> ${launch}
     </button>
   `
 }
 
-function resetButton(entry: ModelCatalogEntry, hint: string): TemplateResult {
+function resetButton(entry: ModelCatalogEntry, name: string, hint: string): TemplateResult {
+  const reset = i18n.t('model.resetCache')
   return html`
     <button
       class="btn btn-outline-secondary btn-sm btn-reset"
       type="button"
       data-model=${modelNameOf(entry)}
       title=${hint}
+      aria-label="${reset} ${name}"
     >
-      <span class="icon">↻</span> ${i18n.t('model.resetCache')}
+      <span class="icon" aria-hidden="true">↻</span> ${reset}
     </button>
   `
 }

@@ -62,8 +62,12 @@ export function modelsBindModelListEvents(
   }
 }
 
+/** Where the keyboard was when the box came. */
+let focusedBefore: Element | null = null
+
 function open(modal: HTMLElement): void {
   if (modal.classList.contains('active')) return
+  focusedBefore = document.activeElement
   modal.inert = false
   modal.classList.remove('is-left')
   modal.classList.add('active')
@@ -72,8 +76,10 @@ function open(modal: HTMLElement): void {
 
 /** While it fades it must not catch a click on the page. */
 function close(modal: HTMLElement): void {
+  const hasFocus = modal.contains(document.activeElement)
   modal.inert = true
   modal.classList.remove('active')
+  if (hasFocus && focusedBefore instanceof HTMLElement) focusedBefore.focus({ preventScroll: true })
 }
 
 function leave({ currentTarget }: Event): void {
