@@ -92,8 +92,13 @@ describe('the window closes', () => {
 
   test('commands that hang end with the launcher', async () => {
     const guarded = status({ watchdog_active: true })
-    script.answer({ 'scan-catalog': { hangs: true }, 'runtime-mount-status': guarded })
+    script.answer({
+      'scan-catalog': { hangs: true },
+      'vts-live-bridge': { hangs: true },
+      'runtime-mount-status': guarded,
+    })
     const launcher = await open()
+    await launcher.evaluate('launcher.cpGetHotkeys()')
     await expect.poll(() => events('scan-catalog')).not.toEqual([])
     expect(await launcher.close()).toBe(0)
     await expectNothingLeft()

@@ -44,6 +44,10 @@ async function answer(script: ScriptedAnswer): Promise<void> {
 }
 
 function answerLiveRequests(): void {
+  if (scripted(command).hangs) {
+    process.on('SIGTERM', () => {})
+    setInterval(() => {}, 1000)
+  }
   process.stdout.write('{"type":"ready"}\n')
   createInterface(process.stdin).on('line', text => {
     const { id, command: name, payload } = JSON.parse(text)

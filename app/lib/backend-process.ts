@@ -113,7 +113,7 @@ function exitCodeOf(child: ChildProcess): Promise<number | null> {
 /** Processes that nobody waits for once the launcher has ended. */
 const attached = new Set<ChildProcess>()
 
-function endWithLauncher(child: ChildProcess): void {
+export function endWithLauncher(child: ChildProcess): void {
   child.once('spawn', () => attached.add(child))
   child.once('exit', () => attached.delete(child))
 }

@@ -171,13 +171,13 @@ export class AppWindow implements ShellWindow {
       if (loaderId && !isOurs) this.#rescue('The window left its page')
       if (!isOurs) return
       loaderId = frame.loaderId
-      // a mouse has a button for going back
-      page.tell('Page.resetNavigationHistory')
     })
     page.on('Page.lifecycleEvent', event => {
       if (event.loaderId !== loaderId) return
       if (event.name === 'firstPaint') this.#moments['first-paint'].resolve()
       if (event.name !== 'load') return
+      // A mouse has a button for going back. Any earlier, the browser may still add this page to the history.
+      page.tell('Page.resetNavigationHistory')
       page.tell('Runtime.evaluate', { expression: `document.title ||= ${JSON.stringify(this.#options.title)}` })
       this.#moments.loaded.resolve()
     })

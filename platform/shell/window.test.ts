@@ -133,7 +133,8 @@ it('stays on its page, whoever wants to leave', async () => {
     expect(await window.evaluate('sameLoad'), attempt).toBe(true)
   }
   await window.evaluate(`setTimeout(() => { location.href = 'about:blank' })`)
-  await vi.waitFor(async () => expect(await window.evaluate(`ask('back again')`)).toBe('answer to back again'))
+  const answer = () => window.evaluate(`globalThis.sameLoad ? 'not left yet' : ask('back again')`)
+  await vi.waitFor(async () => expect(await answer()).toBe('answer to back again'), 5000)
 })
 
 it('hands links for new windows to the outside', async () => {
