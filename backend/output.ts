@@ -2,7 +2,11 @@ import { writeSync } from 'node:fs'
 import type { CommandResult, Progress } from './command.ts'
 
 export function writeLine(value: object): void {
-  writeWhole(1, `${spacedJson(value)}\n`)
+  writeText(`${spacedJson(value)}\n`)
+}
+
+export function writeText(text: string | Buffer): void {
+  writeWhole(1, text)
 }
 
 export function writeProgress(progress: Progress): void {
@@ -26,8 +30,8 @@ export function spacedJson(value: object): string {
  * Writes past `process.stdout`, which would make the pipe refuse when it is full. A reader that has gone away never ends
  * a command: a stop must still save the model cache.
  */
-function writeWhole(stream: 1 | 2, text: string): void {
-  let rest = Buffer.from(text)
+function writeWhole(stream: 1 | 2, text: string | Buffer): void {
+  let rest = typeof text === 'string' ? Buffer.from(text) : text
   try {
     while (rest.length > 0) rest = rest.subarray(writeSome(stream, rest))
   } catch {

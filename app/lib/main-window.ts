@@ -13,7 +13,7 @@ let focusTimer: NodeJS.Timeout | undefined
 export async function createWindow(shell: Shell, onClosed: () => void): Promise<ShellWindow> {
   const window = await shell.openWindow({
     title: 'Launcher',
-    icon: path.join(pageFolder(), 'assets', 'icon.svg'),
+    icon: path.join(pageFolder(), 'assets', 'logo.jpg'),
     width: 1440,
     height: 960,
     backgroundColor: '#0F172A',

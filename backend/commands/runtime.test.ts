@@ -25,7 +25,9 @@ import { makeSampleModels } from '../../simulators/models/index.ts'
 import { type SimulatedVts, startSimulatedVts } from '../../simulators/vts/index.ts'
 import { CommandArguments } from '../arguments.ts'
 import type { CommandResult } from '../command.ts'
+import { scanCatalogue } from '../models/catalogue.ts'
 import { driveClaim, endHolder, isClaimed } from '../runtime/claim.ts'
+import { projectedFolders } from '../runtime/record.ts'
 import { launcherHotkeyID } from '../vts/hotkey-marks.ts'
 import { commands } from './index.ts'
 
@@ -181,8 +183,8 @@ test('slow mode lays real folders out and needs no drive', async () => {
     active_models: expect.arrayContaining(['Mochi']),
   })
   expect(await run('runtime-mount-status')).toMatchObject({ active: true, slow_runtime_present: true })
-  const { data } = await run('scan-catalog')
-  expect((data as { source_type: string; name: string }[]).filter(({ name }) => name === 'Mochi')).toHaveLength(1)
+  const listed = scanCatalogue(vts.folder, await projectedFolders(vts.folder))
+  expect(listed.filter(({ name }) => name === 'Mochi')).toHaveLength(1)
 
   const editor = await openInEditor('Mochi')
   expect(await run('prepare-encrypted-runtime')).toMatchObject({ code: 'PROJECTION_FILE_IN_USE' })

@@ -5,61 +5,48 @@ import { replaceFileSync } from '../../platform/files.ts'
 import { backendStateFolder } from '../../platform/folders.ts'
 import type { CatalogueEntry } from './catalogue.ts'
 
-/** What the last scan found in one place, and the stamp by which a change shows. */
-export interface KnownPlace {
+/** A model file or folder as the last scan saw it. */
+interface KnownPlace {
   readonly path: string
+  /** By this a change shows. */
   readonly stamp: string
   /** Files that belong to the stamp beside the place itself. */
   readonly files: readonly string[]
+}
+
+export interface ReadPlace extends KnownPlace {
   readonly entries: readonly CatalogueEntry[]
 }
 
-/** Raise it when entries are read differently than before. */
-const version = 1
+interface KnownCatalogue {
+  readonly places: readonly KnownPlace[]
+  /** The whole list as JSON. */
+  readonly text: Buffer
+}
 
-/**
- * The file has one line of JSON, then all icons as one text. Parsing them with the rest would take longer than reading
- * the models again.
- */
-export function loadKnownPlaces(vtsFolder: string): ReadonlyMap<string, KnownPlace> {
+/** Raise it when entries are read differently than before. */
+const version = 2
+
+/** What the last scan of a folder found, or null. The file has the places on its first line, then the list. */
+export function loadCatalogue(vtsFolder: string): KnownCatalogue | null {
   try {
-    const content = readFileSync(memoryFile(vtsFolder), 'latin1')
+    const content = readFileSync(memoryFile(vtsFolder))
     const lineEnd = content.indexOf('\n')
-    const head = JSON.parse(Buffer.from(content.slice(0, lineEnd), 'latin1').toString('utf8')) as StoredHead
-    if (head.version !== version) return new Map()
-    let position = lineEnd + 1
-    const withIcon = ({ iconLength, ...entry }: StoredEntry): CatalogueEntry => {
-      if (!iconLength) return entry
-      position += iconLength
-      return { ...entry, iconBase64: content.slice(position - iconLength, position) }
-    }
-    return new Map(head.places.map(place => [place.path, { ...place, entries: place.entries.map(withIcon) }]))
+    const head = JSON.parse(content.subarray(0, lineEnd).toString())
+    return head.version === version ? { places: head.places, text: content.subarray(lineEnd + 1) } : null
   } catch {
-    return new Map()
+    return null
   }
 }
 
-export function saveKnownPlaces(vtsFolder: string, places: readonly KnownPlace[]): void {
-  const icons: string[] = []
-  const withoutIcon = ({ iconBase64 = '', ...entry }: CatalogueEntry): StoredEntry => {
-    icons.push(iconBase64)
-    return { ...entry, iconLength: iconBase64.length }
-  }
-  const stored = places.map(place => ({ ...place, entries: place.entries.map(withoutIcon) }))
-  const head: StoredHead = { version, places: stored }
+export function saveCatalogue(vtsFolder: string, places: readonly ReadPlace[], text: Buffer): void {
+  const known: KnownPlace[] = places.map(({ path, stamp, files }) => ({ path, stamp, files }))
   try {
-    const content = [Buffer.from(`${JSON.stringify(head)}\n`), Buffer.from(icons.join(''), 'latin1')]
-    replaceFileSync(memoryFile(vtsFolder), Buffer.concat(content))
+    const head = Buffer.from(`${JSON.stringify({ version, places: known })}\n`)
+    replaceFileSync(memoryFile(vtsFolder), Buffer.concat([head, text]))
   } catch {
     // the next scan can do without it
   }
-}
-
-type StoredEntry = Omit<CatalogueEntry, 'iconBase64'> & { readonly iconLength: number }
-
-interface StoredHead {
-  readonly version: number
-  readonly places: readonly (Omit<KnownPlace, 'entries'> & { readonly entries: readonly StoredEntry[] })[]
 }
 
 function memoryFile(vtsFolder: string): string {

@@ -1,8 +1,9 @@
 import { readdirSync, statSync } from 'node:fs'
 import path from 'node:path'
 import type { UnknownRecord } from '../../app/shared/records.ts'
+import { spacedJson } from '../output.ts'
 import { installationAt } from '../vts/installation.ts'
-import { type KnownPlace, loadKnownPlaces, saveKnownPlaces } from './catalogue-memory.ts'
+import { loadCatalogue, type ReadPlace, saveCatalogue } from './catalogue-memory.ts'
 import { isModelFile, readProduct, stampOf, stemOf } from './encrypted-models.ts'
 import { configurationEnding, readPlainModels } from './plain-models.ts'
 import { DamagedFile } from './sealed-file.ts'
@@ -25,21 +26,37 @@ export interface CatalogueEntry {
   readonly iconBase64?: string
 }
 
+/** Lists the models of a VTube Studio folder, encrypted ones first. */
+export function scanCatalogue(vtsFolder: string, projected?: ReadonlySet<string>): CatalogueEntry[] {
+  return JSON.parse(catalogueText(vtsFolder, projected).toString())
+}
+
 /**
- * Lists the models of a VTube Studio folder, encrypted ones first. What has not changed since the last scan is taken
- * from memory. `projected` names the model folders that the runtime has put there itself. Files are asked and read
- * directly: for small ones that is several times faster than through the thread pool, and nobody else waits here.
+ * The same list as JSON. While no model has changed the text of the last scan serves as it is: reading a thousand icons
+ * costs little, carrying them through objects a lot. `projected` names the model folders that the runtime has put there
+ * itself. Files are asked and read directly: for small ones that is several times faster than through the thread pool,
+ * and nobody else waits here.
  */
-export function scanCatalogue(vtsFolder: string, projected: ReadonlySet<string> = new Set()): CatalogueEntry[] {
-  const known = loadKnownPlaces(vtsFolder)
+export function catalogueText(vtsFolder: string, projected: ReadonlySet<string> = new Set()): Buffer {
   const found = [...modelFiles(vtsFolder), ...modelFolders(vtsFolder, projected)]
-  const places = found.map(({ path, stampWith, read }) => {
-    const before = known.get(path)
-    return before && before.stamp === stampWith(before.files) ? before : read()
-  })
-  const unchanged = places.length === known.size && places.every(place => known.get(place.path) === place)
-  if (!unchanged) saveKnownPlaces(vtsFolder, places)
-  return withOwnNames(places.flatMap(place => place.entries))
+  const known = loadCatalogue(vtsFolder)
+  const isUnchanged = (place: Place, index: number) => {
+    const before = known?.places[index]
+    return before?.path === place.path && before.stamp === place.stampWith(before.files)
+  }
+  if (known && known.places.length === found.length && found.every(isUnchanged)) return known.text
+
+  const places = found.map(place => place.read())
+  const entries = withOwnNames(places.flatMap(place => place.entries))
+  const text = Buffer.from(`[${entries.map(entryText).join(', ')}]`)
+  saveCatalogue(vtsFolder, places, text)
+  return text
+}
+
+/** Icons are data addresses, which stand in JSON as they are; going through millions of their letters takes longest. */
+function entryText({ iconBase64, ...entry }: CatalogueEntry): string {
+  const text = spacedJson(entry)
+  return iconBase64 ? `${text.slice(0, -1)}, "iconBase64": "${iconBase64}"}` : text
 }
 
 /** The page asks for a model by its product name, so each name is given once: "Mochi", then "Mochi (2)". */
@@ -58,7 +75,7 @@ interface Place {
   readonly path: string
   /** The stamp that the place has now, if it still consists of the same files. */
   stampWith(files: readonly string[]): string
-  read(): KnownPlace
+  read(): ReadPlace
 }
 
 function modelFiles(vtsFolder: string): Place[] {
@@ -81,13 +98,13 @@ function modelFolders(vtsFolder: string, projected: ReadonlySet<string>): Place[
     })
 }
 
-function readModelFolder(folder: string, stampWith: Place['stampWith']): KnownPlace {
+function readModelFolder(folder: string, stampWith: Place['stampWith']): ReadPlace {
   const names = listFolder(folder).map(file => file.name)
   const files = names.filter(name => name.endsWith(configurationEnding)).map(name => path.join(folder, name))
   return { path: folder, stamp: stampWith(files), files, entries: readPlainModels(folder, names) }
 }
 
-function readModelFile(file: string): KnownPlace {
+function readModelFile(file: string): ReadPlace {
   const stamp = stampAt(file)
   try {
     return { path: file, stamp, files: [], entries: [readEncryptedModel(file)] }
