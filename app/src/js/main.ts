@@ -19,4 +19,17 @@ import { App } from './app.ts'
 
 const app = new App()
 Object.assign(globalThis, { App, app })
-void app.init()
+afterFirstFrame(() => void app.init())
+
+/** The browser's first frame takes long. With the empty shell on screen before the work begins, the models come sooner. */
+function afterFirstFrame(start: () => void): void {
+  const frame = requestAnimationFrame(() => {
+    clearTimeout(hiddenWindow)
+    setTimeout(start)
+  })
+  // a window that is out of sight may get no frame
+  const hiddenWindow = setTimeout(() => {
+    cancelAnimationFrame(frame)
+    start()
+  }, 200)
+}
