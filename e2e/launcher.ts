@@ -44,6 +44,7 @@ export async function startLauncher(options: LauncherOptions = {}): Promise<Laun
   const program = new RunningProgram(process)
   try {
     await program.ready
+    await program.ask({ ask: 'evaluate', expression: startOfPage })
   } catch (error) {
     await cleanUp(vts, temporary)
     throw error
@@ -68,6 +69,9 @@ export async function startLauncher(options: LauncherOptions = {}): Promise<Laun
   programs.set(launcher, program)
   return launcher
 }
+
+/** The page asks the backend this and that while it starts. One that hangs must not keep a test from its launcher. */
+const startOfPage = 'Promise.race([app.started, new Promise(resolve => setTimeout(resolve, 1500))])'
 
 /** Real input, as from the user's hands. */
 export function userOf(launcher: Launcher) {

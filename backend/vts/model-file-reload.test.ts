@@ -21,6 +21,7 @@ const modelID = async () => (await vts.state()).model?.id
 beforeEach(async () => {
   removeData = useOwnApplicationData()
   vts = await startSimulatedVts({ settings: { modelLoadTime: 600, modelLoadPause: 400 } })
+  await vi.waitFor(async () => expect(await modelID()).toBe(inky), 5000)
 })
 afterEach(async () => {
   expect(vts.crashes()).toEqual([])

@@ -18,6 +18,12 @@ export class App extends Navigation {
     this.navDefinitions.flatMap(({ id, object }) => (object ? [[id, Reflect.get(globalThis, object)]] : [])),
   )
   #hotkeysBound = false
+  readonly #started = Promise.withResolvers<void>()
+
+  /** Settles when the start sequence has ended, for whoever drives the page from outside. */
+  get started(): Promise<void> {
+    return this.#started.promise
+  }
 
   /** The settings page and the update check add theirs. */
   initSettingsPage?(): Promise<void>
@@ -53,6 +59,7 @@ export class App extends Navigation {
     }
     if (features.isGlobal()) setTimeout(() => this.#offerRuntimeAutostart(), 900)
     this.initBackendLogListener()
+    this.#started.resolve()
   }
 
   /** Ends when the new page's init has ended. */
