@@ -15,8 +15,8 @@ export async function modelsShowVfsFailureDialog(
   const paragraphs = [
     i18n.t('launch.driveFailed'),
     modelsResultReason(result),
-    installer && i18n.t('launch.installDriver', { installer }),
     modelsSuggestion(result),
+    installer && i18n.t('launch.installDriver', { installer }),
     i18n.t('launch.thenLaunchAgain'),
   ]
   await showMessageBox({ text: paragraphs.filter(Boolean).join('\n\n') })
