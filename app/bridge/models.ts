@@ -1,28 +1,9 @@
+import type { ModelCatalogEntry } from '../shared/model-catalog.ts'
 import type { UnknownRecord } from '../shared/records.ts'
 import type { Result } from '../shared/results.ts'
 import { positional } from './request.ts'
 
-/** One model found in the VTube Studio folder. */
-export interface ModelCatalogEntry {
-  /** Where the model lies; identifies the entry. */
-  readonly path: string
-  readonly id: string
-  readonly name: string
-  readonly product_name: string
-  readonly model_name: string
-  readonly author: string
-  readonly size: number
-  readonly source_type: 'encrypted' | 'plain'
-  readonly corrupted?: boolean
-  readonly corrupt_error?: string
-  readonly corrupt_error_en?: string
-  readonly is_free?: boolean
-  readonly metadata?: UnknownRecord
-  /** Names and metadata are still to be read. */
-  readonly metadata_pending?: boolean
-  /** Usable as an image source; absent when the model has no icon. */
-  readonly iconBase64?: string
-}
+export type { ModelCatalogEntry }
 
 export interface EncryptedRuntimeStatus extends Result {
   readonly ready?: boolean

@@ -1,5 +1,6 @@
+import type { ModelCatalogEntry } from '../../app/shared/model-catalog.ts'
 import type { Command, CommandResult } from '../command.ts'
-import { type CatalogueEntry, scanCatalogue } from '../models/catalogue.ts'
+import { scanCatalogue } from '../models/catalogue.ts'
 import { isDriveUp } from '../runtime/drive.ts'
 import { modelIDOf } from '../runtime/projection.ts'
 import { findRuntime, projectedFolders } from '../runtime/record.ts'
@@ -31,7 +32,7 @@ export const loadModel: Command = async ({ args, progress, log }) => {
 }
 
 /** Only product names belong to one model each; the other names are for callers that know no better. */
-function findByName(models: readonly CatalogueEntry[], wanted: string): CatalogueEntry | undefined {
+function findByName(models: readonly ModelCatalogEntry[], wanted: string): ModelCatalogEntry | undefined {
   const isWanted = (name: string) => name.trim() === wanted
   return (
     models.find(model => isWanted(model.product_name)) ??
@@ -40,7 +41,7 @@ function findByName(models: readonly CatalogueEntry[], wanted: string): Catalogu
 }
 
 /** Null while the runtime is not up; an empty text for a model that the runtime could not lay out. */
-async function idInRuntime(entry: CatalogueEntry, letter: string, vtsFolder: string): Promise<string | null> {
+async function idInRuntime(entry: ModelCatalogEntry, letter: string, vtsFolder: string): Promise<string | null> {
   const runtime = await findRuntime(letter, vtsFolder)
   if (!runtime || (runtime.mode === 'drive' && !(await isDriveUp(runtime)))) return null
   const model = runtime.models.find(({ name }) => name === entry.name)

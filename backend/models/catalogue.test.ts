@@ -2,9 +2,10 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, symlinkSync, ut
 import os from 'node:os'
 import path from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { ModelCatalogEntry } from '../../app/shared/model-catalog.ts'
 import { makeSampleModels } from '../../simulators/models/index.ts'
 import { installationAt } from '../vts/installation.ts'
-import { type CatalogueEntry, scanCatalogue } from './catalogue.ts'
+import { scanCatalogue } from './catalogue.ts'
 
 const home = mkdtempSync(path.join(os.tmpdir(), 'catalogue-'))
 const vts = path.join(home, 'VTube Studio')
@@ -69,6 +70,6 @@ test('follows files that come and go, and leaves out the folders of the runtime'
   expect(shown).toHaveLength(1)
 })
 
-function find(name: string): CatalogueEntry | undefined {
+function find(name: string): ModelCatalogEntry | undefined {
   return scanCatalogue(vts).find(entry => entry.name === name)
 }

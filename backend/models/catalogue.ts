@@ -1,6 +1,6 @@
 import { readdirSync, statSync } from 'node:fs'
 import path from 'node:path'
-import type { UnknownRecord } from '../../app/shared/records.ts'
+import type { ModelCatalogEntry } from '../../app/shared/model-catalog.ts'
 import { spacedJson } from '../output.ts'
 import { installationAt } from '../vts/installation.ts'
 import { loadCatalogue, type ReadPlace, saveCatalogue } from './catalogue-memory.ts'
@@ -8,26 +8,8 @@ import { isModelFile, readProduct, stampOf, stemOf } from './encrypted-models.ts
 import { configurationEnding, readPlainModels } from './plain-models.ts'
 import { DamagedFile } from './sealed-file.ts'
 
-/** One model as the page shows it. */
-export interface CatalogueEntry {
-  readonly path: string
-  readonly id: string
-  readonly name: string
-  readonly product_name: string
-  readonly model_name: string
-  readonly author: string
-  readonly size: number
-  readonly source_type: 'encrypted' | 'plain'
-  readonly corrupted?: true
-  readonly corrupt_error?: string
-  readonly corrupt_error_en?: string
-  readonly is_free?: boolean
-  readonly metadata?: UnknownRecord
-  readonly iconBase64?: string
-}
-
 /** Lists the models of a VTube Studio folder, encrypted ones first. */
-export function scanCatalogue(vtsFolder: string, projected?: ReadonlySet<string>): CatalogueEntry[] {
+export function scanCatalogue(vtsFolder: string, projected?: ReadonlySet<string>): ModelCatalogEntry[] {
   return JSON.parse(catalogueText(vtsFolder, projected).toString())
 }
 
@@ -54,13 +36,13 @@ export function catalogueText(vtsFolder: string, projected: ReadonlySet<string> 
 }
 
 /** Icons are data addresses, which stand in JSON as they are; going through millions of their letters takes longest. */
-function entryText({ iconBase64, ...entry }: CatalogueEntry): string {
+function entryText({ iconBase64, ...entry }: ModelCatalogEntry): string {
   const text = spacedJson(entry)
   return iconBase64 ? `${text.slice(0, -1)}, "iconBase64": "${iconBase64}"}` : text
 }
 
 /** The page asks for a model by its product name, so each name is given once: "Mochi", then "Mochi (2)". */
-function withOwnNames(entries: readonly CatalogueEntry[]): CatalogueEntry[] {
+function withOwnNames(entries: readonly ModelCatalogEntry[]): ModelCatalogEntry[] {
   const given = new Set<string>()
   return entries.map(entry => {
     let product_name = entry.product_name
@@ -115,7 +97,7 @@ function readModelFile(file: string): ReadPlace {
   }
 }
 
-function readEncryptedModel(file: string): CatalogueEntry {
+function readEncryptedModel(file: string): ModelCatalogEntry {
   const { icon, ...metadata } = readProduct(file)
   const facts = factsOf(file)
   return {
@@ -129,7 +111,7 @@ function readEncryptedModel(file: string): CatalogueEntry {
   }
 }
 
-function damagedEntry(file: string, text: typeof damagedText | typeof unreadableText): CatalogueEntry {
+function damagedEntry(file: string, text: typeof damagedText | typeof unreadableText): ModelCatalogEntry {
   const facts = factsOf(file)
   return { ...facts, product_name: facts.name, model_name: facts.name, author: '', corrupted: true, ...text }
 }

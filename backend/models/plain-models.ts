@@ -1,8 +1,8 @@
 import { readFileSync } from 'node:fs'
 import path from 'node:path'
+import type { ModelCatalogEntry } from '../../app/shared/model-catalog.ts'
 import { isRecord, textOf } from '../../app/shared/records.ts'
 import { insideFolder } from '../../platform/files.ts'
-import type { CatalogueEntry } from './catalogue.ts'
 
 export const configurationEnding = '.vtube.json'
 const modelEnding = '.model3.json'
@@ -11,14 +11,14 @@ const modelEnding = '.model3.json'
 const largestIcon = 512 * 1024
 
 /** The models of one folder that VTube Studio reads: one for each configuration, mostly a single one. */
-export function readPlainModels(folder: string, names: readonly string[]): CatalogueEntry[] {
+export function readPlainModels(folder: string, names: readonly string[]): ModelCatalogEntry[] {
   const configurations = names.filter(name => name.endsWith(configurationEnding))
   // VTube Studio writes the configuration of a new model when it starts
   const files = configurations.length > 0 ? configurations : names.filter(name => name.endsWith(modelEnding))
   return files.map(name => readPlainModel(folder, name))
 }
 
-function readPlainModel(folder: string, name: string): CatalogueEntry {
+function readPlainModel(folder: string, name: string): ModelCatalogEntry {
   const file = path.join(folder, name)
   const stem = name.slice(0, -(name.endsWith(modelEnding) ? modelEnding : configurationEnding).length)
   const entry = { path: file, id: file, name: stem, author: '', size: 0, source_type: 'plain' } as const
