@@ -3,10 +3,9 @@ import { pathToFileURL } from 'node:url'
 import type { FileFilter } from '../../platform/shell/types.ts'
 import type { PanelAnswer } from '../bridge/control-panel.ts'
 import { localJson, localJsonViaFile } from '../lib/panel-routes.ts'
-import { captureRuntimeWatchdogAction, ensureRuntimeWatchdogAfterRuntimeAction } from '../lib/runtime-watchdog.ts'
+import { underRuntimeWatchdog } from '../lib/runtime-watchdog.ts'
 import { state } from '../lib/shared.ts'
 import { isRecord, textOf, type UnknownRecord } from '../shared/records.ts'
-import { failure } from '../shared/results.ts'
 
 /** Requests of the control panel that begin with a file dialog or bring files of others. */
 
@@ -100,22 +99,10 @@ export async function importShare(payload: UnknownRecord): Promise<PanelAnswer> 
   return { ...result, selectedFilePath, data: { ...result.data, selectedFilePath } }
 }
 
-/** Installing protected files may bring up the runtime, which then needs its watchdog. */
-async function guardedByWatchdog(payload: UnknownRecord, run: () => Promise<PanelAnswer>): Promise<PanelAnswer> {
-  const context = captureRuntimeWatchdogAction(state.currentVtsRoot, payload.global_edition === true)
-  const follow = (result: unknown) =>
-    ensureRuntimeWatchdogAfterRuntimeAction(result, context.vtsRoot, context.globalEdition, {
-      probeRuntimeOnSuccess: true,
-      actionContext: context,
-    })
-  try {
-    const result = await run()
-    await follow(result)
-    return result
-  } catch (error) {
-    await follow({ ...failure(error), code: 'BACKEND_CALL_FAILED' })
-    throw error
-  }
+/** Installing protected files may bring up the runtime. */
+function guardedByWatchdog(payload: UnknownRecord, run: () => Promise<PanelAnswer>): Promise<PanelAnswer> {
+  const isGlobal = payload.global_edition === true
+  return underRuntimeWatchdog(state.currentVtsRoot, isGlobal, { probeRuntimeOnSuccess: true }, run)
 }
 
 export async function selectAudioFile(): Promise<PanelAnswer> {

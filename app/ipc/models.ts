@@ -10,11 +10,10 @@ import { waitForRuntimeStop } from '../lib/runtime-stop-coordinator.ts'
 import {
   type ActionContext,
   beginRuntimeStopAction,
-  captureRuntimeWatchdogAction,
-  ensureRuntimeWatchdogAfterRuntimeAction,
   finishRuntimeStopAction,
   recoverRuntimeWatchdogAfterFailedStop,
   runtimeStopBackendArgs,
+  underRuntimeWatchdog,
 } from '../lib/runtime-watchdog.ts'
 import { log, state } from '../lib/shared.ts'
 import { checkVtsRunning } from '../lib/vts-check.ts'
@@ -23,8 +22,6 @@ import { SingleFlight } from '../shared/async/single-flight.ts'
 import { textOf, type UnknownRecord } from '../shared/records.ts'
 import { failure, payloadOf, succeeded } from '../shared/results.ts'
 import { confirmOldModelsAndRetry } from './old-models.ts'
-
-export { captureRuntimeWatchdogAction, ensureRuntimeWatchdogAfterRuntimeAction }
 
 const launchAllFlow = new SingleFlight<BackendResult>()
 
@@ -109,26 +106,15 @@ async function scanModelCatalog(vtsRoot: string, globalEdition: boolean): Promis
   return []
 }
 
-/** Runs an action that can create or change the runtime, for the runtime that was meant when the request arrived. */
-async function runtimeAction(
+/** Runs an action that can create or change the runtime. */
+function runtimeAction(
   vtsRoot: string,
   globalEdition: boolean,
   watchdog: { readonly probeRuntimeOnSuccess?: boolean },
   run: (context: ActionContext) => Promise<BackendResult>,
 ): Promise<BackendResult> {
   rememberFolder(vtsRoot)
-  const context = captureRuntimeWatchdogAction(vtsRoot, globalEdition === true)
-  const options = { ...watchdog, actionContext: context }
-  const follow = (result: unknown) =>
-    ensureRuntimeWatchdogAfterRuntimeAction(result, context.vtsRoot, context.globalEdition, options)
-  try {
-    const result = await run(context)
-    await follow(result)
-    return result
-  } catch (error) {
-    await follow({ ...failure(error), code: 'BACKEND_CALL_FAILED' })
-    return failure(error)
-  }
+  return orFailure(underRuntimeWatchdog(vtsRoot, globalEdition === true, watchdog, run))
 }
 
 /** Runs an action that takes the runtime down; everything that names the runtime is fixed before it waits. */

@@ -14,7 +14,7 @@ export interface CommandLine {
   readonly items: readonly string[]
 }
 
-export interface BackendRun {
+interface BackendRun {
   readonly onOutput: (bytes: Buffer) => void
   readonly onErrorOutput: (bytes: Buffer) => void
   /** The process goes on when the launcher ends, and can still write. */
@@ -27,7 +27,7 @@ export interface BackendRun {
 export async function runBackendProcess(line: CommandLine, run: BackendRun): Promise<number | null> {
   const lasting = run.outlivesLauncher ? new LastingOutput(run.onOutput, run.onErrorOutput) : null
   try {
-    const child = start(line, { detached: lasting !== null, stdio: lasting?.stdio ?? 'pipe' })
+    const child = spawnBackend(line, { detached: lasting !== null, stdio: lasting?.stdio ?? 'pipe' })
     child.stdin?.on('error', () => {})
     child.stdin?.end()
     child.stdout?.on('data', run.onOutput)
@@ -42,7 +42,7 @@ export async function runBackendProcess(line: CommandLine, run: BackendRun): Pro
 /** Starts a process that runs on by itself. Gives its id, or nothing when it could not start. */
 export function startDetachedBackend(line: CommandLine): number | undefined {
   try {
-    const child = start(line, { detached: true, stdio: 'ignore' })
+    const child = spawnBackend(line, { detached: true, stdio: 'ignore' })
     child.on('error', reportDetached)
     child.unref()
     return child.pid
@@ -56,7 +56,7 @@ function reportDetached(error: unknown): void {
   console.warn('[Python detached] 启动失败:', errorText(error))
 }
 
-function start({ program, items }: CommandLine, options: SpawnOptions): ChildProcess {
+export function spawnBackend({ program, items }: CommandLine, options: SpawnOptions = {}): ChildProcess {
   return spawn(program, items, {
     ...options,
     cwd: CONFIG.pythonWorkDir,
@@ -77,7 +77,7 @@ export function backendCommandLine(action: string, args: BackendArguments): Comm
   return { program: CONFIG.pythonBackend, items: [action, ...named] }
 }
 
-export function backendEnvironment(): NodeJS.ProcessEnv {
+function backendEnvironment(): NodeJS.ProcessEnv {
   const environment: NodeJS.ProcessEnv = { ...process.env, PYTHONIOENCODING: 'utf-8' }
   // A source tree run starts twice as fast when the runtime keeps what it compiled.
   if (!CONFIG.useExeBackend) environment.NODE_COMPILE_CACHE ??= path.join(os.tmpdir(), 'launcher-compile-cache')

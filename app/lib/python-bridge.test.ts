@@ -24,8 +24,9 @@ afterAll(() => script.remove())
 
 const progress = (percent: number) => ({ type: 'progress', message: '解密DAT文件...', percent })
 
-test('arguments reach the command line in order and form', () => {
-  const { items } = bridge.backendCommandLine('prepare-encrypted-runtime', {
+test('arguments reach the command line in order and form', async () => {
+  const { backendCommandLine } = await import('./backend-process.ts')
+  const { items } = backendCommandLine('prepare-encrypted-runtime', {
     vts: 'D:\\VTube Studio',
     use_steam: true,
     disable_plain_textures: false,

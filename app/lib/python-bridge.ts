@@ -6,14 +6,13 @@ import { adaptUnifiedResponse, CommandOutput, extractResult } from './backend-ou
 import {
   type BackendArguments,
   backendCommandLine,
-  backendEnvironment,
   runBackendProcess,
   startDetachedBackend,
 } from './backend-process.ts'
 import { maskArgument, maskText } from './log-masking.ts'
 import { CONFIG, log, normalizeVirtualDrive, sendToPage, state } from './shared.ts'
 
-export { type BackendArguments, backendCommandLine, backendEnvironment }
+export type { BackendArguments }
 
 export interface CallOptions {
   /** Ends the command when it is over. Absent: the call waits as long as the command takes. */

@@ -1,5 +1,5 @@
 import { isRecord } from '../shared/records.ts'
-import { errorText, payloadOf, succeeded } from '../shared/results.ts'
+import { errorText, failure, payloadOf, succeeded } from '../shared/results.ts'
 import { type BackendArguments, callPython, spawnPythonDetached } from './python-bridge.ts'
 import { log, normalizeVirtualDrive, state } from './shared.ts'
 import { checkVtsRunning, installationKey } from './vts-check.ts'
@@ -10,20 +10,20 @@ import { checkVtsRunning, installationKey } from './vts-check.ts'
  * letter, or one that a stop has removed since.
  */
 
-/** The runtime that an action works on, fixed when the action arrives. */
-export interface ActionContext {
+interface RuntimeIdentity {
   readonly vtsRoot: string
   readonly globalEdition: boolean
   readonly mountLetter: string
+}
+
+/** The runtime that an action works on, fixed when the action arrives. */
+export interface ActionContext extends RuntimeIdentity {
   readonly stopGeneration: number
   readonly identityKey: string
   readonly seq: number
 }
 
-export interface StopContext {
-  readonly vtsRoot: string
-  readonly globalEdition: boolean
-  readonly mountLetter: string
+interface StopContext extends RuntimeIdentity {
   readonly stopGeneration: number
   readonly barrierSeq: number
 }
@@ -57,6 +57,29 @@ let latestTarget: ActionContext | null = null
 let launchSeq = 0
 let lastStarted: StartedWatchdog | null = null
 let ensuring: { target: ActionContext; outcome: Promise<WatchdogOutcome> } | null = null
+
+/**
+ * Runs an action that can bring up a runtime, for the runtime that was meant when the action arrived, and sees to the
+ * watchdog afterwards, also when the action fails.
+ */
+export async function underRuntimeWatchdog<Result>(
+  vtsRoot: string | null,
+  globalEdition: boolean,
+  options: { readonly probeRuntimeOnSuccess?: boolean },
+  run: (context: ActionContext) => Promise<Result>,
+): Promise<Result> {
+  const actionContext = captureRuntimeWatchdogAction(vtsRoot, globalEdition)
+  const follow = (result: unknown) =>
+    ensureRuntimeWatchdogAfterRuntimeAction(result, vtsRoot, globalEdition, { ...options, actionContext })
+  try {
+    const result = await run(actionContext)
+    await follow(result)
+    return result
+  } catch (error) {
+    await follow({ ...failure(error), code: 'BACKEND_CALL_FAILED' })
+    throw error
+  }
+}
 
 /** Call this when a runtime action arrives, before it waits for anything. */
 export function captureRuntimeWatchdogAction(
@@ -257,7 +280,7 @@ function isProcessAlive(pid: number | undefined): boolean {
   }
 }
 
-function identityOf(vtsRoot: string | null | undefined, globalEdition: boolean, letter?: string) {
+function identityOf(vtsRoot: string | null | undefined, globalEdition: boolean, letter?: string): RuntimeIdentity {
   return {
     vtsRoot: vtsRoot || state.currentVtsRoot || '',
     globalEdition,
@@ -265,7 +288,7 @@ function identityOf(vtsRoot: string | null | undefined, globalEdition: boolean, 
   }
 }
 
-function keyOf(identity: ReturnType<typeof identityOf>): string {
+function keyOf(identity: RuntimeIdentity): string {
   return [installationKey(identity.vtsRoot), editionWord(identity.globalEdition), identity.mountLetter].join('|')
 }
 

@@ -1,13 +1,12 @@
-import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process'
+import type { ChildProcessWithoutNullStreams } from 'node:child_process'
 import type { UnknownRecord } from '../../shared/records.ts'
-import { endWithLauncher } from '../backend-process.ts'
-import { backendCommandLine, backendEnvironment, withVtsArg } from '../python-bridge.ts'
-import { CONFIG, normalizeVirtualDrive, state } from '../shared.ts'
+import { backendCommandLine, endWithLauncher, spawnBackend } from '../backend-process.ts'
+import { withVtsArg } from '../python-bridge.ts'
+import { normalizeVirtualDrive, state } from '../shared.ts'
 
 /** Starts the backend in its resident mode. */
 export function spawnBridgeProcess(): ChildProcessWithoutNullStreams {
-  const { program, items } = backendCommandLine('vts-live-bridge', withVtsArg())
-  const child = spawn(program, items, { cwd: CONFIG.pythonWorkDir, env: backendEnvironment(), windowsHide: true })
+  const child = spawnBackend(backendCommandLine('vts-live-bridge', withVtsArg())) as ChildProcessWithoutNullStreams
   endWithLauncher(child)
   return child
 }
