@@ -1,35 +1,32 @@
-import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
-import type { controlPanelRequests } from '../app/bridge/control-panel.ts'
 import type { UnknownRecord } from '../app/shared/records.ts'
 import { type Launcher, startLauncher } from './launcher.ts'
+import { type Operation, panelOf } from './panel.ts'
 import { BackendScript } from './script.ts'
 
 /** What the backend hears of each request of the control panel, and what the page is told. */
 
-type Operation = keyof typeof controlPanelRequests
-
 let script: BackendScript
 let launcher: Launcher
+const panel = panelOf(() => launcher)
 let vts: string
 
 beforeAll(async () => {
   script = new BackendScript()
-  vts = path.join(script.folder, 'VTube Studio')
-  mkdirSync(path.join(vts, 'VTube Studio_Data'), { recursive: true })
-  writeFileSync(path.join(vts, 'VTube Studio.exe'), '')
+  vts = script.makeVts('VTube Studio')
   launcher = await startLauncher({
     vtsRoot: vts,
     backend: backendThatKeepsFiles(),
-    env: { ...script.env, PATH: `${makeDialogs()}:${process.env.PATH}` },
+    env: script.answerDialogs({}),
   })
 })
 
 beforeEach(() => {
   script.answer({})
-  answerDialog()
+  script.answerDialogs({})
 })
 
 afterAll(async () => {
@@ -235,7 +232,7 @@ test('a record that no command line can hold travels in a file, which is gone af
   expect(keptFile('cp-save-item-scene-editor')).toEqual(long)
 
   script.answer({ 'cp-export-share': { lines: [], errors: 'disk full', exitCode: 1 } })
-  answerDialog('/shares/looks.zip')
+  script.answerDialogs({ 导出分享包: '/shares/looks.zip' })
   const share = { manifest: { type: 'cp_tab_share' }, include_assets: true, assets: [{ id: 'a' }] }
   expect(await panel('cpExportShare', share)).toMatchObject({ success: false, error: 'disk full' })
   expect(keptFile('cp-export-share')).toEqual({ ...share, skip_builtin_assets: true, output_path: '/shares/looks.zip' })
@@ -250,6 +247,7 @@ function keptFile(command: string): unknown {
 }
 
 const cancelled = { success: false, code: 'ERROR', message: 'error', cancelled: true }
+const several = ['--multiple', '--separator=\n']
 const pictures = '*.png *.PNG *.jpg *.JPG *.jpeg *.JPEG'
 
 test.each<[Operation, unknown[], string[]]>([
@@ -262,7 +260,7 @@ test.each<[Operation, unknown[], string[]]>([
       `--file-filter=Supported | *.zip *.ZIP ${pictures} *.gif *.GIF`,
       '--file-filter=ZIP | *.zip *.ZIP',
       `--file-filter=Images | ${pictures} *.gif *.GIF`,
-      '--multiple',
+      ...several,
     ],
   ],
   [
@@ -273,10 +271,10 @@ test.each<[Operation, unknown[], string[]]>([
       `--file-filter=Supported | ${pictures} *.mp4 *.MP4 *.webm *.WEBM`,
       `--file-filter=Images | ${pictures}`,
       '--file-filter=Videos | *.mp4 *.MP4 *.webm *.WEBM',
-      '--multiple',
+      ...several,
     ],
   ],
-  ['cpImportAssets', [{ domain: 'effects' }], ['--title=', '--file-filter=VTS Effects | *.json *.JSON', '--multiple']],
+  ['cpImportAssets', [{ domain: 'effects' }], ['--title=', '--file-filter=VTS Effects | *.json *.JSON', ...several]],
   ['cpImportShare', [], ['--title=导入分享包', '--file-filter=Share Bundle | *.zip *.ZIP']],
   [
     'cpExportShare',
@@ -301,7 +299,7 @@ test.each<[Operation, unknown[], string[]]>([
 ])('%s %j asks the user, who cancels', async (operation, given, dialog) => {
   const before = script.commands.length
   expect(await panel(operation, ...given)).toMatchObject(cancelled)
-  expect(dialogShown()).toEqual(['--file-selection', ...dialog])
+  expect(script.dialogs.at(-1)?.items).toEqual(['--file-selection', ...dialog])
   expect(script.commands.slice(before)).toEqual([])
 })
 
@@ -373,11 +371,6 @@ function lastStart(command: string) {
   return script.starts.findLast(start => start.command === command && start.event === 'start')
 }
 
-/** Calls an operation as the pages do. */
-function panel(operation: Operation, ...given: readonly unknown[]): Promise<UnknownRecord> {
-  return launcher.evaluate(`apiService.${operation}(...${JSON.stringify(given)})`) as Promise<UnknownRecord>
-}
-
 /** The scripted backend, but first it copies a record that comes in a file. */
 function backendThatKeepsFiles(): string {
   const program = path.join(script.folder, 'backend.mjs')
@@ -390,29 +383,4 @@ function backendThatKeepsFiles(): string {
     await import(${JSON.stringify(pathToFileURL(script.program))})`,
   )
   return program
-}
-
-/** A stand-in for the tool that shows native dialogs: it writes down its request, and answers as `answerDialog` says. */
-function makeDialogs(): string {
-  const tools = path.join(script.folder, 'tools')
-  mkdirSync(tools)
-  writeFileSync(
-    path.join(tools, 'zenity'),
-    '#!/bin/sh\nprintf "%s\\n" "$@" > "$0.request"\ncat "$0.answer" || exit 1\n',
-  )
-  chmodSync(path.join(tools, 'zenity'), 0o755)
-  return tools
-}
-
-/** The file that the user chooses in the next dialogs; none: cancels them. */
-function answerDialog(file?: string): void {
-  const answer = path.join(script.folder, 'tools', 'zenity.answer')
-  if (file) writeFileSync(answer, `${file}\n`)
-  else rmSync(answer, { force: true })
-}
-
-/** The separator of several files is a line of its own here. */
-function dialogShown(): string[] {
-  const request = readFileSync(path.join(script.folder, 'tools', 'zenity.request'), 'utf8')
-  return request.split('\n').filter(line => line && line !== '--separator=')
 }

@@ -1,4 +1,3 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { type Launcher, startLauncher, userOf } from './launcher.ts'
@@ -8,7 +7,7 @@ import type { ScriptedAnswer } from './scripted-backend.ts'
 /** What one click on a card makes the backend program do, in which order, and what the user is told in the end. */
 
 const script = new BackendScript()
-const vtsRoot = path.join(script.folder, 'VTube Studio')
+const vtsRoot = script.makeVts('VTube Studio')
 let launcher: Launcher
 
 const inky = modelFile('Inky', 'plain')
@@ -24,8 +23,6 @@ const working = {
 }
 
 beforeAll(async () => {
-  mkdirSync(path.join(vtsRoot, 'VTube Studio_Data'), { recursive: true })
-  writeFileSync(path.join(vtsRoot, 'VTube Studio.exe'), '')
   script.answer(working)
   launcher = await startLauncher({ vtsRoot, backend: script.program, env: script.env })
   await vi.waitUntil(() => launcher.evaluate(`modelsPage.models.length === 2`), slowly)

@@ -95,6 +95,7 @@ export function userOf(launcher: Launcher) {
     type: (text: string) => program.ask({ ask: 'type', text }),
     press: (key: string) => program.ask({ ask: 'press', key }),
     processId: program.processId,
+    startedAt: program.startedAt,
   }
 }
 
@@ -103,6 +104,8 @@ const programs = new WeakMap<Launcher, RunningProgram>()
 /** The main process and the message channel that only its starter has. */
 class RunningProgram {
   readonly processId: number
+  /** In milliseconds, as the page's clock counts them. */
+  readonly startedAt = performance.timeOrigin + performance.now()
   readonly ready: Promise<void>
   readonly ended: Promise<number | null>
   readonly #process: ChildProcess

@@ -9,10 +9,12 @@ import type { ScriptedAnswer } from './scripted-backend.ts'
 /** How the launcher starts and ends, also when parts of it are killed. */
 
 let script: BackendScript
+let vtsRoot: string
 let launchers: Launcher[]
 
 beforeEach(() => {
   script = new BackendScript()
+  vtsRoot = script.makeVts('VTube Studio')
   launchers = []
 })
 
@@ -21,19 +23,16 @@ afterEach(async () => {
   script.remove()
 })
 
-const vtsRoot = () => path.join(script.folder, 'VTube Studio')
 const userData = () => path.join(script.folder, 'user')
 
 async function open(settings: Record<string, unknown> = {}, env: Record<string, string> = {}): Promise<Launcher> {
-  mkdirSync(path.join(vtsRoot(), 'VTube Studio_Data'), { recursive: true })
-  writeFileSync(path.join(vtsRoot(), 'VTube Studio.exe'), '')
   if (Object.keys(settings).length > 0) {
     mkdirSync(userData(), { recursive: true })
     writeFileSync(path.join(userData(), 'shared-renderer-state.json'), JSON.stringify({ vessarine_config: settings }))
   }
   const launcher = await startLauncher({
     userData: userData(),
-    vtsRoot: vtsRoot(),
+    vtsRoot,
     backend: script.program,
     env: { ...script.env, ...env },
   })
@@ -86,7 +85,7 @@ describe('the window closes', () => {
     const after = script.commands.slice(before)
     expect(after.filter(command => ['runtime-mount-status', 'stop'].includes(command))).toEqual(commands)
     const stop = script.starts.find(start => start.command === 'stop')
-    if (stop) expect(stop.items).toEqual(['--vts', vtsRoot(), '--skip_vts', '--mount', 'O'])
+    if (stop) expect(stop.items).toEqual(['--vts', vtsRoot, '--skip_vts', '--mount', 'O'])
     await expectNothingLeft()
   })
 

@@ -1,82 +1,42 @@
-import {
-  chmodSync,
-  cpSync,
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs'
-import os from 'node:os'
+import { cpSync, existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
-import type { controlPanelRequests } from '../app/bridge/control-panel.ts'
 import type { UnknownRecord } from '../app/shared/records.ts'
 import type { SimulatedVts } from '../simulators/vts/index.ts'
 import { type Launcher, startLauncher, startSimulatedVts } from './launcher.ts'
+import { eventually, type Operation, panelOf } from './panel.ts'
+import { BackendScript } from './script.ts'
 
 /** What the control panel does with items, scenes, backgrounds and other files, seen from VTube Studio and the disk. */
-
-type Operation = keyof typeof controlPanelRequests
 
 const inky = 'f0c5a11e000000000000000000000001'
 const notYet = { success: false, code: 'ERROR', error: expect.stringContaining('not available yet') }
 
-let folder: string
+const script = new BackendScript()
+const folder = path.join(script.folder, 'files')
 let vts: SimulatedVts
 let launcher: Launcher
+const panel = panelOf(() => launcher)
 
 beforeAll(async () => {
-  folder = mkdtempSync(path.join(os.tmpdir(), 'live-control-'))
+  mkdirSync(folder)
   vts = await startSimulatedVts({ settings: { modelLoadTime: 50, modelLoadPause: 0 } })
-  const env = { PATH: `${makeDialogs()}:${process.env.PATH}`, TMPDIR: folder }
+  const env = { ...script.answerDialogs({}), TMPDIR: folder }
   launcher = await startLauncher({ vtsRoot: vts.folder, env })
 })
 
 beforeEach(async () => {
   await vts.clearFaults()
   vts.clearLists()
+  script.answerDialogs({})
 })
 
 afterAll(async () => {
   await launcher?.close()
   expect(vts.crashes()).toEqual([])
   await vts.stop()
-  rmSync(folder, { recursive: true, force: true })
+  script.remove()
 })
-
-/** Calls an operation as the pages do. */
-function panel(operation: Operation, ...given: readonly unknown[]): Promise<UnknownRecord> {
-  return launcher.evaluate(`apiService.${operation}(...${JSON.stringify(given)})`) as Promise<UnknownRecord>
-}
-
-/** For what follows on its own; a busy machine may take its time. */
-function eventually<Value>(read: () => Promise<Value> | Value) {
-  return expect.poll(read, { timeout: 10_000, interval: 20 })
-}
-
-/** A stand-in for the tool that shows native dialogs: it writes down its request, and answers as `answerDialog` says. */
-function makeDialogs(): string {
-  const tools = path.join(folder, 'tools')
-  mkdirSync(tools)
-  writeFileSync(
-    path.join(tools, 'zenity'),
-    '#!/bin/sh\nprintf "%s\\n" "$@" > "$0.request"\ncat "$0.answer" || exit 1\n',
-  )
-  chmodSync(path.join(tools, 'zenity'), 0o755)
-  return tools
-}
-
-/** Files that the user chooses in the next dialogs; none: cancels them. */
-function answerDialog(...files: readonly string[]): void {
-  const answer = path.join(folder, 'tools', 'zenity.answer')
-  if (files.length > 0) writeFileSync(answer, `${files.join('\n')}\n`)
-  else rmSync(answer, { force: true })
-}
-
-const dialogShown = () => readFileSync(path.join(folder, 'tools', 'zenity.request'), 'utf8').split('\n')
 
 describe('items', () => {
   test('come on stage, change there and go', async () => {
@@ -173,13 +133,12 @@ describe('backgrounds', () => {
 
 describe('files of the user', () => {
   test('are asked for by kind and imported', async () => {
-    answerDialog()
     expect(await panel('cpImportAssets', { domain: 'items', title: 'Choose items' })).toMatchObject({
       success: false,
       cancelled: true,
       importedCount: 0,
     })
-    expect(dialogShown()).toEqual(
+    expect(script.dialogs.at(-1)?.items).toEqual(
       expect.arrayContaining([
         '--title=Choose items',
         '--multiple',
@@ -189,7 +148,7 @@ describe('files of the user', () => {
 
     const pictures = ['猫 hat.png', "it's.png"].map(name => path.join(folder, name))
     for (const picture of pictures) cpSync(path.join(vts.folders.items, 'fan.png'), picture)
-    answerDialog(...pictures)
+    script.answerDialogs({ '': pictures.join('\n') })
     expect(await panel('cpImportAssets', { domain: 'items' })).toMatchObject({ success: true, importedCount: 2 })
     expect(readdirSync(vts.folders.items)).toEqual(expect.arrayContaining(['猫 hat.png', "it's.png"]))
   })
@@ -197,7 +156,7 @@ describe('files of the user', () => {
   test('a sound is given by its address', async () => {
     const sound = path.join(folder, 'intro 1.mp3')
     writeFileSync(sound, 'sound')
-    answerDialog(sound)
+    script.answerDialogs({ 选择工作流音频: sound })
     expect(await panel('cpSelectAudioFile')).toMatchObject({
       success: true,
       path: sound,
@@ -205,16 +164,16 @@ describe('files of the user', () => {
       name: 'intro 1.mp3',
       size: 5,
     })
-    answerDialog()
+    script.answerDialogs({})
     expect(await panel('cpSelectAudioFile')).toMatchObject({ success: false, cancelled: true })
   })
 
   test('sharing asks where to and says that it cannot be done yet', async () => {
-    answerDialog()
     const share = { defaultName: 'My: looks', manifest: {}, assets: [] }
     expect(await panel('cpExportShare', share)).toMatchObject({ success: false, cancelled: true })
-    expect(dialogShown()).toContain('--filename=My_ looks.zip')
-    answerDialog(path.join(folder, 'share.zip'))
+    expect(script.dialogs.at(-1)?.items).toContain('--filename=My_ looks.zip')
+    const file = path.join(folder, 'share.zip')
+    script.answerDialogs({ 导出分享包: file, 导入分享包: file })
     expect(await panel('cpExportShare', share)).toMatchObject(notYet)
     expect(await panel('cpImportShare', { expected_type: 'cp_tab_share' })).toMatchObject(notYet)
     const bundle = path.join(folder, 'looks.JSON')

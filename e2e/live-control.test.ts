@@ -1,14 +1,12 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import path from 'node:path'
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
-import type { controlPanelRequests } from '../app/bridge/control-panel.ts'
 import type { UnknownRecord } from '../app/shared/records.ts'
 import type { SimulatedVts } from '../simulators/vts/index.ts'
 import { type Launcher, startLauncher, startSimulatedVts } from './launcher.ts'
+import { eventually, type Operation, panelOf } from './panel.ts'
 
 /** What the control panel does with the model on stage, seen from VTube Studio. */
-
-type Operation = keyof typeof controlPanelRequests
 
 const inky = 'f0c5a11e000000000000000000000001'
 const nimbus = 'f0c5a11e000000000000000000000002'
@@ -16,6 +14,7 @@ const unknown = 'f'.repeat(32)
 
 let vts: SimulatedVts
 let launcher: Launcher
+const panel = panelOf(() => launcher)
 
 beforeAll(async () => {
   vts = await startSimulatedVts({ settings: { modelLoadTime: 50, modelLoadPause: 0, overlayDelay: 20 } })
@@ -33,16 +32,6 @@ afterAll(async () => {
   expect(vts.crashes()).toEqual([])
   await vts.stop()
 })
-
-/** Calls an operation as the pages do. */
-function panel(operation: Operation, ...given: readonly unknown[]): Promise<UnknownRecord> {
-  return launcher.evaluate(`apiService.${operation}(...${JSON.stringify(given)})`) as Promise<UnknownRecord>
-}
-
-/** For what follows on its own; a busy machine may take its time. */
-function eventually<Value>(read: () => Promise<Value> | Value) {
-  return expect.poll(read, { timeout: 10_000, interval: 20 })
-}
 
 async function modelOnStage() {
   const { model } = await vts.state()

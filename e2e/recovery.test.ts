@@ -1,15 +1,13 @@
 import { cpSync } from 'node:fs'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import type { controlPanelRequests } from '../app/bridge/control-panel.ts'
 import type { UnknownRecord } from '../app/shared/records.ts'
 import { listProcesses } from '../platform/processes.ts'
 import type { SimulatedVts } from '../simulators/vts/index.ts'
 import { type Launcher, startLauncher, startSimulatedVts } from './launcher.ts'
+import { eventually, panelOf } from './panel.ts'
 
 /** What the streamer notices when something between the panel and VTube Studio breaks: as little as possible. */
-
-type Operation = keyof typeof controlPanelRequests
 
 const inky = 'f0c5a11e000000000000000000000001'
 const nimbus = 'f0c5a11e000000000000000000000002'
@@ -17,6 +15,7 @@ const pink = { r: 255, g: 105, b: 180, a: 255 }
 
 let vts: SimulatedVts
 let launcher: Launcher
+const panel = panelOf(() => launcher)
 
 beforeEach(async () => {
   vts = await startSimulatedVts({ settings: { modelLoadTime: 50, modelLoadPause: 0 } })
@@ -118,16 +117,6 @@ test('an item that is dragged is where the hand is, however slow VTube Studio an
   expect(answers.filter(([success]) => success)).toHaveLength(moves)
   expect(answers.filter(([, superseded]) => !superseded)).toHaveLength(sent.length)
 })
-
-/** Calls an operation as the pages do. */
-function panel(operation: Operation, ...given: readonly unknown[]): Promise<UnknownRecord> {
-  return launcher.evaluate(`apiService.${operation}(...${JSON.stringify(given)})`) as Promise<UnknownRecord>
-}
-
-/** For what follows on its own; a busy machine may take its time. */
-function eventually<Value>(read: () => Promise<Value> | Value) {
-  return expect.poll(read, { timeout: 10_000, interval: 20 })
-}
 
 function hairOf(modelID: string) {
   const selector = { kind: 'standard', standardKey: 'hair.all', modelID }

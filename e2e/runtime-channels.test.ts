@@ -13,7 +13,7 @@ let vtsRoot: string
 
 beforeEach(() => {
   script = new BackendScript()
-  vtsRoot = makeVts('VTube Studio')
+  vtsRoot = script.makeVts('VTube Studio')
 })
 
 afterEach(async () => {
@@ -21,13 +21,6 @@ afterEach(async () => {
   launcher = undefined
   script.remove()
 })
-
-function makeVts(...names: string[]): string {
-  const folder = path.join(script.folder, ...names)
-  mkdirSync(path.join(folder, 'VTube Studio_Data'), { recursive: true })
-  writeFileSync(path.join(folder, 'VTube Studio.exe'), '')
-  return folder
-}
 
 async function open(edition: LauncherOptions['edition'] = 'global', dialogs: DialogAnswers = {}): Promise<void> {
   const userData = path.join(script.folder, 'user')
@@ -172,7 +165,7 @@ describe('the folder of VTube Studio', () => {
   })
 
   test('the folder above the right one will do, and is remembered', async () => {
-    const chosen = makeVts('steamapps', 'common', 'VTube Studio')
+    const chosen = script.makeVts('steamapps', 'common', 'VTube Studio')
     await open('global', { ...byHand, [choice]: path.dirname(chosen) })
     expect(await ask('validateAndFixVtsPath', '', true)).toEqual({ valid: true, path: chosen, fixed: true })
     expect(script.dialogs[0]?.text).toMatch(/^The current VTS path is invalid:\n\(not set\)\n\n/)

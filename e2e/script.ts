@@ -34,7 +34,15 @@ export class BackendScript {
     return this.#read('requests.jsonl')
   }
 
-  /** Answers native dialogs in the user's place. Gives the environment of a launcher that finds them. */
+  /** An installation of VTube Studio, as far as the launcher itself looks at it. */
+  makeVts(...place: readonly string[]): string {
+    const vts = path.join(this.folder, ...place)
+    mkdirSync(path.join(vts, 'VTube Studio_Data'), { recursive: true })
+    writeFileSync(path.join(vts, 'VTube Studio.exe'), '')
+    return vts
+  }
+
+  /** Answers native dialogs in the user's place, until the next call. Gives the environment of a launcher that finds them. */
   answerDialogs(answers: DialogAnswers): Record<string, string> {
     writeFileSync(path.join(this.folder, 'dialog-answers.json'), JSON.stringify(answers))
     const programs = path.join(this.folder, 'programs')

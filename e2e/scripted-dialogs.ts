@@ -2,6 +2,8 @@ import { appendFileSync, readFileSync } from 'node:fs'
 
 /** Stands in for `zenity`, the program that shows native dialogs: writes each one down and answers as the test said. */
 export interface ShownDialog {
+  /** The whole request. */
+  readonly items: readonly string[]
   readonly title: string
   readonly text: string
   readonly buttons: readonly string[]
@@ -17,7 +19,7 @@ const [accepting = ''] = valuesOf('ok-label')
 const further = [...valuesOf('cancel-label'), ...valuesOf('extra-button')]
 
 const earlier = shownDialogs().filter(dialog => dialog.title === title).length
-const dialog: ShownDialog = { title, text: valuesOf('text').join(''), buttons: [accepting, ...further] }
+const dialog: ShownDialog = { items, title, text: valuesOf('text').join(''), buttons: [accepting, ...further] }
 appendFileSync(`${folder}/dialogs.jsonl`, `${JSON.stringify(dialog)}\n`)
 
 const given = (JSON.parse(readFileSync(`${folder}/dialog-answers.json`, 'utf8')) as DialogAnswers)[title]

@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { copyFileSync, existsSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { mkdir, rename, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
+import { delay } from '../app/shared/async/time-limit.ts'
 
 /** Replaces a file whole: a crash leaves either the old content or the new, never a half-written file. */
 export async function replaceFile(file: string, content: string | Uint8Array): Promise<void> {
@@ -29,10 +30,11 @@ export function replaceFileSync(file: string, content: string | Uint8Array, asid
 }
 
 /** Keeps a damaged file under another name before somebody writes over it. */
-export function setAsideSync(file: string, suffix = '.corrupt.bak'): string | null {
+export function setAsideSync(file: string): string | null {
   if (!existsSync(file)) return null
-  copyFileSync(file, file + suffix)
-  return file + suffix
+  const aside = `${file}.corrupt.bak`
+  copyFileSync(file, aside)
+  return aside
 }
 
 /**
@@ -58,6 +60,11 @@ export function isInside(folder: string, file: string): boolean {
   return way === '' || (way !== '..' && !way.startsWith(`..${path.sep}`) && !path.isAbsolute(way))
 }
 
+/** True when both name the same file or folder; letter case counts where the system lets it count. */
+export function isSamePath(one: string, other: string): boolean {
+  return path.relative(one, other) === ''
+}
+
 function temporaryName(file: string): string {
   return `${file}.tmp_${process.pid}_${randomBytes(4).toString('hex')}`
 }
@@ -75,7 +82,7 @@ async function renamePatiently(from: string, to: string): Promise<void> {
       return await rename(from, to)
     } catch (error) {
       if (!isRefusal(error) || Date.now() > deadline) throw error
-      await new Promise(resolve => setTimeout(resolve, 40))
+      await delay(40)
     }
   }
 }

@@ -1,13 +1,16 @@
 import { createRequire } from 'node:module'
+import { isSea } from 'node:sea'
 import type koffi from 'koffi'
 
 type Koffi = typeof koffi
+
+/** From here native modules are looked up: a packed program has them in `node_modules` beside it or further up. */
+export const nativeModuleBase = isSea() ? process.execPath : import.meta.filename
 
 let loaded: Koffi | undefined
 
 /** Calls into Windows' own libraries. Loaded at the first use: most commands never need it. */
 export function loadKoffi(): Koffi {
-  // A packed program has no module address; there the package lies in `node_modules` beside the program.
-  loaded ??= createRequire(import.meta.url || process.execPath)('koffi') as Koffi
+  loaded ??= createRequire(nativeModuleBase)('koffi') as Koffi
   return loaded
 }

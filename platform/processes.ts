@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process'
 import { readdirSync, readFileSync, readlinkSync } from 'node:fs'
 import { realpath } from 'node:fs/promises'
+import { delay } from '../app/shared/async/time-limit.ts'
 
 /** A process id alone may have been given to another program meanwhile; the start time tells them apart. */
 export interface ProcessIdentity {
@@ -17,7 +18,6 @@ export interface RunningProcess extends ProcessIdentity {
 
 export interface DetachedStart {
   readonly folder: string
-  readonly environment?: NodeJS.ProcessEnv
 }
 
 /** All processes that this user may look at. */
@@ -69,7 +69,7 @@ export async function waitForEnd(identity: ProcessIdentity, milliseconds: number
   const deadline = Date.now() + milliseconds
   while (await isRunning(identity)) {
     if (Date.now() > deadline) return false
-    await new Promise(resolve => setTimeout(resolve, 50))
+    await delay(50)
   }
   return true
 }
@@ -79,7 +79,6 @@ export function startDetached(program: string, items: readonly string[], start: 
   return new Promise((resolve, reject) => {
     const child = spawn(program, items, {
       cwd: start.folder,
-      env: start.environment ?? process.env,
       detached: true,
       stdio: 'ignore',
       windowsHide: true,

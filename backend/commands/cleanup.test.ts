@@ -18,8 +18,8 @@ test('removes only what the launcher has left, and only when nobody can be using
     if (time) utimesSync(path.dirname(file), time, time)
     return path.dirname(file)
   }
-  const old = [place('launcher-stop-a1B2c3', twoDaysAgo), place('model-repair-a1B2c3', twoDaysAgo)]
-  const kept = [place('launcher-stop-d4E5f6'), place('launcher-stop-notes', twoDaysAgo), place('other', twoDaysAgo)]
+  const old = [place('launcher-output-a1B2c3', twoDaysAgo), place('model-repair-a1B2c3', twoDaysAgo)]
+  const kept = [place('launcher-output-d4E5f6'), place('launcher-output-notes', twoDaysAgo), place('other', twoDaysAgo)]
   const installer = path.join(place('vessarine-update'), 'update-setup.exe')
   writeFileSync(installer, '')
 

@@ -8,7 +8,7 @@ const downloadedInstaller = path.join('vessarine-update', 'update-setup.exe')
 
 /** Left by a launcher or a command that was ended in the middle. Those younger than a day may still be in use. */
 const leftovers =
-  /^(launcher-(stop|output|reg)-\w{6}|model-repair-\w{6}|cp-share-payload-\d+-\w+\.json|live2d-official-preset-.+)$/
+  /^(launcher-(output|reg)-\w{6}|model-repair-\w{6}|cp-share-payload-\d+-\w+\.json|live2d-official-preset-.+)$/
 const day = 24 * 60 * 60_000
 
 /** Removes what the launcher itself has left in the temporary folder. What cannot be removed now waits for the next time. */

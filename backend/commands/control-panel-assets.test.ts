@@ -7,6 +7,7 @@ import { type SimulatedVts, startSimulatedVts } from '../../simulators/vts/index
 import { CommandArguments } from '../arguments.ts'
 import type { CommandResult } from '../command.ts'
 import { useOwnApplicationData } from '../vts/fixtures/bridge.ts'
+import { inky } from '../vts/fixtures/sample-models.ts'
 import { nameFromBytes } from './control-panel-archive.ts'
 import { areFrames } from './control-panel-importers.ts'
 import { commands } from './index.ts'
@@ -184,11 +185,10 @@ describe('import', () => {
   })
 
   test('a model gets an id of its own; one of a package replaces only what the package brought before', async () => {
-    const taken = 'f0c5a11e000000000000000000000001'
     const model = (name: string, version: string) =>
       archive('fox.zip', {
         [`${name}/fox.model3.json`]: '{}',
-        [`${name}/fox.vtube.json`]: JSON.stringify({ ModelID: taken }),
+        [`${name}/fox.vtube.json`]: JSON.stringify({ ModelID: inky }),
         [`${name}/version.txt`]: version,
       })
     const first = await importFrom('models', { path: model('Fox', '1'), overwrite: true, rename_on_conflict: false })

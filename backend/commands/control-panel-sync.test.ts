@@ -6,6 +6,7 @@ import { type SimulatedVts, type SimulatedVtsOptions, startSimulatedVts } from '
 import { CommandArguments } from '../arguments.ts'
 import type { Command } from '../command.ts'
 import { useOwnApplicationData } from '../vts/fixtures/bridge.ts'
+import { inky } from '../vts/fixtures/sample-models.ts'
 import { isLauncherHotkeyID } from '../vts/hotkey-marks.ts'
 import { hotkeysOf } from '../vts/hotkey-plan.ts'
 import { installationAt } from '../vts/installation.ts'
@@ -17,7 +18,6 @@ import { getModelConfigReloadStatus, syncModelConfig, writeBackgroundAndTrigger 
 
 let vts: SimulatedVts
 let removeData: () => void
-const inky = 'f0c5a11e000000000000000000000001'
 
 beforeEach(() => {
   removeData = useOwnApplicationData()

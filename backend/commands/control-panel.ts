@@ -1,6 +1,6 @@
 import { failure } from '../../app/shared/results.ts'
 import type { Command, CommandContext, CommandResult } from '../command.ts'
-import { failed, failureOf, texts } from '../vts/errors.ts'
+import { failed, failureOf, stackOf, texts } from '../vts/errors.ts'
 import { type Installation, installationAt } from '../vts/installation.ts'
 
 /** Makes a command of the control panel: what VTube Studio or the disk refuses becomes a result with a text for the user. */
@@ -10,7 +10,7 @@ export function panelCommand(run: (context: CommandContext) => Promise<CommandRe
       return await run(context)
     } catch (error) {
       const known = failureOf(error)
-      if (!known) context.log(error instanceof Error ? (error.stack ?? error.message) : String(error))
+      if (!known) context.log(stackOf(error))
       return known ?? failure(error)
     }
   }

@@ -1,5 +1,4 @@
 import { once } from 'node:events'
-import path from 'node:path'
 import { createInterface } from 'node:readline'
 import { setFlagsFromString } from 'node:v8'
 import { LatestWins } from '../../app/shared/async/latest-wins.ts'
@@ -7,13 +6,14 @@ import { withTimeLimit } from '../../app/shared/async/time-limit.ts'
 import { isRecord, textOf, type UnknownRecord } from '../../app/shared/records.ts'
 import { errorText } from '../../app/shared/results.ts'
 import { normalizeVirtualDrive } from '../../app/shared/virtual-drive.ts'
+import { isSamePath } from '../../platform/files.ts'
 import type { Command } from '../command.ts'
 import type { Action, ActionContext, ActionResult } from '../vts/action.ts'
 import { budgetOf, createActions } from '../vts/actions/index.ts'
 import { moveItem } from '../vts/actions/item-moves.ts'
 import { ModelStyles } from '../vts/actions/styles.ts'
 import { runningFolders } from '../vts/detection.ts'
-import { ActionFailure, ConnectionLost, failed, failureOf, texts } from '../vts/errors.ts'
+import { ActionFailure, ConnectionLost, failed, failureOf, stackOf, texts } from '../vts/errors.ts'
 import { type Installation, installationAt } from '../vts/installation.ts'
 import { returnMissingModel, stageAtRest } from '../vts/model-file-reload.ts'
 import { LiveSession, withinBudget } from '../vts/session.ts'
@@ -131,7 +131,7 @@ export class LiveBridge {
   #workAt(payload: UnknownRecord): Work {
     const folder = textOf(payload.vts)
     this.#mount = normalizeVirtualDrive(textOf(payload.mount), this.#mount)
-    if (folder !== '' && path.resolve(folder) !== path.resolve(this.#work.folder)) {
+    if (folder !== '' && !isSamePath(folder, this.#work.folder)) {
       closeWork(this.#work)
       this.#work = this.#open(folder, this.#work.styles.wanted)
     }
@@ -208,8 +208,4 @@ function requestIn(line: string): Request | null {
   } catch {
     return null
   }
-}
-
-function stackOf(error: unknown): string {
-  return error instanceof Error ? String(error.stack) : errorText(error)
 }

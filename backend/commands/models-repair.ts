@@ -1,12 +1,12 @@
 import { errorText } from '../../app/shared/results.ts'
+import { isSamePath } from '../../platform/files.ts'
 import type { Command } from '../command.ts'
 import { findModelFiles } from '../models/encrypted-models.ts'
 import { repairModelFile } from '../models/repair.ts'
-import { sameFolder } from '../runtime/record.ts'
 
 /** The path comes from the page: only a model file that is found in the VTube Studio folder counts. */
 export const repairModel: Command = async ({ args, progress }) => {
-  const file = (await findModelFiles(args.vtsFolder)).find(found => sameFolder(found, args.text('dat')))
+  const file = (await findModelFiles(args.vtsFolder)).find(found => isSamePath(found, args.text('dat')))
   if (!file) return { success: false, error: '未找到该模型文件', error_en: 'This model file was not found' }
   try {
     progress({ message: '验证文件完整性...', percent: 10, scope: 'model' })

@@ -21,13 +21,16 @@ export const runtimeWatchdog: Command = async ({ args, log }) => {
   await guardRuntime({
     letter: args.driveLetter,
     vtsFolder: args.vtsFolder,
-    interval: args.number('watchdog_interval', 60),
-    settle: args.number('watchdog_settle_seconds', 1.5),
-    poll: args.number('watchdog_poll_seconds', 2),
+    interval: args.number('watchdog_interval', usualPace.interval),
+    settle: args.number('watchdog_settle_seconds', usualPace.settle),
+    poll: args.number('watchdog_poll_seconds', usualPace.poll),
     log,
   })
   return null
 }
+
+/** In seconds. */
+const usualPace = { interval: 60, settle: 1.5, poll: 2 }
 
 /** Of the many arguments only these say what to bring up; the update token is not kept anywhere. */
 export const runtimeRegisterAutostart: Command = ({ args }) =>
@@ -67,7 +70,7 @@ export const runtimeAutostart: Command = async ({ args, log }) => {
   for (let attempt = 1; attempt <= 5; attempt += 1) {
     try {
       await prepareRuntime({ vtsFolder, letter, plainTextures, ...options })
-      await guardRuntime({ vtsFolder, letter, interval: 60, settle: 1.5, poll: 2, log })
+      await guardRuntime({ vtsFolder, letter, ...usualPace, log })
       break
     } catch (error) {
       log(errorText(error))

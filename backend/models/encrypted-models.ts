@@ -16,7 +16,7 @@ export interface ProductData {
   readonly icon: string
 }
 
-export const modelEnding = '.dat'
+const modelEnding = '.dat'
 
 /** The encrypted models of a VTube Studio folder, in the order of their names. */
 export async function findModelFiles(vtsFolder: string): Promise<string[]> {

@@ -3,6 +3,7 @@ import path from 'node:path'
 import type { ModelCatalogEntry } from '../../app/shared/model-catalog.ts'
 import { isRecord, textOf } from '../../app/shared/records.ts'
 import { insideFolder } from '../../platform/files.ts'
+import { parseForeignJson } from '../json-file.ts'
 
 export const configurationEnding = '.vtube.json'
 const modelEnding = '.model3.json'
@@ -43,7 +44,7 @@ const unreadable = {
 
 function readConfiguration(file: string) {
   try {
-    const content: unknown = JSON.parse(readFileSync(file, 'utf8').replace(/^\uFEFF/, ''))
+    const content = parseForeignJson(readFileSync(file, 'utf8'))
     return isRecord(content) ? content : null
   } catch {
     return null

@@ -4,7 +4,7 @@ import { removeStartupEntry, writeStartupEntry } from '../../platform/startup-en
 import { readStateFile, writeStateFile } from '../state-file.ts'
 import { ownProgram, resourcesFolder, startOf } from './program.ts'
 
-export const entryName = 'QuorelModelRuntime'
+const entryName = 'QuorelModelRuntime'
 const stateFile = 'runtime-autostart.json'
 
 /** What the runtime needs when Windows starts it. Kept apart from the entry, whose text has a limit and is shown. */

@@ -1,12 +1,12 @@
 import { mkdir, realpath } from 'node:fs/promises'
 import { delay } from '../../app/shared/async/time-limit.ts'
 import { driveExists, driveFault, mountedFolder, mountFolder, unmountFolder } from '../../platform/drives.ts'
-import { isInside } from '../../platform/files.ts'
+import { isInside, isSamePath } from '../../platform/files.ts'
 import { endProcess, identityOf, isRunning } from '../../platform/processes.ts'
 import { driveClaim, endHolder, isClaimed, tryClaim } from './claim.ts'
 import { driveFailure } from './drive-failures.ts'
 import { startOwnCommand } from './program.ts'
-import { driveFolder, type RuntimeRecord, runtimeFolder, sameFolder } from './record.ts'
+import { driveFolder, type RuntimeRecord, runtimeFolder } from './record.ts'
 
 type Drive = Pick<RuntimeRecord, 'letter' | 'session'>
 
@@ -57,5 +57,5 @@ async function freeLetter(letter: string): Promise<void> {
 
 async function isMounted(drive: Drive): Promise<boolean> {
   const [behind, own] = await Promise.all([mountedFolder(drive.letter), realpath(driveFolder(drive)).catch(() => null)])
-  return behind !== null && own !== null && sameFolder(behind, own)
+  return behind !== null && own !== null && isSamePath(behind, own)
 }

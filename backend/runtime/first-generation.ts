@@ -6,8 +6,8 @@ import { installationAt } from '../vts/installation.ts'
  * The previous launcher laid out its models as ordinary folders and marked each with this file; its settings lie in the
  * VTube Studio folder. VTube Studio would list those models beside ours.
  */
-export const markFile = 'kestrow_model.json'
-export const settingsFile = 'kestrow_settings.json'
+const markFile = 'kestrow_model.json'
+const settingsFile = 'kestrow_settings.json'
 
 /** Model folders that the previous launcher left. */
 export function findOldModels(vtsFolder: string): string[] {

@@ -14,7 +14,7 @@ import path from 'node:path'
 import { delay } from '../../app/shared/async/time-limit.ts'
 import { isRecord } from '../../app/shared/records.ts'
 import { replaceFile } from '../../platform/files.ts'
-import { readJsonFile } from '../json-file.ts'
+import { parseForeignJson, readJsonFile } from '../json-file.ts'
 import { readModel, stampOf } from '../models/encrypted-models.ts'
 import { configurationEnding } from '../models/plain-models.ts'
 import type { SealedEntry } from '../models/sealed-file.ts'
@@ -142,7 +142,7 @@ function checkConfigurations(changes: readonly SealedEntry[], removed: readonly 
   }
   for (const { path: name, content } of changes.filter(change => isConfiguration(change.path))) {
     try {
-      JSON.parse(String(content).replace(/^\uFEFF/, ''))
+      parseForeignJson(String(content))
     } catch {
       throw new UnusableModel(`${name} is damaged`)
     }

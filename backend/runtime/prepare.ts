@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto'
+import { isSamePath } from '../../platform/files.ts'
 import type { Progress } from '../command.ts'
 import { checkModel, fileStamp, findModelFiles, stemOf } from '../models/encrypted-models.ts'
 import { DamagedFile } from '../models/sealed-file.ts'
@@ -11,7 +12,7 @@ import { findHeldFile, isLaidOut, removeModel, setTexturesEditable, unpackModel 
 import { loadChanges, removeUnfinished } from './model-cache.ts'
 import { ownProgram } from './program.ts'
 import { freeFolderName, livePlaceOf, makeLinks } from './projection.ts'
-import { allRuntimes, forgetRuntime, type LiveModel, type RuntimeRecord, sameFolder, saveRuntime } from './record.ts'
+import { allRuntimes, forgetRuntime, type LiveModel, type RuntimeRecord, saveRuntime } from './record.ts'
 import { keepModel, releaseRuntime } from './release.ts'
 
 export interface PrepareRequest {
@@ -60,7 +61,7 @@ async function openRuntime(request: PrepareRequest): Promise<RuntimeRecord> {
   const mode = request.slowMode ? 'slow' : 'drive'
   let existing: RuntimeRecord | null = null
   for (const runtime of await allRuntimes()) {
-    const isSamePlace = sameFolder(runtime.vtsFolder, vtsFolder)
+    const isSamePlace = isSamePath(runtime.vtsFolder, vtsFolder)
     if (isSamePlace && runtime.letter === letter && runtime.mode === mode) existing = runtime
     else if (isSamePlace || runtime.letter === letter) await releaseRuntime(runtime)
   }
@@ -69,11 +70,13 @@ async function openRuntime(request: PrepareRequest): Promise<RuntimeRecord> {
     for (const place of places.filter(isLaidOut)) await setTexturesEditable(place, plainTextures)
   }
   return {
-    ...{ vtsFolder, letter, mode, plainTextures, program: ownProgram() },
+    ...(existing ?? { session: randomBytes(6).toString('hex'), models: [], damaged: {} }),
+    vtsFolder,
+    letter,
+    mode,
+    plainTextures,
+    program: ownProgram(),
     resident: resident || (existing?.resident ?? false),
-    session: existing?.session ?? randomBytes(6).toString('hex'),
-    models: existing?.models ?? [],
-    damaged: existing?.damaged ?? {},
   }
 }
 

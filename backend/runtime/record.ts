@@ -2,6 +2,7 @@ import { rmSync } from 'node:fs'
 import { readdir, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { isRecord } from '../../app/shared/records.ts'
+import { isSamePath } from '../../platform/files.ts'
 import { backendStateFolder } from '../../platform/folders.ts'
 import { readStateFile, writeStateFile } from '../state-file.ts'
 import { runtimeClaim, withClaim } from './claim.ts'
@@ -39,7 +40,7 @@ export async function findRuntime(letter: string, vtsFolder = ''): Promise<Runti
   const record = await readStateFile(recordName(letter))
   if (!isRecord(record) || !Array.isArray(record.models)) return null
   const runtime = record as unknown as RuntimeRecord
-  return vtsFolder === '' || sameFolder(vtsFolder, runtime.vtsFolder) ? runtime : null
+  return vtsFolder === '' || isSamePath(vtsFolder, runtime.vtsFolder) ? runtime : null
 }
 
 export async function allRuntimes(): Promise<RuntimeRecord[]> {
@@ -50,7 +51,7 @@ export async function allRuntimes(): Promise<RuntimeRecord[]> {
 
 /** Model folders in VTube Studio that are the runtime's, not the user's. */
 export async function projectedFolders(vtsFolder: string): Promise<ReadonlySet<string>> {
-  const runtimes = (await allRuntimes()).filter(runtime => sameFolder(runtime.vtsFolder, vtsFolder))
+  const runtimes = (await allRuntimes()).filter(runtime => isSamePath(runtime.vtsFolder, vtsFolder))
   return new Set(runtimes.flatMap(({ models }) => models.map(({ folder }) => folder)))
 }
 
@@ -93,11 +94,6 @@ export function removeFolder(folder: string): void {
   } catch {
     // it stays
   }
-}
-
-export function sameFolder(one: string, other: string): boolean {
-  const [a, b] = [path.resolve(one), path.resolve(other)]
-  return process.platform === 'win32' ? a.toLowerCase() === b.toLowerCase() : a === b
 }
 
 function recordName(letter: string): string {

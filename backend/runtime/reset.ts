@@ -1,8 +1,9 @@
+import { errorText } from '../../app/shared/results.ts'
 import type { CommandResult } from '../command.ts'
 import { findModelFiles, stemOf } from '../models/encrypted-models.ts'
 import { withLauncherHotkeys } from '../vts/hotkey-plan.ts'
 import { installationAt } from '../vts/installation.ts'
-import { changeModelFile, listModelFiles, readAgain } from '../vts/model-file.ts'
+import { changeModelFile, listModelFiles } from '../vts/model-file.ts'
 import { findOldModels, removeOldModels } from './first-generation.ts'
 import { backUpChanges, changedModels, forgetChanges, restoreBefore } from './model-cache.ts'
 
@@ -16,7 +17,7 @@ export async function resetAllModels(vtsFolder: string): Promise<CommandResult> 
   return { success: true, ...(backup && { recovery_backup: backup }) }
 }
 
-/** `model` is any of the names under which the launcher shows it. */
+/** The launcher may show several model files under one name; `names` are their stems. */
 export async function resetOneModel(vtsFolder: string, names: readonly string[]): Promise<CommandResult> {
   const backup = await backUpChanges('reset-model', names)
   for (const name of names) await forgetChanges(name)
@@ -54,12 +55,11 @@ export async function cleanHotkeys(vtsFolder: string, log: (text: string) => voi
   const counts = { removed: 0, changed: 0, errors: [] as string[] }
   for (const location of await listModelFiles(models)) {
     try {
-      const file = await readAgain({ ...location, content: {} })
-      const changes = file ? await changeModelFile(file, withoutOurs) : []
+      const changes = await changeModelFile({ ...location, content: {} }, withoutOurs)
       counts.removed += changes.length
       if (changes.length > 0) counts.changed += 1
     } catch (error) {
-      log(`${location.path}: ${String(error)}`)
+      log(`${location.path}: ${errorText(error)}`)
       counts.errors.push(location.path)
     }
   }

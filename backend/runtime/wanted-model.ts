@@ -1,6 +1,6 @@
 import { isRecord, textOf } from '../../app/shared/records.ts'
+import { isSamePath } from '../../platform/files.ts'
 import { readStateFile, writeStateFile } from '../state-file.ts'
-import { sameFolder } from './record.ts'
 
 const stateFile = 'wanted-model.json'
 const validFor = 2 * 60_000
@@ -22,6 +22,6 @@ export async function takeWanted(vtsFolder: string): Promise<string | null> {
 
 export async function readWanted(vtsFolder: string): Promise<string | null> {
   const wanted = await readStateFile(stateFile)
-  if (!isRecord(wanted) || !sameFolder(textOf(wanted.vtsFolder), vtsFolder)) return null
+  if (!isRecord(wanted) || !isSamePath(textOf(wanted.vtsFolder), vtsFolder)) return null
   return Date.now() - Number(wanted.at) < validFor ? textOf(wanted.model) : null
 }

@@ -1,4 +1,5 @@
 import type { UnknownRecord } from '../../app/shared/records.ts'
+import type { CommandResult } from '../command.ts'
 import type { Installation } from './installation.ts'
 import type { Session } from './session.ts'
 
@@ -19,13 +20,8 @@ export interface ActionContext {
   log(text: string): void
 }
 
-/** A flat record, as for commands: the action's own members stand beside `success`, and none is called `data`. */
-export interface ActionResult {
-  readonly success: boolean
-  readonly code?: string
-  readonly error?: string
+export interface ActionResult extends CommandResult {
   readonly error_en?: string
-  readonly [member: string]: unknown
 }
 
 /**

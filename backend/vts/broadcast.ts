@@ -1,4 +1,5 @@
 import { createSocket } from 'node:dgram'
+import { delay } from '../../app/shared/async/time-limit.ts'
 import { isRecord } from '../../app/shared/records.ts'
 
 /**
@@ -14,7 +15,7 @@ export async function broadcastPort(): Promise<number | null> {
     if (state) heard.set(state.instanceID, state.port)
   })
   socket.bind(Number(process.env.VTS_BROADCAST_PORT) || 47_779)
-  await new Promise(resolve => setTimeout(resolve, 2500))
+  await delay(2500)
   socket.close()
   const ports = [...heard.values()]
   return ports.length === 1 ? (ports[0] ?? null) : null

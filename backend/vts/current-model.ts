@@ -24,3 +24,9 @@ export const hotkeysOfModel: Memory<AnswerOf<'HotkeysInCurrentModelRequest'>> = 
   staleAfter: ['ModelLoadedEvent', 'ModelConfigChangedEvent'],
   read: session => session.request('HotkeysInCurrentModelRequest', {}),
 }
+
+/** Files of the expressions that the model shows. */
+export async function activeExpressions(session: Session): Promise<ReadonlySet<string>> {
+  const { expressions } = await session.request('ExpressionStateRequest', { details: false })
+  return new Set(expressions.filter(({ active }) => active).map(({ file }) => file))
+}

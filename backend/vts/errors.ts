@@ -1,3 +1,4 @@
+import { errorText } from '../../app/shared/results.ts'
 import type { ActionResult } from './action.ts'
 
 /** VTube Studio answered with an error. Its own text is free English and goes to the log only. */
@@ -47,6 +48,11 @@ export function failureOf(error: unknown): ActionResult | null {
   if (error instanceof ConnectionLost) return failed(texts.connectionLost, { reason: 'connection' })
   if (error instanceof VtsRefusal) return failed(refusalText(error.errorID), { errorID: error.errorID })
   return null
+}
+
+/** A fault of our own as the log needs it. */
+export function stackOf(error: unknown): string {
+  return (error instanceof Error && error.stack) || errorText(error)
 }
 
 /**

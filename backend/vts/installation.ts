@@ -10,6 +10,7 @@ import {
   startDetached,
   waitForEnd,
 } from '../../platform/processes.ts'
+import { parseForeignJson } from '../json-file.ts'
 
 /** The places of one VTube Studio folder. */
 export interface Installation {
@@ -103,7 +104,7 @@ async function readSettings(installation: Installation): Promise<UnknownRecord[]
 }
 
 async function readConfiguration(installation: Installation): Promise<unknown> {
-  return JSON.parse((await readFile(installation.configuration, 'utf8')).replace(/^\uFEFF/, ''))
+  return parseForeignJson(await readFile(installation.configuration, 'utf8'))
 }
 
 /** Lists of {Key, Value}, one for each kind of value. */

@@ -3,6 +3,7 @@ import path from 'node:path'
 import { withTimeLimit } from '../../app/shared/async/time-limit.ts'
 import { isRecord, textOf, type UnknownRecord } from '../../app/shared/records.ts'
 import { errorText } from '../../app/shared/results.ts'
+import { isSamePath } from '../../platform/files.ts'
 import { type DigestedFile, digestFiles, digestOfAll } from '../content-digest.ts'
 import { readJsonFile } from '../json-file.ts'
 import { isVideo } from './asset-pictures.ts'
@@ -151,7 +152,7 @@ function contentDigest(files: readonly DigestedFile[], isFolder: boolean): strin
 async function compositionParts(page: string, itemsFolder: string): Promise<readonly string[]> {
   const folder = path.dirname(page)
   if (isVideo(page)) return [path.basename(page)]
-  if (path.resolve(folder) !== path.resolve(itemsFolder)) return ['']
+  if (!isSamePath(folder, itemsFolder)) return ['']
   const beside = new Set(await readdir(folder))
   const named = [...(await readFile(page, 'utf8')).matchAll(/\b(?:src|href|poster)\s*=\s*["']([^"']+)["']/gi)]
   const files = named.map(([, address = '']) => decoded(address)).filter(name => beside.has(name))

@@ -4,6 +4,7 @@ import { replaceFile } from '../../platform/files.ts'
 import { fireHotkey } from './actions/hotkeys.ts'
 import { ConnectionLost } from './errors.ts'
 import { sceneSlot } from './hotkey-marks.ts'
+import { listItems, unloadItems } from './items-on-stage.ts'
 import type { Session } from './session.ts'
 
 export interface SlotChange {
@@ -66,13 +67,7 @@ async function emptySlot(session: Session): Promise<void> {
     if (items.length === 0) return
     if (Date.now() > deadline) throw new Error('The items of the scene before do not go')
     const removed = session.waitFor('ItemEvent', event => event.itemEventType === 'Removed', 300)
-    await session.request('ItemUnloadRequest', {
-      unloadAllInScene: false,
-      unloadAllLoadedByThisPlugin: false,
-      allowUnloadingItemsLoadedByUserOrOtherPlugins: true,
-      instanceIDs: items.map(item => item.instanceID),
-      fileNames: [],
-    })
+    await unloadItems(session, { instanceIDs: items.map(item => item.instanceID) })
     await removed
   }
 }
@@ -93,10 +88,6 @@ async function watch(session: Session, expected: number, deadline: number): Prom
 }
 
 async function shownItems(session: Session) {
-  const { itemInstancesInScene } = await session.request('ItemListRequest', {
-    includeAvailableSpots: false,
-    includeItemInstancesInScene: true,
-    includeAvailableItemFiles: false,
-  })
+  const { itemInstancesInScene } = await listItems(session, { includeItemInstancesInScene: true })
   return itemInstancesInScene.filter(item => item.sceneName === sceneSlot.name)
 }

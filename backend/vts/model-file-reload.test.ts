@@ -4,6 +4,7 @@ import { type SimulatedVts, startSimulatedVts } from '../../simulators/vts/index
 import type { ActionContext } from './action.ts'
 import { reloadInTime } from './actions/models.ts'
 import { openBridge, type TestBridge, useOwnApplicationData } from './fixtures/bridge.ts'
+import { inky, nimbus } from './fixtures/sample-models.ts'
 import { withoutExpressionTriggers } from './hotkey-plan.ts'
 import { installationAt } from './installation.ts'
 import { changeModelFile, readModelFile } from './model-file.ts'
@@ -14,8 +15,6 @@ import { LiveSession, withinBudget } from './session.ts'
 let vts: SimulatedVts
 let removeData: () => void
 let lasting: LiveSession
-const inky = 'f0c5a11e000000000000000000000001'
-const nimbus = 'f0c5a11e000000000000000000000002'
 const modelID = async () => (await vts.state()).model?.id
 
 beforeEach(async () => {

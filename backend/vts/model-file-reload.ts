@@ -1,11 +1,18 @@
 import { ExclusiveGate } from '../../app/shared/async/exclusive-gate.ts'
 import { delay } from '../../app/shared/async/time-limit.ts'
 import { errorText } from '../../app/shared/results.ts'
-import { type CurrentModel, currentModel } from './current-model.ts'
-import { ActionFailure, ConnectionLost, SessionClosed, VtsRefusal } from './errors.ts'
+import { activeExpressions, type CurrentModel, currentModel } from './current-model.ts'
+import { ConnectionLost, SessionClosed, VtsRefusal } from './errors.ts'
 import { inTurn, type ModelChange, withTriggers } from './hotkey-plan.ts'
 import type { Installation } from './installation.ts'
-import { changeModelFile, type ModelFile, readAgain, readModelFile, waitUntilQuiet } from './model-file.ts'
+import {
+  changeModelFile,
+  type ModelFile,
+  readAgain,
+  readModelFile,
+  requireModelFile,
+  waitUntilQuiet,
+} from './model-file.ts'
 import {
   forgetOffStage,
   modelOffStage,
@@ -65,8 +72,7 @@ async function reload(options: ReloadOptions, beginBefore: number): Promise<Load
   const { session, installation } = options
   const stage = await lookAtStage(session)
   const { model } = stage
-  const file = await readModelFile(installation.models, model)
-  if (!file && options.change) throw modelFileMissing()
+  const file = await (options.change ? requireModelFile : readModelFile)(installation.models, model)
   const waiting = await waitingWrites(model.modelID, Date.now() - model.timeSinceModelLoaded)
   const change = inTurn(withTriggers(waiting.triggers), options.change ?? nothing)
   if (Date.now() > beginBefore) throw new ConnectionLost('VTube Studio was busy for too long')
@@ -95,13 +101,6 @@ async function load(session: Session, modelID: string, refusedUntil: number, dea
     if (Date.now() + 500 > refusedUntil) return 'refused'
     await delay(500)
   }
-}
-
-export function modelFileMissing(): ActionFailure {
-  return new ActionFailure({
-    zh: '找不到当前模型的配置文件',
-    en: 'The configuration file of the current model was not found',
-  })
 }
 
 interface Write {
@@ -212,9 +211,7 @@ interface Stage {
 async function lookAtStage(session: Session): Promise<Stage> {
   const model = await currentModel(session)
   const { vTubeStudioVersion: version } = await session.request('APIStateRequest')
-  const { expressions } = await session.request('ExpressionStateRequest', { details: false })
-  const activeExpressions = new Set(expressions.filter(({ active }) => active).map(({ file }) => file))
-  return { version, model, activeExpressions }
+  return { version, model, activeExpressions: await activeExpressions(session) }
 }
 
 async function putBack(session: Session, stage: Stage): Promise<void> {

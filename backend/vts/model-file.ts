@@ -6,6 +6,7 @@ import { delay } from '../../app/shared/async/time-limit.ts'
 import { isRecord, textOf, type UnknownRecord } from '../../app/shared/records.ts'
 import { replaceFile } from '../../platform/files.ts'
 import { readJsonFile } from '../json-file.ts'
+import { ActionFailure } from './errors.ts'
 import type { HotkeyChange, ModelChange } from './hotkey-plan.ts'
 import { rememberWrites } from './model-file-record.ts'
 
@@ -32,6 +33,16 @@ export async function readModelFile(modelsFolder: string, model: KnownModel): Pr
   return file
 }
 const foundBefore = new Map<string, string>()
+
+/** As `readModelFile`, for those who cannot go on without the file. */
+export async function requireModelFile(modelsFolder: string, model: KnownModel): Promise<ModelFile> {
+  const file = await readModelFile(modelsFolder, model)
+  if (file) return file
+  throw new ActionFailure({
+    zh: '找不到当前模型的配置文件',
+    en: 'The configuration file of the current model was not found',
+  })
+}
 
 /**
  * Writes the changed content beside the file and puts it in its place. The first change ever made keeps a copy of the
@@ -96,10 +107,14 @@ export interface ModelLocation {
   readonly modelID: string
 }
 
+/** Copies of a model share its id; the file's name then decides. */
+export function locationOf(model: KnownModel, files: readonly ModelLocation[]): ModelLocation | undefined {
+  const fitting = files.filter(({ modelID }) => modelID === model.modelID)
+  return fitting.find(location => path.basename(location.path) === model.vtsModelName) ?? fitting[0]
+}
+
 async function search(modelsFolder: string, model: KnownModel): Promise<ModelFile | null> {
-  const fitting = (await listModelFiles(modelsFolder)).filter(location => location.modelID === model.modelID)
-  const named = fitting.find(location => path.basename(location.path) === model.vtsModelName)
-  const location = named ?? fitting[0]
+  const location = locationOf(model, await listModelFiles(modelsFolder))
   return location ? readAt(location.path, model.modelID) : null
 }
 
@@ -120,7 +135,8 @@ async function modelIDOf(file: string): Promise<string | null> {
 }
 const knownIDs = new Map<string, { readonly changed: string; readonly modelID: string | null }>()
 
-async function savedAt(file: string): Promise<string> {
+/** Changes whenever somebody writes the file; empty when there is none. */
+export async function savedAt(file: string): Promise<string> {
   const entry = await stat(file, { bigint: true }).catch(() => null)
   return entry ? `${entry.mtimeNs} ${entry.size} ${entry.ino}` : ''
 }

@@ -12,9 +12,12 @@ export interface Answer {
 const longestAnswer = 64 * 1024 * 1024
 
 /** Reads what the page asks for; nothing outside its folder can be named. */
-export async function answerFile(folder: string, pathname: string): Promise<Answer> {
+export async function answerPath(folder: string, pathname: string): Promise<Answer> {
   const file = fileFor(folder, pathname)
-  if (!file) return refusal(403, 'Outside the page folder')
+  return file ? answerFile(file) : refusal(403, 'Outside the page folder')
+}
+
+export async function answerFile(file: string): Promise<Answer> {
   try {
     const { size } = await stat(file)
     return size > longestAnswer ? tooLong : { status: 200, contentType: contentType(file), body: await readFile(file) }

@@ -1,9 +1,8 @@
-import path from 'node:path'
 import type { Protocol } from 'devtools-protocol'
 import { errorText } from '../../app/shared/results.ts'
 import { pageOrigin } from './browser-settings.ts'
 import type { PageChannel } from './page-channel.ts'
-import { type Answer, answerFile, refusal, textAnswer } from './page-files.ts'
+import { type Answer, answerFile, answerPath, refusal, textAnswer } from './page-files.ts'
 import { linkNames } from './page-link.ts'
 import type { ProtocolSession } from './protocol.ts'
 import type { SharedPictures } from './shared-pictures.ts'
@@ -58,9 +57,9 @@ async function answer({ url, postData }: Protocol.Network.Request, site: PageSit
     return part ? textAnswer(part) : refusal(404, 'Already taken')
   }
   const picture = site.pictures.fileFor(pathname)
-  if (picture) return answerFile(path.dirname(picture), encodeURIComponent(path.basename(picture)))
-  if (pathname === '/favicon.ico') return answerFile(path.dirname(site.icon), path.basename(site.icon))
-  return answerFile(site.folder, pathname)
+  if (picture) return answerFile(picture)
+  if (pathname === '/favicon.ico') return answerFile(site.icon)
+  return answerPath(site.folder, pathname)
 }
 
 function answerSynchronously(text: string, channel: PageChannel): Answer {

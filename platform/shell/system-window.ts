@@ -17,34 +17,32 @@ export function systemWindow(processId: number): SystemWindow {
 
 function windowsWindow(processId: number): SystemWindow {
   let found: WindowHandle | null = null
-  const withWindow = async (act: (window: WindowHandle) => void) => {
+  const handle = () => {
     found ??= windowsCalls().findWindow(processId)
-    if (found) act(found)
+    return found ?? 0
+  }
+  const withWindow = async (act: (window: WindowHandle) => void) => {
+    const window = handle()
+    if (window) act(window)
   }
   return {
     bringForward: () => withWindow(window => windowsCalls().bringForward(window)),
     setTopmost: topmost => withWindow(window => windowsCalls().setTopmost(window, topmost)),
     setFlashing: flashing => withWindow(window => windowsCalls().setFlashing(window, flashing)),
-    handle() {
-      found ??= windowsCalls().findWindow(processId)
-      return found ?? 0
-    },
+    handle,
   }
 }
 
 function linuxWindow(processId: number): SystemWindow {
   let found: string | undefined
-  const change = async (...request: string[]) => {
+  const withWindow = async (action: '-a' | '-r', ...details: string[]) => {
     found ??= await findLinuxWindow(processId)
-    if (found) await wmctrl('-i', '-r', found, ...request)
+    if (found) await wmctrl('-i', action, found, ...details)
   }
   return {
-    bringForward: async () => {
-      found ??= await findLinuxWindow(processId)
-      if (found) await wmctrl('-i', '-a', found)
-    },
-    setTopmost: topmost => change('-b', `${topmost ? 'add' : 'remove'},above`),
-    setFlashing: flashing => change('-b', `${flashing ? 'add' : 'remove'},demands_attention`),
+    bringForward: () => withWindow('-a'),
+    setTopmost: topmost => withWindow('-r', '-b', `${topmost ? 'add' : 'remove'},above`),
+    setFlashing: flashing => withWindow('-r', '-b', `${flashing ? 'add' : 'remove'},demands_attention`),
     handle: () => 0,
   }
 }

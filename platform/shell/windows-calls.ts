@@ -1,6 +1,4 @@
-import { createRequire } from 'node:module'
-import path from 'node:path'
-import { isSea } from 'node:sea'
+import { loadKoffi } from '../koffi.ts'
 
 export type WindowHandle = number | bigint
 
@@ -23,13 +21,8 @@ export function windowsCalls(): WindowsCalls {
   return calls
 }
 
-/** Where native modules are looked up: the packaged program has them in files beside it. */
-export function nativeModuleBase(): string {
-  return isSea() ? path.join(path.dirname(process.execPath), 'resources', 'native', 'index.js') : import.meta.filename
-}
-
 function declareCalls(): WindowsCalls {
-  const koffi: typeof import('koffi') = createRequire(nativeModuleBase())('koffi')
+  const koffi = loadKoffi()
   const user32 = koffi.load('user32.dll')
   const advapi32 = koffi.load('advapi32.dll')
 

@@ -1,7 +1,8 @@
 import { Worker } from 'node:worker_threads'
 import { errorText } from '../../app/shared/results.ts'
+import { nativeModuleBase } from '../koffi.ts'
 import type { Dialogs } from './types.ts'
-import { nativeModuleBase, type WindowHandle } from './windows-calls.ts'
+import type { WindowHandle } from './windows-calls.ts'
 import { type DeskRequest, deskThread, type FileChoice } from './windows-desk-thread.ts'
 
 /** Windows' own dialogs. One that fails counts as cancelled. */
@@ -38,7 +39,7 @@ function atDesk(request: DeskRequest, owner: WindowHandle): Promise<unknown> {
   return new Promise((resolve, reject) => {
     const thread = new Worker(`(${deskThread})()`, {
       eval: true,
-      workerData: { request, owner, moduleBase: nativeModuleBase() },
+      workerData: { request, owner, moduleBase: nativeModuleBase },
     })
     thread.once('message', resolve)
     thread.once('error', reject)

@@ -1,4 +1,4 @@
-import { closeSync, openSync, readFileSync, writeFileSync, writeSync } from 'node:fs'
+import { openSync, readFileSync, writeFileSync, writeSync } from 'node:fs'
 import path from 'node:path'
 import type { UnknownRecord } from '../../app/shared/records.ts'
 
@@ -32,10 +32,6 @@ export class Journal {
 
   write(entry: JournalEntry): void {
     writeSync(this.#descriptor, `${JSON.stringify({ time: Date.now(), ...entry }, maskSecrets)}\n`)
-  }
-
-  close(): void {
-    closeSync(this.#descriptor)
   }
 }
 

@@ -22,12 +22,9 @@ export class TestPlugin {
   ask(messageType: string, data: object = {}): Promise<UnknownRecord> {
     this.#count += 1
     const requestID = `request-${this.#count}`
-    return this.askWhole({ apiName: 'VTubeStudioPublicAPI', apiVersion: '1.0', requestID, messageType, data })
-  }
-
-  askWhole(message: { readonly requestID: string; readonly [member: string]: unknown }): Promise<UnknownRecord> {
+    const message = { apiName: 'VTubeStudioPublicAPI', apiVersion: '1.0', requestID, messageType, data }
     this.socket.send(JSON.stringify(message))
-    return new Promise(resolve => this.#waiting.set(message.requestID, resolve))
+    return new Promise(resolve => this.#waiting.set(requestID, resolve))
   }
 
   async subscribe(...events: readonly string[]): Promise<void> {

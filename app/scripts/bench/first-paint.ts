@@ -1,9 +1,7 @@
-import { once } from 'node:events'
 import { mkdtemp, rm } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
-import { startSimulatedVts } from '../../../simulators/vts/index.ts'
-import { runMainProcess } from '../run-main.ts'
+import { startLauncher, startSimulatedVts, userOf } from '../../../e2e/launcher.ts'
 import { openBareBrowser } from './bare-browser.ts'
 import { type Comparison, takeTurns } from './comparison.ts'
 
@@ -27,30 +25,11 @@ async function firstPaintOfBrowser(folder: string): Promise<number> {
 }
 
 /** The page's build belongs to the source tree and not to a start, so the clock begins after it. */
-async function firstPaintOfLauncher(userData: string, vtsFolder: string): Promise<number> {
-  const launcher = await runMainProcess({
-    edition: 'global',
-    items: [`--vts=${vtsFolder}`],
-    environment: {
-      ...process.env,
-      LAUNCHER_USER_DATA: userData,
-      APPDATA: path.join(userData, 'AppData'),
-      HOME: path.join(userData, 'home'),
-      LAUNCHER_HEADLESS: '1',
-    },
-    stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
-  })
-  const started = performance.timeOrigin + performance.now()
-  const ended = once(launcher, 'exit')
-  const failed = ended.then(([code]) => Promise.reject(new Error(`The launcher ended with code ${code}`)))
-  failed.catch(() => {})
-  await Promise.race([once(launcher, 'message'), failed])
-  launcher.send({ id: 1, ask: 'evaluate', expression: timeOfFirstPaint })
-  const [{ value, error }] = await once(launcher, 'message')
-  if (error) throw new Error(error)
-  launcher.send({ id: 2, ask: 'close' })
-  await ended
-  return value - started
+async function firstPaintOfLauncher(userData: string, vtsRoot: string): Promise<number> {
+  const launcher = await startLauncher({ userData, vtsRoot })
+  const painted = (await launcher.evaluate(timeOfFirstPaint)) as number
+  await launcher.close()
+  return painted - userOf(launcher).startedAt
 }
 
 const timeOfFirstPaint = `new Promise(resolve => {

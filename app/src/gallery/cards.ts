@@ -1,5 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { icon } from '../components/icon.ts'
+import { cardToCome } from '../pages/models/models-renderers.ts'
 
 export function modelCards(): TemplateResult {
   return html`
@@ -23,16 +24,7 @@ export function modelCards(): TemplateResult {
           </div>
         </div>
       </article>
-      <div class="model-card" aria-hidden="true">
-        <div class="model-icon-wrap skeleton"></div>
-        <div class="model-card-main">
-          <div class="skeleton" style="width: 60%; height: 14px"></div>
-          <div class="skeleton" style="width: 85%; height: 10px; margin-top: 10px"></div>
-        </div>
-        <div class="model-actions">
-          <div class="skeleton" style="flex: 1; height: 32px; border-radius: var(--radius-m)"></div>
-        </div>
-      </div>
+      ${cardToCome()}
     </div>
   `
 }

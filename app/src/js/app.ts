@@ -137,7 +137,6 @@ export class App extends Navigation {
       show(detail?.lang ?? i18n.getLanguage())
       this.renderLauncherNav()
       pageObjects.livePresetsPage?.refreshLanguage?.()
-      if (pageObjects.modelsPage?.vtsPath) pageObjects.modelsPage.renderModelList?.()
     })
   }
 

@@ -5,7 +5,7 @@ export interface PageObject {
 }
 
 interface PageObjects {
-  readonly modelsPage: PageObject & { readonly vtsPath?: string | null; renderModelList?(): void }
+  readonly modelsPage: PageObject
   readonly livePresetsPage: PageObject & { warmupLauncherRuntime?(): Promise<unknown>; refreshLanguage?(): void }
   readonly accountPage: PageObject
   readonly controlPanelPage: { enterControlPanel(): Promise<void> }

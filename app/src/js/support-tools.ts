@@ -60,10 +60,15 @@ export function switchSlowMode(status: SlowModeStatus): void {
 }
 
 export function cancelSlowMode(): void {
-  if (localStorage.getItem(SLOW_MODE_KEY) === 'true') {
+  if (isSlowModeChosen()) {
     localStorage.removeItem(SLOW_MODE_KEY)
     showSuccess(texts.slowModeCancelled)
   } else {
     showToast(texts.slowModeOff)
   }
+}
+
+/** Whether the next launch is to do without a virtual drive. */
+export function isSlowModeChosen(): boolean {
+  return localStorage.getItem(SLOW_MODE_KEY) === 'true'
 }

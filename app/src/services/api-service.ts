@@ -471,6 +471,6 @@ function editionFlag(given: boolean | null | undefined): boolean {
   return given == null ? features.isGlobal() : Boolean(given)
 }
 
-export const apiService = new ApiService(globalThis.launcher)
+export const apiService = new ApiService()
 
 Object.assign(globalThis, { ApiService, apiService })

@@ -1,20 +1,10 @@
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { describe, expect, test, vi } from 'vitest'
 import { features } from '../config/features.ts'
 import { ConfigService } from './config-service.ts'
 import { useFakeStorage } from './fake-storage.ts'
 
 const KEY = 'vessarine_config'
 const saved = { vtsPath: 'D:\\VTube Studio', stopModelOnLauncherExit: true, fromLater: 7 }
-
-beforeEach(() => {
-  vi.spyOn(console, 'warn').mockImplementation(() => {})
-  vi.spyOn(console, 'error').mockImplementation(() => {})
-})
-
-afterEach(() => {
-  vi.unstubAllGlobals()
-  vi.restoreAllMocks()
-})
 
 describe('loading', () => {
   test('a first start has the defaults and writes nothing', () => {

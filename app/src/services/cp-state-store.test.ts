@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { describe, expect, test } from 'vitest'
 import { CPStateStore, CP_STATE_KEY as KEY } from './cp-state-store.ts'
 import { useFakeStorage } from './fake-storage.ts'
 
@@ -12,16 +12,6 @@ const saved = {
   ui: { navLayoutV2: ['items'], off: false, none: null },
   fromLater: true,
 }
-
-beforeEach(() => {
-  vi.spyOn(console, 'warn').mockImplementation(() => {})
-  vi.spyOn(console, 'error').mockImplementation(() => {})
-})
-
-afterEach(() => {
-  vi.unstubAllGlobals()
-  vi.restoreAllMocks()
-})
 
 describe('loading', () => {
   test('a new user gets a blank record, and nothing is written', () => {

@@ -1,4 +1,4 @@
-import { vi } from 'vitest'
+import { onTestFinished, vi } from 'vitest'
 import type { UnknownRecord } from '../../shared/records.ts'
 
 /** The settings file and local storage as the page sees them, for tests. */
@@ -11,7 +11,13 @@ export interface FakeStorage {
   localFull: boolean
 }
 
+/** Lasts until the test ends. What the services say about damaged or locked records stays off the console. */
 export function useFakeStorage(content: Partial<FakeStorage> = {}): FakeStorage {
+  for (const method of ['warn', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {})
+  onTestFinished(() => {
+    vi.unstubAllGlobals()
+    vi.restoreAllMocks()
+  })
   const storage = { file: {}, local: {}, fileLocked: false, fileReadOnly: false, localFull: false, ...content }
   vi.stubGlobal('launcher', {
     readSharedStateSync(key: string) {

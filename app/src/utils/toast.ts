@@ -1,5 +1,6 @@
 import { i18n } from '../services/i18n.ts'
 import { Countdown } from './countdown.ts'
+import { raiseWindow } from './raise-window.ts'
 
 /** Callers may ask for a longer time, never for a shorter one. */
 export const TOAST_MIN_DURATION_MS = Object.freeze({ success: 5000, info: 5000, warning: 15_000, error: 30_000 })
@@ -76,15 +77,6 @@ function createContainer(): HTMLElement {
   element.role = 'status'
   document.body.append(element)
   return element
-}
-
-/** A message behind other windows would be missed. */
-async function raiseWindow(): Promise<void> {
-  try {
-    await globalThis.launcher?.flashWindow()
-  } catch {
-    // The message is on the page all the same
-  }
 }
 
 Object.assign(globalThis, {

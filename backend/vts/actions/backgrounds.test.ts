@@ -1,29 +1,19 @@
 import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { type SimulatedVts, startSimulatedVts } from '../../../simulators/vts/index.ts'
-import { openBridge, type TestBridge, useOwnApplicationData } from '../fixtures/bridge.ts'
+import { bridge, useBridge } from '../fixtures/shared-bridge.ts'
 
 let vts: SimulatedVts
-let bridge: TestBridge
-let removeData: () => void
 
-beforeAll(async () => {
-  removeData = useOwnApplicationData()
+useBridge(async () => {
   vts = await startSimulatedVts({ running: false, settings: { modelLoadTime: 20 } })
   const hidden = path.join(vts.folder, 'protected_assets')
   mkdirSync(hidden)
   writeFileSync(path.join(hidden, '1.png'), 'stage')
   symlinkSync(path.join(hidden, '1.png'), path.join(vts.folders.backgrounds, 'stage.png'))
   await vts.start()
-  bridge = openBridge(vts.folder)
-  await vi.waitFor(async () => expect((await bridge.call('get_current_model')).success).toBe(true))
-})
-afterAll(async () => {
-  await bridge.close()
-  expect(vts.crashes()).toEqual([])
-  await vts.stop()
-  removeData()
+  return vts
 })
 
 test('a hotkey of the user serves as well as one of ours; the others wait for a reload', async () => {

@@ -4,7 +4,7 @@ import { type EffectValues, presetFile, presetNames, readPreset, valuesOf, write
 import { failed, refusalText, VtsRefusal } from '../errors.ts'
 import type { AnswerOf, DataOf, Effect, EffectConfig } from '../requests.ts'
 import type { Memory, Session } from '../session.ts'
-import { clamp, numberOf } from './item-moves.ts'
+import { clamp, flagOf, jsonOf, numberOf } from './payload.ts'
 
 type Update = DataOf<'PostProcessingUpdateRequest'>
 type State = Pick<AnswerOf<'PostProcessingUpdateRequest'>, 'presetIsActive' | 'activePreset' | 'activeEffectCount'>
@@ -69,9 +69,11 @@ export function effectActions(session: Session): Readonly<Record<string, Action>
       const { payload } = context
       const values = wantedValues(payload.valuesJson)
       if (!values) return failed(refusalText(1204))
-      const setAllOtherValuesToDefault = payload.setOthersDefault === true || payload.setOthersDefault === 'true'
-      const usingRestrictedEffects = payload.usingRestricted === true || payload.usingRestricted === 'true'
-      const options = { ...fadeOf(context, 0), setAllOtherValuesToDefault, usingRestrictedEffects }
+      const options = {
+        ...fadeOf(context, 0),
+        setAllOtherValuesToDefault: flagOf(payload.setOthersDefault),
+        usingRestrictedEffects: flagOf(payload.usingRestricted),
+      }
       const { state, message } = await updateValues(context, options, values)
       appliedByValues = ''
       return { success: true, ...shown(state), message }
@@ -240,7 +242,7 @@ async function storedValues(context: ActionContext, preset: string, effects: rea
 
 /** Null when it is no list of values. The last value given for an id counts; a double one is refused as a whole. */
 export function wantedValues(json: unknown): Value[] | null {
-  const list = parsed(json)
+  const list = jsonOf(json)
   if (!Array.isArray(list)) return null
   const values = new Map<string, Value>()
   for (const entry of list) {
@@ -249,14 +251,6 @@ export function wantedValues(json: unknown): Value[] | null {
     values.set(plainID(value.configID), value)
   }
   return [...values.values()]
-}
-
-function parsed(json: unknown): unknown {
-  try {
-    return JSON.parse(textOf(json))
-  } catch {
-    return null
-  }
 }
 
 function fadeOf({ payload }: ActionContext, usual: number): Update {

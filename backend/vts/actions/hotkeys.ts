@@ -1,15 +1,22 @@
-import { stat } from 'node:fs/promises'
 import { delay } from '../../../app/shared/async/time-limit.ts'
 import { isRecord, textOf, type UnknownRecord } from '../../../app/shared/records.ts'
 import type { Action, ActionContext, ActionResult } from '../action.ts'
-import { currentModel, hotkeysOfModel, modelRecord } from '../current-model.ts'
+import { activeExpressions, currentModel, hotkeysOfModel, modelRecord } from '../current-model.ts'
 import { ActionFailure, failed, failureOf, refusalText, VtsRefusal } from '../errors.ts'
 import { hotkeysOf, missingHotkeyIDs, withoutExpressionTriggers, withTriggers } from '../hotkey-plan.ts'
 import { checkedTriggers, type KeyTriggers } from '../hotkey-triggers.ts'
 import type { Installation } from '../installation.ts'
-import { changeModelFile, type KnownModel, type ModelFile, readAgain, readModelFile } from '../model-file.ts'
-import { modelFileMissing } from '../model-file-reload.ts'
+import {
+  changeModelFile,
+  type KnownModel,
+  type ModelFile,
+  readAgain,
+  readModelFile,
+  requireModelFile,
+  savedAt,
+} from '../model-file.ts'
 import type { Session } from '../session.ts'
+import { jsonOf } from './payload.ts'
 
 const getHotkeys: Action = async ({ session, installation }) => {
   const [model, remembered, activeFiles] = await Promise.all([
@@ -85,18 +92,13 @@ const deactivateAllExpressions: Action = async ({ session }) => {
   return refused[0] ? { ...failureOf(refused[0].error), success: false, ...counts } : { success: true, ...counts }
 }
 
-async function activeExpressions(session: Session): Promise<ReadonlySet<string>> {
-  const { expressions } = await session.request('ExpressionStateRequest', { details: false })
-  return new Set(expressions.filter(({ active }) => active).map(({ file }) => file))
-}
-
 const updateHotkeyTriggers: Action = context => {
   const { hotkey_id, triggers_json } = context.payload
-  return bindKeys(context, { [textOf(hotkey_id)]: parsed(triggers_json) })
+  return bindKeys(context, { [textOf(hotkey_id)]: jsonOf(triggers_json) })
 }
 
 const updateMultipleHotkeyTriggers: Action = context => {
-  const updates = parsed(context.payload.updates_json)
+  const updates = jsonOf(context.payload.updates_json)
   return bindKeys(context, isRecord(updates) ? updates : {})
 }
 
@@ -118,9 +120,7 @@ const clearAllTriggers: Action = async context => {
 
 async function fileOnStage({ session, installation }: ActionContext): Promise<ModelFile> {
   const model = await currentModel(session)
-  const file = await readModelFile((await installation()).models, model)
-  if (!file) throw modelFileMissing()
-  return file
+  return requireModelFile((await installation()).models, model)
 }
 
 function keysOf(value: unknown): KeyTriggers {
@@ -132,14 +132,6 @@ function keysOf(value: unknown): KeyTriggers {
   })
 }
 
-function parsed(json: unknown): unknown {
-  try {
-    return JSON.parse(textOf(json))
-  } catch {
-    return null
-  }
-}
-
 const noTriggers: KeyTriggers = { Trigger1: '', Trigger2: '', Trigger3: '' }
 
 /** The panel asks every few seconds, so the file is read only when it has changed. */
@@ -147,14 +139,14 @@ async function triggersOf(
   model: KnownModel,
   installation: () => Promise<Installation>,
 ): Promise<ReadonlyMap<string, KeyTriggers>> {
-  if (lastRead?.modelID === model.modelID && lastRead.version === (await versionOf(lastRead.path))) {
+  if (lastRead?.modelID === model.modelID && lastRead.version === (await savedAt(lastRead.path))) {
     return lastRead.triggers
   }
   const folder = await installation().catch(() => null)
   const found = folder && (await readModelFile(folder.models, model))
   if (!found) return new Map()
   // Whoever writes from here on changes the version, so the file is read once more after it.
-  const version = await versionOf(found.path)
+  const version = await savedAt(found.path)
   const file = (await readAgain(found)) ?? found
   const triggers = new Map(hotkeysOf(file.content).map(hotkey => [textOf(hotkey.HotkeyID), shownTriggers(hotkey)]))
   lastRead = { modelID: model.modelID, path: file.path, version, triggers }
@@ -173,11 +165,6 @@ interface LastRead {
 function shownTriggers({ Triggers }: UnknownRecord): KeyTriggers {
   const keys = isRecord(Triggers) ? Triggers : {}
   return { Trigger1: textOf(keys.Trigger1), Trigger2: textOf(keys.Trigger2), Trigger3: textOf(keys.Trigger3) }
-}
-
-async function versionOf(file: string): Promise<string> {
-  const entry = await stat(file).catch(() => null)
-  return entry ? `${entry.mtimeMs} ${entry.size}` : ''
 }
 
 export const hotkeyActions: Readonly<Record<string, Action>> = {

@@ -2,7 +2,9 @@ import { delay } from '../../../app/shared/async/time-limit.ts'
 import { textOf, type UnknownRecord } from '../../../app/shared/records.ts'
 import type { Action, ActionResult } from '../action.ts'
 import { failed, refusalText } from '../errors.ts'
+import { listItems } from '../items-on-stage.ts'
 import type { Session } from '../session.ts'
+import { clamp, numberOf } from './payload.ts'
 
 /** While the user drags an item: short moves, each replacing the last. The caller keeps one open for each item. */
 export const moveItem: Action = async ({ session, payload }) => {
@@ -22,16 +24,6 @@ export const flipItem: Action = ({ session, payload }) =>
 
 export async function changeOrder(session: Session, instanceId: string, order: number): Promise<void> {
   await send(session, moveOf({ instanceId, order }))
-}
-
-/** A number or its digits; null for everything else, an empty text included. */
-export function numberOf(value: unknown): number | null {
-  if (typeof value !== 'number' && (typeof value !== 'string' || value.trim() === '')) return null
-  return Number.isFinite(Number(value)) ? Number(value) : null
-}
-
-export function clamp(value: number, low: number, high: number): number {
-  return Math.min(Math.max(value, low), high)
 }
 
 /** What is null stays as it is. */
@@ -107,21 +99,15 @@ const unchanged = -1000
 /** The item has come back under another id, or somebody stands where it should go: what to ask for instead. */
 async function otherWay(session: Session, target: Move, errorID: number): Promise<Move | null> {
   if (errorID === unknownInstance && target.fileName !== '') {
-    const { itemInstancesInScene } = await session.request('ItemListRequest', {
-      includeAvailableSpots: false,
+    const { itemInstancesInScene } = await listItems(session, {
       includeItemInstancesInScene: true,
-      includeAvailableItemFiles: false,
       onlyItemsWithFileName: target.fileName,
     })
     const instanceID = itemInstancesInScene[0]?.instanceID
     return instanceID && instanceID !== target.instanceID ? { ...target, instanceID } : null
   }
   if (errorID === orderTaken && target.order !== null) {
-    const { availableSpots } = await session.request('ItemListRequest', {
-      includeAvailableSpots: true,
-      includeItemInstancesInScene: false,
-      includeAvailableItemFiles: false,
-    })
+    const { availableSpots } = await listItems(session, { includeAvailableSpots: true })
     const order = nearestFree(availableSpots, target.order)
     return order === null ? null : { ...target, order }
   }

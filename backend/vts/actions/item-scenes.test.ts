@@ -1,38 +1,26 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
-import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
+import { beforeEach, describe, expect, test, vi } from 'vitest'
 import type { UnknownRecord } from '../../../app/shared/records.ts'
 import { type SimulatedVts, startSimulatedVts } from '../../../simulators/vts/index.ts'
-import { openBridge, type TestBridge, useOwnApplicationData } from '../fixtures/bridge.ts'
+import { inky, nimbus } from '../fixtures/sample-models.ts'
+import { bridge, useBridge } from '../fixtures/shared-bridge.ts'
 import { sceneSlot } from '../hotkey-marks.ts'
 import { withLauncherHotkeys } from '../hotkey-plan.ts'
 import { installationAt } from '../installation.ts'
 import type { SavedScene } from '../item-scene-library.ts'
-import { changeModelFile, readModelFile } from '../model-file.ts'
+import { changeModelFile, requireModelFile } from '../model-file.ts'
 
 let vts: SimulatedVts
-let bridge: TestBridge
-let removeData: () => void
-const inky = 'f0c5a11e000000000000000000000001'
-const nimbus = 'f0c5a11e000000000000000000000002'
 
-beforeAll(async () => {
-  removeData = useOwnApplicationData()
+useBridge(async () => {
   vts = await startSimulatedVts({ running: false, settings: { modelLoadTime: 50, modelLoadPause: 0 } })
-  const file = await readModelFile(installationAt(vts.folder).models, { modelID: inky })
-  if (!file) throw new Error('no sample model')
+  const file = await requireModelFile(installationAt(vts.folder).models, { modelID: inky })
   await changeModelFile(file, withLauncherHotkeys({ backgrounds: [], overlays: [], itemScene: true }))
   await vts.start()
-  bridge = openBridge(vts.folder)
-  await vi.waitFor(async () => expect((await bridge.call('get_current_model')).success).toBe(true))
+  return vts
 })
 beforeEach(() => vts.clearFaults())
-afterAll(async () => {
-  await bridge.close()
-  expect(vts.crashes()).toEqual([])
-  await vts.stop()
-  removeData()
-})
 
 async function scenes(): Promise<readonly (SavedScene & UnknownRecord)[]> {
   return (await bridge.call('get_items')).itemScenes as readonly (SavedScene & UnknownRecord)[]

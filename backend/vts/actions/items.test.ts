@@ -1,31 +1,21 @@
 import { cpSync, existsSync } from 'node:fs'
 import path from 'node:path'
-import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
+import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { type SimulatedVts, startSimulatedVts } from '../../../simulators/vts/index.ts'
 import type { ActionResult } from '../action.ts'
-import { openBridge, type TestBridge, useOwnApplicationData } from '../fixtures/bridge.ts'
+import { bridge, replaceBridge, useBridge } from '../fixtures/shared-bridge.ts'
 
 let vts: SimulatedVts
-let bridge: TestBridge
-let removeData: () => void
 
-beforeAll(async () => {
-  removeData = useOwnApplicationData()
+useBridge(async () => {
   vts = await startSimulatedVts({ settings: { modelLoadTime: 50 } })
-  bridge = openBridge(vts.folder)
-  await vi.waitFor(async () => expect((await bridge.call('get_current_model')).success).toBe(true))
+  return vts
 })
 beforeEach(async () => {
   await vts.clearFaults()
   await bridge.call('unload_all_items')
   await vi.waitFor(async () => expect((await vts.state()).items).toEqual([]))
   vts.clearLists()
-})
-afterAll(async () => {
-  await bridge.close()
-  expect(vts.crashes()).toEqual([])
-  await vts.stop()
-  removeData()
 })
 
 const load = (item_file_name: string, more = {}) =>
@@ -77,9 +67,7 @@ describe('loading', () => {
       success: true,
       unloadedCount: 1,
     })
-    await bridge.close()
-    bridge = openBridge(vts.folder)
-    await vi.waitFor(async () => expect((await bridge.call('get_current_model')).success).toBe(true))
+    await replaceBridge()
     expect(await onStage()).toMatchObject([{ fileName: 'mug.png', order: 7, flipped: true, size: 0.32 }])
     expect(first.success).toBe(true)
   })

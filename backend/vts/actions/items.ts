@@ -7,10 +7,12 @@ import type { Action, ActionContext, ActionResult } from '../action.ts'
 import { isBuiltinAsset, isVideo } from '../asset-pictures.ts'
 import { ActionFailure, ConnectionLost, failed, refusalText, VtsRefusal } from '../errors.ts'
 import { itemAsset, itemKind } from '../item-assets.ts'
+import { listItems, unloadItems } from '../items-on-stage.ts'
 import type { AnswerOf, DataOf, ItemFile } from '../requests.ts'
 import type { Memory, Session } from '../session.ts'
-import { changeOrder, clamp, flipItem, itemOrder, moveItem, moveItemFull, nearestFree, numberOf } from './item-moves.ts'
+import { changeOrder, flipItem, itemOrder, moveItem, moveItemFull, nearestFree } from './item-moves.ts'
 import { listItemScenes } from './item-scenes.ts'
+import { clamp, numberOf } from './payload.ts'
 
 export const itemActions: Readonly<Record<string, Action>> = {
   get_items: getItems,
@@ -57,10 +59,7 @@ async function getItems(context: ActionContext): Promise<ActionResult> {
 /** Asking for the files makes VTube Studio read its disk, which can make the picture stutter. */
 const itemFiles: Memory<readonly ItemFile[]> = {
   staleAfter: [],
-  read: async session => {
-    const answer = await session.request('ItemListRequest', { ...nothingListed, includeAvailableItemFiles: true })
-    return answer.availableItemFiles
-  },
+  read: async session => (await listItems(session, { includeAvailableItemFiles: true })).availableItemFiles,
 }
 
 /**
@@ -94,15 +93,14 @@ async function loadItem({ session, payload, log }: ActionContext): Promise<Actio
   const fileName = textOf(payload.item_file_name)
   if (fileName === '') throw new ActionFailure(refusalText(750))
   const order = itemOrder(numberOf(payload.item_order) ?? 1)
-  const before = await session.request('ItemListRequest', {
-    ...nothingListed,
+  const before = await listItems(session, {
     includeAvailableSpots: true,
     includeItemInstancesInScene: true,
     onlyItemsWithFileName: fileName,
   })
   const isUnique = payload.item_unique_instance === 'true' && before.itemInstancesInScene.length > 0
   if (isUnique) await makeWay(session, before, order)
-  const unloadedCount = isUnique ? await unload(session, { fileNames: [fileName] }) : 0
+  const unloadedCount = isUnique ? await unloadItems(session, { fileNames: [fileName] }) : 0
   const instanceID = await load(session, before, {
     fileName,
     positionX: clamp(numberOf(payload.item_pos_x) ?? 0, -1000, 1000),
@@ -171,7 +169,10 @@ async function unloadItem({ session, payload }: ActionContext): Promise<ActionRe
   const instanceID = textOf(payload.item_instance_id)
   const fileName = textOf(payload.item_file_name)
   if (instanceID === '' && fileName === '') throw new ActionFailure({ zh: '未指定道具', en: 'No item was given' })
-  const unloadedCount = await unload(session, instanceID ? { instanceIDs: [instanceID] } : { fileNames: [fileName] })
+  const unloadedCount = await unloadItems(
+    session,
+    instanceID ? { instanceIDs: [instanceID] } : { fileNames: [fileName] },
+  )
   const isOnStage = async () => {
     const { itemInstancesInScene } = await listInstances(session)
     return itemInstancesInScene.some(item => (instanceID ? item.instanceID === instanceID : item.fileName === fileName))
@@ -189,7 +190,7 @@ async function unloadItem({ session, payload }: ActionContext): Promise<ActionRe
 const longestFade = 2000
 
 async function unloadAllItems({ session }: ActionContext): Promise<ActionResult> {
-  return { success: true, unloadedCount: await unload(session, { unloadAllInScene: true }) }
+  return { success: true, unloadedCount: await unloadItems(session, { unloadAllInScene: true }) }
 }
 
 async function updateItemState({ session, payload }: ActionContext): Promise<ActionResult> {
@@ -216,7 +217,7 @@ async function deleteItemAsset(context: ActionContext): Promise<ActionResult> {
   // A link counts by itself: what it leads to is not ours to delete.
   const isThere = file !== null && (await lstat(file).catch(() => null)) !== null
   if (!isThere) return failed({ zh: '找不到该道具文件', en: 'There is no such item file' })
-  await unload(session, { fileNames: [fileName] })
+  await unloadItems(session, { fileNames: [fileName] })
   // Windows refuses while VTube Studio still shows the picture fading out.
   await rm(file, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 })
   session.forget(itemFiles)
@@ -224,27 +225,9 @@ async function deleteItemAsset(context: ActionContext): Promise<ActionResult> {
   return { success: true }
 }
 
-const nothingListed = {
-  includeAvailableSpots: false,
-  includeItemInstancesInScene: false,
-  includeAvailableItemFiles: false,
-}
-
 function listInstances(session: Session, fileName?: string): Promise<AnswerOf<'ItemListRequest'>> {
   const only = fileName === undefined ? {} : { onlyItemsWithFileName: fileName }
-  return session.request('ItemListRequest', { ...nothingListed, includeItemInstancesInScene: true, ...only })
-}
-
-async function unload(session: Session, which: Partial<DataOf<'ItemUnloadRequest'>>): Promise<number> {
-  const { unloadedItems } = await session.request('ItemUnloadRequest', {
-    unloadAllInScene: false,
-    unloadAllLoadedByThisPlugin: false,
-    allowUnloadingItemsLoadedByUserOrOtherPlugins: true,
-    instanceIDs: [],
-    fileNames: [],
-    ...which,
-  })
-  return unloadedItems.length
+  return listItems(session, { includeItemInstancesInScene: true, ...only })
 }
 
 /** VTube Studio pins an item that lands on the model. Gives whether it is still pinned. */

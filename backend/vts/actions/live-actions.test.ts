@@ -1,35 +1,24 @@
 import { readFileSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { delay } from '../../../app/shared/async/time-limit.ts'
 import { type SimulatedVts, startSimulatedVts } from '../../../simulators/vts/index.ts'
 import type { ActionResult } from '../action.ts'
-import { openBridge, type TestBridge, useOwnApplicationData } from '../fixtures/bridge.ts'
+import { inky, nimbus } from '../fixtures/sample-models.ts'
+import { bridge, useBridge } from '../fixtures/shared-bridge.ts'
 import { launcherHotkeyID } from '../hotkey-marks.ts'
 import { saveOverlayPreset } from '../overlay-presets.ts'
 
 let vts: SimulatedVts
-let bridge: TestBridge
-let removeData: () => void
-const inky = 'f0c5a11e000000000000000000000001'
-const nimbus = 'f0c5a11e000000000000000000000002'
 
-beforeAll(async () => {
-  removeData = useOwnApplicationData()
+useBridge(async () => {
   vts = await startSimulatedVts({ settings: { modelLoadTime: 50, modelLoadPause: 100 } })
-  bridge = openBridge(vts.folder)
-  await vi.waitFor(async () => expect((await bridge.call('get_current_model')).success).toBe(true))
+  return vts
 })
 beforeEach(async () => {
   await vts.clearFaults()
   if ((await vts.state()).model?.id !== inky) await vts.user.loadModel(inky)
   vts.clearLists()
-})
-afterAll(async () => {
-  await bridge.close()
-  expect(vts.crashes()).toEqual([])
-  await vts.stop()
-  removeData()
 })
 
 interface Listed {

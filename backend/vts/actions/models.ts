@@ -8,7 +8,7 @@ import { pictureOf } from '../asset-pictures.ts'
 import { currentModel, modelRecord } from '../current-model.ts'
 import { ConnectionLost, failed, refusalText, type Text } from '../errors.ts'
 import type { ModelChange } from '../hotkey-plan.ts'
-import { listModelFiles } from '../model-file.ts'
+import { listModelFiles, locationOf } from '../model-file.ts'
 import { type LoadOutcome, loadModel, reloadModelWithChanges } from '../model-file-reload.ts'
 import type { AnswerOf } from '../requests.ts'
 
@@ -26,8 +26,7 @@ const availableModels: Action = async ({ session, installation }) => {
   ])
   const models = await Promise.all(
     known.map(model => {
-      const fitting = files.filter(({ modelID }) => modelID === model.modelID)
-      const file = fitting.find(({ path: place }) => path.basename(place) === model.vtsModelName) ?? fitting[0]
+      const file = locationOf(model, files)
       return modelCard(model, file ? path.dirname(file.path) : null, encrypted)
     }),
   )

@@ -2,7 +2,7 @@ import { isRecord, textOf } from '../../../app/shared/records.ts'
 import type { Action, ActionContext, ActionResult } from '../action.ts'
 import { failed } from '../errors.ts'
 import { launcherHotkeyID } from '../hotkey-marks.ts'
-import { compareSides, reloadRequestOf, wantedChange } from '../model-file-status.ts'
+import { compareSides, type ModelSides, reloadRequestOf, wantedChange } from '../model-file-status.ts'
 import { readOverlayPresets } from '../overlay-presets.ts'
 import { fireHotkey } from './hotkeys.ts'
 import { loadFailures, reloadInTime } from './models.ts'
@@ -27,8 +27,9 @@ const trigger: Action = async context => {
   if (!(await readOverlayPresets()).some(({ id }) => id === presetId)) {
     return failed({ zh: `未找到预设: ${presetId}`, en: 'This overlay preset does not exist' })
   }
-  if (opts.reloadIfNeeded !== false && (await isPending(context, presetId))) {
-    const result = await reload(context)
+  const sides = opts.reloadIfNeeded === false ? null : await sidesOf(context)
+  if (sides && isPending(sides, presetId)) {
+    const result = await reload(context, sides)
     if (!result.success) return result
   }
   await fireHotkey(context.session, launcherHotkeyID('overlay', presetId))
@@ -36,21 +37,23 @@ const trigger: Action = async context => {
 }
 
 const needsReload: Action = async context => {
-  const { needsReload, pendingCount } = await overlayDomain(context)
+  const { needsReload, pendingCount } = overlayDomain(await sidesOf(context))
   return { success: true, needsReload, pendingCount }
 }
 
-async function isPending(context: ActionContext, presetId: string): Promise<boolean> {
-  return (await overlayDomain(context)).items.some(({ id, runtimeReady }) => id === presetId && !runtimeReady)
+function isPending(sides: ModelSides, presetId: string): boolean {
+  return overlayDomain(sides).items.some(({ id, runtimeReady }) => id === presetId && !runtimeReady)
 }
 
-async function overlayDomain({ session, installation }: ActionContext) {
-  const sides = await readSides(session, await installation())
+async function sidesOf({ session, installation }: ActionContext): Promise<ModelSides> {
+  return readSides(session, await installation())
+}
+
+function overlayDomain(sides: ModelSides) {
   return compareSides(reloadRequestOf({}), sides).domains.colorOverlay
 }
 
-async function reload(context: ActionContext): Promise<ActionResult> {
-  const sides = await readSides(context.session, await context.installation())
+async function reload(context: ActionContext, sides: ModelSides): Promise<ActionResult> {
   const outcome = await reloadInTime(context, wantedChange(reloadRequestOf({}), sides))
   return outcome === 'loaded' ? { success: true } : failed(loadFailures[outcome])
 }
@@ -59,5 +62,5 @@ export const overlayActions: Readonly<Record<string, Action>> = {
   co_status: status,
   co_trigger: trigger,
   co_needs_reload: needsReload,
-  co_reload: reload,
+  co_reload: async context => reload(context, await sidesOf(context)),
 }

@@ -5,7 +5,8 @@ import type { UnknownRecord } from '../../../app/shared/records.ts'
 import type { Action, ActionResult } from '../action.ts'
 import { currentModel } from '../current-model.ts'
 import type { Session } from '../session.ts'
-import { clamp, numberOf, pause } from './item-moves.ts'
+import { pause } from './item-moves.ts'
+import { clamp, flagOf, numberOf } from './payload.ts'
 
 /** `lasting` outlives the single action: a long move goes on after its answer. */
 export function positionActions(lasting: Session): Readonly<Record<string, Action>> {
@@ -39,7 +40,7 @@ const moveLimit = 700
 
 async function move(session: Session, payload: UnknownRecord, run: Run): Promise<void> {
   const seconds = Math.max(numberOf(payload.time) ?? 0, 0)
-  const isRelative = payload.relative === true || payload.relative === 'true'
+  const isRelative = flagOf(payload.relative)
   const target = placeOf(payload)
   if (seconds <= longestMove) return send(session, target, seconds, isRelative)
   const { modelPosition } = await currentModel(session)

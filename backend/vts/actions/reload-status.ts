@@ -3,9 +3,8 @@ import type { Action } from '../action.ts'
 import { readBackgrounds } from '../background-files.ts'
 import { currentModel } from '../current-model.ts'
 import type { Installation } from '../installation.ts'
-import { readModelFile } from '../model-file.ts'
+import { requireModelFile } from '../model-file.ts'
 import { waitingWrites } from '../model-file-record.ts'
-import { modelFileMissing } from '../model-file-reload.ts'
 import { compareSides, type ModelSides, reloadRequestOf } from '../model-file-status.ts'
 import { readOverlayPresets } from '../overlay-presets.ts'
 import type { Session } from '../session.ts'
@@ -28,8 +27,7 @@ export async function readSides(session: Session, installation: Installation): P
     readBackgrounds(installation.backgrounds),
     readOverlayPresets(),
   ])
-  const file = await readModelFile(installation.models, model)
-  if (!file) throw modelFileMissing()
+  const file = await requireModelFile(installation.models, model)
   const startedAt = Date.now() - uptime
   return {
     modelID: model.modelID,

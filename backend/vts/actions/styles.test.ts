@@ -1,27 +1,17 @@
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { type SimulatedVts, startSimulatedVts } from '../../../simulators/vts/index.ts'
-import { openBridge, type TestBridge, useOwnApplicationData } from '../fixtures/bridge.ts'
+import { inky } from '../fixtures/sample-models.ts'
+import { bridge, useBridge } from '../fixtures/shared-bridge.ts'
 
 let vts: SimulatedVts
-let bridge: TestBridge
-let removeData: () => void
-const inky = 'f0c5a11e000000000000000000000001'
 
-beforeAll(async () => {
-  removeData = useOwnApplicationData()
+useBridge(async () => {
   vts = await startSimulatedVts({ settings: { modelLoadTime: 50, modelLoadPause: 100 } })
-  bridge = openBridge(vts.folder)
-  await vi.waitFor(async () => expect((await bridge.call('get_current_model')).success).toBe(true))
+  return vts
 })
 beforeEach(async () => {
   await vts.clearFaults()
   vts.clearLists()
-})
-afterAll(async () => {
-  await bridge.close()
-  expect(vts.crashes()).toEqual([])
-  await vts.stop()
-  removeData()
 })
 
 const colour = (standardKey: string, r: number, modelID = inky) => ({

@@ -1,5 +1,6 @@
 import type { Result } from '../../../shared/results.ts'
 import { features } from '../../config/features.ts'
+import { isSlowModeChosen } from '../../js/support-tools.ts'
 import { configService } from '../../services/config-service.ts'
 import { i18n } from '../../services/i18n.ts'
 import { type LaunchTarget, modelsLaunchDisplayName } from './launch-decisions.ts'
@@ -15,7 +16,7 @@ export class Launch {
   readonly folder: string
   readonly isGlobal = features.isGlobal()
   readonly useSteam = configService.getUseSteamLaunch()
-  readonly useSlowMode = localStorage.getItem('slow_mode_enabled') === 'true'
+  readonly useSlowMode = isSlowModeChosen()
   /** A result that tells of a model file held open by another program, which did not stop the launch. */
   heldFile: object | undefined
 

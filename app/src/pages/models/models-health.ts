@@ -1,6 +1,7 @@
 import { isRecord } from '../../../shared/records.ts'
 import { payloadOf } from '../../../shared/results.ts'
 import { features } from '../../config/features.ts'
+import { raiseWindow } from '../../utils/raise-window.ts'
 import { showMessageBox } from './message-box.ts'
 import type { ModelsPage } from './models-page.ts'
 
@@ -85,7 +86,7 @@ async function stateOf(driveLetter: string): Promise<DriveState> {
 /** The text follows the edition, not the chosen language. */
 export async function modelsShowVfsDriveDropWarning(driveLetter: string): Promise<void> {
   const lines = features.isCN() ? chineseWarning(driveLetter) : englishWarning(driveLetter)
-  launcher.flashWindow().catch(() => {})
+  void raiseWindow()
   await showMessageBox({ text: lines.join('\n') })
 }
 

@@ -2,6 +2,7 @@ import { html, render } from 'lit-html'
 import type { ProgressMessage } from '../../../bridge/events.ts'
 import type { BackendResult } from '../../../bridge/models.ts'
 import { SingleFlight } from '../../../shared/async/single-flight.ts'
+import { icon } from '../../components/icon.ts'
 import { apiService } from '../../services/api-service.ts'
 import { configService } from '../../services/config-service.ts'
 import { i18n } from '../../services/i18n.ts'
@@ -252,13 +253,13 @@ const frame = html`
     </div>
     <div class="action-bar">
       <button class="btn btn-ghost" id="btn-refresh" type="button">
-        <span class="icon" aria-hidden="true">🔄</span><span data-i18n="models.refresh"></span>
+        ${icon('refresh-cw', '🔄')}<span data-i18n="models.refresh"></span>
       </button>
       <button class="btn btn-ghost" id="btn-reset" type="button">
-        <span class="icon" aria-hidden="true">↻</span><span data-i18n="models.resetAll"></span>
+        ${icon('rotate-ccw', '↻')}<span data-i18n="models.resetAll"></span>
       </button>
       <button class="btn btn-primary" id="btn-enter-cp" type="button">
-        <span class="icon" aria-hidden="true">🎛️</span><span data-i18n="cp.enterBtn"></span>
+        ${icon('sliders-horizontal', '🎛️')}<span data-i18n="cp.enterBtn"></span>
       </button>
     </div>
   </header>

@@ -4,6 +4,7 @@ import { errorText } from '../../../shared/results.ts'
 import { apiService, type FlatResult } from '../../services/api-service.ts'
 import { i18n } from '../../services/i18n.ts'
 import { dialogManager } from '../../utils/dialog-manager.ts'
+import { raiseWindow } from '../../utils/raise-window.ts'
 import { showError, showSuccess, showWarning } from '../../utils/toast.ts'
 import type { LaunchPage } from './launch-page.ts'
 import { showMessageBox } from './message-box.ts'
@@ -11,7 +12,7 @@ import { modelsResultReason } from './result-reason.ts'
 
 /** Clears what is cached of one model, so that the next launch reads its model file anew. */
 export async function modelsResetModelCache(page: LaunchPage, model: string): Promise<void> {
-  raiseWindow()
+  void raiseWindow()
   const agreed = await showMessageBox({
     text: i18n.t('models.reset.askOne', { model }),
     confirmText: i18n.t('model.resetCache'),
@@ -38,7 +39,7 @@ export async function modelsResetModelCache(page: LaunchPage, model: string): Pr
 /** Asks first, and offers the previous version instead. */
 export async function modelsResetAll(page: LaunchPage): Promise<void> {
   if (!page.vtsPath) return showWarning(i18n.t('models.pleaseSetVts'))
-  raiseWindow()
+  void raiseWindow()
   const answer = await dialogManager.show({
     title: i18n.t('models.reset.title'),
     message: i18n.t('models.reset.askAll'),
@@ -69,7 +70,7 @@ export async function modelsResetAll(page: LaunchPage): Promise<void> {
 }
 
 export async function modelsRestorePrevious(page: LaunchPage, { skipConfirmation = false } = {}): Promise<void> {
-  raiseWindow()
+  void raiseWindow()
   const agreed =
     skipConfirmation ||
     (await showMessageBox({
@@ -139,8 +140,4 @@ function restoredIn({ mode, restored_count, reset_count }: FlatResult): string {
   if (mode === 'full_reset_fallback') return i18n.t('models.reset.nothingToRestore')
   if (mode === 'previous_restored_partial') return i18n.t('models.reset.partlyRestored', counts)
   return i18n.t('models.reset.restored', counts)
-}
-
-function raiseWindow(): void {
-  launcher.flashWindow().catch(() => {})
 }
