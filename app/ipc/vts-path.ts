@@ -1,8 +1,9 @@
+import { searchVts } from '../../platform/vts-search.ts'
 import { registerHandlers } from '../bridge/host.ts'
 import { type VtsPathValidation, vtsFolderRequests } from '../bridge/vts-folder.ts'
 import { Registry } from '../lib/registry.ts'
 import { state } from '../lib/shared.ts'
-import { detectRunningVts, findVtsInSubdirs, isValidVtsPath, searchVts } from '../lib/vts-utils.ts'
+import { detectRunningVts, findVtsInSubdirs, isValidVtsPath } from '../lib/vts-utils.ts'
 import { errorText } from '../shared/results.ts'
 import { vtsFolderTexts } from './vts-path-texts.ts'
 
@@ -25,7 +26,7 @@ type Box = Texts['notFound']
 async function validateAndFix(current: string, texts: Texts): Promise<VtsPathValidation> {
   if (isValidVtsPath(current)) return { valid: true, path: current }
   state.logger?.info('[validate-vts] 当前路径无效:', current, '开始自动查找...')
-  const found = await searchVts()
+  const found = await searchVts((...parts) => state.logger?.info(...parts))
   state.logger?.info('[validate-vts] 自动查找结果:', found?.folder ?? '', found?.method ?? '')
 
   if (found) {

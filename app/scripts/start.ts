@@ -1,9 +1,9 @@
 import { existsSync } from 'node:fs'
 import path from 'node:path'
 import { userDataFolder } from '../../platform/folders.ts'
+import { searchVts } from '../../platform/vts-search.ts'
 import { makeSampleModels } from '../../simulators/models/index.ts'
 import { type SimulatedVts, startSimulatedVts } from '../../simulators/vts/index.ts'
-import { searchVts } from '../lib/vts-utils.ts'
 import type { Edition } from './build-page.ts'
 import { runMainProcess } from './run-main.ts'
 

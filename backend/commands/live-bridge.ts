@@ -7,12 +7,12 @@ import { isRecord, textOf, type UnknownRecord } from '../../app/shared/records.t
 import { errorText } from '../../app/shared/results.ts'
 import { normalizeVirtualDrive } from '../../app/shared/virtual-drive.ts'
 import { isSamePath } from '../../platform/files.ts'
+import { runningVtsFolders } from '../../platform/vts-search.ts'
 import type { Command } from '../command.ts'
 import type { Action, ActionContext, ActionResult } from '../vts/action.ts'
 import { budgetOf, createActions } from '../vts/actions/index.ts'
 import { moveItem } from '../vts/actions/item-moves.ts'
 import { ModelStyles } from '../vts/actions/styles.ts'
-import { runningFolders } from '../vts/detection.ts'
 import { ActionFailure, ConnectionLost, failed, failureOf, stackOf, texts } from '../vts/errors.ts'
 import { type Installation, installationAt } from '../vts/installation.ts'
 import { returnMissingModel, stageAtRest } from '../vts/model-file-reload.ts'
@@ -177,7 +177,7 @@ function closeWork({ session, styles }: Work): void {
 
 /** Without a folder from the caller the running VTube Studio is meant. */
 async function installationOf(folder: string): Promise<Installation> {
-  const known = folder || (await runningFolders())[0]
+  const known = folder || (await runningVtsFolders())[0]
   if (!known) throw new ActionFailure(texts.folderUnknown)
   return installationAt(known)
 }

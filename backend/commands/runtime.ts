@@ -1,4 +1,5 @@
 import path from 'node:path'
+import { isVtsFolder } from '../../platform/vts-search.ts'
 import type { Command, CommandContext, CommandResult, Progress } from '../command.ts'
 import { stemOf } from '../models/encrypted-models.ts'
 import { throwDamaged } from '../runtime/damaged-models.ts'
@@ -7,7 +8,7 @@ import { type Prepared, prepareRuntime } from '../runtime/prepare.ts'
 import { modelIDOf } from '../runtime/projection.ts'
 import { restartUnlessListed, type StageOptions, showModels } from '../runtime/vts-stage.ts'
 import { takeWanted } from '../runtime/wanted-model.ts'
-import { installationAt, isInstallation, runningProgram } from '../vts/installation.ts'
+import { installationAt, runningProgram } from '../vts/installation.ts'
 
 /**
  * Makes the encrypted models available. VTube Studio is neither started nor, without need, disturbed. For the caller
@@ -43,7 +44,7 @@ export const launch: Command = context =>
 /** A damaged model stops the others only when it is the one that the user is waiting for. */
 async function prepare({ args, progress }: CommandContext) {
   const { vtsFolder } = args
-  if (!(await isInstallation(vtsFolder))) throw notAnInstallation
+  if (!isVtsFolder(vtsFolder)) throw notAnInstallation
   const prepared = await prepareRuntime({
     vtsFolder,
     letter: args.driveLetter,

@@ -3,10 +3,10 @@ import os from 'node:os'
 import path from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { writeRegistryText } from '../../platform/registry.ts'
+import { librariesIn } from '../../platform/vts-search.ts'
 import { type SimulatedVts, startSimulatedVts } from '../../simulators/vts/index.ts'
 import { CommandArguments } from '../arguments.ts'
 import type { Command, Progress } from '../command.ts'
-import { librariesIn } from '../vts/detection.ts'
 import { useOwnApplicationData } from '../vts/fixtures/bridge.ts'
 import { checkVts, detect, ensureVtsReady } from './vts.ts'
 
@@ -35,7 +35,7 @@ test('VTube Studio is found where it was chosen and counts as running only in it
   expect(await run(checkVts, '--vts', vts.folder)).toEqual({ success: true, vts_running: true })
   expect(await run(checkVts, '--vts', path.dirname(vts.folder))).toEqual({ success: true, vts_running: false })
   expect(await run(checkVts)).toEqual({ success: true, vts_running: true })
-  expect(await run(detect)).toMatchObject({ success: true, method: 'running' })
+  expect(await run(detect)).toMatchObject({ success: true, method: 'running_process' })
 })
 
 test('a closed VTube Studio is started and waited for, a running one left alone', async () => {

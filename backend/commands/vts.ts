@@ -1,9 +1,9 @@
+import { isVtsFolder, runningVtsFolders, searchVts } from '../../platform/vts-search.ts'
 import type { Command } from '../command.ts'
-import { installationAt, isInstallation, runningProgram } from '../vts/installation.ts'
+import { installationAt, runningProgram } from '../vts/installation.ts'
 
-export const detect: Command = async () => {
-  const { detectInstallation } = await import('../vts/detection.ts')
-  const found = await detectInstallation()
+export const detect: Command = async ({ log }) => {
+  const found = await searchVts((...parts) => log(parts.join(' ')))
   if (found) return { success: true, vts_root: found.folder, method: found.method }
   return { success: false, error: '未找到 VTube Studio', error_en: 'VTube Studio was not found' }
 }
@@ -13,14 +13,12 @@ export const checkVts: Command = async ({ args }) => {
   if (args.vtsFolder !== '') {
     return { success: true, vts_running: (await runningProgram(installationAt(args.vtsFolder))) !== null }
   }
-  const { runningFolders } = await import('../vts/detection.ts')
-  return { success: true, vts_running: (await runningFolders()).length > 0 }
+  return { success: true, vts_running: (await runningVtsFolders()).length > 0 }
 }
 
 export const ensureVtsReady: Command = async ({ args, progress, log }) => {
-  const { detectInstallation } = await import('../vts/detection.ts')
-  const folder = args.vtsFolder || ((await detectInstallation())?.folder ?? '')
-  if (!(await isInstallation(folder))) {
+  const folder = args.vtsFolder || ((await searchVts())?.folder ?? '')
+  if (!isVtsFolder(folder)) {
     return { success: false, error: '所选文件夹不是 VTube Studio', error_en: 'This folder does not hold VTube Studio' }
   }
   const { makeReady } = await import('../vts/readiness.ts')

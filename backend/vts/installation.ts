@@ -1,4 +1,4 @@
-import { readFile, stat } from 'node:fs/promises'
+import { readFile } from 'node:fs/promises'
 import path from 'node:path'
 import { isRecord, type UnknownRecord } from '../../app/shared/records.ts'
 import { replaceFile } from '../../platform/files.ts'
@@ -27,13 +27,11 @@ export interface Installation {
   readonly configuration: string
 }
 
-export const programFile = 'VTube Studio.exe'
-
 export function installationAt(folder: string): Installation {
   const assets = path.join(folder, 'VTube Studio_Data', 'StreamingAssets')
   return {
     folder,
-    program: path.join(folder, programFile),
+    program: path.join(folder, 'VTube Studio.exe'),
     assets,
     models: path.join(assets, 'Live2DModels'),
     items: path.join(assets, 'Items'),
@@ -42,13 +40,6 @@ export function installationAt(folder: string): Installation {
     effects: path.join(assets, 'Effects'),
     configuration: path.join(assets, 'Config', 'vts_config.json'),
   }
-}
-
-/** A VTube Studio folder has the program and its data folder. */
-export async function isInstallation(folder: string): Promise<boolean> {
-  const places = [programFile, 'VTube Studio_Data'].map(name => path.join(folder, name))
-  const found = await Promise.all(places.map(place => stat(place).catch(() => null)))
-  return found.every(entry => entry !== null)
 }
 
 /** The running program of exactly this folder, or null. */
