@@ -2,7 +2,7 @@ import { defineConfig } from 'vitest/config'
 
 export default defineConfig({
   test: {
-    include: ['{app,backend,platform,simulators,e2e}/**/*.test.ts'],
+    include: ['{app,shared,backend,platform,simulators,e2e}/**/*.test.ts'],
     pool: 'forks',
     // Journeys start a browser each; more at once only slow each other down.
     maxWorkers: 6,

@@ -1,5 +1,6 @@
 import { userDataFolder } from '../platform/folders.ts'
 import { acquireInstanceLock, openShell } from '../platform/shell/index.ts'
+import { errorText, payloadOf } from '../shared/results.ts'
 import { DebugLogger } from './debug-logger.ts'
 import { endAttachedBackends } from './lib/backend-process.ts'
 import { reportCrash } from './lib/diagnostics.ts'
@@ -12,7 +13,6 @@ import { obeyParentProcess } from './lib/remote-control.ts'
 import { applySavedSettings } from './lib/saved-settings.ts'
 import { CONFIG, state } from './lib/shared.ts'
 import { appVersion } from './lib/version.ts'
-import { errorText, payloadOf } from './shared/results.ts'
 
 const channelModules: readonly ChannelModuleEntry[] = [
   { name: 'app/ipc/models', load: () => import('./ipc/models.ts') },

@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
-import { isRecord, type UnknownRecord } from '../app/shared/records.ts'
-import { DEFAULT_VIRTUAL_DRIVE, normalizeVirtualDrive } from '../app/shared/virtual-drive.ts'
+import { isRecord, type UnknownRecord } from '../shared/records.ts'
+import { DEFAULT_VIRTUAL_DRIVE, normalizeVirtualDrive } from '../shared/virtual-drive.ts'
 
 /** The named arguments of one call: `--key value`, or a bare `--key` for true. Unknown ones are ignored. */
 export class CommandArguments {

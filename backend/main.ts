@@ -1,4 +1,4 @@
-import { errorText } from '../app/shared/results.ts'
+import { errorText } from '../shared/results.ts'
 import { CommandArguments } from './arguments.ts'
 import { commands } from './commands/index.ts'
 import { writeLog, writeProgress, writeResult } from './output.ts'

@@ -1,6 +1,6 @@
 import { expect } from 'vitest'
 import type { controlPanelRequests } from '../app/bridge/control-panel.ts'
-import type { UnknownRecord } from '../app/shared/records.ts'
+import type { UnknownRecord } from '../shared/records.ts'
 import type { Launcher } from './launcher.ts'
 
 export type Operation = keyof typeof controlPanelRequests

@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { copyFileSync, existsSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { mkdir, rename, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
-import { delay } from '../app/shared/async/time-limit.ts'
+import { delay } from '../shared/async/time-limit.ts'
 
 /** Replaces a file whole: a crash leaves either the old content or the new, never a half-written file. */
 export async function replaceFile(file: string, content: string | Uint8Array): Promise<void> {

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process'
 import { readdirSync, readFileSync, readlinkSync } from 'node:fs'
 import { realpath } from 'node:fs/promises'
-import { delay } from '../app/shared/async/time-limit.ts'
+import { delay } from '../shared/async/time-limit.ts'
 
 /** A process id alone may have been given to another program meanwhile; the start time tells them apart. */
 export interface ProcessIdentity {

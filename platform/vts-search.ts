@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
-import { errorText } from '../app/shared/results.ts'
+import { errorText } from '../shared/results.ts'
 import { listProcesses } from './processes.ts'
 import { readMachineRegistryText, readRegistryText } from './registry.ts'
 

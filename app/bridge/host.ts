@@ -1,4 +1,4 @@
-import { errorText } from '../shared/results.ts'
+import { errorText } from '../../shared/results.ts'
 import type { LauncherEvents } from './events.ts'
 import type { EventMessage, ReplyMessage, RequestMessage } from './messages.ts'
 import type { Family, Handlers } from './request.ts'

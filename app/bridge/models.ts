@@ -1,6 +1,6 @@
-import type { ModelCatalogEntry } from '../shared/model-catalog.ts'
-import type { UnknownRecord } from '../shared/records.ts'
-import type { Result } from '../shared/results.ts'
+import type { ModelCatalogEntry } from '../../shared/model-catalog.ts'
+import type { UnknownRecord } from '../../shared/records.ts'
+import type { Result } from '../../shared/results.ts'
 import { positional } from './request.ts'
 
 export type { ModelCatalogEntry }

@@ -1,4 +1,4 @@
-import type { Result } from '../shared/results.ts'
+import type { Result } from '../../shared/results.ts'
 import { oneRecord, positional, synchronous } from './request.ts'
 
 export interface VirtualDriveAnswer extends Result {

@@ -1,5 +1,5 @@
-import type { UnknownRecord } from '../shared/records.ts'
-import type { Result } from '../shared/results.ts'
+import type { UnknownRecord } from '../../shared/records.ts'
+import type { Result } from '../../shared/results.ts'
 import { positional } from './request.ts'
 
 type Answer = Result & UnknownRecord

@@ -1,7 +1,7 @@
+import { errorText } from '../../shared/results.ts'
 import { letterRequests } from '../bridge/douyin.ts'
 import { registerHandlers } from '../bridge/host.ts'
 import { state } from '../lib/shared.ts'
-import { errorText } from '../shared/results.ts'
 import { unavailableHandlers } from './unavailable.ts'
 
 export function register(): void {

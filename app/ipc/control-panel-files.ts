@@ -1,11 +1,11 @@
 import { stat } from 'node:fs/promises'
 import { pathToFileURL } from 'node:url'
 import type { FileFilter } from '../../platform/shell/types.ts'
+import { isRecord, textOf, type UnknownRecord } from '../../shared/records.ts'
 import type { PanelAnswer } from '../bridge/control-panel.ts'
 import { localJson, localJsonViaFile } from '../lib/panel-routes.ts'
 import { underRuntimeWatchdog } from '../lib/runtime-watchdog.ts'
 import { state } from '../lib/shared.ts'
-import { isRecord, textOf, type UnknownRecord } from '../shared/records.ts'
 
 /** Requests of the control panel that begin with a file dialog or bring files of others. */
 

@@ -1,4 +1,4 @@
-import { isRecord, type UnknownRecord } from '../shared/records.ts'
+import { isRecord, type UnknownRecord } from '../../shared/records.ts'
 
 /** The page's records in the form that the live bridge takes. */
 

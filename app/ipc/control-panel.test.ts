@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { UnknownRecord } from '../../shared/records.ts'
 import type { controlPanelRequests } from '../bridge/control-panel.ts'
 import { answerRequest } from '../bridge/host.ts'
 import { sharedVtsLiveBridge } from '../lib/vts-live-bridge.ts'
-import type { UnknownRecord } from '../shared/records.ts'
 import { register } from './control-panel.ts'
 
 type Operation = keyof typeof controlPanelRequests

@@ -1,3 +1,5 @@
+import { delay } from '../../shared/async/time-limit.ts'
+import { isRecord, type UnknownRecord } from '../../shared/records.ts'
 import { controlPanelRequests, type PanelAnswer } from '../bridge/control-panel.ts'
 import { registerHandlers } from '../bridge/host.ts'
 import {
@@ -14,8 +16,6 @@ import {
 import { withPictureAddresses } from '../lib/pictures.ts'
 import { withVtsArg } from '../lib/python-bridge.ts'
 import { vtsLiveBridge } from '../lib/vts-live-bridge.ts'
-import { delay } from '../shared/async/time-limit.ts'
-import { isRecord, type UnknownRecord } from '../shared/records.ts'
 import { exportShare, importAssets, importShare, installBundleAssets, selectAudioFile } from './control-panel-files.ts'
 import {
   asFlag,

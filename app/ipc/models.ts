@@ -1,6 +1,9 @@
 import { existsSync } from 'node:fs'
 import { lstat } from 'node:fs/promises'
 import path from 'node:path'
+import { SingleFlight } from '../../shared/async/single-flight.ts'
+import { textOf, type UnknownRecord } from '../../shared/records.ts'
+import { failure, payloadOf, succeeded } from '../../shared/results.ts'
 import { registerHandlers } from '../bridge/host.ts'
 import { type BackendResult, type ModelCatalogEntry, modelRequests } from '../bridge/models.ts'
 import { openDokanAppsSettings, repairMissingDokan } from '../lib/dokan-repair.ts'
@@ -18,9 +21,6 @@ import {
 import { log, state } from '../lib/shared.ts'
 import { checkVtsRunning } from '../lib/vts-check.ts'
 import { vtsLiveBridge } from '../lib/vts-live-bridge.ts'
-import { SingleFlight } from '../shared/async/single-flight.ts'
-import { textOf, type UnknownRecord } from '../shared/records.ts'
-import { failure, payloadOf, succeeded } from '../shared/results.ts'
 import { confirmOldModelsAndRetry } from './old-models.ts'
 
 const launchAllFlow = new SingleFlight<BackendResult>()

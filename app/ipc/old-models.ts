@@ -1,6 +1,6 @@
+import { payloadOf } from '../../shared/results.ts'
 import type { BackendResult } from '../bridge/models.ts'
 import { state } from '../lib/shared.ts'
-import { payloadOf } from '../shared/results.ts'
 
 /** Models of the previous launcher stand in the way: asks the user, then runs the same command with their consent. */
 export async function confirmOldModelsAndRetry(

@@ -1,5 +1,8 @@
 import { driveExists } from '../../platform/drives.ts'
 import type { ShellWindow } from '../../platform/shell/types.ts'
+import { isRecord } from '../../shared/records.ts'
+import { errorText, payloadOf, type Result, succeeded } from '../../shared/results.ts'
+import { driveLetter } from '../../shared/virtual-drive.ts'
 import { registerHandlers } from '../bridge/host.ts'
 import {
   type RuntimeAutostartAnswer,
@@ -13,9 +16,6 @@ import { Registry } from '../lib/registry.ts'
 import { readSharedRendererStateKey, writeSharedRendererStateKey } from '../lib/renderer-state.ts'
 import { normalizeVirtualDrive, state } from '../lib/shared.ts'
 import { appVersion } from '../lib/version.ts'
-import { isRecord } from '../shared/records.ts'
-import { errorText, payloadOf, type Result, succeeded } from '../shared/results.ts'
-import { driveLetter } from '../shared/virtual-drive.ts'
 
 const success = { success: true } as const
 

@@ -1,6 +1,6 @@
+import type { Result } from '../../shared/results.ts'
 import { registerHandlers } from '../bridge/host.ts'
 import type { Family, Handlers } from '../bridge/request.ts'
-import type { Result } from '../shared/results.ts'
 
 /** Answers the requests of a feature that this version does not have, so that nobody waits for it. */
 export function registerUnavailable<Rows extends Family>(family: Rows, feature: string): void {

@@ -1,10 +1,10 @@
 import { searchVts } from '../../platform/vts-search.ts'
+import { errorText } from '../../shared/results.ts'
 import { registerHandlers } from '../bridge/host.ts'
 import { type VtsPathValidation, vtsFolderRequests } from '../bridge/vts-folder.ts'
 import { Registry } from '../lib/registry.ts'
 import { state } from '../lib/shared.ts'
 import { detectRunningVts, findVtsInSubdirs, isValidVtsPath } from '../lib/vts-utils.ts'
-import { errorText } from '../shared/results.ts'
 import { vtsFolderTexts } from './vts-path-texts.ts'
 
 export function register(): void {

@@ -1,7 +1,7 @@
 import { StringDecoder } from 'node:string_decoder'
+import { isRecord } from '../../shared/records.ts'
+import { isUnifiedResponse } from '../../shared/results.ts'
 import type { ProgressMessage } from '../bridge/events.ts'
-import { isRecord } from '../shared/records.ts'
-import { isUnifiedResponse } from '../shared/results.ts'
 
 /** Collects what a backend command prints and hands out its progress lines as they arrive. */
 export class CommandOutput {

@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { showErrorBox } from '../../platform/shell/index.ts'
-import { errorText } from '../shared/results.ts'
+import { errorText } from '../../shared/results.ts'
 import { CONFIG, isPackaged, state } from './shared.ts'
 import { appVersion } from './version.ts'
 

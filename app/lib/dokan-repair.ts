@@ -1,8 +1,8 @@
 import { execFile } from 'node:child_process'
 import { lstat } from 'node:fs/promises'
 import path from 'node:path'
+import { errorText } from '../../shared/results.ts'
 import type { BackendResult } from '../bridge/models.ts'
-import { errorText } from '../shared/results.ts'
 import { CONFIG, state } from './shared.ts'
 
 type InstallerRun = BackendResult & { readonly status: string }

@@ -1,4 +1,4 @@
-import { errorText, type Result } from '../shared/results.ts'
+import { errorText, type Result } from '../../shared/results.ts'
 import { state } from './shared.ts'
 
 const allowedSchemes = ['http:', 'https:', 'mailto:', 'alipay:', 'alipays:', 'weixin:', 'wechat:']

@@ -1,4 +1,4 @@
-import { errorText } from '../shared/results.ts'
+import { errorText } from '../../shared/results.ts'
 
 export { DEFAULT_VIRTUAL_DRIVE, normalizeVirtualDrive } from './shared.ts'
 

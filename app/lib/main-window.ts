@@ -1,7 +1,7 @@
 import path from 'node:path'
 import type { Shell, ShellWindow } from '../../platform/shell/types.ts'
+import { errorText } from '../../shared/results.ts'
 import { answerRequest, answerSynchronously } from '../bridge/host.ts'
-import { errorText } from '../shared/results.ts'
 import { openInSystem } from './external-links.ts'
 import { pageFolder } from './page-folder.ts'
 import { state } from './shared.ts'

@@ -1,5 +1,5 @@
 import { fileURLToPath } from 'node:url'
-import { isRecord } from '../shared/records.ts'
+import { isRecord } from '../../shared/records.ts'
 import { state } from './shared.ts'
 
 const pictureMembers = new Set(['thumbnailFileUrl', 'iconBase64', 'frames'])

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { StringDecoder } from 'node:string_decoder'
-import { isRecord, type UnknownRecord } from '../shared/records.ts'
-import { errorText, failure } from '../shared/results.ts'
+import { isRecord, type UnknownRecord } from '../../shared/records.ts'
+import { errorText, failure } from '../../shared/results.ts'
 import { adaptUnifiedResponse, CommandOutput, extractResult } from './backend-output.ts'
 import {
   type BackendArguments,

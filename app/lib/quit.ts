@@ -1,5 +1,5 @@
-import { isRecord } from '../shared/records.ts'
-import { errorText, payloadOf, succeeded } from '../shared/results.ts'
+import { isRecord } from '../../shared/records.ts'
+import { errorText, payloadOf, succeeded } from '../../shared/results.ts'
 import { callPython } from './python-bridge.ts'
 import { Registry } from './registry.ts'
 import { isVerifiedStop, waitForRuntimeStop } from './runtime-stop-coordinator.ts'

@@ -2,8 +2,8 @@ import { spawnSync } from 'node:child_process'
 import { existsSync, rmSync } from 'node:fs'
 import path from 'node:path'
 import { deleteRegistryValue, readRegistryText, writeRegistryText } from '../../platform/registry.ts'
-import { errorText } from '../shared/results.ts'
-import { DEFAULT_VIRTUAL_DRIVE, driveLetter } from '../shared/virtual-drive.ts'
+import { errorText } from '../../shared/results.ts'
+import { DEFAULT_VIRTUAL_DRIVE, driveLetter } from '../../shared/virtual-drive.ts'
 import { appVersion } from './version.ts'
 
 const LAUNCHER_KEY = String.raw`SOFTWARE\Tavrin\Vessarine`

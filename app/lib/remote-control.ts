@@ -1,5 +1,5 @@
 import type { ShellWindow } from '../../platform/shell/types.ts'
-import { errorText } from '../shared/results.ts'
+import { errorText } from '../../shared/results.ts'
 import { state } from './shared.ts'
 
 /** What a test or benchmark may ask of the running program. */

@@ -2,8 +2,8 @@ import { readFileSync } from 'node:fs'
 import path from 'node:path'
 import { replaceFileSync, setAsideSync } from '../../platform/files.ts'
 import { userDataFolder } from '../../platform/folders.ts'
-import { isRecord, type UnknownRecord } from '../shared/records.ts'
-import { errorText } from '../shared/results.ts'
+import { isRecord, type UnknownRecord } from '../../shared/records.ts'
+import { errorText } from '../../shared/results.ts'
 
 export const SHARED_RENDERER_STATE_FILE = 'shared-renderer-state.json'
 

@@ -1,7 +1,7 @@
-import { SingleFlight } from '../shared/async/single-flight.ts'
-import { withTimeLimit } from '../shared/async/time-limit.ts'
-import { isRecord, type UnknownRecord } from '../shared/records.ts'
-import { payloadOf, succeeded } from '../shared/results.ts'
+import { SingleFlight } from '../../shared/async/single-flight.ts'
+import { withTimeLimit } from '../../shared/async/time-limit.ts'
+import { isRecord, type UnknownRecord } from '../../shared/records.ts'
+import { payloadOf, succeeded } from '../../shared/results.ts'
 import { type BackendArguments, callPython } from './python-bridge.ts'
 
 /** Code of a caller's expired wait. The stop itself goes on. */

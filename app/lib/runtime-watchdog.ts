@@ -1,5 +1,5 @@
-import { isRecord } from '../shared/records.ts'
-import { errorText, failure, payloadOf, succeeded } from '../shared/results.ts'
+import { isRecord } from '../../shared/records.ts'
+import { errorText, failure, payloadOf, succeeded } from '../../shared/results.ts'
 import { type BackendArguments, callPython, spawnPythonDetached } from './python-bridge.ts'
 import { log, normalizeVirtualDrive, state } from './shared.ts'
 import { checkVtsRunning, installationKey } from './vts-check.ts'

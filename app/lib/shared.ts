@@ -1,12 +1,12 @@
 import path from 'node:path'
 import { isSea } from 'node:sea'
 import type { Shell, ShellWindow } from '../../platform/shell/types.ts'
+import { DEFAULT_VIRTUAL_DRIVE } from '../../shared/virtual-drive.ts'
 import type { LauncherEvents } from '../bridge/events.ts'
 import { eventText } from '../bridge/host.ts'
 import type { DebugLogger } from '../debug-logger.ts'
-import { DEFAULT_VIRTUAL_DRIVE } from '../shared/virtual-drive.ts'
 
-export { DEFAULT_VIRTUAL_DRIVE, normalizeVirtualDrive } from '../shared/virtual-drive.ts'
+export { DEFAULT_VIRTUAL_DRIVE, normalizeVirtualDrive } from '../../shared/virtual-drive.ts'
 
 /** What the modules of the main process share. One record, by reference. */
 export interface MainState {

@@ -1,4 +1,4 @@
-import type { UnknownRecord } from '../shared/records.ts'
+import type { UnknownRecord } from '../../shared/records.ts'
 import { MODEL_STYLE_REQUEST_TIMEOUT_MS, VtsLiveBridgeClient } from './live-bridge/client.ts'
 
 export { BRIDGE_ERROR } from './live-bridge/errors.ts'

@@ -1,7 +1,7 @@
 import { lstat, readdir, rm } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
-import { errorText } from '../../app/shared/results.ts'
+import { errorText } from '../../shared/results.ts'
 import type { Command } from '../command.ts'
 
 const downloadedInstaller = path.join('vessarine-update', 'update-setup.exe')

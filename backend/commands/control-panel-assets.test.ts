@@ -2,7 +2,7 @@ import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, utimesSync, w
 import path from 'node:path'
 import { zipSync } from 'fflate'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
-import type { UnknownRecord } from '../../app/shared/records.ts'
+import type { UnknownRecord } from '../../shared/records.ts'
 import { type SimulatedVts, startSimulatedVts } from '../../simulators/vts/index.ts'
 import { CommandArguments } from '../arguments.ts'
 import type { CommandResult } from '../command.ts'

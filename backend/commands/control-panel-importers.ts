@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { copyFile, open, readdir, stat, writeFile } from 'node:fs/promises'
 import path from 'node:path'
-import { isRecord, textOf, type UnknownRecord } from '../../app/shared/records.ts'
+import { isRecord, textOf, type UnknownRecord } from '../../shared/records.ts'
 import { digestFiles } from '../content-digest.ts'
 import { readJsonFile } from '../json-file.ts'
 import { backgroundEndings } from '../vts/background-files.ts'

@@ -1,4 +1,4 @@
-import { isRecord, textOf } from '../../app/shared/records.ts'
+import { isRecord, textOf } from '../../shared/records.ts'
 import { deleteOverlayPreset, readOverlayPresets, saveOverlayPreset } from '../vts/overlay-presets.ts'
 import { panelCommand } from './control-panel.ts'
 

@@ -1,7 +1,7 @@
 import { cpSync, existsSync, readFileSync } from 'node:fs'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import type { UnknownRecord } from '../../app/shared/records.ts'
+import type { UnknownRecord } from '../../shared/records.ts'
 import { type SimulatedVts, type SimulatedVtsOptions, startSimulatedVts } from '../../simulators/vts/index.ts'
 import { CommandArguments } from '../arguments.ts'
 import type { Command } from '../command.ts'

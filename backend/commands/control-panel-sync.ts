@@ -1,4 +1,4 @@
-import { textOf } from '../../app/shared/records.ts'
+import { textOf } from '../../shared/records.ts'
 import { fireHotkey } from '../vts/actions/hotkeys.ts'
 import { readSides } from '../vts/actions/reload-status.ts'
 import { backgroundKey, readBackgrounds } from '../vts/background-files.ts'

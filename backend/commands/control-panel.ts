@@ -1,4 +1,4 @@
-import { failure } from '../../app/shared/results.ts'
+import { failure } from '../../shared/results.ts'
 import type { Command, CommandContext, CommandResult } from '../command.ts'
 import { failed, failureOf, stackOf, texts } from '../vts/errors.ts'
 import { type Installation, installationAt } from '../vts/installation.ts'

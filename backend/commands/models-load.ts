@@ -1,4 +1,4 @@
-import type { ModelCatalogEntry } from '../../app/shared/model-catalog.ts'
+import type { ModelCatalogEntry } from '../../shared/model-catalog.ts'
 import type { Command, CommandResult } from '../command.ts'
 import { scanCatalogue } from '../models/catalogue.ts'
 import { isDriveUp } from '../runtime/drive.ts'

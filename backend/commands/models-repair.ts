@@ -1,5 +1,5 @@
-import { errorText } from '../../app/shared/results.ts'
 import { isSamePath } from '../../platform/files.ts'
+import { errorText } from '../../shared/results.ts'
 import type { Command } from '../command.ts'
 import { findModelFiles } from '../models/encrypted-models.ts'
 import { repairModelFile } from '../models/repair.ts'

@@ -1,5 +1,5 @@
-import { delay } from '../../app/shared/async/time-limit.ts'
-import { errorText } from '../../app/shared/results.ts'
+import { delay } from '../../shared/async/time-limit.ts'
+import { errorText } from '../../shared/results.ts'
 import type { Command } from '../command.ts'
 import { belongsTo, readAutostart, registerAutostart, unregisterAutostart } from '../runtime/autostart.ts'
 import { serveDrive } from '../runtime/drive.ts'

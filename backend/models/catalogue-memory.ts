@@ -1,9 +1,9 @@
 import { createHash } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import path from 'node:path'
-import type { ModelCatalogEntry } from '../../app/shared/model-catalog.ts'
 import { replaceFileSync } from '../../platform/files.ts'
 import { backendStateFolder } from '../../platform/folders.ts'
+import type { ModelCatalogEntry } from '../../shared/model-catalog.ts'
 
 /** A model file or folder as the last scan saw it. */
 interface KnownPlace {

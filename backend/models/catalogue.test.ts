@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, symlinkSync, ut
 import os from 'node:os'
 import path from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import type { ModelCatalogEntry } from '../../app/shared/model-catalog.ts'
+import type { ModelCatalogEntry } from '../../shared/model-catalog.ts'
 import { makeSampleModels } from '../../simulators/models/index.ts'
 import { installationAt } from '../vts/installation.ts'
 import { scanCatalogue } from './catalogue.ts'

@@ -1,6 +1,6 @@
 import { readdirSync, statSync } from 'node:fs'
 import path from 'node:path'
-import type { ModelCatalogEntry } from '../../app/shared/model-catalog.ts'
+import type { ModelCatalogEntry } from '../../shared/model-catalog.ts'
 import { spacedJson } from '../output.ts'
 import { installationAt } from '../vts/installation.ts'
 import { loadCatalogue, type ReadPlace, saveCatalogue } from './catalogue-memory.ts'

@@ -1,8 +1,8 @@
 import type { Dirent } from 'node:fs'
 import { readdir, readFile, stat } from 'node:fs/promises'
 import path from 'node:path'
-import { textOf, type UnknownRecord } from '../../app/shared/records.ts'
 import { isPlainFileName, replaceFile } from '../../platform/files.ts'
+import { textOf, type UnknownRecord } from '../../shared/records.ts'
 import { DamagedFile, readDescription, readEntries, type SealedEntry, seal } from './sealed-file.ts'
 
 /** What a model file tells without being decrypted. */

@@ -1,8 +1,8 @@
 import { readFileSync } from 'node:fs'
 import path from 'node:path'
-import type { ModelCatalogEntry } from '../../app/shared/model-catalog.ts'
-import { isRecord, textOf } from '../../app/shared/records.ts'
 import { insideFolder } from '../../platform/files.ts'
+import type { ModelCatalogEntry } from '../../shared/model-catalog.ts'
+import { isRecord, textOf } from '../../shared/records.ts'
 import { parseForeignJson } from '../json-file.ts'
 
 export const configurationEnding = '.vtube.json'

@@ -1,6 +1,6 @@
 import { createCipheriv, createDecipheriv, createHash, hkdfSync, randomBytes } from 'node:crypto'
 import { closeSync, fstatSync, openSync, readSync } from 'node:fs'
-import { isRecord, type UnknownRecord } from '../../app/shared/records.ts'
+import { isRecord, type UnknownRecord } from '../../shared/records.ts'
 
 /**
  * One file that holds a readable description and an encrypted set of files.

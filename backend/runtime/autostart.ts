@@ -1,6 +1,6 @@
-import { isRecord, textOf } from '../../app/shared/records.ts'
 import { isInside } from '../../platform/files.ts'
 import { removeStartupEntry, writeStartupEntry } from '../../platform/startup-entry.ts'
+import { isRecord, textOf } from '../../shared/records.ts'
 import { readStateFile, writeStateFile } from '../state-file.ts'
 import { ownProgram, resourcesFolder, startOf } from './program.ts'
 

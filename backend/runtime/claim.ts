@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto'
 import { connect, createServer, type Server } from 'node:net'
-import { delay } from '../../app/shared/async/time-limit.ts'
 import { backendStateFolder } from '../../platform/folders.ts'
 import { endProcess, identityOf, waitForEnd } from '../../platform/processes.ts'
+import { delay } from '../../shared/async/time-limit.ts'
 
 /** A name that one process at a time can hold. The system frees it when that process ends, however it ends. */
 export interface Claim {

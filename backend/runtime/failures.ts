@@ -1,4 +1,4 @@
-import { failure } from '../../app/shared/results.ts'
+import { failure } from '../../shared/results.ts'
 import type { CommandResult } from '../command.ts'
 import { failureOf } from '../vts/errors.ts'
 

@@ -11,9 +11,9 @@ import {
   writeFileSync,
 } from 'node:fs'
 import path from 'node:path'
-import { delay } from '../../app/shared/async/time-limit.ts'
-import { isRecord } from '../../app/shared/records.ts'
 import { replaceFile } from '../../platform/files.ts'
+import { delay } from '../../shared/async/time-limit.ts'
+import { isRecord } from '../../shared/records.ts'
 import { parseForeignJson, readJsonFile } from '../json-file.ts'
 import { readModel, stampOf } from '../models/encrypted-models.ts'
 import { configurationEnding } from '../models/plain-models.ts'

@@ -4,7 +4,7 @@ import { mkdtempSync, readdirSync, rmSync, truncateSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { afterAll, beforeEach, expect, test } from 'vitest'
-import { delay } from '../../app/shared/async/time-limit.ts'
+import { delay } from '../../shared/async/time-limit.ts'
 import {
   backUpChanges,
   changedModels,

@@ -1,9 +1,9 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { copyFile, mkdir, readdir, rm } from 'node:fs/promises'
 import path from 'node:path'
-import { textOf } from '../../app/shared/records.ts'
 import { isTemporaryName, replaceFile, setAsideSync } from '../../platform/files.ts'
 import { backendStateFolder } from '../../platform/folders.ts'
+import { textOf } from '../../shared/records.ts'
 import { DamagedFile, readDescription, readEntries, type SealedEntry, seal } from '../models/sealed-file.ts'
 
 /**

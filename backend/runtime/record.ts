@@ -1,9 +1,9 @@
 import { rmSync } from 'node:fs'
 import { readdir, rm } from 'node:fs/promises'
 import path from 'node:path'
-import { isRecord } from '../../app/shared/records.ts'
 import { isSamePath } from '../../platform/files.ts'
 import { backendStateFolder } from '../../platform/folders.ts'
+import { isRecord } from '../../shared/records.ts'
 import { readStateFile, writeStateFile } from '../state-file.ts'
 import { runtimeClaim, withClaim } from './claim.ts'
 

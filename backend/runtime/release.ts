@@ -1,5 +1,5 @@
 import path from 'node:path'
-import { delay } from '../../app/shared/async/time-limit.ts'
+import { delay } from '../../shared/async/time-limit.ts'
 import { endHolder, watchdogClaim } from './claim.ts'
 import { stopDrive } from './drive.ts'
 import { fileInUse } from './failures.ts'

@@ -1,4 +1,4 @@
-import { errorText } from '../../app/shared/results.ts'
+import { errorText } from '../../shared/results.ts'
 import type { CommandResult } from '../command.ts'
 import { findModelFiles, stemOf } from '../models/encrypted-models.ts'
 import { withLauncherHotkeys } from '../vts/hotkey-plan.ts'

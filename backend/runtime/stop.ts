@@ -1,4 +1,4 @@
-import { errorText } from '../../app/shared/results.ts'
+import { errorText } from '../../shared/results.ts'
 import type { CommandResult } from '../command.ts'
 import { closeProgram, installationAt } from '../vts/installation.ts'
 import { runtimeClaim, withClaim } from './claim.ts'

@@ -1,5 +1,5 @@
 import path from 'node:path'
-import { delay } from '../../app/shared/async/time-limit.ts'
+import { delay } from '../../shared/async/time-limit.ts'
 import type { Progress } from '../command.ts'
 import type { ActionResult } from '../vts/action.ts'
 import { closeProgram, type Installation, installationAt, runningProgram } from '../vts/installation.ts'

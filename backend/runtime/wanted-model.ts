@@ -1,5 +1,5 @@
-import { isRecord, textOf } from '../../app/shared/records.ts'
 import { isSamePath } from '../../platform/files.ts'
+import { isRecord, textOf } from '../../shared/records.ts'
 import { readStateFile, writeStateFile } from '../state-file.ts'
 
 const stateFile = 'wanted-model.json'

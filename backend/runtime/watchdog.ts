@@ -1,6 +1,6 @@
-import { delay } from '../../app/shared/async/time-limit.ts'
-import { errorText } from '../../app/shared/results.ts'
 import { isRunning, type ProcessIdentity } from '../../platform/processes.ts'
+import { delay } from '../../shared/async/time-limit.ts'
+import { errorText } from '../../shared/results.ts'
 import { installationAt, runningProgram } from '../vts/installation.ts'
 import { tryClaim, watchdogClaim } from './claim.ts'
 import { isDriveUp, startDrive } from './drive.ts'

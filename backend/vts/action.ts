@@ -1,4 +1,4 @@
-import type { UnknownRecord } from '../../app/shared/records.ts'
+import type { UnknownRecord } from '../../shared/records.ts'
 import type { CommandResult } from '../command.ts'
 import type { Installation } from './installation.ts'
 import type { Session } from './session.ts'

@@ -1,6 +1,6 @@
 import { createSocket } from 'node:dgram'
-import { delay } from '../../app/shared/async/time-limit.ts'
-import { isRecord } from '../../app/shared/records.ts'
+import { delay } from '../../shared/async/time-limit.ts'
+import { isRecord } from '../../shared/records.ts'
 
 /**
  * VTube Studio tells its port every 2 s. Listening can make the Windows firewall ask the user, so only do it when the

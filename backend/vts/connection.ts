@@ -1,6 +1,6 @@
 import { subscribe, unsubscribe } from 'node:diagnostics_channel'
 import type { Socket } from 'node:net'
-import { isRecord, textOf, type UnknownRecord } from '../../app/shared/records.ts'
+import { isRecord, textOf, type UnknownRecord } from '../../shared/records.ts'
 import { ConnectionLost, VtsRefusal } from './errors.ts'
 import type { AnswerOf, DataOf, RequestType } from './requests.ts'
 

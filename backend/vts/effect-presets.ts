@@ -1,6 +1,6 @@
 import { readdir } from 'node:fs/promises'
-import { isRecord, type UnknownRecord } from '../../app/shared/records.ts'
 import { insideFolder, replaceFile } from '../../platform/files.ts'
+import { isRecord, type UnknownRecord } from '../../shared/records.ts'
 import { readJsonFile } from '../json-file.ts'
 
 /**

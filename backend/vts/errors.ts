@@ -1,4 +1,4 @@
-import { errorText } from '../../app/shared/results.ts'
+import { errorText } from '../../shared/results.ts'
 import type { ActionResult } from './action.ts'
 
 /** VTube Studio answered with an error. Its own text is free English and goes to the log only. */

@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import type { UnknownRecord } from '../../app/shared/records.ts'
+import type { UnknownRecord } from '../../shared/records.ts'
 import { launcherHotkeyID, sceneSlot } from './hotkey-marks.ts'
 import {
   hotkeysOf,

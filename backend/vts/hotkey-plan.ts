@@ -1,4 +1,4 @@
-import { isRecord, textOf, type UnknownRecord } from '../../app/shared/records.ts'
+import { isRecord, textOf, type UnknownRecord } from '../../shared/records.ts'
 import { type HotkeyKind, isLauncherHotkeyID, launcherHotkeyID, sceneSlot } from './hotkey-marks.ts'
 import type { KeyTriggers } from './hotkey-triggers.ts'
 import type { OverlayPreset } from './overlay-presets.ts'

@@ -1,4 +1,4 @@
-import { isRecord, textOf } from '../../app/shared/records.ts'
+import { isRecord, textOf } from '../../shared/records.ts'
 
 /** Up to three keys that must be held together; empty texts for none. */
 export interface KeyTriggers {

@@ -1,6 +1,5 @@
 import { readFile } from 'node:fs/promises'
 import path from 'node:path'
-import { isRecord, type UnknownRecord } from '../../app/shared/records.ts'
 import { replaceFile } from '../../platform/files.ts'
 import {
   askToClose,
@@ -10,6 +9,7 @@ import {
   startDetached,
   waitForEnd,
 } from '../../platform/processes.ts'
+import { isRecord, type UnknownRecord } from '../../shared/records.ts'
 import { parseForeignJson } from '../json-file.ts'
 
 /** The places of one VTube Studio folder. */

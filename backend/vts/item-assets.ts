@@ -1,7 +1,7 @@
 import { open, readdir, stat } from 'node:fs/promises'
 import path from 'node:path'
-import { isRecord, textOf } from '../../app/shared/records.ts'
 import { insideFolder } from '../../platform/files.ts'
+import { isRecord, textOf } from '../../shared/records.ts'
 import { readJsonFile } from '../json-file.ts'
 import { isVideo, type Picture, pictureOf } from './asset-pictures.ts'
 

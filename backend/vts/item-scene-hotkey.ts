@@ -1,4 +1,4 @@
-import { textOf, type UnknownRecord } from '../../app/shared/records.ts'
+import { textOf, type UnknownRecord } from '../../shared/records.ts'
 import { hotkeysOfModel } from './current-model.ts'
 import { launcherHotkeyID, sceneSlot } from './hotkey-marks.ts'
 import { hotkeysOf, targetsSceneSlot } from './hotkey-plan.ts'

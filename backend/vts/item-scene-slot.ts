@@ -1,8 +1,8 @@
 import { randomBytes } from 'node:crypto'
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
-import { isRecord, textOf, type UnknownRecord } from '../../app/shared/records.ts'
 import { isPlainFileName } from '../../platform/files.ts'
+import { isRecord, textOf, type UnknownRecord } from '../../shared/records.ts'
 import { sceneSlot } from './hotkey-marks.ts'
 import { isPinned, sceneVersion, unpinned } from './item-scene-template.ts'
 

@@ -1,6 +1,6 @@
 import { readFile, rm } from 'node:fs/promises'
-import { errorText } from '../../app/shared/results.ts'
 import { replaceFile } from '../../platform/files.ts'
+import { errorText } from '../../shared/results.ts'
 import { fireHotkey } from './actions/hotkeys.ts'
 import { ConnectionLost } from './errors.ts'
 import { sceneSlot } from './hotkey-marks.ts'

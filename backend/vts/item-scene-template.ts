@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto'
 import path from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { isRecord, textOf, type UnknownRecord } from '../../app/shared/records.ts'
 import { isInside } from '../../platform/files.ts'
+import { isRecord, textOf, type UnknownRecord } from '../../shared/records.ts'
 
 /** The one version whose scene files we know. */
 export const sceneVersion = '1.35.10'

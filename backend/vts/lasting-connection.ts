@@ -1,5 +1,5 @@
-import type { UnknownRecord } from '../../app/shared/records.ts'
-import { errorText } from '../../app/shared/results.ts'
+import type { UnknownRecord } from '../../shared/records.ts'
+import { errorText } from '../../shared/results.ts'
 import { broadcastPort } from './broadcast.ts'
 import { Connection } from './connection.ts'
 import { ActionFailure, ConnectionLost, SessionClosed, texts, VtsRefusal } from './errors.ts'

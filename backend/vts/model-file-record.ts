@@ -1,5 +1,5 @@
-import { ExclusiveGate } from '../../app/shared/async/exclusive-gate.ts'
-import { isRecord, textOf, type UnknownRecord } from '../../app/shared/records.ts'
+import { ExclusiveGate } from '../../shared/async/exclusive-gate.ts'
+import { isRecord, textOf, type UnknownRecord } from '../../shared/records.ts'
 import { readStateFile, writeStateFile } from '../state-file.ts'
 import { hotkeysOf, type ModelPlan } from './hotkey-plan.ts'
 import { checkedTriggers, type KeyTriggers } from './hotkey-triggers.ts'

@@ -1,4 +1,4 @@
-import { isRecord, textOf, type UnknownRecord } from '../../app/shared/records.ts'
+import { isRecord, textOf, type UnknownRecord } from '../../shared/records.ts'
 import { backgroundKey } from './background-files.ts'
 import { isLauncherHotkeyID, launcherHotkeyID } from './hotkey-marks.ts'
 import {

@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { isRecord, textOf, type UnknownRecord } from '../../app/shared/records.ts'
+import { isRecord, textOf, type UnknownRecord } from '../../shared/records.ts'
 import { readStateFile, writeStateFile } from '../state-file.ts'
 import { ActionFailure } from './errors.ts'
 

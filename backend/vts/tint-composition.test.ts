@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import type { UnknownRecord } from '../../app/shared/records.ts'
+import type { UnknownRecord } from '../../shared/records.ts'
 import { composeTints, noTint, styleGroupsOf, type Tint, tintChanges } from './tint-composition.ts'
 
 const model = {

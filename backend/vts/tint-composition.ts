@@ -1,4 +1,4 @@
-import { isRecord, textOf } from '../../app/shared/records.ts'
+import { isRecord, textOf } from '../../shared/records.ts'
 import type { ArtMeshGroup, DataOf } from './requests.ts'
 
 /** Names that model authors give to their groups of art meshes, so that one setting fits every model. */

@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises'
 import type { Protocol } from 'devtools-protocol'
-import { delay, withTimeLimit } from '../../app/shared/async/time-limit.ts'
+import { delay, withTimeLimit } from '../../shared/async/time-limit.ts'
 import { type Browser, opensOutOfSight, runsHeadless } from './browser.ts'
 import { pageOrigin } from './browser-settings.ts'
 import { click, press, type } from './input.ts'

@@ -1,4 +1,4 @@
-import { SingleFlight } from '../../app/shared/async/single-flight.ts'
+import { SingleFlight } from '../../shared/async/single-flight.ts'
 import type { Dialogs } from './types.ts'
 import type { WindowHandle } from './windows-calls.ts'
 import { windowsDialogs } from './windows-desk.ts'

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { mkdirSync, realpathSync } from 'node:fs'
 import net from 'node:net'
-import { delay } from '../../app/shared/async/time-limit.ts'
+import { delay } from '../../shared/async/time-limit.ts'
 import { windowsCalls } from './windows-calls.ts'
 
 /** Held by the one running launcher of a user-data folder; the system takes it back when the process ends. */

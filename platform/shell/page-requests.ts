@@ -1,5 +1,5 @@
 import type { Protocol } from 'devtools-protocol'
-import { errorText } from '../../app/shared/results.ts'
+import { errorText } from '../../shared/results.ts'
 import { pageOrigin } from './browser-settings.ts'
 import type { PageChannel } from './page-channel.ts'
 import { type Answer, answerFile, answerPath, refusal, textAnswer } from './page-files.ts'

@@ -1,5 +1,5 @@
 import { Worker } from 'node:worker_threads'
-import { errorText } from '../../app/shared/results.ts'
+import { errorText } from '../../shared/results.ts'
 import { nativeModuleBase } from '../koffi.ts'
 import type { Dialogs } from './types.ts'
 import type { WindowHandle } from './windows-calls.ts'

@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process'
-import { errorText } from '../../app/shared/results.ts'
+import { errorText } from '../../shared/results.ts'
 import type { Dialogs, FileFilter, MessageBox } from './types.ts'
 
 /** Native dialogs of Linux desktops, by the tool `zenity` of the search path. A tool that fails counts as a cancel. */

@@ -1,4 +1,4 @@
-import type { UnknownRecord } from '../../app/shared/records.ts'
+import type { UnknownRecord } from '../../shared/records.ts'
 import { hotkeyActions, isID } from './model-file.ts'
 import { ApiError, flagIn, type RequestTable, recordIn, type Session, textIn, textsIn } from './request.ts'
 

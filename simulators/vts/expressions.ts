@@ -1,4 +1,4 @@
-import { isRecord } from '../../app/shared/records.ts'
+import { isRecord } from '../../shared/records.ts'
 import { type Live2dModel, readRecord } from './live2d-files.ts'
 import type { Hotkey } from './model-file.ts'
 import type { LoadedModel, Models } from './models.ts'

@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util'
-import type { UnknownRecord } from '../../app/shared/records.ts'
+import type { UnknownRecord } from '../../shared/records.ts'
 import type { Fault, NamedFault } from './settings.ts'
 
 /** The faults that tests have asked for; the oldest that fits a request is used first. */

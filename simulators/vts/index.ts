@@ -4,7 +4,7 @@ import { closeSync, existsSync, mkdirSync, mkdtempSync, openSync, readFileSync, 
 import { createServer } from 'node:net'
 import os from 'node:os'
 import path from 'node:path'
-import { delay, withTimeLimit } from '../../app/shared/async/time-limit.ts'
+import { delay, withTimeLimit } from '../../shared/async/time-limit.ts'
 import { type Control, callControl, type Remote, untilProcessEnds } from './control.ts'
 import { clearJournal, readJournal } from './journal.ts'
 import { configuredPort } from './program-config.ts'

@@ -1,4 +1,4 @@
-import type { UnknownRecord } from '../../app/shared/records.ts'
+import type { UnknownRecord } from '../../shared/records.ts'
 import type { ItemFiles } from './item-files.ts'
 import type { ItemInstance, Items, Pin } from './items.ts'
 import type { Models } from './models.ts'

@@ -1,5 +1,5 @@
 import path from 'node:path'
-import type { UnknownRecord } from '../../app/shared/records.ts'
+import type { UnknownRecord } from '../../shared/records.ts'
 import type { Events } from './events.ts'
 import type { ItemFile, ItemFiles } from './item-files.ts'
 import { type ItemLayer, itemLayerTemplate, sceneFileTemplate } from './item-layer.ts'

@@ -1,6 +1,6 @@
 import { openSync, readFileSync, writeFileSync, writeSync } from 'node:fs'
 import path from 'node:path'
-import type { UnknownRecord } from '../../app/shared/records.ts'
+import type { UnknownRecord } from '../../shared/records.ts'
 
 /** What happened in and around the simulated program. It outlives the program, so it can be read while that is closed. */
 export type JournalEntry =

@@ -1,6 +1,6 @@
 import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs'
 import path from 'node:path'
-import { isRecord, textOf, type UnknownRecord } from '../../app/shared/records.ts'
+import { isRecord, textOf, type UnknownRecord } from '../../shared/records.ts'
 import { parseUnityJson } from './unity-json.ts'
 
 export interface ArtMesh {

@@ -1,5 +1,5 @@
 import path from 'node:path'
-import { delay } from '../../app/shared/async/time-limit.ts'
+import { delay } from '../../shared/async/time-limit.ts'
 import { startBroadcast } from './broadcast.ts'
 import { Control, callControl, serveControl } from './control.ts'
 import { Faults } from './faults.ts'

@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import type { UnknownRecord } from '../../app/shared/records.ts'
+import type { UnknownRecord } from '../../shared/records.ts'
 
 const anyMembers: UnknownRecord = {}
 const anyEntries: readonly unknown[] = []

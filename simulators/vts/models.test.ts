@@ -1,7 +1,7 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { delay } from '../../app/shared/async/time-limit.ts'
+import { delay } from '../../shared/async/time-limit.ts'
 import { type SimulatedVts, startSimulatedVts } from './index.ts'
 import { hotkeyTemplate, type ModelFile } from './model-file.ts'
 import { sampleModels } from './sample-models.ts'

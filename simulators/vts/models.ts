@@ -1,6 +1,6 @@
 import { copyFileSync, existsSync, statSync } from 'node:fs'
 import path from 'node:path'
-import { delay } from '../../app/shared/async/time-limit.ts'
+import { delay } from '../../shared/async/time-limit.ts'
 import type { Events } from './events.ts'
 import { type Expression, expressionsOf } from './expressions.ts'
 import { entriesOf, type Live2dModel, readLive2dModel, subfolders } from './live2d-files.ts'

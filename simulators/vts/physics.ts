@@ -1,4 +1,4 @@
-import { isRecord, type UnknownRecord } from '../../app/shared/records.ts'
+import { isRecord, type UnknownRecord } from '../../shared/records.ts'
 import type { LoadedModel, Models } from './models.ts'
 import { ApiError, clamp, flagIn, numberIn, type RequestTable, recordsIn, textIn } from './request.ts'
 

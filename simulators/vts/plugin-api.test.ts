@@ -1,6 +1,6 @@
 import { once } from 'node:events'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { delay } from '../../app/shared/async/time-limit.ts'
+import { delay } from '../../shared/async/time-limit.ts'
 import { type SimulatedVts, startSimulatedVts } from './index.ts'
 import type { Fault } from './settings.ts'
 import { connectPlugin, signedInPlugin } from './test-plugin.ts'

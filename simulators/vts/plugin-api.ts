@@ -1,5 +1,5 @@
-import { delay } from '../../app/shared/async/time-limit.ts'
-import { isRecord, type UnknownRecord } from '../../app/shared/records.ts'
+import { delay } from '../../shared/async/time-limit.ts'
+import { isRecord, type UnknownRecord } from '../../shared/records.ts'
 import type { Faults } from './faults.ts'
 import type { Journal } from './journal.ts'
 import { newID } from './model-file.ts'

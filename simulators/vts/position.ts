@@ -1,4 +1,4 @@
-import type { UnknownRecord } from '../../app/shared/records.ts'
+import type { UnknownRecord } from '../../shared/records.ts'
 import type { ModelFile } from './model-file.ts'
 import type { Models } from './models.ts'
 import { Movement, type Placement, shorterTurn } from './movement.ts'

@@ -1,4 +1,4 @@
-import { isRecord, type UnknownRecord } from '../../app/shared/records.ts'
+import { isRecord, type UnknownRecord } from '../../shared/records.ts'
 
 /** One connection of a plugin. */
 export interface Session {

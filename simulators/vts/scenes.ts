@@ -1,6 +1,6 @@
 import path from 'node:path'
-import { Generation } from '../../app/shared/async/generation.ts'
-import { delay } from '../../app/shared/async/time-limit.ts'
+import { Generation } from '../../shared/async/generation.ts'
+import { delay } from '../../shared/async/time-limit.ts'
 import { type ItemLayer, sceneFileTemplate } from './item-layer.ts'
 import type { Items, SceneNames } from './items.ts'
 import type { Hotkey } from './model-file.ts'

@@ -1,7 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs'
 import path from 'node:path'
-import type { UnknownRecord } from '../../app/shared/records.ts'
 import { replaceFileSync } from '../../platform/files.ts'
+import type { UnknownRecord } from '../../shared/records.ts'
 
 /** When VTube Studio notices a file that came after its start. */
 export type NewFilesSeen = 'at once' | 'with the next file list' | 'after a restart'

@@ -1,5 +1,5 @@
 import path from 'node:path'
-import type { UnknownRecord } from '../../app/shared/records.ts'
+import type { UnknownRecord } from '../../shared/records.ts'
 import type { Journal } from './journal.ts'
 import { newID } from './model-file.ts'
 import { ApiError, type Plugin, type RequestTable, type Session, textIn } from './request.ts'

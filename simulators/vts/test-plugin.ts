@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import type { UnknownRecord } from '../../app/shared/records.ts'
+import type { UnknownRecord } from '../../shared/records.ts'
 
 /** A plugin for tests: it asks what it is told, and neither repeats nor repairs anything. */
 export class TestPlugin {

@@ -1,4 +1,4 @@
-import { isRecord } from '../../app/shared/records.ts'
+import { isRecord } from '../../shared/records.ts'
 
 export function parseUnityJson(text: string): unknown {
   return JSON.parse(text.replace(/^\uFEFF/, ''))

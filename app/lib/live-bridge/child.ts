@@ -1,6 +1,6 @@
 import type { ChildProcessWithoutNullStreams } from 'node:child_process'
-import { withTimeLimit } from '../../shared/async/time-limit.ts'
-import { isRecord, type UnknownRecord } from '../../shared/records.ts'
+import { withTimeLimit } from '../../../shared/async/time-limit.ts'
+import { isRecord, type UnknownRecord } from '../../../shared/records.ts'
 import { maskText } from '../log-masking.ts'
 import { type BridgeError, bridgeErrors } from './errors.ts'
 import { forEachLine } from './lines.ts'

@@ -1,4 +1,4 @@
-import { errorText } from '../../shared/results.ts'
+import { errorText } from '../../../shared/results.ts'
 
 /** The codes of everything that can go wrong between the launcher and its bridge child. */
 export const BRIDGE_ERROR = {

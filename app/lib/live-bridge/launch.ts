@@ -1,5 +1,5 @@
 import type { ChildProcessWithoutNullStreams } from 'node:child_process'
-import type { UnknownRecord } from '../../shared/records.ts'
+import type { UnknownRecord } from '../../../shared/records.ts'
 import { backendCommandLine, endWithLauncher, spawnBackend } from '../backend-process.ts'
 import { withVtsArg } from '../python-bridge.ts'
 import { normalizeVirtualDrive, state } from '../shared.ts'

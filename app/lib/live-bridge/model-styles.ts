@@ -1,4 +1,4 @@
-import { isRecord, type UnknownRecord } from '../../shared/records.ts'
+import { isRecord, type UnknownRecord } from '../../../shared/records.ts'
 
 /** The colours of one group of art meshes, as the page made them. Only the members that decide about layers are read. */
 type StyleGroup = UnknownRecord

@@ -1,7 +1,7 @@
 import { globSync, readFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
-import { isRecord } from '../../shared/records.ts'
+import { isRecord } from '../../../shared/records.ts'
 
 const languages = ['zh-CN', 'en-US', 'ja-JP']
 const page = path.join(import.meta.dirname, '..')

@@ -1,4 +1,4 @@
-import { errorText, failure } from '../../shared/results.ts'
+import { errorText, failure } from '../../../shared/results.ts'
 import { features, type Language } from '../config/features.ts'
 import { drawUnfinishedPage } from '../pages/unfinished-page.ts'
 import { type Answer, apiService } from '../services/api-service.ts'

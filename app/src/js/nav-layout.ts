@@ -1,4 +1,4 @@
-import { isRecord } from '../../shared/records.ts'
+import { isRecord } from '../../../shared/records.ts'
 import { navDefinitions, type PageId } from './page-definitions.ts'
 
 /** One line of the sidebar: a page, or a divider that heads the pages up to the next divider. */

@@ -1,4 +1,4 @@
-import { errorText } from '../../shared/results.ts'
+import { errorText } from '../../../shared/results.ts'
 import { features } from '../config/features.ts'
 import { showSuccess, showToast, showWarning } from '../utils/toast.ts'
 

@@ -1,8 +1,4 @@
-import type { ProgressMessage } from '../../bridge/events.ts'
-import type { BackendResult, EncryptedRuntimeStatus, ModelCatalogEntry } from '../../bridge/models.ts'
-import type { LauncherBridge, RequestName } from '../../bridge/table.ts'
-import type { VtsPathValidation } from '../../bridge/vts-folder.ts'
-import { isRecord, textOf, type UnknownRecord } from '../../shared/records.ts'
+import { isRecord, textOf, type UnknownRecord } from '../../../shared/records.ts'
 import {
   errorText,
   failure,
@@ -10,7 +6,11 @@ import {
   payloadOf,
   type Result,
   type UnifiedResponse,
-} from '../../shared/results.ts'
+} from '../../../shared/results.ts'
+import type { ProgressMessage } from '../../bridge/events.ts'
+import type { BackendResult, EncryptedRuntimeStatus, ModelCatalogEntry } from '../../bridge/models.ts'
+import type { LauncherBridge, RequestName } from '../../bridge/table.ts'
+import type { VtsPathValidation } from '../../bridge/vts-folder.ts'
 import { features } from '../config/features.ts'
 
 /** An answer whose `data` members also stand at the top; they win over the envelope's. */

@@ -1,5 +1,5 @@
-import { isRecord, type UnknownRecord } from '../../shared/records.ts'
-import { driveLetter, normalizeVirtualDrive } from '../../shared/virtual-drive.ts'
+import { isRecord, type UnknownRecord } from '../../../shared/records.ts'
+import { driveLetter, normalizeVirtualDrive } from '../../../shared/virtual-drive.ts'
 import { features } from '../config/features.ts'
 import { StoredRecord } from './stored-record.ts'
 

@@ -1,5 +1,5 @@
+import { isRecord, type UnknownRecord } from '../../../shared/records.ts'
 import type { LauncherBridge, RequestName } from '../../bridge/table.ts'
-import { isRecord, type UnknownRecord } from '../../shared/records.ts'
 import { ApiService, type FlatResult } from './api-service.ts'
 import { cpStateStore } from './cp-state-store.ts'
 

@@ -1,4 +1,4 @@
-import type { UnknownRecord } from '../../shared/records.ts'
+import type { UnknownRecord } from '../../../shared/records.ts'
 import {
   blankCameras,
   blankState,

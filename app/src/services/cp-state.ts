@@ -1,4 +1,4 @@
-import { isRecord, type UnknownRecord } from '../../shared/records.ts'
+import { isRecord, type UnknownRecord } from '../../../shared/records.ts'
 
 export const CP_STATE_KEY = 'cp_control_panel_state'
 

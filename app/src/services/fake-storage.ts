@@ -1,5 +1,5 @@
 import { onTestFinished, vi } from 'vitest'
-import type { UnknownRecord } from '../../shared/records.ts'
+import type { UnknownRecord } from '../../../shared/records.ts'
 
 /** The settings file and local storage as the page sees them, for tests. */
 export interface FakeStorage {

@@ -1,4 +1,4 @@
-import { isRecord, type UnknownRecord } from '../../shared/records.ts'
+import { isRecord, type UnknownRecord } from '../../../shared/records.ts'
 
 export interface StoredRecordOptions {
   /** Names the record in the page's local storage and in the settings file of the main process. */

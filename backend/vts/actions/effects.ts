@@ -1,4 +1,4 @@
-import { isRecord, textOf } from '../../../app/shared/records.ts'
+import { isRecord, textOf } from '../../../shared/records.ts'
 import type { Action, ActionContext, ActionResult } from '../action.ts'
 import { type EffectValues, presetFile, presetNames, readPreset, valuesOf, writePreset } from '../effect-presets.ts'
 import { failed, refusalText, VtsRefusal } from '../errors.ts'

@@ -1,5 +1,5 @@
-import { delay } from '../../../app/shared/async/time-limit.ts'
-import { isRecord, textOf, type UnknownRecord } from '../../../app/shared/records.ts'
+import { delay } from '../../../shared/async/time-limit.ts'
+import { isRecord, textOf, type UnknownRecord } from '../../../shared/records.ts'
 import type { Action, ActionContext, ActionResult } from '../action.ts'
 import { activeExpressions, currentModel, hotkeysOfModel, modelRecord } from '../current-model.ts'
 import { ActionFailure, failed, failureOf, refusalText, VtsRefusal } from '../errors.ts'

@@ -1,4 +1,4 @@
-import type { UnknownRecord } from '../../../app/shared/records.ts'
+import type { UnknownRecord } from '../../../shared/records.ts'
 import type { Action } from '../action.ts'
 import type { LiveSession } from '../session.ts'
 import { backgroundActions } from './backgrounds.ts'

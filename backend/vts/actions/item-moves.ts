@@ -1,5 +1,5 @@
-import { delay } from '../../../app/shared/async/time-limit.ts'
-import { textOf, type UnknownRecord } from '../../../app/shared/records.ts'
+import { delay } from '../../../shared/async/time-limit.ts'
+import { textOf, type UnknownRecord } from '../../../shared/records.ts'
 import type { Action, ActionResult } from '../action.ts'
 import { failed, refusalText } from '../errors.ts'
 import { listItems } from '../items-on-stage.ts'

@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { beforeEach, describe, expect, test, vi } from 'vitest'
-import type { UnknownRecord } from '../../../app/shared/records.ts'
+import type { UnknownRecord } from '../../../shared/records.ts'
 import { type SimulatedVts, startSimulatedVts } from '../../../simulators/vts/index.ts'
 import { inky, nimbus } from '../fixtures/sample-models.ts'
 import { bridge, useBridge } from '../fixtures/shared-bridge.ts'

@@ -1,7 +1,7 @@
 import { readFileSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { delay } from '../../../app/shared/async/time-limit.ts'
+import { delay } from '../../../shared/async/time-limit.ts'
 import { type SimulatedVts, startSimulatedVts } from '../../../simulators/vts/index.ts'
 import type { ActionResult } from '../action.ts'
 import { inky, nimbus } from '../fixtures/sample-models.ts'

@@ -1,4 +1,4 @@
-import { isRecord, textOf } from '../../../app/shared/records.ts'
+import { isRecord, textOf } from '../../../shared/records.ts'
 import type { Action, ActionContext, ActionResult } from '../action.ts'
 import { failed } from '../errors.ts'
 import { launcherHotkeyID } from '../hotkey-marks.ts'

@@ -1,4 +1,4 @@
-import { textOf } from '../../../app/shared/records.ts'
+import { textOf } from '../../../shared/records.ts'
 
 /** A number or its digits; null for everything else, an empty text included. */
 export function numberOf(value: unknown): number | null {

@@ -1,4 +1,4 @@
-import { isRecord } from '../../../app/shared/records.ts'
+import { isRecord } from '../../../shared/records.ts'
 import type { Action } from '../action.ts'
 import { readBackgrounds } from '../background-files.ts'
 import { currentModel } from '../current-model.ts'

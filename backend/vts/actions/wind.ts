@@ -1,4 +1,4 @@
-import { isRecord } from '../../../app/shared/records.ts'
+import { isRecord } from '../../../shared/records.ts'
 import type { Action } from '../action.ts'
 import { failed, refusalText, texts } from '../errors.ts'
 import type { AnswerOf, DataOf } from '../requests.ts'

@@ -1,4 +1,4 @@
-import { errorText } from '../../../shared/results.ts'
+import { errorText } from '../../../../shared/results.ts'
 import { configService } from '../../services/config-service.ts'
 import { i18n } from '../../services/i18n.ts'
 import { showWarning } from '../../utils/toast.ts'

@@ -1,5 +1,5 @@
+import { isRecord } from '../../../../shared/records.ts'
 import type { ModelCatalogEntry } from '../../../bridge/models.ts'
-import { isRecord } from '../../../shared/records.ts'
 
 export type Entries = readonly ModelCatalogEntry[]
 

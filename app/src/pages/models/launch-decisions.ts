@@ -1,6 +1,6 @@
+import { textOf } from '../../../../shared/records.ts'
+import type { Result } from '../../../../shared/results.ts'
 import type { BackendResult, ModelCatalogEntry } from '../../../bridge/models.ts'
-import { textOf } from '../../../shared/records.ts'
-import type { Result } from '../../../shared/results.ts'
 import type { LaunchPage } from './launch-page.ts'
 
 type Entries = readonly ModelCatalogEntry[]

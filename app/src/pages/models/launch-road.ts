@@ -1,6 +1,6 @@
+import { delay } from '../../../../shared/async/time-limit.ts'
+import { errorText, type Result } from '../../../../shared/results.ts'
 import type { BackendResult } from '../../../bridge/models.ts'
-import { delay } from '../../../shared/async/time-limit.ts'
-import { errorText, type Result } from '../../../shared/results.ts'
 import { apiService } from '../../services/api-service.ts'
 import { configService } from '../../services/config-service.ts'
 import { i18n } from '../../services/i18n.ts'

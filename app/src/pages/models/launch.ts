@@ -1,4 +1,4 @@
-import type { Result } from '../../../shared/results.ts'
+import type { Result } from '../../../../shared/results.ts'
 import { features } from '../../config/features.ts'
 import { isSlowModeChosen } from '../../js/support-tools.ts'
 import { configService } from '../../services/config-service.ts'

@@ -1,5 +1,5 @@
+import { isRecord, textOf } from '../../../../shared/records.ts'
 import type { ModelCatalogEntry } from '../../../bridge/models.ts'
-import { isRecord, textOf } from '../../../shared/records.ts'
 import { apiService } from '../../services/api-service.ts'
 
 /** The model that VTube Studio shows now. */

@@ -1,5 +1,5 @@
+import { textOf } from '../../../../shared/records.ts'
 import type { BackendResult } from '../../../bridge/models.ts'
-import { textOf } from '../../../shared/records.ts'
 import { i18n } from '../../services/i18n.ts'
 import type { LaunchPage } from './launch-page.ts'
 import { showMessageBox } from './message-box.ts'

@@ -1,5 +1,5 @@
-import { isRecord } from '../../../shared/records.ts'
-import { payloadOf } from '../../../shared/results.ts'
+import { isRecord } from '../../../../shared/records.ts'
+import { payloadOf } from '../../../../shared/results.ts'
 import { features } from '../../config/features.ts'
 import { raiseWindow } from '../../utils/raise-window.ts'
 import { showMessageBox } from './message-box.ts'

@@ -1,7 +1,7 @@
 import { html, render } from 'lit-html'
+import { SingleFlight } from '../../../../shared/async/single-flight.ts'
 import type { ProgressMessage } from '../../../bridge/events.ts'
 import type { BackendResult } from '../../../bridge/models.ts'
-import { SingleFlight } from '../../../shared/async/single-flight.ts'
 import { icon } from '../../components/icon.ts'
 import { apiService } from '../../services/api-service.ts'
 import { configService } from '../../services/config-service.ts'

@@ -1,4 +1,4 @@
-import { isRecord, textOf, type UnknownRecord } from '../../../shared/records.ts'
+import { isRecord, textOf, type UnknownRecord } from '../../../../shared/records.ts'
 import { features } from '../../config/features.ts'
 import { apiService } from '../../services/api-service.ts'
 import { i18n } from '../../services/i18n.ts'

@@ -1,5 +1,5 @@
-import { isRecord, textOf } from '../../../shared/records.ts'
-import type { Result } from '../../../shared/results.ts'
+import { isRecord, textOf } from '../../../../shared/records.ts'
+import type { Result } from '../../../../shared/results.ts'
 import { i18n } from '../../services/i18n.ts'
 
 /** Why something failed, in the language of the interface as far as the backend speaks it. */
