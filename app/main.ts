@@ -10,6 +10,7 @@ import { callPython } from './lib/python-bridge.ts'
 import { finishAfterWindow } from './lib/quit.ts'
 import { Registry } from './lib/registry.ts'
 import { obeyParentProcess } from './lib/remote-control.ts'
+import { settleSharedRendererState } from './lib/renderer-state.ts'
 import { applySavedSettings } from './lib/saved-settings.ts'
 import { CONFIG, state } from './lib/shared.ts'
 import { appVersion } from './lib/version.ts'
@@ -61,6 +62,7 @@ async function main(): Promise<void> {
 async function quit(): Promise<void> {
   await finishAfterWindow().catch(error => console.error('清理失败:', errorText(error)))
   await Promise.all([endAttachedBackends(), state.shell?.close()])
+  await settleSharedRendererState().catch(error => console.error('[SharedState] 保存失败:', errorText(error)))
   process.exit(0)
 }
 

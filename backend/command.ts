@@ -5,8 +5,19 @@ export interface Progress {
   readonly message?: string
   /** 0 to 100. */
   readonly percent?: number
-  readonly scope?: '' | 'model' | 'models' | 'vfs' | 'encrypted_model' | 'encrypted_runtime'
+  readonly scope?: Scope
+  /** In bytes; the speed in bytes per second. */
+  readonly downloaded?: number
+  readonly total?: number
+  readonly speed?: number
+  /** What a download brings: a product or a package. */
+  readonly packageId?: string
+  readonly title?: string
 }
+
+type RuntimeScope = '' | 'model' | 'models' | 'vfs' | 'encrypted_model' | 'encrypted_runtime'
+type DownloadScope = 'shop_model' | 'free_model' | 'official_live_preset_package' | 'share_bundle'
+export type Scope = RuntimeScope | DownloadScope
 
 export interface CommandContext {
   readonly args: CommandArguments

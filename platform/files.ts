@@ -1,20 +1,42 @@
-import { randomBytes } from 'node:crypto'
+import { createHash, randomBytes } from 'node:crypto'
 import { copyFileSync, existsSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
-import { mkdir, rename, rm, writeFile } from 'node:fs/promises'
+import { mkdir, rename, rm, stat, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { delay } from '../shared/async/time-limit.ts'
 
+/** What is long may come in parts, which are asked for one after the other. */
+type FileContent = string | Uint8Array | Iterable<Uint8Array>
+
 /** Replaces a file whole: a crash leaves either the old content or the new, never a half-written file. */
-export async function replaceFile(file: string, content: string | Uint8Array): Promise<void> {
+export async function replaceFile(file: string, content: FileContent): Promise<void> {
+  await replaceFileIf(file, content, async () => true)
+}
+
+/** As `replaceFile`, but asks once more right before the new content takes its place. False: the old one stays. */
+export async function replaceFileIf(
+  file: string,
+  content: FileContent,
+  isWanted: () => Promise<boolean>,
+): Promise<boolean> {
   await mkdir(path.dirname(file), { recursive: true })
   const aside = temporaryName(file)
+  let isDone = false
   try {
     await writeFile(aside, content, { flush: true })
-    await renamePatiently(aside, file)
-  } catch (error) {
-    await rm(aside, { force: true })
-    throw error
+    if (await isWanted()) {
+      await renamePatiently(aside, file)
+      isDone = true
+    }
+    return isDone
+  } finally {
+    if (!isDone) await rm(aside, { force: true })
   }
+}
+
+/** Changes whenever somebody writes the file; empty when there is none. */
+export async function versionOf(file: string): Promise<string> {
+  const entry = await stat(file, { bigint: true }).catch(() => null)
+  return entry ? `${entry.mtimeNs} ${entry.size} ${entry.ino}` : ''
 }
 
 /** As `replaceFile`, for the few callers that cannot wait for long. */
@@ -54,6 +76,20 @@ export function isPlainFileName(name: string): boolean {
   return !/^(con|prn|aux|nul|com[\d¹²³]|lpt[\d¹²³]) *(\.|$)/i.test(name)
 }
 
+/**
+ * Names a file of our own after something from outside. Names that leave no room for an ending are cut; the same one
+ * always gives the same.
+ */
+export function ownFileName(name: string): string {
+  const length = process.platform === 'win32' ? name.length : Buffer.byteLength(name)
+  if (length <= longestName - longestEnding) return name
+  const digest = createHash('sha256').update(name).digest('hex').slice(0, 16)
+  return `${[...name].slice(0, 40).join('')}-${digest}`
+}
+const longestName = 255
+/** As in `.cache.bak.tmp_1234567_0123abcd`. */
+const longestEnding = 31
+
 /** True when the path lies in the folder or is the folder itself; both are taken as they are, without following links. */
 export function isInside(folder: string, file: string): boolean {
   const way = path.relative(path.resolve(folder), path.resolve(file))
@@ -75,7 +111,7 @@ export function isTemporaryName(name: string): boolean {
 }
 
 /** Windows refuses a rename while another program reads the file; that passes within moments. */
-async function renamePatiently(from: string, to: string): Promise<void> {
+export async function renamePatiently(from: string, to: string): Promise<void> {
   const deadline = Date.now() + 1000
   for (;;) {
     try {

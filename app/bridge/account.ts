@@ -1,20 +1,33 @@
-import type { UnknownRecord } from '../../shared/records.ts'
-import type { Result } from '../../shared/results.ts'
+import type {
+  AccountStatus,
+  CodeSent,
+  Credentials,
+  Mail,
+  MailCode,
+  MailConfirmed,
+  NewAccount,
+  NewPassword,
+  ResetAllowed,
+  SignedIn,
+  WebviewTicket,
+  WebviewTicketRequest,
+} from '../../shared/account.ts'
+import type { Answer } from '../../shared/answers.ts'
 import { oneRecord, positional } from './request.ts'
 
-type Answer = Result & UnknownRecord
-
+/** The session itself stays in the backend; the page only hears who is signed in. */
 export const accountRequests = {
-  accountLogin: oneRecord<UnknownRecord, Answer>(),
-  accountMe: positional<[], Answer>(),
+  accountLogin: oneRecord<Credentials, SignedIn>(),
+  accountMe: positional<[], AccountStatus>(),
   accountLogout: positional<[], Answer>(),
-  accountFastLoginInit: oneRecord<UnknownRecord, Answer>(),
-  accountFastLoginVerify: oneRecord<UnknownRecord, Answer>(),
-  accountEmailLoginInit: oneRecord<UnknownRecord, Answer>(),
-  accountEmailLoginVerify: oneRecord<UnknownRecord, Answer>(),
-  accountRegisterComplete: oneRecord<UnknownRecord, Answer>(),
-  accountPasswordResetInit: oneRecord<UnknownRecord, Answer>(),
-  accountPasswordResetVerify: oneRecord<UnknownRecord, Answer>(),
-  accountPasswordResetComplete: oneRecord<UnknownRecord, Answer>(),
-  accountWebviewTicket: oneRecord<UnknownRecord, Answer>(),
+  /** Sends a code that makes an account, or signs in where there is one. */
+  accountFastLoginInit: oneRecord<Mail, CodeSent>(),
+  accountFastLoginVerify: oneRecord<MailCode, MailConfirmed>(),
+  accountEmailLoginInit: oneRecord<Mail, CodeSent>(),
+  accountEmailLoginVerify: oneRecord<MailCode, SignedIn>(),
+  accountRegisterComplete: oneRecord<NewAccount, SignedIn>(),
+  accountPasswordResetInit: oneRecord<Mail, CodeSent>(),
+  accountPasswordResetVerify: oneRecord<MailCode, ResetAllowed>(),
+  accountPasswordResetComplete: oneRecord<NewPassword, Answer>(),
+  accountWebviewTicket: oneRecord<WebviewTicketRequest, WebviewTicket>(),
 }

@@ -1,80 +1,45 @@
-import type { UnknownRecord } from '../../shared/records.ts'
-import type { Result } from '../../shared/results.ts'
-import { oneRecord, positional } from './request.ts'
-
-export type PanelAnswer = Result & UnknownRecord
+import { avatarRequests } from './panel/avatar.ts'
+import { effectRequests } from './panel/effects.ts'
+import { fileRequests } from './panel/files.ts'
+import { itemRequests } from './panel/items.ts'
+import { stageRequests } from './panel/stage.ts'
 
 /** Everything the control panel asks of the running VTube Studio and its files. */
 export const controlPanelRequests = {
-  cpGetCurrentModel: positional<[], PanelAnswer>(),
-  cpGetHotkeys: positional<[], PanelAnswer>(),
-  cpTriggerHotkey: positional<[hotkeyId: string], PanelAnswer>(),
-  cpUpdateHotkeyTriggers: oneRecord<UnknownRecord, PanelAnswer>(),
-  cpUpdateMultipleHotkeyTriggers: oneRecord<UnknownRecord, PanelAnswer>(),
-  cpGetExpressionState: positional<[], PanelAnswer>(),
-  cpReloadModel: positional<[], PanelAnswer>(),
-  cpDeactivateAllExpressions: positional<[], PanelAnswer>(),
-  cpClearAllTriggers: positional<[], PanelAnswer>(),
-  cpGetAvailableModels: positional<[], PanelAnswer>(),
-  cpLoadModel: positional<[modelId: string], PanelAnswer>(),
-
-  cpModelStyleCatalog: positional<[], PanelAnswer>(),
-  cpModelStyleSync: oneRecord<UnknownRecord, PanelAnswer>(),
-  cpModelStyleLayerSync: oneRecord<UnknownRecord, PanelAnswer>(),
-  cpModelStyleStatus: positional<[], PanelAnswer>(),
-  cpModelStyleReapply: oneRecord<UnknownRecord, PanelAnswer>(),
-
-  cpImportAssets: oneRecord<UnknownRecord, PanelAnswer>(),
-  cpInstallBundleAssets: oneRecord<UnknownRecord, PanelAnswer>(),
-  cpPrepareItemScene: oneRecord<UnknownRecord, PanelAnswer>(),
-  cpGetItemSceneEditor: oneRecord<UnknownRecord, PanelAnswer>(),
-  cpSaveItemSceneEditor: oneRecord<UnknownRecord, PanelAnswer>(),
-  cpGenerateVideoHtml: oneRecord<UnknownRecord, PanelAnswer>(),
-  cpExportShare: oneRecord<UnknownRecord, PanelAnswer>(),
-  cpImportShare: oneRecord<UnknownRecord, PanelAnswer>(),
-  cpSelectAudioFile: positional<[], PanelAnswer>(),
-
-  cpGetItems: positional<[includeAvailableFiles?: unknown], PanelAnswer>(true),
-  cpLoadItem: positional<[item?: UnknownRecord | string], PanelAnswer>(),
-  cpUnloadItem: positional<[instance?: UnknownRecord | string], PanelAnswer>(),
-  cpUnloadAllItems: positional<[], PanelAnswer>(),
-  cpGetItemAnimFrames: positional<[fileName: string], PanelAnswer>(),
-  cpFlipItem: positional<[instanceId: string, flip: unknown], PanelAnswer>(),
-  cpUpdateItemState: oneRecord<UnknownRecord, PanelAnswer>(),
-  cpMoveItem: oneRecord<UnknownRecord, PanelAnswer>(),
-  cpCopyItemAsset: positional<[fileName: string], PanelAnswer>(),
-  cpDeleteItemAsset: positional<[fileName: string], PanelAnswer>(),
-
-  cpGetPPState: positional<[], PanelAnswer>(),
-  cpActivatePPPreset: positional<[presetName: string, fadeTime?: number], PanelAnswer>(),
-  cpDeactivateAllPP: positional<[fadeTime?: number], PanelAnswer>(),
-  cpGetPPEffectsDetail: positional<[presetName?: string], PanelAnswer>(''),
-  cpUpdatePPValues: positional<
-    [valuesJson: string, fadeTime?: number, setOthersDefault?: boolean, usingRestricted?: boolean],
-    PanelAnswer
-  >(undefined, undefined, undefined, false),
-  cpSavePPPreset: positional<[presetName: string], PanelAnswer>(),
-  cpDeletePPPreset: positional<[presetName: string], PanelAnswer>(),
-  cpCopyPPPreset: positional<[presetName: string, newName: string], PanelAnswer>(),
-
-  cpListBackgrounds: positional<[], PanelAnswer>(),
-  cpGetModelConfigReloadStatus: oneRecord<UnknownRecord, PanelAnswer>(),
-  cpWriteBgAndTrigger: oneRecord<UnknownRecord, PanelAnswer>(),
-  cpSyncModelConfig: oneRecord<UnknownRecord, PanelAnswer>(),
-  cpDeleteBackgroundAsset: positional<[backgroundName: string], PanelAnswer>(),
-  cpPhysicsWind: oneRecord<UnknownRecord, PanelAnswer>(),
-  cpGetModelPosition: positional<[], PanelAnswer>(),
-  cpMoveModel: oneRecord<UnknownRecord, PanelAnswer>(),
-
-  cpCoListPresets: positional<[], PanelAnswer>(),
-  cpCoSaveCustom: oneRecord<UnknownRecord, PanelAnswer>(),
-  cpCoDeleteCustom: positional<[presetId: string], PanelAnswer>(),
-  cpCoSaveWindow: oneRecord<UnknownRecord, PanelAnswer>(),
-  cpCoDeleteWindow: positional<[presetId: string], PanelAnswer>(),
-  cpCoListWindows: positional<[], PanelAnswer>(),
-  cpCoListDisplays: positional<[], PanelAnswer>(),
-  cpCoNeedsReload: positional<[], PanelAnswer>(),
-  cpCoStatus: positional<[], PanelAnswer>(),
-  cpCoTrigger: oneRecord<UnknownRecord, PanelAnswer>(),
-  cpCoReload: positional<[], PanelAnswer>(),
+  ...avatarRequests,
+  ...itemRequests,
+  ...effectRequests,
+  ...stageRequests,
+  ...fileRequests,
 }
+
+export type ControlPanelRequests = typeof controlPanelRequests
+
+export type { ImportedAssets, ImportOutcome } from '../../backend/commands/control-panel-import.ts'
+export type { SceneLayer, SceneLayers } from '../../backend/commands/control-panel-later.ts'
+export type {
+  ExportedShare,
+  ImportedShare,
+  InstalledAsset,
+  InstalledAssets,
+  SharedAsset,
+} from '../../backend/commands/share.ts'
+export type { Background, BackgroundList } from '../../backend/vts/actions/backgrounds.ts'
+export type { EffectEntry, EffectList, ShownEffect } from '../../backend/vts/actions/effect-details.ts'
+export type { ActiveEffects, EffectPresets } from '../../backend/vts/actions/effects.ts'
+export type { Hotkey, HotkeyList } from '../../backend/vts/actions/hotkeys.ts'
+export type { ItemScene, PreparedItemScene } from '../../backend/vts/actions/item-scenes.ts'
+export type { Item, ItemInstance, ItemList, LoadedItem } from '../../backend/vts/actions/items.ts'
+export type { AvailableModel, ModelList, ModelOnStage } from '../../backend/vts/actions/models.ts'
+export type { OverlayStatus } from '../../backend/vts/actions/overlay.ts'
+export type { ModelPosition } from '../../backend/vts/actions/position.ts'
+export type { StyleCatalog, StyleCatalogGroup, StyleStatus } from '../../backend/vts/actions/styles.ts'
+export type { StageModel } from '../../backend/vts/current-model.ts'
+export type { KeyTriggers } from '../../backend/vts/hotkey-triggers.ts'
+export type { ReloadStatus } from '../../backend/vts/model-file-status.ts'
+export type { SyncedModelFile } from '../../backend/vts/model-file-sync.ts'
+export type { OverlayPreset } from '../../backend/vts/overlay-presets.ts'
+export type * from './panel/avatar.ts'
+export type * from './panel/files.ts'
+export type * from './panel/items.ts'
+export type * from './panel/stage.ts'

@@ -6,6 +6,17 @@ export interface LauncherEvents {
   readonly 'backend-log': string
   readonly 'update-progress': PercentMessage
   readonly 'v1-download-progress': PercentMessage
+  /** What live control and Stop wait for at this moment; null when they wait for nothing. */
+  readonly 'exclusive-command': ExclusiveCommand | null
+}
+
+/** A backend command that has VTube Studio to itself. `endExclusiveCommand` ends it. */
+export interface ExclusiveCommand {
+  readonly id: number
+  /** As the backend calls it, such as `launch-all`. */
+  readonly name: string
+  /** Milliseconds since 1970. */
+  readonly startedAt: number
 }
 
 export interface ProgressMessage {

@@ -1,21 +1,88 @@
-import type { UnknownRecord } from '../../shared/records.ts'
-import type { Result } from '../../shared/results.ts'
-import { oneRecord, positional } from './request.ts'
+import type {
+  Catalogue,
+  ClearedPackages,
+  ExportedPackage,
+  InstalledPackage,
+  PackageList,
+  PresetDetail,
+  PresetList,
+  PresetWorkflow,
+  PrunedPackages,
+  StoragePlace,
+  SyncedPackages,
+} from '../../backend/commands/live-presets.ts'
+import { handled, handledWith } from './panel/request.ts'
 
-type Answer = Result & UnknownRecord
+export type { CatalogueEntry } from '../../backend/packages/catalogue.ts'
+export type { AssetEntry, LivePreset, PackageSummary, PresetDependency } from '../../backend/packages/presets.ts'
+export type { StoredPackage } from '../../backend/packages/store.ts'
+export type { Catalogue, PresetList, PresetWorkflow, StoragePlace }
 
+/**
+ * The store of live-preset packages, and the catalogue that fills it. A failure with `cancelled` means that the user closed
+ * the dialog. Handlers catch nothing: what goes wrong on the way rejects, and `apiService` makes an answer of it.
+ */
 export const livePresetRequests = {
-  officialPackageImport: oneRecord<UnknownRecord, Answer>(),
-  officialPackageExport: oneRecord<UnknownRecord, Answer>(),
-  officialPackageList: positional<[], Answer>(),
-  officialPackageClear: positional<[], Answer>(),
-  officialStorageInfo: positional<[], Answer>(),
-  officialStorageChoose: oneRecord<UnknownRecord, Answer>(),
-  officialRemoteCatalog: oneRecord<UnknownRecord, Answer>(),
-  officialRemoteSync: oneRecord<UnknownRecord, Answer>(),
-  officialRemotePrune: oneRecord<UnknownRecord, Answer>(),
-  officialRemotePackageDownload: oneRecord<UnknownRecord, Answer>(),
-  officialLivePresetList: positional<[], Answer>(),
-  officialLivePresetDetail: oneRecord<UnknownRecord, Answer>(),
-  officialLivePresetWorkflow: oneRecord<UnknownRecord, Answer>(),
+  /** Asks the user for the file when no path is given. */
+  officialPackageImport: handledWith<{ readonly packagePath?: string }, InstalledPackage>(),
+  officialPackageExport: handledWith<PackageExport, ExportedPackage>(),
+  officialPackageList: handled<[], PackageList>({ packages: [] }),
+  officialPackageClear: handled<[], ClearedPackages>(),
+  officialStorageInfo: handled<[], StoragePlace>(),
+  officialStorageChoose: handledWith<{ readonly title?: string }, StoragePlace>(),
+  officialRemoteCatalog: handledWith<CatalogueRequest, Catalogue>({ packages: [] }),
+  officialRemoteSync: handledWith<RemoteSync, SyncedPackages>({ downloaded: [], skipped: [], failed: [] }),
+  officialRemotePrune: handledWith<{ readonly packages: readonly object[] }, PrunedPackages>({ pruned: [] }),
+  officialRemotePackageDownload: handledWith<PackageDownload, InstalledPackage & Partial<SpaceNeeded>>(),
+  officialLivePresetList: handled<[], PresetList>({ livePresets: [], packages: [] }),
+  officialLivePresetDetail: handledWith<{ readonly livePresetId: string }, PresetDetail>(),
+  officialLivePresetWorkflow: handledWith<
+    { readonly livePresetId: string; readonly edition?: string },
+    PresetWorkflow
+  >(),
+  /** The releases of a code host, which no page may ask by itself. */
+  officialReleaseList: handledWith<{ readonly address: string }, ReleaseList>(),
+}
+
+export interface PackageExport {
+  readonly title?: string
+  readonly defaultName?: string
+  readonly manifest: object
+  readonly workflow?: object
+  readonly workflows: readonly object[]
+  readonly assets: readonly object[]
+}
+
+export interface CatalogueRequest {
+  /** In seconds. */
+  readonly timeout: number
+  readonly catalogUrl?: string
+  readonly packageAssetUrls?: readonly string[]
+  readonly fallbackUrls: readonly string[]
+  readonly includeDefaultCatalogFallback?: boolean
+}
+
+export interface RemoteSync {
+  readonly catalogUrl?: string
+  readonly url?: string
+  readonly edition?: string
+}
+
+export interface PackageDownload {
+  /** As the catalogue has it. */
+  readonly package: object
+  /** In seconds. */
+  readonly timeout?: number
+}
+
+/** What a failure with the code `LIVE_PRESET_DISK_SPACE_LOW` tells. */
+export interface SpaceNeeded {
+  readonly requiredBytes: number
+  readonly availableBytes: number
+  readonly storageRoot: string
+}
+
+export interface ReleaseList {
+  /** As the host gives it; the newest release first. */
+  readonly releases: unknown
 }

@@ -5,38 +5,81 @@ import { positional } from './request.ts'
 
 export type { ModelCatalogEntry }
 
+/** An answer of the backend with all that it brings. Members with a type of their own are named below. */
+export type BackendResult = Result & UnknownRecord
+
+export type VtsDetection = BackendResult & { readonly vts_root?: string; readonly method?: string }
+
+export type VtsRunning = BackendResult & { readonly vts_running?: boolean }
+
 export interface EncryptedRuntimeStatus extends Result {
   readonly ready?: boolean
   readonly has_encrypted_models?: boolean
   readonly has_protected_assets?: boolean
 }
 
-export type BackendResult = Result & UnknownRecord
+export type StartedRuntime = BackendResult & {
+  /** The models were copied instead of shown through the virtual drive. */
+  readonly slow_mode?: boolean
+  /** Why the drive does not work, such as `dokan_not_installed`. */
+  readonly reason?: string
+  /** The installer of the drive's software. */
+  readonly dokan_setup?: string
+  /** Folders of an earlier launcher; nothing is changed before the user agrees to remove them. */
+  readonly old_models?: readonly string[]
+  readonly corrupted_files?: readonly string[]
+}
+
+export type SlowModeStatus = BackendResult & { readonly enabled?: boolean; readonly active_models?: readonly string[] }
+
+export type StoppedRuntime = BackendResult & {
+  readonly runtimeWasActive?: boolean
+  readonly cacheCommitted?: boolean
+  readonly vfsUnmounted?: boolean
+}
+
+export type ResetModels = BackendResult & {
+  /** Where the state before is kept. */
+  readonly recovery_backup?: string
+  readonly vtube_hotkeys_cleaned?: {
+    readonly removed: number
+    readonly changed: number
+    readonly errors: readonly unknown[]
+  }
+}
+
+export type RestoredModels = BackendResult & {
+  readonly mode?: string
+  readonly restored_count?: number
+  readonly reset_count?: number
+}
+
+export type RepairedModel = BackendResult & { readonly manual_redownload?: boolean }
 
 /** Models and the runtime that shows encrypted ones to VTube Studio. */
 export const modelRequests = {
-  detectVts: positional<[], BackendResult>(),
+  detectVts: positional<[], VtsDetection>(),
   /** An empty list when the folder cannot be read. */
   scanModelCatalog: positional<[vtsRoot: string, globalEdition: boolean], readonly ModelCatalogEntry[]>(),
-  checkVtsRunning: positional<[], BackendResult>(),
+  checkVtsRunning: positional<[], VtsRunning>(),
   ensureVtsReady: positional<[vtsRoot: string, useSteam: boolean, globalEdition: boolean], BackendResult>(),
   encryptedRuntimeStatus: positional<[vtsRoot: string], EncryptedRuntimeStatus>(),
   prepareEncryptedRuntime: positional<
     [vtsRoot: string, globalEdition: boolean, useSteam: boolean, useSlowMode: boolean],
-    BackendResult
+    StartedRuntime
   >(),
   loadModelViaApi: positional<[productName: string, vtsRoot: string, globalEdition: boolean], BackendResult>(),
-  launchModel: positional<[datPath: string, vtsRoot: string, globalEdition: boolean], BackendResult>(),
-  repairCorruptedModel: positional<[datPath: string, vtsRoot: string, globalEdition: boolean], BackendResult>(),
+  launchModel: positional<[datPath: string, vtsRoot: string, globalEdition: boolean], StartedRuntime>(),
+  repairCorruptedModel: positional<[datPath: string, vtsRoot: string, globalEdition: boolean], RepairedModel>(),
   launchAllModels: positional<
     [vtsRoot: string, globalEdition: boolean, useSteam: boolean, useSlowMode: boolean],
-    BackendResult
+    StartedRuntime
   >(),
-  checkSlowModeStatus: positional<[], BackendResult>(),
-  stopModel: positional<[vtsRoot: string, globalEdition: boolean], BackendResult>(),
-  resetAll: positional<[vtsRoot: string, cleanVtubeHotkeys: boolean, globalEdition: boolean], BackendResult>(),
-  restorePreviousModels: positional<[vtsRoot: string, globalEdition: boolean], BackendResult>(),
-  resetModel: positional<[modelName: string, vtsRoot: string, globalEdition: boolean], BackendResult>(),
+  checkSlowModeStatus: positional<[], SlowModeStatus>(),
+  stopModel: positional<[vtsRoot: string, globalEdition: boolean], StoppedRuntime>(),
+  resetAll: positional<[vtsRoot: string, cleanVtubeHotkeys: boolean, globalEdition: boolean], ResetModels>(),
+  restorePreviousModels: positional<[vtsRoot: string, globalEdition: boolean], RestoredModels>(),
+  resetModel: positional<[modelName: string, vtsRoot: string, globalEdition: boolean], ResetModels>(),
   checkV1LauncherExists: positional<[vtsRoot: string], BackendResult>(),
   repairMissingDokan: positional<[], BackendResult>(),
   openDokanAppsSettings: positional<[], BackendResult>(),

@@ -20,6 +20,7 @@ const listeners: { readonly [Name in keyof LauncherEvents]: Map<number, Listener
   'backend-log': new Map(),
   'update-progress': new Map(),
   'v1-download-progress': new Map(),
+  'exclusive-command': new Map(),
 }
 let nextId = 1
 
@@ -106,6 +107,9 @@ function listenerOperations() {
     },
     onUpdateProgress: (listener: Listener) => {
       add('update-progress', listener)
+    },
+    onExclusiveCommand: (listener: Listener) => {
+      add('exclusive-command', listener)
     },
     onV1DownloadProgress: (listener: Listener) => {
       const handle = add('v1-download-progress', listener)

@@ -1,21 +1,26 @@
-import type { UnknownRecord } from '../../shared/records.ts'
-import type { Result } from '../../shared/results.ts'
+import type { Answer } from '../../shared/answers.ts'
+import type {
+  ModelDelivery,
+  ModelDownload,
+  OrderCodeSent,
+  OrderCreated,
+  PaymentState,
+  ProductDetail,
+  ProductList,
+  PurchaseList,
+  ShopOrder,
+} from '../../shared/shop.ts'
 import { positional } from './request.ts'
 
-type Answer = Result & UnknownRecord
-
 export const shopRequests = {
-  shopGetProducts: positional<[], Answer>(),
-  shopGetProductDetail: positional<[productId: string], Answer>(),
-  shopGetPurchases: positional<[], Answer>(),
-  shopInitPayment: positional<[payment?: UnknownRecord], Answer>(),
-  shopCheckPayment: positional<[sessionToken: string], Answer>(),
-  shopDownloadModel: positional<[purchase?: UnknownRecord], Answer>(),
-  shopSendEmailCode: positional<[userEmail: string, locale: string], Answer>(),
+  shopGetProducts: positional<[], ProductList>(),
+  shopGetProductDetail: positional<[productId: string | number], ProductDetail>(),
+  /** Those of the account, and those that were ordered on this computer. */
+  shopGetPurchases: positional<[], PurchaseList>(),
+  shopInitPayment: positional<[order: ShopOrder], OrderCreated>(),
+  shopCheckPayment: positional<[sessionToken: string], PaymentState>(),
+  /** Its progress events have the scope `shop_model` and the product's id as `packageId`. */
+  shopDownloadModel: positional<[purchase: ModelDownload], ModelDelivery>(),
+  shopSendEmailCode: positional<[userEmail: string, locale: string], OrderCodeSent>(),
   shopVerifyEmailCode: positional<[captchaId: string, code: string], Answer>(),
-}
-
-export const freeModelRequests = {
-  freeModelList: positional<[], Answer>(),
-  freeModelDownload: positional<[campaign?: { campaignId: string; characterName: string }], Answer>(),
 }

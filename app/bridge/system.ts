@@ -1,3 +1,4 @@
+import type { Change } from '../../shared/record-changes.ts'
 import type { Result } from '../../shared/results.ts'
 import { oneRecord, positional, synchronous } from './request.ts'
 
@@ -35,6 +36,11 @@ export const systemRequests = {
   /** Null when nothing is stored under the key. */
   readSharedStateSync: synchronous<[key: string], unknown>(),
   writeSharedStateSync: synchronous<[key: string, value: unknown], Result>(),
+  /**
+   * Changes inside the stored records; each path begins with the key. Succeeds when all that was ever asked for is on
+   * disk; what is not is kept, and the next request tries again, also one without changes.
+   */
+  changeSharedState: positional<[changes: readonly Change[]], Result>(),
   getAppVersion: positional<[], string>(),
   setStopModelOnLauncherExit: positional<[value: boolean], Result>(),
   /** Earlier name of the same setting. */
@@ -45,4 +51,6 @@ export const systemRequests = {
   setRuntimeAutostart: oneRecord<RuntimeAutostartRequest, RuntimeAutostartAnswer>(),
   getRuntimeAutostart: positional<[], RuntimeAutostartAnswer>(),
   openExternal: positional<[url: string], Result>(),
+  /** Ends the command of the event `exclusive-command`; its caller then hears `cancelled`. */
+  endExclusiveCommand: positional<[id: number], Result>(),
 }

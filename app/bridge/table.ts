@@ -1,11 +1,13 @@
 import { accountRequests } from './account.ts'
 import { controlPanelRequests } from './control-panel.ts'
-import { filingRequests, letterRequests } from './douyin.ts'
+import { filingRequests } from './douyin.ts'
 import type { LauncherEvents } from './events.ts'
+import { freeModelRequests } from './free-models.ts'
+import { letterRequests } from './letters.ts'
 import { livePresetRequests } from './live-presets.ts'
 import { modelRequests } from './models.ts'
 import type { Operation } from './request.ts'
-import { freeModelRequests, shopRequests } from './shop.ts'
+import { shopRequests } from './shop.ts'
 import { systemRequests } from './system.ts'
 import { updateRequests } from './update.ts'
 import { vtsFolderRequests } from './vts-folder.ts'
@@ -37,6 +39,7 @@ export interface Listeners {
   offProgress(handle?: number): void
   onBackendLog(listener: (text: LauncherEvents['backend-log']) => void): void
   onUpdateProgress(listener: (progress: LauncherEvents['update-progress']) => void): void
+  onExclusiveCommand(listener: (command: LauncherEvents['exclusive-command']) => void): void
   /** Gives a function that removes the listener. */
   onV1DownloadProgress(listener: (progress: LauncherEvents['v1-download-progress']) => void): () => void
 }

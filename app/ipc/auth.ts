@@ -1,20 +1,72 @@
-import { errorText } from '../../shared/results.ts'
-import { letterRequests } from '../bridge/douyin.ts'
+import { stat } from 'node:fs/promises'
+import type { Answer } from '../../shared/answers.ts'
+import type { LetterRecord, StreamerCheck, StreamerContext } from '../../shared/letters.ts'
+import { errorText, type Result } from '../../shared/results.ts'
 import { registerHandlers } from '../bridge/host.ts'
+import { letterRequests } from '../bridge/letters.ts'
+import { saveLetter } from '../lib/letter-folder.ts'
+import type { BackendArguments } from '../lib/python-bridge.ts'
+import { askBackend, orRefusal } from '../lib/service-answer.ts'
 import { state } from '../lib/shared.ts'
-import { unavailableHandlers } from './unavailable.ts'
 
 export function register(): void {
   registerHandlers(letterRequests, {
-    ...unavailableHandlers(letterRequests, 'The authorisation letter service'),
-    getAuthRecordsByOrder: () => [],
-    async openFolder(folderPath) {
-      try {
-        await state.shell?.openPath(folderPath)
-        return { success: true }
-      } catch (error) {
-        return { success: false, error: errorText(error) }
-      }
+    applyDouyinAuth: (orderId, character, platform, wherebuy, streamerName, streamerId, mail, partyName) =>
+      ask('apply-douyin-auth', {
+        order_id: orderId,
+        character,
+        platform,
+        wherebuy,
+        streamer_name: streamerName,
+        streamer_id: streamerId,
+        mail,
+        party_name: partyName,
+      }),
+    updateAuthInfo: (orderId, character, platform, streamerName, streamerId, mail, partyName) =>
+      ask('update-auth-info', {
+        order_id: orderId,
+        character,
+        platform,
+        streamer_name: streamerName,
+        streamer_id: streamerId,
+        mail,
+        party_name: partyName,
+      }),
+    verifyDouyinStreamerId: verifyStreamer,
+    checkAuthDownloadStatus: (orderId, character) => ask('check-auth-status', { order_id: orderId, character }),
+    downloadAuthImages: (orderId, character) => ask('download-auth-images', { order_id: orderId, character }),
+    async getAuthRecordsByOrder(orderId) {
+      const answer = await ask<Answer<{ records?: readonly LetterRecord[] }>>('get-auth-records', { order_id: orderId })
+      return answer.success ? (answer.records ?? []) : []
     },
+    getUserInfo: vtsPath => ask('get-user-info', vtsPath ? { vts: vtsPath } : {}),
+    saveAuthImages: (images, character) => orRefusal('save-auth-images', () => saveLetter(images, character), {}),
+    openFolder: folderPath => orRefusal('open-folder', () => openFolder(folderPath), {}),
   })
+}
+
+function ask<Reply extends Result>(command: string, args: BackendArguments) {
+  return orRefusal(command, () => askBackend<Reply>(command, { vts: state.currentVtsRoot || null, ...args }), {})
+}
+
+/** A check that cannot be made never stands in the user's way. */
+async function verifyStreamer(streamerId: string, context?: StreamerContext): Promise<StreamerCheck> {
+  try {
+    const { license_id, order_id, character_name, character, platform } = context ?? {}
+    const about = { license_id, order_id, character: character_name || character, platform }
+    const args = { vts: state.currentVtsRoot || null, streamer_id: streamerId, ...about }
+    return await askBackend('verify-douyin-streamer-id', args)
+  } catch (error) {
+    console.error('校验抖音ID失败:', errorText(error))
+    const message = errorText(error)
+    return { success: false, valid: false, blocking: false, code: 'PROVIDER_ERROR', message }
+  }
+}
+
+/** The system would run a program that it is asked to open. */
+async function openFolder(folder: string): Promise<Answer> {
+  const found = await stat(folder).catch(() => null)
+  if (!found?.isDirectory()) return { success: false, error: `文件夹不存在: ${folder}` }
+  await state.shell?.openPath(folder)
+  return { success: true }
 }

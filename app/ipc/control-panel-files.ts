@@ -1,8 +1,20 @@
 import { stat } from 'node:fs/promises'
 import { pathToFileURL } from 'node:url'
+import type { PanelAnswer } from '../../backend/vts/action.ts'
 import type { FileFilter } from '../../platform/shell/types.ts'
 import { isRecord, textOf, type UnknownRecord } from '../../shared/records.ts'
-import type { PanelAnswer } from '../bridge/control-panel.ts'
+import type {
+  AssetImport,
+  AudioFile,
+  BundleInstallation,
+  ChosenShare,
+  ExportedShare,
+  ImportedAssets,
+  InstalledAssets,
+  InstalledShare,
+  ShareExport,
+  ShareImport,
+} from '../bridge/control-panel.ts'
 import { localJson, localJsonViaFile } from '../lib/panel-routes.ts'
 import { underRuntimeWatchdog } from '../lib/runtime-watchdog.ts'
 import { state } from '../lib/shared.ts'
@@ -37,14 +49,15 @@ const importDialogs: Readonly<Record<string, ImportDialog>> = {
   effects: { several: true, filters: [{ name: 'VTS Effects', extensions: ['json'] }] },
 }
 
-export async function importAssets(payload: UnknownRecord): Promise<PanelAnswer> {
-  const domain = String(payload.domain ?? '').trim()
+export async function importAssets(payload: AssetImport): Promise<PanelAnswer<ImportedAssets>> {
+  const { source_paths, sourcePaths, ...asked }: UnknownRecord = { ...payload }
+  const domain = String(asked.domain ?? '').trim()
   const dialog = Object.hasOwn(importDialogs, domain) ? importDialogs[domain] : undefined
   if (!dialog) return { success: false, error: `Unsupported import domain: ${domain}` }
-  const given = [payload.source_paths, payload.sourcePaths].find(Array.isArray) ?? []
+  const given = [source_paths, sourcePaths].find(Array.isArray) ?? []
   let sources: readonly unknown[] = given.map(sourceEntry).filter(entry => entry !== null)
   if (sources.length === 0) {
-    const title = textOf(payload.title)
+    const title = textOf(asked.title)
     sources = (await state.shell?.dialogs.chooseFiles({ ...dialog, title })) ?? []
   }
   if (sources.length === 0) return { success: false, cancelled: true, importedCount: 0, failedCount: 0 }
@@ -58,7 +71,7 @@ function sourceEntry(entry: unknown): UnknownRecord | string | null {
   return path ? { ...entry, path } : null
 }
 
-export async function installBundleAssets(payload: UnknownRecord): Promise<PanelAnswer> {
+export async function installBundleAssets(payload: BundleInstallation): Promise<PanelAnswer<InstalledAssets>> {
   const { assets } = payload
   if (!Array.isArray(assets) || assets.length === 0) {
     return { success: false, error: 'No bundle assets provided', installedCount: 0, failedCount: 0 }
@@ -68,7 +81,7 @@ export async function installBundleAssets(payload: UnknownRecord): Promise<Panel
 
 const shareFilters = [{ name: 'Share Bundle', extensions: ['zip'] }]
 
-export async function exportShare(payload: UnknownRecord): Promise<PanelAnswer> {
+export async function exportShare(payload: ShareExport): Promise<PanelAnswer<ExportedShare>> {
   const output_path = await state.shell?.dialogs.chooseSaveFile({
     title: textOf(payload.title) || '导出分享包',
     suggestedName: shareFileName(textOf(payload.defaultName)),
@@ -79,13 +92,19 @@ export async function exportShare(payload: UnknownRecord): Promise<PanelAnswer> 
 }
 
 export function shareFileName(wanted: string): string {
-  // biome-ignore lint/suspicious/noControlCharactersInRegex: control characters are what is replaced here
-  const name = (wanted || 'cp-share.zip').replace(/[<>:"/\\|?*\u0000-\u001f]+/g, '_')
+  const name = allowedFileName(wanted || 'cp-share.zip')
   return name.endsWith('.zip') ? name : `${name}.zip`
 }
 
-export async function importShare(payload: UnknownRecord): Promise<PanelAnswer> {
-  const given = (textOf(payload.bundle_path) || textOf(payload.bundlePath)).trim()
+/** Windows refuses some characters in names. */
+export function allowedFileName(name: string): string {
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: control characters are what is replaced here
+  return name.replace(/[<>:"/\\|?*\u0000-\u001f]+/g, '_')
+}
+
+export async function importShare(payload: ShareImport): Promise<PanelAnswer<ChosenShare>> {
+  const { bundlePath }: UnknownRecord = { ...payload }
+  const given = (textOf(payload.bundle_path) || textOf(bundlePath)).trim()
   const title = textOf(payload.title) || '导入分享包'
   const bundle_path =
     given || (await state.shell?.dialogs.chooseFiles({ title, filters: shareFilters, several: false }))?.[0]
@@ -93,19 +112,24 @@ export async function importShare(payload: UnknownRecord): Promise<PanelAnswer> 
   if (/\.json$/i.test(bundle_path)) return { success: true, jsonOnly: true, filePath: bundle_path }
 
   const { global_edition: _, ...request } = payload
-  const result = await guardedByWatchdog(payload, () => localJson('cp-import-share', { ...request, bundle_path }))
+  const result = await guardedByWatchdog(payload, () =>
+    localJson<InstalledShare>('cp-import-share', { ...request, bundle_path }),
+  )
   const selectedFilePath = bundle_path
   if (!isRecord(result.data)) return { ...result, selectedFilePath }
   return { ...result, selectedFilePath, data: { ...result.data, selectedFilePath } }
 }
 
 /** Installing protected files may bring up the runtime. */
-function guardedByWatchdog(payload: UnknownRecord, run: () => Promise<PanelAnswer>): Promise<PanelAnswer> {
+function guardedByWatchdog<Members extends object>(
+  payload: { readonly global_edition?: boolean },
+  run: () => Promise<PanelAnswer<Members>>,
+): Promise<PanelAnswer<Members>> {
   const isGlobal = payload.global_edition === true
   return underRuntimeWatchdog(state.currentVtsRoot, isGlobal, { probeRuntimeOnSuccess: true }, run)
 }
 
-export async function selectAudioFile(): Promise<PanelAnswer> {
+export async function selectAudioFile(): Promise<PanelAnswer<AudioFile>> {
   const chosen = await state.shell?.dialogs.chooseFiles({
     title: '选择工作流音频',
     filters: [

@@ -99,6 +99,20 @@ test('a failed load is tried again, and then the model on stage decides', async 
   ])
 })
 
+test('a failure of the live bridge says why, and keeps what else was said', async () => {
+  const said = { success: false, error: '断开', error_en: 'Lost', reason: 'connection', code: 'BRIDGE_CLOSED' }
+  answer = () => said
+  expect(await ask('cpTriggerHotkey', 'h1')).toEqual({
+    success: false,
+    error: '断开',
+    error_en: 'Lost',
+    reason: 'connection',
+    data: said,
+  })
+  answer = () => ({ success: false })
+  expect(await ask('cpTriggerHotkey', 'h1')).toMatchObject({ error: 'VTS live trigger_hotkey failed' })
+})
+
 test('the list of models is asked for twice before it fails', async () => {
   answer = () => ({ success: false })
   await Promise.all([ask('cpGetAvailableModels'), ask('cpGetAvailableModels')])

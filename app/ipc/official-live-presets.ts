@@ -1,6 +1,112 @@
-import { livePresetRequests } from '../bridge/live-presets.ts'
-import { registerUnavailable } from './unavailable.ts'
+import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import os from 'node:os'
+import path from 'node:path'
+import type { StoragePlace } from '../../backend/commands/live-presets.ts'
+import type { PanelAnswer } from '../../backend/vts/action.ts'
+import { KeyedFlight } from '../../shared/async/keyed-flight.ts'
+import { isRecord, textOf, type UnknownRecord } from '../../shared/records.ts'
+import { registerHandlers } from '../bridge/host.ts'
+import { livePresetRequests, type PackageExport, type RemoteSync } from '../bridge/live-presets.ts'
+import type { MembersOf } from '../bridge/panel/request.ts'
+import { startFolderFor, storeFolderIn } from '../lib/preset-store-folder.ts'
+import { type BackendArguments, withOptsJson } from '../lib/python-bridge.ts'
+import { readReleases } from '../lib/release-list.ts'
+import { askBackend } from '../lib/service-answer.ts'
+import { isPackaged, state } from '../lib/shared.ts'
+import { allowedFileName } from './control-panel-files.ts'
+
+const packageFilter = [{ name: 'Live Preset Package', extensions: ['zip'] }]
+const cancelled = { success: false, cancelled: true } as const
+
+/** The page has a second object in the control panel: both may ask for the same thing at the same moment. */
+const downloads = new KeyedFlight<AnswerTo<'officialRemotePackageDownload'>>()
+const syncs = new KeyedFlight<AnswerTo<'officialRemoteSync'>>()
+
+type AnswerTo<Name extends keyof typeof livePresetRequests> = PanelAnswer<MembersOf<(typeof livePresetRequests)[Name]>>
 
 export function register(): void {
-  registerUnavailable(livePresetRequests, 'The live preset library')
+  registerHandlers(livePresetRequests, {
+    async officialPackageImport(payload) {
+      const { packagePath, package_path, path: file }: UnknownRecord = { ...payload }
+      const given = firstText(packagePath, package_path, file)
+      const dialog = { title: '导入直播预设包', filters: packageFilter, several: false }
+      const chosen = given || (await state.shell?.dialogs.chooseFiles(dialog))?.[0]
+      return chosen ? ask('official-package-import', { ...payload, packagePath: chosen }) : cancelled
+    },
+    officialPackageExport: exportPackage,
+    officialPackageList: () => ask('official-package-list'),
+    officialPackageClear: () => ask('official-package-clear'),
+
+    officialStorageInfo: () => ask('official-storage-info'),
+    officialStorageChoose: ({ title }) => chooseStorage(textOf(title)),
+
+    officialRemoteCatalog: request => ask('official-remote-catalog', request),
+    officialRemoteSync: request => syncs.run(remoteSyncFlightKey(request), () => ask('official-remote-sync', request)),
+    officialRemotePrune: request => askViaFile('official-remote-prune', request),
+    officialRemotePackageDownload: request =>
+      downloads.run(remotePackageDownloadFlightKey({ ...request }), () =>
+        askViaFile('official-remote-package-download', request),
+      ),
+
+    officialLivePresetList: () => ask('official-live-preset-list'),
+    officialLivePresetDetail: request => ask('official-live-preset-detail', request),
+    officialLivePresetWorkflow: request => ask('official-live-preset-workflow', request),
+    officialReleaseList: async ({ address }) => ({ success: true, releases: await readReleases(textOf(address)) }),
+  })
+}
+
+async function exportPackage(payload: PackageExport): Promise<AnswerTo<'officialPackageExport'>> {
+  const outputPath = await state.shell?.dialogs.chooseSaveFile({
+    title: textOf(payload.title) || '导出直播预设包',
+    suggestedName: allowedFileName(textOf(payload.defaultName) || 'official-live-preset-package.zip'),
+    filters: packageFilter,
+  })
+  return outputPath ? askViaFile('official-package-export', { ...payload, outputPath }) : cancelled
+}
+
+async function chooseStorage(title: string): Promise<PanelAnswer<StoragePlace>> {
+  const now = await ask<StoragePlace>('official-storage-info')
+  const { storageRoot = '', developmentBuildPath = false } = now.success ? now : {}
+  const chosen = await state.shell?.dialogs.chooseFolder({
+    title: title.trim().slice(0, 160) || '选择直播预设包位置',
+    startIn: startFolderFor({ storageRoot, developmentBuildPath }, process.execPath, isPackaged),
+  })
+  return chosen ? ask('official-storage-set', { storageRoot: storeFolderIn(chosen) }) : cancelled
+}
+
+export function remoteSyncFlightKey({ catalogUrl, url, edition }: RemoteSync): string {
+  return ['sync', firstText(catalogUrl, url) || 'default', firstText(edition) || 'default'].join(':')
+}
+
+export function remotePackageDownloadFlightKey(payload: UnknownRecord): string {
+  const offer = isRecord(payload.package) ? payload.package : payload
+  const id = firstText(offer.packageId, offer.package_id, offer.id) || 'unknown'
+  const hash = firstText(offer.sha256, offer.hash).toLowerCase()
+  const address = firstText(offer.downloadUrl, offer.download_url, offer.url)
+  return ['download', id, firstText(offer.version), hash, address].join(':')
+}
+
+/** Failures of the call itself go on to the page. */
+function ask<Members extends object>(command: string, payload?: object): Promise<PanelAnswer<Members>> {
+  return run(command, payload ? withOptsJson(payload) : {})
+}
+
+/** A whole catalogue or package does not fit into a Windows command line. */
+async function askViaFile<Members extends object>(command: string, payload: object): Promise<PanelAnswer<Members>> {
+  const folder = await mkdtemp(path.join(os.tmpdir(), 'live2d-official-preset-'))
+  try {
+    const file = path.join(folder, 'payload.json')
+    await writeFile(file, JSON.stringify(payload), { mode: 0o600 })
+    return await run(command, { opts_json_file: file })
+  } finally {
+    await rm(folder, { recursive: true, force: true }).catch(() => {})
+  }
+}
+
+function run<Members extends object>(command: string, args: BackendArguments): Promise<PanelAnswer<Members>> {
+  return askBackend(command, args, { reasonIn: ['error', 'message'] })
+}
+
+function firstText(...values: readonly unknown[]): string {
+  return values.map(value => String(value ?? '').trim()).find(Boolean) ?? ''
 }

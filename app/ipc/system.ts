@@ -11,9 +11,14 @@ import {
   type VirtualDriveAnswer,
 } from '../bridge/system.ts'
 import { openInSystem } from '../lib/external-links.ts'
+import { endExclusiveCommand } from '../lib/live-bridge/exclusive-commands.ts'
 import { type BackendArguments, callPython, invokePythonSafe } from '../lib/python-bridge.ts'
 import { Registry } from '../lib/registry.ts'
-import { readSharedRendererStateKey, writeSharedRendererStateKey } from '../lib/renderer-state.ts'
+import {
+  changeSharedRendererState,
+  readSharedRendererStateKey,
+  writeSharedRendererStateKey,
+} from '../lib/renderer-state.ts'
 import { normalizeVirtualDrive, state } from '../lib/shared.ts'
 import { appVersion } from '../lib/version.ts'
 
@@ -23,6 +28,7 @@ export function register(): void {
   registerHandlers(systemRequests, {
     readSharedStateSync: key => readSharedRendererStateKey(key),
     writeSharedStateSync: (key, value) => ({ success: writeSharedRendererStateKey(key, value) }),
+    changeSharedState: changeSharedRendererState,
 
     getVirtualDrive() {
       const mount = currentDrive()
@@ -63,6 +69,7 @@ export function register(): void {
       }),
 
     openExternal: openInSystem,
+    endExclusiveCommand,
     getLogPath: () => state.logger?.getLogPath() ?? null,
     getAppVersion: () => appVersion(),
 

@@ -2,34 +2,60 @@ import { StringDecoder } from 'node:string_decoder'
 import { isRecord } from '../../shared/records.ts'
 import { isUnifiedResponse } from '../../shared/results.ts'
 import type { ProgressMessage } from '../bridge/events.ts'
+import { FloodGate } from './backend-flood.ts'
+import { bounded, Lines } from './backend-lines.ts'
+import { maskText } from './log-masking.ts'
+import { sendToPage } from './shared.ts'
+
+/** In characters, and more than any sound command prints. */
+const longestOutput = 64 * 1024 * 1024
+const longestProgress = 64 * 1024
+const longestErrors = 1024 * 1024
 
 /** Collects what a backend command prints and hands out its progress lines as they arrive. */
 export class CommandOutput {
   text = ''
   readonly #decoder = new StringDecoder('utf8')
-  readonly #onProgress: (progress: ProgressMessage) => void
-  #unfinished = ''
+  readonly #lines: Lines
 
   constructor(onProgress: (progress: ProgressMessage) => void) {
-    this.#onProgress = onProgress
+    this.#lines = new Lines(longestProgress, line => {
+      const progress = asProgress(line)
+      if (progress) onProgress(progress)
+    })
   }
 
   add(bytes: Buffer): void {
     const piece = this.#decoder.write(bytes)
-    this.text += piece
-    const [end = '', ...next] = piece.split('\n')
-    this.#unfinished += end
-    for (const start of next) {
-      this.endLine()
-      this.#unfinished = start
-    }
+    this.text = bounded(this.text + piece, longestOutput)
+    this.#lines.add(piece)
   }
 
-  /** Call this once more at the end: the last line may lack its line break. */
-  endLine(): void {
-    const progress = asProgress(this.#unfinished)
-    if (progress) this.#onProgress(progress)
-    this.#unfinished = ''
+  end(): void {
+    this.#lines.end()
+  }
+}
+
+/** Collects what a backend command says on its error stream, and shows it as it arrives. */
+export class ErrorOutput {
+  readonly #decoder = new StringDecoder('utf8')
+  readonly #shown = new FloodGate<string>(text => {
+    console.error(text)
+    sendToPage('backend-log', text)
+  })
+  #text = ''
+
+  add(bytes: Buffer): void {
+    const piece = this.#decoder.write(bytes)
+    this.#text = bounded(this.#text + piece, longestErrors)
+    const shown = maskText(piece.trim())
+    if (shown) this.#shown.add(shown)
+  }
+
+  /** Gives the whole text without its secrets. */
+  end(): string {
+    this.#shown.open()
+    return maskText(this.#text.trim())
   }
 }
 

@@ -19,11 +19,11 @@ interface BackendRun {
   readonly onErrorOutput: (bytes: Buffer) => void
   /** The process goes on when the launcher ends, and can still write. */
   readonly outlivesLauncher: boolean
-  /** Absent: the process has all the time that it wants. */
-  readonly limit: { readonly milliseconds: number; readonly error: Error } | undefined
+  /** Ends the process; one that outlives the launcher is only waited for no longer. */
+  readonly signal: AbortSignal
 }
 
-/** Runs a backend process to its end and gives its exit code. Fails when it cannot start or when its time is up. */
+/** Runs a backend process to its end and gives its exit code. Fails when it cannot start, or with the signal's reason. */
 export async function runBackendProcess(line: CommandLine, run: BackendRun): Promise<number | null> {
   const lasting = run.outlivesLauncher ? new LastingOutput(run.onOutput, run.onErrorOutput) : null
   try {
@@ -33,7 +33,7 @@ export async function runBackendProcess(line: CommandLine, run: BackendRun): Pro
     child.stdout?.on('data', run.onOutput)
     child.stderr?.on('data', run.onErrorOutput)
     if (!lasting) endWithLauncher(child)
-    return await withinLimit(child, run.limit)
+    return await untilEnded(child, run)
   } finally {
     lasting?.end()
   }
@@ -78,26 +78,36 @@ export function backendCommandLine(action: string, args: BackendArguments): Comm
 }
 
 function backendEnvironment(): NodeJS.ProcessEnv {
-  const environment: NodeJS.ProcessEnv = { ...process.env, PYTHONIOENCODING: 'utf-8' }
+  const launcher = { LAUNCHER_PROCESS: String(process.pid) }
+  const environment: NodeJS.ProcessEnv = { ...process.env, ...launcher, PYTHONIOENCODING: 'utf-8' }
   // A source tree run starts twice as fast when the runtime keeps what it compiled.
   if (!CONFIG.useExeBackend) environment.NODE_COMPILE_CACHE ??= path.join(os.tmpdir(), 'launcher-compile-cache')
   return environment
 }
 
-/** Ends the process through its own handle only. The caller hears of it when the process has gone, or 2 s later. */
-async function withinLimit(child: ChildProcess, limit: BackendRun['limit']): Promise<number | null> {
+async function untilEnded(child: ChildProcess, { signal, outlivesLauncher }: BackendRun): Promise<number | null> {
   const ended = exitCodeOf(child)
-  if (!limit) return ended
-  const error = () => limit.error
+  const aborted = Promise.withResolvers<never>()
+  const abort = () => aborted.reject(signal.reason)
+  signal.addEventListener('abort', abort)
   try {
-    return await withTimeLimit(ended, { milliseconds: limit.milliseconds, error })
-  } catch (reason) {
-    if (reason !== limit.error) throw reason
-    log().warn(limit.error.message, child.pid)
-    const end = () => child.kill('SIGKILL')
-    if (child.kill()) await withTimeLimit(ended, { milliseconds: 2000, error, end }).catch(() => {})
-    throw reason
+    return await Promise.race([ended, aborted.promise])
+  } catch (error) {
+    if (signal.aborted) {
+      log().warn(errorText(signal.reason), child.pid)
+      if (!outlivesLauncher) await endChild(child, ended)
+    }
+    throw error
+  } finally {
+    signal.removeEventListener('abort', abort)
   }
+}
+
+/** Ends the process through its own handle only, and waits until it has gone, at most 2 s. */
+async function endChild(child: ChildProcess, ended: Promise<unknown>): Promise<void> {
+  const error = () => new Error('It has not ended in time')
+  const end = () => child.kill('SIGKILL')
+  if (child.kill()) await withTimeLimit(ended, { milliseconds: 2000, error, end }).catch(() => {})
 }
 
 function exitCodeOf(child: ChildProcess): Promise<number | null> {

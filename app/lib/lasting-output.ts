@@ -20,7 +20,8 @@ export class LastingOutput {
     ]
     // Open files need no names, so nothing stays behind whoever ends first.
     this.#removeFolder()
-    this.#timer = setInterval(() => this.#read(), 100).unref()
+    // A program that writes without end must not hold the launcher.
+    this.#timer = setInterval(() => this.#read(50), 100).unref()
   }
 
   get stdio(): ['ignore', ...number[]] {
@@ -30,13 +31,13 @@ export class LastingOutput {
   /** Hands out the rest. */
   end(): void {
     clearInterval(this.#timer)
-    this.#read()
+    this.#read(10_000)
     for (const stream of this.#streams) stream.close()
     this.#removeFolder()
   }
 
-  #read(): void {
-    for (const stream of this.#streams) stream.read()
+  #read(parts: number): void {
+    for (const stream of this.#streams) stream.read(parts)
   }
 
   #removeFolder(): void {
@@ -59,10 +60,12 @@ class FileStream {
     this.#receive = receive
   }
 
-  read(): void {
-    const buffer = Buffer.alloc(64 * 1024)
-    for (let length = readSync(this.#readEnd, buffer); length > 0; length = readSync(this.#readEnd, buffer)) {
-      this.#receive(Buffer.from(buffer.subarray(0, length)))
+  read(parts: number): void {
+    for (let part = 0; part < parts; part += 1) {
+      const buffer = Buffer.alloc(64 * 1024)
+      const length = readSync(this.#readEnd, buffer)
+      if (length === 0) return
+      this.#receive(buffer.subarray(0, length))
     }
   }
 

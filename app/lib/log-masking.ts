@@ -2,9 +2,18 @@ import { isRecord, type UnknownRecord } from '../../shared/records.ts'
 
 const mask = '***'
 
+/** What opens an account, a payment or a download to whoever reads it. */
+const secretPart = 'token|password|ticket|redirect_url|pay_url|qrcode_url|download_?(?:url|link)|extract(?:ion)?_?code'
+const secretArgument = new RegExp(`^code$|_code$|${secretPart}`, 'i')
+
 /** Names whose values never reach a log. */
 function isSecretArgument(name: string): boolean {
-  return /^code$|_code$|token|password|ticket|redirect_url/i.test(name)
+  return secretArgument.test(name)
+}
+
+/** What a command prints, as a log may show it: nothing of an account. */
+export function maskOutput(command: string, text: string): string {
+  return command.startsWith('account-') ? mask : maskText(text)
 }
 
 /** The value of one backend argument as a log may show it. */
@@ -29,7 +38,8 @@ function maskMembers(value: unknown): unknown {
   return masked
 }
 
-const secretName = String.raw`[\w-]*(?:token|password|ticket|redirect_url)[\w-]*`
+/** A whole name, begun nowhere but at its beginning: a long one would else be tried from each of its letters. */
+const secretName = String.raw`(?<![\w-])(?=[\w-]*(?:${secretPart}))[\w-]+`
 /** A record or list may hold secrets under any name, so the rest of its line goes. */
 const plainOrNested = String.raw`[{[].*|[^\s,}\]]+`
 
@@ -38,7 +48,7 @@ const secrets = [
   new RegExp(String.raw`("${secretName}"\s*:\s*)(?:"(?:[^"\\]|\\.)*"?|${plainOrNested})`, 'gi'),
   new RegExp(String.raw`(\\"${secretName}\\"\s*:\s*)(?:\\"(?:[^"\\]|\\[^"])*(?:\\")?|${plainOrNested})`, 'gi'),
   new RegExp(String.raw`('${secretName}'\s*:\s*)(?:'(?:[^'\\]|\\.)*'?|${plainOrNested})`, 'gi'),
-  new RegExp(String.raw`((?:^|[\s?&#;,("'])(?:${secretName}\s*[=:]|--${secretName}|code=)\s*)[^\s&;,"']+`, 'gim'),
+  new RegExp(String.raw`((?:^|[\s?&#;,("'])(?:${secretName}\s*[=:]|(?=--)${secretName}|code=)\s*)[^\s&;,"']+`, 'gim'),
 ]
 
 /** Output and free text of the backend as a log may show it. Mask before cutting an excerpt. */

@@ -3,6 +3,7 @@ import type { Shell, ShellWindow } from '../../platform/shell/types.ts'
 import { errorText } from '../../shared/results.ts'
 import { answerRequest, answerSynchronously } from '../bridge/host.ts'
 import { openInSystem } from './external-links.ts'
+import { shopHosts } from './outside-hosts.ts'
 import { pageFolder } from './page-folder.ts'
 import { state } from './shared.ts'
 
@@ -71,18 +72,12 @@ function reportFailure(error: unknown): void {
   if (!state.mainWindow?.destroyed) console.warn('[Window] 强制前台失败:', errorText(error))
 }
 
-/** Pictures and films of the marketplace, the QR-code service and the download server. */
-const outsideHosts = {
-  images: 'https://market.launcher.invalid https://qr.launcher.invalid https://files.launcher.invalid',
-  media: 'https://market.launcher.invalid https://files.launcher.invalid',
-}
-
 const contentPolicy = [
   "default-src 'self'",
   "script-src 'self' 'unsafe-inline'",
   "style-src 'self' 'unsafe-inline'",
   "connect-src 'self' https:",
-  `img-src 'self' data: blob: file: ${outsideHosts.images}`,
-  `media-src 'self' data: blob: file: ${outsideHosts.media}`,
+  `img-src 'self' data: blob: file: ${shopHosts()}`,
+  `media-src 'self' data: blob: file: ${shopHosts()}`,
   "frame-src 'self' http: https:",
 ].join('; ')

@@ -1,15 +1,17 @@
 import { existsSync } from 'node:fs'
-import { StringDecoder } from 'node:string_decoder'
 import { isRecord, type UnknownRecord } from '../../shared/records.ts'
 import { errorText, failure } from '../../shared/results.ts'
-import { adaptUnifiedResponse, CommandOutput, extractResult } from './backend-output.ts'
+import type { ProgressMessage } from '../bridge/events.ts'
+import { FloodGate } from './backend-flood.ts'
+import { adaptUnifiedResponse, CommandOutput, ErrorOutput, extractResult } from './backend-output.ts'
 import {
   type BackendArguments,
   backendCommandLine,
   runBackendProcess,
   startDetachedBackend,
 } from './backend-process.ts'
-import { maskArgument, maskText } from './log-masking.ts'
+import { withExclusiveCommand } from './live-bridge/exclusive-commands.ts'
+import { maskArgument, maskOutput } from './log-masking.ts'
 import { CONFIG, log, normalizeVirtualDrive, sendToPage, state } from './shared.ts'
 
 export type { BackendArguments }
@@ -28,31 +30,34 @@ export const BACKEND_TIMEOUT = 'BACKEND_TIMEOUT'
  * Runs one backend command and gives its result, also one that reports a failure. Fails only when the program cannot
  * start, when the time limit is over, or when it ends with an error and without a result.
  */
-export async function callPython(
+export function callPython(action: string, args: BackendArguments = {}, options: CallOptions = {}): Promise<unknown> {
+  return withExclusiveCommand(action, ending => run(action, args, options, ending))
+}
+
+async function run(
   action: string,
-  args: BackendArguments = {},
-  options: CallOptions = {},
+  args: BackendArguments,
+  { timeoutMs, outlivesLauncher = false }: CallOptions,
+  ending: AbortSignal,
 ): Promise<unknown> {
   logStart(action, args)
-  const output = new CommandOutput(progress => sendToPage('progress', progress))
-  const decoder = new StringDecoder('utf8')
-  let errorOutput = ''
+  const progress = new FloodGate<ProgressMessage>(message => sendToPage('progress', message))
+  const output = new CommandOutput(message => progress.add(message))
+  const errors = new ErrorOutput()
+  const signal = AbortSignal.any([ending, limitOf(action, timeoutMs)])
   const exitCode = await runBackendProcess(backendCommandLine(action, args), {
     onOutput: bytes => output.add(bytes),
-    onErrorOutput(bytes) {
-      const text = decoder.write(bytes)
-      errorOutput += text
-      showErrorOutput(maskText(text.trim()))
-    },
-    outlivesLauncher: options.outlivesLauncher === true,
-    limit: limitOf(action, options.timeoutMs),
+    onErrorOutput: bytes => errors.add(bytes),
+    outlivesLauncher,
+    signal,
   }).catch(error => {
-    if (error.code === BACKEND_TIMEOUT) throw error
+    if (signal.aborted) throw error
     log().error(`[${action}] 启动后端失败:`, errorText(error))
     throw new Error(`启动后端失败: ${errorText(error)}`)
   })
-  output.endLine()
-  const reason = maskText(errorOutput.trim())
+  output.end()
+  progress.open()
+  const reason = errors.end()
   logEnd(action, exitCode, output.text, reason)
   return resultOf(action, exitCode, output.text, reason)
 }
@@ -100,16 +105,11 @@ export function withOptsJson(payload: unknown, baseArgs: BackendArguments = {}):
   return { ...baseArgs, opts_json: JSON.stringify(normalizeObjectPayload(payload)) }
 }
 
-function limitOf(action: string, milliseconds = 0) {
-  if (!(milliseconds > 0)) return undefined
-  const error = new Error(`后端操作超时: ${action} (${milliseconds}ms)`)
-  return { milliseconds, error: Object.assign(error, { code: BACKEND_TIMEOUT }) }
-}
-
-function showErrorOutput(text: string): void {
-  if (!text) return
-  console.error(text)
-  sendToPage('backend-log', text)
+function limitOf(action: string, milliseconds = 0): AbortSignal {
+  const limit = new AbortController()
+  const error = Object.assign(new Error(`后端操作超时: ${action} (${milliseconds}ms)`), { code: BACKEND_TIMEOUT })
+  if (milliseconds > 0) setTimeout(() => limit.abort(error), milliseconds).unref()
+  return limit.signal
 }
 
 function resultOf(action: string, exitCode: number | null, output: string, reason: string): unknown {
@@ -119,7 +119,7 @@ function resultOf(action: string, exitCode: number | null, output: string, reaso
     log().error(`[${action}] stderr:`, reason)
     throw new Error(reason || `Python进程退出，代码: ${exitCode}`)
   }
-  log().warn(`[${action}] 未找到结果`, maskText(output))
+  log().warn(`[${action}] 未找到结果`, maskOutput(action, output))
   return { success: false, error: '未找到结果' }
 }
 
@@ -157,7 +157,7 @@ function masked(args: BackendArguments): BackendArguments {
 /** `errors` is masked already. */
 function logEnd(action: string, exitCode: number | null, output: string, errors: string): void {
   log().info(`[${action}] 退出码: ${exitCode}, stdout: ${output.length}, stderr: ${errors.length}`)
-  const excerpt = maskText(output.slice(0, 20_000)).trim().slice(0, 1000)
+  const excerpt = maskOutput(action, output.slice(0, 20_000)).trim().slice(0, 1000)
   if (excerpt) log().info(`[${action}] stdout:`, excerpt)
   if (errors) log().info(`[${action}] stderr:`, errors.slice(0, 500))
 }

@@ -4,7 +4,7 @@ const backend = vi.hoisted(() => ({
   calls: [] as string[],
   started: [] as Record<string, unknown>[],
   status: {} as Record<string, unknown>,
-  vts: {} as Record<string, unknown>,
+  vts: {} as Record<string, unknown> | Error,
   hold: null as Promise<void> | null,
 }))
 
@@ -12,8 +12,10 @@ vi.mock('./python-bridge.ts', () => ({
   callPython: async (command: string) => {
     backend.calls.push(command)
     if (command !== 'check-vts') return backend.status
+    const answer = backend.vts
     await backend.hold
-    return backend.vts
+    if (answer instanceof Error) throw answer
+    return answer
   },
   spawnPythonDetached: (_command: string, args: Record<string, unknown>) => {
     backend.started.push(args)
@@ -63,6 +65,7 @@ test.each([
   ['nothing of ours on the drive', { success: true, active: true }, undefined, 'no_launcher_runtime_side_effect'],
   ['no status', { success: false }, undefined, 'runtime_status_unavailable'],
   ['VTube Studio closed', undefined, { success: true, vts_running: false }, 'vts_not_running'],
+  ['no answer about VTube Studio', undefined, new Error('too late'), 'vts_check_failed'],
   ['all there', undefined, undefined, 'watchdog_ensured'],
 ])('after a failed action: %s', async (_, status, vts, reason) => {
   if (status) backend.status = status
@@ -104,17 +107,62 @@ test('a target that changes during the check gets a check of its own', async () 
   expect(backend.started.map(args => args.vts)).toEqual(['D:\\New'])
 })
 
+test('a stop that still runs when the check ends keeps the watchdog away', async () => {
+  const held = Promise.withResolvers<void>()
+  backend.hold = held.promise
+  const outcome = after(failed)
+  await vi.waitFor(() => expect(backend.calls).toContain('check-vts'))
+  watchdog.beginRuntimeStopAction('D:\\VTS', true)
+  held.resolve()
+  expect(await outcome).toMatchObject({ started: false, reason: 'launcher_stopping' })
+})
+
+test('a stop during the check makes its answer worthless', async () => {
+  const held = Promise.withResolvers<void>()
+  backend.hold = held.promise
+  const first = after(failed)
+  await vi.waitFor(() => expect(backend.calls).toContain('check-vts'))
+  watchdog.beginRuntimeStopAction('D:\\VTS', true)
+  watchdog.finishRuntimeStopAction(done)
+  const second = after(failed)
+  await vi.waitFor(() => expect(backend.calls.filter(call => call === 'runtime-mount-status')).toHaveLength(2))
+  backend.vts = { success: true, vts_running: false }
+  held.resolve()
+  expect(await Promise.all([first, second])).toMatchObject([{ started: false }, { reason: 'vts_not_running' }])
+})
+
+test('an action that throws is followed up like a failed one', async () => {
+  const run = () => Promise.reject(new Error('broken pipe'))
+  await expect(watchdog.underRuntimeWatchdog('D:\\VTS', true, {}, run)).rejects.toThrow('broken pipe')
+  expect(backend.started).toHaveLength(1)
+})
+
+test('a stop keeps to the folder and letter of its beginning, and ends the reuse of a watchdog', async () => {
+  await after(done)
+  const stop = watchdog.beginRuntimeStopAction('D:\\VTS', true)
+  shared.state.currentVtsRoot = 'D:\\Other'
+  shared.state.launcherSettings.virtualDrive = 'X'
+  const args = watchdog.runtimeStopBackendArgs(stop, { skip_vts: true })
+  expect(args).toEqual({ vts: 'D:\\VTS', mount: 'O', skip_vts: true, global_edition: true })
+  watchdog.finishRuntimeStopAction(done)
+  await watchdog.recoverRuntimeWatchdogAfterFailedStop(done, stop)
+  expect(backend.started).toHaveLength(1)
+  shared.state.launcherSettings.virtualDrive = 'O'
+  expect(await after(done)).not.toHaveProperty('reused')
+})
+
 test.each([
   ['envelope denies', { success: false, error: 'in use' }],
   ['data denies', { success: true, data: { success: false } }],
 ])('a failed stop brings the watchdog back: %s', async (_, result) => {
   const stop = watchdog.beginRuntimeStopAction('D:\\VTS', true)
   watchdog.finishRuntimeStopAction(result)
+  shared.state.launcherSettings.virtualDrive = 'X'
   await watchdog.recoverRuntimeWatchdogAfterFailedStop(result, stop)
-  expect(backend.started).toHaveLength(1)
+  expect(backend.started).toMatchObject([{ mount: 'O' }])
 })
 
-test('nothing starts while the launcher quits', async () => {
-  shared.state.isQuitting = true
+test.each(['isQuitting', 'isUpdating'] as const)('nothing starts while the launcher ends: %s', async flag => {
+  shared.state[flag] = true
   expect(await after(done)).toMatchObject({ started: false, reason: 'launcher_stopping' })
 })

@@ -1,32 +1,29 @@
-import { isRecord } from '../../shared/records.ts'
-import { errorText, failure, payloadOf, succeeded } from '../../shared/results.ts'
+import { errorText, failure, succeeded } from '../../shared/results.ts'
 import { type BackendArguments, callPython, spawnPythonDetached } from './python-bridge.ts'
+import {
+  type ActionContext,
+  afterAction,
+  afterStopBegan,
+  afterStopEnded,
+  faultInStatus,
+  isSameRuntime,
+  isVtsRunning,
+  NO_RUNTIME_YET,
+  type RuntimeIdentity,
+  type StopContext,
+  targetAfterFailedStop,
+  targetOf,
+} from './runtime-watchdog-target.ts'
 import { log, normalizeVirtualDrive, state } from './shared.ts'
 import { checkVtsRunning, installationKey } from './vts-check.ts'
+
+export type { ActionContext }
 
 /**
  * A detached watchdog guards the encrypted runtime after the launcher has gone. This module decides when to start one,
  * and sees to it that a late answer never gives a watchdog to the wrong runtime: another folder, edition or drive
  * letter, or one that a stop has removed since.
  */
-
-interface RuntimeIdentity {
-  readonly vtsRoot: string
-  readonly globalEdition: boolean
-  readonly mountLetter: string
-}
-
-/** The runtime that an action works on, fixed when the action arrives. */
-export interface ActionContext extends RuntimeIdentity {
-  readonly stopGeneration: number
-  readonly identityKey: string
-  readonly seq: number
-}
-
-interface StopContext extends RuntimeIdentity {
-  readonly stopGeneration: number
-  readonly barrierSeq: number
-}
 
 export interface WatchdogOutcome {
   readonly started: boolean
@@ -50,10 +47,7 @@ interface StartedWatchdog {
   readonly identityKey: string
 }
 
-let stopGeneration = 0
-let stopsInFlight = 0
-let lastSeq = 0
-let latestTarget: ActionContext | null = null
+let history = NO_RUNTIME_YET
 let launchSeq = 0
 let lastStarted: StartedWatchdog | null = null
 let ensuring: { target: ActionContext; outcome: Promise<WatchdogOutcome> } | null = null
@@ -87,10 +81,9 @@ export function captureRuntimeWatchdogAction(
   globalEdition: boolean,
   letter?: string,
 ): ActionContext {
-  lastSeq += 1
-  const identity = identityOf(vtsRoot, globalEdition, letter)
-  latestTarget = { ...identity, identityKey: keyOf(identity), stopGeneration, seq: lastSeq }
-  return latestTarget
+  const changed = afterAction(history, identityOf(vtsRoot, globalEdition, letter))
+  history = changed
+  return changed.latest
 }
 
 /** Call this when the action has ended, with its result or a failure. Never throws; a problem becomes a reason. */
@@ -110,11 +103,8 @@ export async function ensureRuntimeWatchdogAfterRuntimeAction(
 
 /** From here on every earlier action is void, and no watchdog starts until the stop has ended. */
 export function beginRuntimeStopAction(vtsRoot: string | null | undefined, globalEdition: boolean): StopContext {
-  stopGeneration += 1
-  lastSeq += 1
-  stopsInFlight += 1
-  latestTarget = null
-  return { ...identityOf(vtsRoot, globalEdition), stopGeneration, barrierSeq: lastSeq }
+  history = afterStopBegan(history)
+  return { ...identityOf(vtsRoot, globalEdition), stopGeneration: history.stopGeneration }
 }
 
 /** Fixed before the stop waits for its turn, so that a change of folder or letter cannot redirect it. */
@@ -133,38 +123,27 @@ export function finishRuntimeStopAction(result: unknown): void {
     lastStarted = null
     state.runtimeWatchdogStarted = false
   }
-  stopsInFlight = Math.max(0, stopsInFlight - 1)
+  history = afterStopEnded(history)
 }
 
 /** A failed stop leaves a runtime that may still be active and needs its watchdog back. */
 export async function recoverRuntimeWatchdogAfterFailedStop(result: unknown, stop: StopContext): Promise<void> {
-  if (succeeded(result) || isStopping() || stopGeneration !== stop.stopGeneration) return
-  let context = latestTarget
-  if (!context) {
-    if (lastSeq !== stop.barrierSeq) return
-    context = captureRuntimeWatchdogAction(stop.vtsRoot, stop.globalEdition, stop.mountLetter)
-  }
-  await ensureRuntimeWatchdogAfterRuntimeAction(result, context.vtsRoot, context.globalEdition, {
-    actionContext: context,
-  })
+  if (succeeded(result) || isEnding()) return
+  const target = targetAfterFailedStop(history, stop)
+  if (!target) return
+  const { vtsRoot, globalEdition, mountLetter } = target
+  const actionContext = history.latest ?? captureRuntimeWatchdogAction(vtsRoot, globalEdition, mountLetter)
+  await ensureRuntimeWatchdogAfterRuntimeAction(result, vtsRoot, globalEdition, { actionContext })
 }
 
-/**
- * The context to act on, or null when it is void. An older action for the same runtime moves on to the newest one, so
- * the action that ends last still gets its watchdog; one for another runtime never replaces a newer target.
- */
 function validTarget(context: ActionContext): ActionContext | null {
-  if (isStopping() || stopGeneration !== context.stopGeneration) return null
-  if (!latestTarget || latestTarget.stopGeneration !== context.stopGeneration) return null
-  if (latestTarget.identityKey === context.identityKey) return latestTarget
-  return context.seq < latestTarget.seq ? null : context
+  return isEnding() ? null : targetOf(history, context)
 }
 
-function isStopping(): boolean {
-  return state.isQuitting || state.isUpdating || stopsInFlight > 0
+function isEnding(): boolean {
+  return state.isQuitting || state.isUpdating
 }
 
-/** Only a runtime of this launcher counts. Projected folders alone prove nothing: another installation has such too. */
 async function ensureForActiveRuntime(context: ActionContext): Promise<WatchdogOutcome> {
   let answer: unknown
   try {
@@ -175,10 +154,8 @@ async function ensureForActiveRuntime(context: ActionContext): Promise<WatchdogO
     return notStarted('runtime_status_failed')
   }
   if (!validTarget(context)) return notStarted('launcher_stopping')
-  if (!succeeded(answer)) return notStarted('runtime_status_unavailable')
-  const status = payloadOf(answer)
-  const ours = status.owned_vfs_process === true || status.slow_runtime_present === true
-  if (status.active !== true || !ours) return notStarted('no_launcher_runtime_side_effect')
+  const fault = faultInStatus(answer)
+  if (fault) return notStarted(fault)
   console.log('[runtime-watchdog] launcher runtime is active; ensuring watchdog ownership')
   return ensureForRunningVts(context)
 }
@@ -190,7 +167,7 @@ function ensureForRunningVts(context: ActionContext): Promise<WatchdogOutcome> |
   if (!target) return notStarted('launcher_stopping')
   if (ensuring) {
     if (target.seq > ensuring.target.seq) {
-      if (target.identityKey !== ensuring.target.identityKey) {
+      if (!isSameRuntime(target, ensuring.target)) {
         log().info('[runtime-watchdog] ensure target changed while VTS check was pending; using latest target')
       }
       ensuring.target = target
@@ -209,29 +186,21 @@ async function checkAndStart(pending: { target: ActionContext }): Promise<Watchd
   for (;;) {
     const target = validTarget(pending.target)
     if (!target) return notStarted('launcher_stopping')
-    pending.target = target
     const answer = await checkVtsRunning(target.vtsRoot || state.currentVtsRoot || '').catch((error: unknown) => {
       log().warn('[runtime-watchdog] VTS running-state check failed; watchdog was not started:', errorText(error))
       return null
     })
     const still = validTarget(pending.target)
     if (!still) return notStarted('launcher_stopping')
-    // The answer is about another runtime: ask again for the new one.
-    if (still.identityKey !== target.identityKey) {
-      pending.target = still
-      continue
-    }
-    if (!isRecord(answer)) return notStarted('vts_check_failed')
-    if (!succeeded(answer) || payloadOf(answer).vts_running !== true) return notStarted('vts_not_running')
+    // The answer is about another runtime, or from before a stop: ask again for the new one.
+    if (!isSameRuntime(still, target)) continue
+    if (answer === null) return notStarted('vts_check_failed')
+    if (!isVtsRunning(answer)) return notStarted('vts_not_running')
     return started(startWatchdog(still), 'watchdog_ensured')
   }
 }
 
 function startWatchdog(target: ActionContext): { pid?: number; reused?: boolean } | null {
-  if (isStopping()) {
-    console.log('[runtime-watchdog] launcher stop/update is active; watchdog start skipped')
-    return null
-  }
   if (target.vtsRoot) state.currentVtsRoot = target.vtsRoot
   if (lastStarted?.identityKey === target.identityKey && isProcessAlive(lastStarted.pid)) {
     console.log('[runtime-watchdog] reusing the watchdog that has just been started', lastStarted.pid)
@@ -281,15 +250,10 @@ function isProcessAlive(pid: number | undefined): boolean {
 }
 
 function identityOf(vtsRoot: string | null | undefined, globalEdition: boolean, letter?: string): RuntimeIdentity {
-  return {
-    vtsRoot: vtsRoot || state.currentVtsRoot || '',
-    globalEdition,
-    mountLetter: normalizeVirtualDrive(letter || state.launcherSettings.virtualDrive),
-  }
-}
-
-function keyOf(identity: RuntimeIdentity): string {
-  return [installationKey(identity.vtsRoot), editionWord(identity.globalEdition), identity.mountLetter].join('|')
+  const folder = vtsRoot || state.currentVtsRoot || ''
+  const mountLetter = normalizeVirtualDrive(letter || state.launcherSettings.virtualDrive)
+  const identityKey = [installationKey(folder), editionWord(globalEdition), mountLetter].join('|')
+  return { vtsRoot: folder, globalEdition, mountLetter, identityKey }
 }
 
 function editionWord(globalEdition: boolean): string {

@@ -2,7 +2,7 @@ import { isRecord, type UnknownRecord } from '../../shared/records.ts'
 import { errorText } from '../../shared/results.ts'
 import { DEFAULT_VIRTUAL_DRIVE, driveLetter } from '../../shared/virtual-drive.ts'
 import { Registry } from './registry.ts'
-import { peekSharedRendererState } from './renderer-state.ts'
+import { readSharedRendererStateKey } from './renderer-state.ts'
 import { state } from './shared.ts'
 
 /** Takes over what the main process needs of the user's settings before there is a page to tell it. */
@@ -18,7 +18,7 @@ export function applySavedSettings(): void {
 
 function savedSettings(): UnknownRecord {
   try {
-    const settings = peekSharedRendererState().vessarine_config
+    const settings = readSharedRendererStateKey('vessarine_config')
     return isRecord(settings) ? settings : {}
   } catch (error) {
     console.warn('[设置] 读取共享配置失败:', errorText(error))

@@ -1,20 +1,13 @@
 import path from 'node:path'
+import { SingleFlightByKey } from '../../shared/async/single-flight.ts'
 import { callPython } from './python-bridge.ts'
 
-const checks = new Map<string, Promise<unknown>>()
+const checks = new SingleFlightByKey<unknown>()
 
 /** Asks whether VTube Studio runs: exactly this installation, or any when none is given. Callers share a running check. */
 export function checkVtsRunning(vtsRoot = ''): Promise<unknown> {
   const key = installationKey(vtsRoot)
-  const running = checks.get(key)
-  if (running) return running
-  const check = callPython('check-vts', key ? { vts: vtsRoot } : {}, { timeoutMs: 8000 })
-  checks.set(key, check)
-  const forget = () => {
-    if (checks.get(key) === check) checks.delete(key)
-  }
-  check.then(forget, forget)
-  return check
+  return checks.run(key, () => callPython('check-vts', key ? { vts: vtsRoot } : {}, { timeoutMs: 8000 }))
 }
 
 /** One text for one folder, however it is written. */

@@ -1,4 +1,5 @@
 import { measureBackend } from './bench/backend.ts'
+import { measureBundles } from './bench/bundles.ts'
 import { measureCatalogue } from './bench/catalogue.ts'
 import { type Comparison, headline, lineOf } from './bench/comparison.ts'
 import { measureFirstPaint } from './bench/first-paint.ts'
@@ -11,6 +12,7 @@ const measurements: Readonly<Record<string, () => Promise<readonly Comparison[]>
   live: measureLiveRequests,
   command: measureBackend,
   catalogue: measureCatalogue,
+  bundles: measureBundles,
   memory: measureMemory,
 }
 

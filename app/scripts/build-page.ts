@@ -1,7 +1,9 @@
 import { mkdir, readdir, readFile } from 'node:fs/promises'
 import path from 'node:path'
-import { build } from 'esbuild'
+import { build, type OutputFile } from 'esbuild'
 import { replaceFile } from '../../platform/files.ts'
+import { iconSheet } from './icons.ts'
+import { collectTexts } from './texts.ts'
 
 export type Edition = 'cn' | 'global'
 
@@ -13,10 +15,11 @@ const source = path.join(import.meta.dirname, '..')
  */
 export async function buildPage(edition: Edition, folder: string): Promise<void> {
   await mkdir(folder, { recursive: true })
-  await Promise.all([bundleScripts(edition, folder), bundleStyles(folder), joinTexts(folder), copyFiles(folder)])
+  await Promise.all([bundle(edition, folder), writeTexts(folder), copyFiles(folder)])
 }
 
-async function bundleScripts(edition: Edition, folder: string): Promise<void> {
+/** Each module brings its style sheets along; they become one, in the order of the imports. */
+async function bundle(edition: Edition, folder: string): Promise<void> {
   const result = await build({
     entryPoints: {
       'before-paint': path.join(source, 'src/js/before-paint.ts'),
@@ -30,41 +33,36 @@ async function bundleScripts(edition: Edition, folder: string): Promise<void> {
     charset: 'utf8',
     sourcemap: 'linked',
     define: { BUILD_EDITION: JSON.stringify(edition), BUILD_ADDRESSES: process.env.LAUNCHER_ADDRESSES || '{}' },
-    write: false,
-    logLevel: 'warning',
-  })
-  await writeChanged(result.outputFiles)
-}
-
-async function bundleStyles(folder: string): Promise<void> {
-  const result = await build({
-    entryPoints: { main: path.join(source, 'src/styles/main.css') },
-    outdir: folder,
-    bundle: true,
     external: ['./assets/*', 'data:*'],
     write: false,
     logLevel: 'warning',
   })
-  await writeChanged(result.outputFiles)
+  await writeChanged(await withIcons(result.outputFiles))
 }
 
-/** The source keeps one file per group of texts; the page reads one file per language. */
-async function joinTexts(folder: string): Promise<void> {
-  const texts = path.join(source, 'src/i18n')
-  const entries = await readdir(texts, { withFileTypes: true })
-  const languages = entries.filter(entry => entry.isDirectory()).map(entry => entry.name)
-  await Promise.all(
-    languages.map(async language => {
-      const groups = (await readdir(path.join(texts, language))).filter(name => name.endsWith('.json')).sort()
-      const content = await Promise.all(
-        groups.map(async name => [
-          path.basename(name, '.json'),
-          JSON.parse(await readFile(path.join(texts, language, name), 'utf8')),
-        ]),
-      )
-      const joined = Buffer.from(JSON.stringify(Object.fromEntries(content)))
-      await writeChanged([{ path: path.join(folder, 'i18n', `${language}.json`), contents: joined }])
-    }),
+interface BuiltFile {
+  readonly path: string
+  readonly contents: Uint8Array
+}
+
+/** Adds the icons that the page uses to its style sheet. */
+export async function withIcons(files: readonly OutputFile[]): Promise<readonly BuiltFile[]> {
+  const textOf = (ending: string) => files.flatMap(file => (file.path.endsWith(ending) ? [file.text] : [])).join('\n')
+  const icons = await iconSheet(textOf('.js'), textOf('.css'))
+  return files.map(file =>
+    file.path.endsWith('.css') ? { path: file.path, contents: Buffer.from(`${icons}${file.text}`) } : file,
+  )
+}
+
+/** One file for each language. A fault in a text must not keep a developer from the program; the tests refuse it. */
+async function writeTexts(folder: string): Promise<void> {
+  const { tables, faults } = await collectTexts(path.join(source, 'src'))
+  for (const fault of faults) console.warn(`Text: ${fault}`)
+  await writeChanged(
+    Object.entries(tables).map(([language, table]) => ({
+      path: path.join(folder, 'i18n', `${language}.json`),
+      contents: Buffer.from(JSON.stringify(table)),
+    })),
   )
 }
 
@@ -79,7 +77,7 @@ async function copyFiles(folder: string): Promise<void> {
   )
 }
 
-async function writeChanged(files: readonly { path: string; contents: Uint8Array }[]): Promise<void> {
+async function writeChanged(files: readonly BuiltFile[]): Promise<void> {
   await Promise.all(
     files.map(async file => {
       const present = await readFile(file.path).catch(() => null)

@@ -1,11 +1,9 @@
-import { existsSync } from 'node:fs'
 import path from 'node:path'
 import { userDataFolder } from '../../platform/folders.ts'
 import { searchVts } from '../../platform/vts-search.ts'
-import { makeSampleModels } from '../../simulators/models/index.ts'
-import { type SimulatedVts, startSimulatedVts } from '../../simulators/vts/index.ts'
 import type { Edition } from './build-page.ts'
 import { runMainProcess } from './run-main.ts'
+import { startDemo } from './start-demo.ts'
 
 /** Opens the launcher from the source tree: `npm start`, or `npm start -- --edition=cn`. */
 const items = process.argv.slice(2)
@@ -16,9 +14,11 @@ if (process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND
 }
 
 const demo = (await searchVts()) ? null : await startDemo()
+// The page is built with some of these settings. Those that the user has made count more.
+for (const [name, value] of Object.entries(demo?.environment ?? {})) process.env[name] ??= value
 const launcher = await runMainProcess({
   edition,
-  items: [...items, ...(demo ? [`--vts=${demo.folder}`] : [])],
+  items: [...items, ...(demo ? [`--vts=${demo.vtsFolder}`] : [])],
   environment: process.env,
   stdio: ['ignore', 'ignore', 'inherit'],
 })
@@ -29,13 +29,3 @@ launcher.once('exit', async code => {
   await demo?.stop()
   process.exit(code ?? 0)
 })
-
-/** Without VTube Studio a simulated one stands in, with sample models. What the user changes in it stays. */
-async function startDemo(): Promise<SimulatedVts> {
-  const folder = path.join(import.meta.dirname, '..', '..', 'build', 'demo', 'VTube Studio')
-  const isNew = !existsSync(folder)
-  console.log(`VTube Studio is not installed here. A simulated one takes its place: ${folder}`)
-  const vts = await startSimulatedVts({ folder })
-  if (isNew) await makeSampleModels(folder)
-  return vts
-}

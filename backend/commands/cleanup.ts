@@ -3,6 +3,7 @@ import os from 'node:os'
 import path from 'node:path'
 import { errorText } from '../../shared/results.ts'
 import type { Command } from '../command.ts'
+import { removeAbandoned } from '../unfinished.ts'
 
 const downloadedInstaller = path.join('vessarine-update', 'update-setup.exe')
 
@@ -11,7 +12,7 @@ const leftovers =
   /^(launcher-(output|reg)-\w{6}|model-repair-\w{6}|cp-share-payload-\d+-\w+\.json|live2d-official-preset-.+)$/
 const day = 24 * 60 * 60_000
 
-/** Removes what the launcher itself has left in the temporary folder. What cannot be removed now waits for the next time. */
+/** Removes what the launcher itself has left behind, above all in the temporary folder. What cannot be removed now waits for the next time. */
 export const cleanupTemp: Command = async ({ log }) => {
   const folder = os.tmpdir()
   const names = (await readdir(folder).catch(() => [])).filter(name => leftovers.test(name))
@@ -27,5 +28,6 @@ export const cleanupTemp: Command = async ({ log }) => {
       log(errorText(error))
     }
   }
+  await removeAbandoned().catch(error => log(errorText(error)))
   return { success: true, removed }
 }

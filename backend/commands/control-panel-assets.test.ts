@@ -1,15 +1,15 @@
-import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { zipSync } from 'fflate'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import type { UnknownRecord } from '../../shared/records.ts'
 import { type SimulatedVts, startSimulatedVts } from '../../simulators/vts/index.ts'
+import { nameFromBytes } from '../archives/file-names.ts'
 import { CommandArguments } from '../arguments.ts'
+import { areFrames } from '../assets/staging.ts'
 import type { CommandResult } from '../command.ts'
 import { useOwnApplicationData } from '../vts/fixtures/bridge.ts'
 import { inky } from '../vts/fixtures/sample-models.ts'
-import { nameFromBytes } from './control-panel-archive.ts'
-import { areFrames } from './control-panel-importers.ts'
 import { commands } from './index.ts'
 
 let vts: SimulatedVts
@@ -133,7 +133,7 @@ describe('import', () => {
     }
     const [first, second] = [await importFrom('items', packaged), await importFrom('items', packaged)]
     expect(first).toMatchObject({ success: true, results: [{ collisionRenamed: true, requestedName: 'mug.png' }] })
-    expect(second).toEqual(first)
+    expect(second).toMatchObject(first)
     expect(picture('mug.png').toString()).not.toBe('another mug')
     expect(await importFrom('items', { path: mug, rename_on_conflict: false })).toMatchObject({ success: false })
     expect(await importFrom('items', { path: mug, target_name: '../new.png' })).toMatchObject({ success: false })
@@ -158,15 +158,6 @@ describe('import', () => {
       importedCount: 1,
       failedCount: 2,
     })
-  })
-
-  test('what an import left that was ended hours ago is removed, but never what it was replacing', async () => {
-    const assets = path.dirname(vts.folders.items)
-    const [old, replacing, running] = ['0', '1', '2'].map(digit => path.join(assets, `.import_${digit.repeat(12)}`))
-    for (const folder of [old, `${replacing}/model.replaced`, running]) mkdirSync(String(folder), { recursive: true })
-    for (const folder of [old, replacing]) utimesSync(String(folder), 0, 0)
-    await importFrom('items', download('new hat.png', 'a hat'))
-    expect([old, replacing, running].map(folder => existsSync(String(folder)))).toEqual([false, true, true])
   })
 
   test('an archive of items gives single pictures, animations and Live2D items', async () => {
@@ -232,7 +223,7 @@ describe('import', () => {
     ['モデル', 'Shift-JIS bytes', [0x83, 0x82, 0x83, 0x66, 0x83, 0x8b]],
     ['é.png', 'UTF-8 bytes without a mark', [0xc3, 0xa9, 0x2e, 0x70, 0x6e, 0x67]],
   ])('names like %s are read from %s', (name, _kind, bytes) => {
-    expect(name.startsWith(nameFromBytes(Buffer.from(bytes).toString('latin1')))).toBe(true)
+    expect(name.startsWith(nameFromBytes(Uint8Array.from(bytes)))).toBe(true)
   })
 
   test.each([

@@ -1,8 +1,10 @@
 import { cp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
-import { insideFolder } from '../../platform/files.ts'
+import { insideFolder, renamePatiently } from '../../platform/files.ts'
+import { whileClaimed } from '../../platform/shared-file.ts'
 import { textOf } from '../../shared/records.ts'
+import { withStaging } from '../assets/staging.ts'
 import { dataAddress, isVideo } from '../vts/asset-pictures.ts'
 import { readBackgrounds } from '../vts/background-files.ts'
 import { presetEnding, presetFile, presetNames, readPreset, renamedPreset, savePreset } from '../vts/effect-presets.ts'
@@ -10,8 +12,25 @@ import { ActionFailure, failed, type Text } from '../vts/errors.ts'
 import { framesOf } from '../vts/item-assets.ts'
 import { folderCommand } from './control-panel.ts'
 
+export interface ItemFrames {
+  /** Addresses of pictures. */
+  readonly frames: readonly string[]
+}
+
+export interface CopiedItem {
+  readonly newFileName: string
+}
+
+export interface VideoPage {
+  readonly htmlFileName: string
+}
+
+export interface CopiedPreset {
+  readonly fileName: string
+}
+
 /** The pictures of an animated item in the order in which they play; a GIF moves by itself. */
-export const getItemAnimFrames = folderCommand(async ({ items }, { args }) => {
+export const getItemAnimFrames = folderCommand<ItemFrames>(async ({ items }, { args }) => {
   const item = await existing(items, args.text('item_file_name'))
   const isFolder = (await stat(item)).isDirectory()
   const files = isFolder ? framesOf(await readdir(item)).map(name => path.join(item, name)) : [item]
@@ -22,21 +41,28 @@ export const getItemAnimFrames = folderCommand(async ({ items }, { args }) => {
 })
 
 /** A copy can be loaded beside its original, with settings of its own. */
-export const copyItemAsset = folderCommand(async ({ items }, { args }) => {
+export const copyItemAsset = folderCommand<CopiedItem>(async (installation, { args }) => {
+  const { items } = installation
   const item = await existing(items, args.text('item_file_name'))
   const isFolder = (await stat(item)).isDirectory()
   const ending = isFolder ? '' : path.extname(item)
   const stem = path.basename(item, ending).replace(/_copy_\d+$/i, '')
-  const present = new Set((await readdir(items)).map(name => name.toLowerCase()))
-  let number = 1
-  while (present.has(`${stem}_copy_${number}${ending}`.toLowerCase())) number += 1
-  const newFileName = `${stem}_copy_${number}${ending}`
-  await cp(item, path.join(items, newFileName), { recursive: true, force: false, errorOnExist: true })
-  return { success: true, newFileName }
+  return withStaging(installation, async staging => {
+    const copy = path.join(staging, 'copy')
+    await cp(item, copy, { recursive: true })
+    return whileClaimed(items, async () => {
+      const present = new Set((await readdir(items)).map(name => name.toLowerCase()))
+      let number = 1
+      while (present.has(`${stem}_copy_${number}${ending}`.toLowerCase())) number += 1
+      const newFileName = `${stem}_copy_${number}${ending}`
+      await renamePatiently(copy, path.join(items, newFileName))
+      return { success: true, newFileName }
+    })
+  })
 })
 
 /** VTube Studio shows no videos as items, but pages that show one. */
-export const generateVideoHtml = folderCommand(async ({ items }, { args }) => {
+export const generateVideoHtml = folderCommand<VideoPage>(async ({ items }, { args }) => {
   const video = await existing(items, textOf(args.record.sourceFileName))
   const name = path.basename(video)
   if (!isVideo(name)) return failed({ zh: '该文件不是视频', en: 'This is not a video' })
@@ -62,16 +88,18 @@ export const deletePostProcessingPreset = folderCommand(async ({ effects }, { ar
   return { success: true }
 })
 
-export const copyPostProcessingPreset = folderCommand(async ({ effects }, { args }) => {
+export const copyPostProcessingPreset = folderCommand<CopiedPreset>(async ({ effects }, { args }) => {
   const [from, to] = [args.text('pp_preset_name'), args.text('pp_new_name')]
   const preset = await readPreset(effects, from)
   if (preset === null) return failed(noPreset)
   if (!presetFile(effects, to)) return failed({ zh: '新名称无效', en: 'The new name is not allowed' })
-  const present = (await presetNames(effects)).map(name => name.toLowerCase())
-  if (present.includes(to.toLowerCase()))
-    return failed({ zh: '已存在同名预设', en: 'There is a preset of this name already' })
-  await savePreset(effects, to, renamedPreset(preset, from, to))
-  return { success: true, fileName: to + presetEnding }
+  return whileClaimed(effects, async () => {
+    const present = (await presetNames(effects)).map(name => name.toLowerCase())
+    if (present.includes(to.toLowerCase()))
+      return failed({ zh: '已存在同名预设', en: 'There is a preset of this name already' })
+    await savePreset(effects, to, renamedPreset(preset, from, to))
+    return { success: true, fileName: to + presetEnding }
+  })
 })
 
 /** Its hotkeys go with the next synchronisation of the model's file. */

@@ -1,52 +1,144 @@
-import { randomBytes } from 'node:crypto'
-import { mkdir, readdir, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
-import { isRecord, textOf, type UnknownRecord } from '../../shared/records.ts'
-import { errorText } from '../../shared/results.ts'
-import { failed, failureOf } from '../vts/errors.ts'
+import * as v from 'valibot'
+import { isInside } from '../../platform/files.ts'
+import { flag, listOf, text } from '../../shared/outside-records.ts'
+import {
+  type Imported,
+  type InstallRules,
+  installBackground,
+  installEffect,
+  installItem,
+  installModelFile,
+} from '../assets/install.ts'
+import { addModel, renewModel } from '../assets/install-model.ts'
+import { unlessInstalled } from '../assets/installed-before.ts'
+import { stageFile, stageItems, stageModels, withStaging } from '../assets/staging.ts'
+import { reasonOf } from '../disk-faults.ts'
+import { sha256Of } from '../large-files.ts'
+import { storeFolder } from '../packages/location.ts'
+import { removeAbandoned } from '../unfinished.ts'
+import type { PanelAnswer } from '../vts/action.ts'
+import { ActionFailure, failed } from '../vts/errors.ts'
+import type { Installation } from '../vts/installation.ts'
 import { folderCommand } from './control-panel.ts'
-import { type Imported, type ImportSource, importers } from './control-panel-importers.ts'
 
-type Outcome = { readonly source_path: string } & (
+export interface ImportedAssets {
+  /** Some came in and some did not. */
+  readonly partialSuccess: boolean
+  readonly importedCount: number
+  readonly failedCount: number
+  /** In the order in which they were asked for, those that failed among them. */
+  readonly results: readonly ImportOutcome[]
+  readonly failed: readonly ImportOutcome[]
+  /** Those whose place a folder of the user's own has. */
+  readonly skipped: readonly ImportOutcome[]
+}
+
+export type ImportOutcome = { readonly source_path: string } & (
   | ({ readonly success: true } & Imported)
   | { readonly success: false; readonly error: string }
 )
 
+const importSource = v.pipe(
+  v.union([
+    v.pipe(
+      v.string(),
+      v.transform(file => ({ path: file })),
+    ),
+    v.looseObject({}),
+  ]),
+  v.object({
+    path: v.string(),
+    /** The name that the asset is to get; empty: its own. */
+    target_name: text,
+    /** For models: may replace what an earlier version of the same asset made. */
+    overwrite: flag,
+    rename_on_conflict: v.fallback(v.boolean(), true),
+    collision_key: text,
+  }),
+)
+const importRequest = v.object({ domain: text, source_paths: listOf(importSource) })
+type ImportSource = v.InferOutput<typeof importSource>
+
 /** Brings files from anywhere into VTube Studio's folders. */
-export const importAssets = folderCommand(async (installation, { args, log }) => {
-  const { domain, source_paths } = args.record
-  const importer = importers.get(textOf(domain))
-  if (!importer) return { success: false, error: `Unsupported import domain: ${textOf(domain)}` }
-  const sources = Array.isArray(source_paths) ? source_paths.map(sourceOf) : []
-  const outcomes: Outcome[] = []
-  await removeLeftovers(installation.assets).catch(error => log(errorText(error)))
-  for (const source of sources) {
-    // On the same disk, so that each asset appears in its folder whole or not at all.
-    const staging = path.join(installation.assets, `.import_${randomBytes(6).toString('hex')}`)
+export const importAssets = folderCommand(async (installation, { args }) => {
+  const { domain, source_paths } = v.parse(importRequest, args.record)
+  const bring = domains[domain]
+  if (!bring) return { success: false, error: `Unsupported import domain: ${domain}` }
+  await removeAbandoned()
+  const outcomes: ImportOutcome[] = []
+  for (const source of source_paths) {
     try {
-      await mkdir(staging, { recursive: true })
-      const imported = await importer(source, staging, installation)
+      const install = () => withStaging(installation, staging => bring(source, staging, installation))
+      const imported = isOfPackage(source)
+        ? await unlessInstalled(source.path, { ...source, domain, folder: installation.folder }, install)
+        : await install()
       outcomes.push(...imported.map(asset => ({ source_path: source.path, success: true as const, ...asset })))
     } catch (error) {
-      outcomes.push({ source_path: source.path, success: false, error: failureOf(error)?.error ?? errorText(error) })
-    } finally {
-      await rm(staging, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 })
+      outcomes.push({ source_path: source.path, success: false, error: reasonOf(error) })
     }
   }
   return summary(outcomes)
 })
 
-/** An import that was ended in the middle may have left gigabytes. What it was just replacing is the user's. */
-async function removeLeftovers(assets: string): Promise<void> {
-  const names = (await readdir(assets)).filter(name => /^\.import_[0-9a-f]{12}$/.test(name))
-  for (const staging of names.map(name => path.join(assets, name))) {
-    const isOld = Date.now() - (await stat(staging)).mtimeMs > 60 * 60_000
-    const holdsReplaced = (await readdir(staging)).some(name => name.endsWith('.replaced'))
-    if (isOld && !holdsReplaced) await rm(staging, { recursive: true, force: true })
-  }
+/** The same asset comes again with each use of a live preset. */
+function isOfPackage({ collision_key, overwrite }: ImportSource): boolean {
+  return collision_key !== '' || overwrite
 }
 
-function summary(outcomes: readonly Outcome[]) {
+type Bring = (source: ImportSource, staging: string, installation: Installation) => Promise<readonly Imported[]>
+
+const domains: Readonly<Record<string, Bring | undefined>> = {
+  models: bringModels,
+  items: bringItems,
+  backgrounds: async (source, staging, installation) => [
+    await installBackground(await stageFile(source.path, staging), rulesOf(source), installation),
+  ],
+  effects: async (source, staging, installation) => [
+    await installEffect(await stageFile(source.path, staging), rulesOf(source), installation),
+  ],
+}
+
+async function bringItems(source: ImportSource, staging: string, installation: Installation) {
+  const items = await stageItems(source.path, staging)
+  if (items.length === 0) throw nothingInside({ zh: '道具', en: 'item' })
+  const results: Imported[] = []
+  for (const item of items) {
+    // a name for all of them would be none
+    const rules = { ...rulesOf(source), targetName: items.length === 1 ? source.target_name : '' }
+    results.push(await installItem(item, rules, installation))
+  }
+  return results
+}
+
+async function bringModels(source: ImportSource, staging: string, installation: Installation) {
+  const { path: file, overwrite } = source
+  if (/\.dat$/i.test(file))
+    return [await installModelFile(await stageFile(file, staging), rulesOf(source), installation)]
+  const models = await stageModels(file, staging)
+  if (models.length === 0) throw nothingInside({ zh: ' Live2D 模型', en: 'Live2D model' })
+  const origin = { file: await assetNameOf(file), sha256: await sha256Of(file) }
+  const install = overwrite ? renewModel : addModel
+  const results: Imported[] = []
+  for (const model of models) results.push(await install(model, origin, rulesOf(source), installation))
+  return results
+}
+
+/** The file of a package has the same name in each of its versions, and shares it with none of another package. */
+async function assetNameOf(file: string): Promise<string> {
+  const store = await storeFolder()
+  return isInside(store, file) ? path.relative(store, file).replaceAll('\\', '/') : path.basename(file)
+}
+
+function rulesOf({ target_name, rename_on_conflict, collision_key }: ImportSource): InstallRules {
+  return { targetName: target_name, renameOnConflict: rename_on_conflict, collisionKey: collision_key }
+}
+
+function nothingInside(wanted: { readonly zh: string; readonly en: string }): ActionFailure {
+  return new ActionFailure({ zh: `压缩包中没有${wanted.zh}`, en: `The archive holds no ${wanted.en}` })
+}
+
+function summary(outcomes: readonly ImportOutcome[]): PanelAnswer<ImportedAssets> {
   const failures = outcomes.filter(outcome => !outcome.success)
   const skipped = outcomes.filter(outcome => outcome.success && outcome.isKept)
   const results = outcomes.filter(outcome => !skipped.includes(outcome))
@@ -55,15 +147,4 @@ function summary(outcomes: readonly Outcome[]) {
   if (outcomes.length === 0) return failed({ zh: '没有可导入的文件', en: 'There is nothing to import' }, counts)
   if (failures.length === 0) return { success: true, partialSuccess: false, ...counts }
   return { success: false, partialSuccess: importedCount > 0, error: failures[0]?.error, ...counts }
-}
-
-function sourceOf(entry: unknown): ImportSource {
-  const record: UnknownRecord = isRecord(entry) ? entry : { path: entry }
-  return {
-    path: textOf(record.path),
-    targetName: textOf(record.target_name),
-    overwrite: record.overwrite === true,
-    renameOnConflict: record.rename_on_conflict !== false,
-    collisionKey: textOf(record.collision_key),
-  }
 }

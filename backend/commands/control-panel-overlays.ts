@@ -1,9 +1,25 @@
 import { isRecord, textOf } from '../../shared/records.ts'
-import { deleteOverlayPreset, readOverlayPresets, saveOverlayPreset } from '../vts/overlay-presets.ts'
+import {
+  deleteOverlayPreset,
+  type OverlayPreset,
+  readOverlayPresets,
+  saveOverlayPreset,
+} from '../vts/overlay-presets.ts'
 import { panelCommand } from './control-panel.ts'
 
+export interface OverlayPresetList {
+  readonly all: readonly OverlayPreset[]
+}
+
+export interface SavedOverlayPreset {
+  readonly id: string
+}
+
 /** Presets of the screen colour overlay. VTube Studio gets them with the next synchronisation of the model's file. */
-export const listPresets = panelCommand(async () => ({ success: true, all: await readOverlayPresets() }))
+export const listPresets = panelCommand<OverlayPresetList>(async () => ({
+  success: true,
+  all: await readOverlayPresets(),
+}))
 
 export const saveCustomPreset = savePreset('custom_')
 export const saveWindowPreset = savePreset('win_')
@@ -14,7 +30,7 @@ export const deletePreset = panelCommand(async ({ args }) => {
 })
 
 function savePreset(newIdBegins: 'custom_' | 'win_') {
-  return panelCommand(async ({ args }) => {
+  return panelCommand<SavedOverlayPreset>(async ({ args }) => {
     const { id, preset, preserveExisting } = args.record
     const options = { newIdBegins, keepExisting: preserveExisting === true }
     return { success: true, id: await saveOverlayPreset(isRecord(preset) ? preset : {}, textOf(id), options) }

@@ -1,13 +1,26 @@
 import { loadKoffi } from '../../platform/koffi.ts'
 import { panelCommand } from './control-panel.ts'
 
+export interface WindowList {
+  readonly windows: readonly { readonly title: string }[]
+}
+
+export interface DisplayList {
+  readonly displays: readonly Display[]
+}
+
+interface Display {
+  readonly id: string
+  readonly name: string
+}
+
 /** What the colour overlay can take its colour from. VTube Studio captures windows and named screens on Windows only. */
-export const listWindows = panelCommand(async () => {
+export const listWindows = panelCommand<WindowList>(async () => {
   const titles = process.platform === 'win32' ? windowTitles() : []
   return { success: true, windows: titles.map(title => ({ title })) }
 })
 
-export const listDisplays = panelCommand(async () => ({
+export const listDisplays = panelCommand<DisplayList>(async () => ({
   success: true,
   displays: process.platform === 'win32' ? displays() : [],
 }))
@@ -39,7 +52,7 @@ function windowTitles(): readonly string[] {
 }
 
 /** The ids have the form `\\.\DISPLAY1`, which is also what VTube Studio calls a screen. */
-function displays(): readonly { readonly id: string; readonly name: string }[] {
+function displays(): readonly Display[] {
   const enumDevices = loadKoffi()
     .load('user32.dll')
     .func('bool __stdcall EnumDisplayDevicesW(str16 device, uint32_t index, _Inout_ void* found, uint32_t flags)')
@@ -50,7 +63,7 @@ function displays(): readonly { readonly id: string; readonly name: string }[] {
     const isAttached = (found.readUInt32LE(324) & 1) !== 0
     return { id: textAt(found, 4, 32), description: textAt(found, 68, 128), isAttached }
   }
-  const screens: { id: string; name: string }[] = []
+  const screens: Display[] = []
   for (let index = 0; ; index += 1) {
     const screen = describe(null, index)
     if (!screen) return screens

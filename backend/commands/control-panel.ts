@@ -1,13 +1,17 @@
 import { failure } from '../../shared/results.ts'
-import type { Command, CommandContext, CommandResult } from '../command.ts'
+import type { Command, CommandContext } from '../command.ts'
+import type { PanelAnswer } from '../vts/action.ts'
 import { failed, failureOf, stackOf, texts } from '../vts/errors.ts'
 import { type Installation, installationAt } from '../vts/installation.ts'
 
 /** Makes a command of the control panel: what VTube Studio or the disk refuses becomes a result with a text for the user. */
-export function panelCommand(run: (context: CommandContext) => Promise<CommandResult>): Command {
+export function panelCommand<Members extends object>(
+  run: (context: CommandContext) => Promise<PanelAnswer<Members>>,
+): Command {
   return async context => {
     try {
-      return await run(context)
+      const answer: PanelAnswer = await run(context)
+      return answer
     } catch (error) {
       const known = failureOf(error)
       if (!known) context.log(stackOf(error))
@@ -17,8 +21,8 @@ export function panelCommand(run: (context: CommandContext) => Promise<CommandRe
 }
 
 /** As `panelCommand`, for work in the VTube Studio folder that the caller names. */
-export function folderCommand(
-  run: (installation: Installation, context: CommandContext) => Promise<CommandResult>,
+export function folderCommand<Members extends object>(
+  run: (installation: Installation, context: CommandContext) => Promise<PanelAnswer<Members>>,
 ): Command {
   return panelCommand(async context => {
     const folder = context.args.vtsFolder

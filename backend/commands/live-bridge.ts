@@ -5,12 +5,14 @@ import { isSamePath } from '../../platform/files.ts'
 import { runningVtsFolders } from '../../platform/vts-search.ts'
 import { LatestWins } from '../../shared/async/latest-wins.ts'
 import { withTimeLimit } from '../../shared/async/time-limit.ts'
+import { liveLimitOf } from '../../shared/live-limits.ts'
 import { isRecord, textOf, type UnknownRecord } from '../../shared/records.ts'
 import { errorText } from '../../shared/results.ts'
 import { normalizeVirtualDrive } from '../../shared/virtual-drive.ts'
 import type { Command } from '../command.ts'
-import type { Action, ActionContext, ActionResult } from '../vts/action.ts'
-import { budgetOf, createActions } from '../vts/actions/index.ts'
+import { takeWarnings } from '../notices.ts'
+import type { Action, ActionContext, PanelAnswer } from '../vts/action.ts'
+import { createActions } from '../vts/actions/index.ts'
 import { moveItem } from '../vts/actions/item-moves.ts'
 import { ModelStyles } from '../vts/actions/styles.ts'
 import { ActionFailure, ConnectionLost, failed, failureOf, stackOf, texts } from '../vts/errors.ts'
@@ -18,6 +20,7 @@ import { type Installation, installationAt } from '../vts/installation.ts'
 import { returnMissingModel, stageAtRest } from '../vts/model-file-reload.ts'
 import { LiveSession, withinBudget } from '../vts/session.ts'
 import type { StyleGroup } from '../vts/tint-composition.ts'
+import { restoreWaitingKeys } from '../vts/waiting-keys.ts'
 
 /**
  * Stays with the launcher and holds its connection to VTube Studio. One JSON request comes in on each line, one JSON
@@ -106,17 +109,17 @@ export class LiveBridge {
   }
 
   async #answer({ id, command, payload }: Request): Promise<void> {
-    const data = await this.#carryOut(command, payload)
+    const data = { ...(await this.#carryOut(command, payload)), ...takeWarnings() }
     this.#write({ type: 'response', id, success: data.success, data })
   }
 
-  async #carryOut(command: string, payload: UnknownRecord): Promise<ActionResult> {
+  async #carryOut(command: string, payload: UnknownRecord): Promise<PanelAnswer> {
     const name = command === 'call' ? textOf(payload.action) : command
     const work = this.#workAt(payload)
     const known = command === 'call' ? work.actions : work.commands
     const action = Object.hasOwn(known, name) ? known[name] : undefined
     if (!action) return failed(texts.unknownAction, { code: 'UNKNOWN_ACTION' })
-    const milliseconds = budgetOf(name, payload) - wayBack
+    const milliseconds = liveLimitOf(name, payload) - wayBack
     const error = () => new ConnectionLost(`${name} has not ended in time`)
     try {
       return await withTimeLimit(action(this.#contextFor(work, payload, milliseconds)), { milliseconds, error })
@@ -162,10 +165,13 @@ export class LiveBridge {
         () => {},
       )
     })
+    session.on('ModelLoadedEvent', async ({ modelLoaded, modelID }) => {
+      const place = modelLoaded ? await installation().catch(() => null) : null
+      if (place) await restoreWaitingKeys(place.models, modelID, log)
+    })
     const styles = new ModelStyles({ session, installation, wanted, log })
     const actions = createActions(session)
-    const { move_model } = actions
-    const commands = { ...styles.actions, ...(move_model ? { move_model } : {}), move_item: newestMoves() }
+    const commands = { ...styles.actions, move_model: actions.move_model, move_item: newestMoves() }
     return { folder, session, styles, actions, commands }
   }
 }
@@ -184,11 +190,11 @@ async function installationOf(folder: string): Promise<Installation> {
 
 /** While an item is dragged, one move is on its way and the newest waits; those between are never sent. */
 function newestMoves(): Action {
-  const items = new Map<string, LatestWins<ActionContext, ActionResult>>()
+  const items = new Map<string, LatestWins<ActionContext, PanelAnswer>>()
   return async context => {
     const item = textOf(context.payload.instanceId) || textOf(context.payload.item_instance_id)
-    const superseded = () => ({ success: true, skipped: true, superseded: true })
-    const moves = items.get(item) ?? new LatestWins({ run: moveItem, superseded })
+    const superseded = () => ({ success: true, skipped: true, superseded: true }) as const
+    const moves = items.get(item) ?? new LatestWins<ActionContext, PanelAnswer>({ run: moveItem, superseded })
     items.set(item, moves)
     try {
       return await moves.submit(context)

@@ -9,6 +9,7 @@ import { startOwnCommand } from '../runtime/program.ts'
 import { findRuntime, saveRuntime, withRuntime } from '../runtime/record.ts'
 import { stopRuntime } from '../runtime/stop.ts'
 import { guardRuntime } from '../runtime/watchdog.ts'
+import { outliveLauncher } from '../runtime/watchdog-stand-in.ts'
 import { installationAt, runningProgram } from '../vts/installation.ts'
 
 /** The drive's own process; `prepare-encrypted-runtime` and `launch-all` start it. */
@@ -18,6 +19,7 @@ export const runtimeDrive: Command = async ({ args }) => {
 }
 
 export const runtimeWatchdog: Command = async ({ args, log }) => {
+  if (args.flag('stand_in') && !(await outliveLauncher(args.driveLetter, args.vtsFolder))) return null
   await guardRuntime({
     letter: args.driveLetter,
     vtsFolder: args.vtsFolder,

@@ -8,10 +8,12 @@ import type { ModelCatalogEntry } from '../../shared/model-catalog.ts'
 /** A model file or folder as the last scan saw it. */
 interface KnownPlace {
   readonly path: string
-  /** By this a change shows. */
+  /** By this a change shows. Empty: to be read again in any case. */
   readonly stamp: string
   /** Files that belong to the stamp beside the place itself. */
   readonly files: readonly string[]
+  /** For each entry what its icon was made from, or an empty text. */
+  readonly pictures: readonly string[]
 }
 
 export interface ReadPlace extends KnownPlace {
@@ -19,13 +21,18 @@ export interface ReadPlace extends KnownPlace {
 }
 
 interface KnownCatalogue {
-  readonly places: readonly KnownPlace[]
+  readonly places: readonly StoredPlace[]
   /** The whole list as JSON. */
   readonly text: Buffer
 }
 
+interface StoredPlace extends KnownPlace {
+  /** For each entry its own product name; in the list some have a number, so that no two are equal. */
+  readonly names: readonly string[]
+}
+
 /** Raise it when entries are read differently than before. */
-const version = 2
+const version = 3
 
 /** What the last scan of a folder found, or null. The file has the places on its first line, then the list. */
 export function loadCatalogue(vtsFolder: string): KnownCatalogue | null {
@@ -39,10 +46,27 @@ export function loadCatalogue(vtsFolder: string): KnownCatalogue | null {
   }
 }
 
-export function saveCatalogue(vtsFolder: string, places: readonly ReadPlace[], text: Buffer): void {
-  const known: KnownPlace[] = places.map(({ path, stamp, files }) => ({ path, stamp, files }))
+/** The places with their entries as they were read; none when the list is damaged. */
+export function placesOf({ places, text }: KnownCatalogue): ReadPlace[] {
   try {
-    const head = Buffer.from(`${JSON.stringify({ version, places: known })}\n`)
+    const entries: readonly ModelCatalogEntry[] = JSON.parse(text.toString())
+    let next = 0
+    return places.map(({ names, ...place }) => {
+      const own = entries.slice(next, next + names.length)
+      next += names.length
+      return { ...place, entries: own.map((entry, index) => ({ ...entry, product_name: names[index] ?? '' })) }
+    })
+  } catch {
+    return []
+  }
+}
+
+export function saveCatalogue(vtsFolder: string, places: readonly ReadPlace[], text: Buffer): void {
+  const stored = places.map(({ entries, ...place }): StoredPlace => {
+    return { ...place, names: entries.map(entry => entry.product_name) }
+  })
+  try {
+    const head = Buffer.from(`${JSON.stringify({ version, places: stored })}\n`)
     replaceFileSync(memoryFile(vtsFolder), Buffer.concat([head, text]))
   } catch {
     // the next scan can do without it

@@ -1,7 +1,20 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
+import { randomBytes } from 'node:crypto'
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { pathToFileURL } from 'node:url'
+import UPNG from 'upng-js'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { ModelCatalogEntry } from '../../shared/model-catalog.ts'
 import { makeSampleModels } from '../../simulators/models/index.ts'
 import { installationAt } from '../vts/installation.ts'
@@ -69,6 +82,43 @@ test('follows files that come and go, and leaves out the folders of the runtime'
   const shown = scanCatalogue(vts, new Set(['linked by the user'])).filter(({ name }) => name === 'rig_test_04')
   expect(shown).toHaveLength(1)
 })
+
+test('a large icon is made small once, and the size of a plain model is that of its folder', () => {
+  const folder = path.join(models, 'rig_test_04')
+  const icon = path.join(folder, 'big icon.png')
+  writeFileSync(icon, noise(700))
+  const file = path.join(folder, 'rig_test_04.vtube.json')
+  const content = JSON.parse(readFileSync(file, 'utf8'))
+  writeFileSync(
+    file,
+    JSON.stringify({ ...content, FileReferences: { ...content.FileReferences, Icon: 'big icon.png' } }),
+  )
+  expect(statSync(icon).size).toBeGreaterThan(1_000_000)
+
+  const shown = find('rig_test_04')
+  expect(shown?.iconBase64).toMatch(/^data:image\/png;base64,/)
+  expect(shown?.iconBase64?.length).toBeLessThan(80_000)
+  const files = readdirSync(folder, { recursive: true }).map(name => statSync(path.join(folder, String(name))))
+  expect(shown?.size).toBe(files.filter(entry => entry.isFile()).reduce((total, { size }) => total + size, 0))
+
+  const decode = vi.spyOn(UPNG, 'decode')
+  writeFileSync(file, readFileSync(file, 'utf8').replace('rig_test_05', 'rig_test_06'))
+  expect(find('rig_test_04')?.iconBase64).toBe(shown?.iconBase64)
+  expect(decode).not.toHaveBeenCalled()
+  decode.mockRestore()
+})
+
+test('what cannot be made small is shown from its own file', () => {
+  const icon = path.join(models, 'rig_test_04', 'big icon.png')
+  writeFileSync(icon, Buffer.alloc(100_000, 'not a picture'))
+  expect(find('rig_test_04')?.iconBase64).toBe(pathToFileURL(icon).href)
+})
+
+/** Compresses as badly as a painted picture, or worse. */
+function noise(side: number): Buffer {
+  const pixels = randomBytes(side * side * 4)
+  return Buffer.from(UPNG.encode([pixels.buffer.slice(pixels.byteOffset) as ArrayBuffer], side, side, 0))
+}
 
 function find(name: string): ModelCatalogEntry | undefined {
   return scanCatalogue(vts).find(entry => entry.name === name)

@@ -3,10 +3,11 @@ import path from 'node:path'
 import type { ModelCatalogEntry } from '../../shared/model-catalog.ts'
 import { spacedJson } from '../output.ts'
 import { installationAt } from '../vts/installation.ts'
-import { loadCatalogue, type ReadPlace, saveCatalogue } from './catalogue-memory.ts'
+import { loadCatalogue, placesOf, type ReadPlace, saveCatalogue } from './catalogue-memory.ts'
 import { isModelFile, readProduct, stampOf, stemOf } from './encrypted-models.ts'
 import { configurationEnding, readPlainModels } from './plain-models.ts'
 import { DamagedFile } from './sealed-file.ts'
+import { type IconPicture, SmallPictures } from './small-pictures.ts'
 
 /** Lists the models of a VTube Studio folder, encrypted ones first. */
 export function scanCatalogue(vtsFolder: string, projected?: ReadonlySet<string>): ModelCatalogEntry[] {
@@ -22,13 +23,18 @@ export function scanCatalogue(vtsFolder: string, projected?: ReadonlySet<string>
 export function catalogueText(vtsFolder: string, projected: ReadonlySet<string> = new Set()): Buffer {
   const found = [...modelFiles(vtsFolder), ...modelFolders(vtsFolder, projected)]
   const known = loadCatalogue(vtsFolder)
-  const isUnchanged = (place: Place, index: number) => {
-    const before = known?.places[index]
-    return before?.path === place.path && before.stamp === place.stampWith(before.files)
-  }
-  if (known && known.places.length === found.length && found.every(isUnchanged)) return known.text
+  const isSame = (place: Place, before: Pick<ReadPlace, 'path' | 'stamp' | 'files'> | undefined) =>
+    before?.path === place.path && before.stamp !== '' && before.stamp === place.stampWith(before.files)
+  const isAsBefore = known?.places.length === found.length
+  if (isAsBefore && found.every((place, index) => isSame(place, known.places[index]))) return known.text
 
-  const places = found.map(place => place.read())
+  const before = known ? placesOf(known) : []
+  const byPath = new Map(before.map(place => [place.path, place]))
+  const pictures = new SmallPictures(before)
+  const places = found.map(place => {
+    const earlier = byPath.get(place.path)
+    return earlier && isSame(place, earlier) ? earlier : place.read(pictures)
+  })
   const entries = withOwnNames(places.flatMap(place => place.entries))
   const text = Buffer.from(`[${entries.map(entryText).join(', ')}]`)
   saveCatalogue(vtsFolder, places, text)
@@ -57,7 +63,7 @@ interface Place {
   readonly path: string
   /** The stamp that the place has now, if it still consists of the same files. */
   stampWith(files: readonly string[]): string
-  read(): ReadPlace
+  read(pictures: SmallPictures): ReadPlace
 }
 
 function modelFiles(vtsFolder: string): Place[] {
@@ -76,24 +82,48 @@ function modelFolders(vtsFolder: string, projected: ReadonlySet<string>): Place[
     .map(entry => {
       const folder = path.join(models, entry.name)
       const stampWith = (files: readonly string[]) => [folder, ...files].map(stampAt).join(' ')
-      return { path: folder, stampWith, read: () => readModelFolder(folder, stampWith) }
+      return { path: folder, stampWith, read: pictures => readModelFolder(folder, stampWith, pictures) }
     })
 }
 
-function readModelFolder(folder: string, stampWith: Place['stampWith']): ReadPlace {
+function readModelFolder(folder: string, stampWith: Place['stampWith'], pictures: SmallPictures): ReadPlace {
   const names = listFolder(folder).map(file => file.name)
-  const files = names.filter(name => name.endsWith(configurationEnding)).map(name => path.join(folder, name))
-  return { path: folder, stamp: stampWith(files), files, entries: readPlainModels(folder, names) }
+  const configurations = names.filter(name => name.endsWith(configurationEnding)).map(name => path.join(folder, name))
+  // taken before the files are read: what is written meanwhile shows at the next scan
+  const stamp = stampWith(configurations)
+  const models = readPlainModels(folder, names)
+  const icons = models.flatMap(({ icon }) => icon ?? [])
+  const stampOfAll = [stamp, ...icons.map(stampAt)].join(' ')
+  const size = sizeOf(folder)
+  const made = models.map(({ icon }) => (icon ? pictures.of(icon) : noPicture))
+  return {
+    path: folder,
+    stamp: made.some(({ address, source }) => address !== '' && source === '') ? '' : stampOfAll,
+    files: [...configurations, ...icons],
+    pictures: made.map(({ source }) => source),
+    entries: models.map(({ entry }, index) => {
+      const address = made[index]?.address
+      return { ...entry, size, ...(address && { iconBase64: address }) }
+    }),
+  }
+}
+const noPicture: IconPicture = { address: '', source: '' }
+
+/** Of everything in the folder. */
+function sizeOf(folder: string): number {
+  return listFolder(folder, true)
+    .filter(entry => entry.isFile())
+    .reduce((total, { parentPath, name }) => total + (factsAt(path.join(parentPath, name))?.size ?? 0), 0)
 }
 
 function readModelFile(file: string): ReadPlace {
   const stamp = stampAt(file)
   try {
-    return { path: file, stamp, files: [], entries: [readEncryptedModel(file)] }
+    return { path: file, stamp, files: [], pictures: [''], entries: [readEncryptedModel(file)] }
   } catch (error) {
     // a file that could not be read at all is looked at again next time
     const [keptStamp, text] = error instanceof DamagedFile ? [stamp, damagedText] : ['', unreadableText]
-    return { path: file, stamp: keptStamp, files: [], entries: [damagedEntry(file, text)] }
+    return { path: file, stamp: keptStamp, files: [], pictures: [''], entries: [damagedEntry(file, text)] }
   }
 }
 
@@ -117,7 +147,7 @@ function damagedEntry(file: string, text: typeof damagedText | typeof unreadable
 }
 
 function factsOf(file: string) {
-  const size = statSync(file, { throwIfNoEntry: false })?.size ?? 0
+  const size = factsAt(file)?.size ?? 0
   return { path: file, id: file, name: stemOf(file), size, source_type: 'encrypted' } as const
 }
 
@@ -132,13 +162,17 @@ const unreadableText = {
 } as const
 
 function stampAt(file: string): string {
-  const found = statSync(file, { throwIfNoEntry: false })
+  const found = factsAt(file)
   return found ? stampOf(found) : ''
 }
 
-function listFolder(folder: string) {
+function factsAt(file: string) {
+  return statSync(file, { throwIfNoEntry: false })
+}
+
+function listFolder(folder: string, recursive = false) {
   try {
-    return readdirSync(folder, { withFileTypes: true }).sort((a, b) => (a.name < b.name ? -1 : 1))
+    return readdirSync(folder, { withFileTypes: true, recursive }).sort((a, b) => (a.name < b.name ? -1 : 1))
   } catch {
     return []
   }

@@ -75,13 +75,16 @@ export function checkModel(file: string): void {
   for (const entry of readModel(file)) void entry
 }
 
-/** The model's files. A path that would lead out of the model's folder counts as damage. */
+/** The model's files. A path that would lead out of the model's folder counts as damage, and so does a model of none. */
 export function* readModel(file: string): Generator<SealedEntry> {
+  let isEmpty = true
   for (const entry of readEntries(file)) {
     if (!entry.path.split('/').every(isPlainFileName))
       throw new DamagedFile('The model names a place outside its folder')
+    isEmpty = false
     yield entry
   }
+  if (isEmpty) throw new DamagedFile('The model has no files')
 }
 
 /** Changes with the content of a file; cheap to ask. */

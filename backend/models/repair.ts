@@ -4,6 +4,7 @@ import os from 'node:os'
 import path from 'node:path'
 import { replaceFile } from '../../platform/files.ts'
 import { isRecord, textOf } from '../../shared/records.ts'
+import { secureAddress } from '../services/addresses.ts'
 import { isWhole, type ProductData, readProduct } from './encrypted-models.ts'
 import { DamagedFile } from './sealed-file.ts'
 
@@ -43,7 +44,7 @@ interface Replacement {
 async function findReplacement({ icon: _, ...product }: ProductData): Promise<Replacement | null> {
   const service = process.env.QUOREL_MODEL_SERVICE
   if (!service) return null
-  const answer = await fetch(checkedAddress(`${service.replace(/\/$/, '')}/model-replacement`), {
+  const answer = await fetch(secureAddress(`${service.replace(/\/$/, '')}/model-replacement`), {
     method: 'POST',
     headers: { 'Content-Type': 'application/json' },
     body: JSON.stringify(product),
@@ -52,15 +53,7 @@ async function findReplacement({ icon: _, ...product }: ProductData): Promise<Re
   if (!answer.ok) throw new Error(`The model service answered ${answer.status}`)
   const found: unknown = await answer.json()
   if (!isRecord(found) || !/^[0-9a-f]{64}$/i.test(textOf(found.sha256))) return null
-  return { url: checkedAddress(textOf(found.url)), sha256: textOf(found.sha256).toLowerCase() }
-}
-
-/** Nothing is taken over an open connection, except from this computer itself. */
-function checkedAddress(text: string): URL {
-  const url = new URL(text)
-  const isLocal = ['127.0.0.1', 'localhost', '[::1]'].includes(url.hostname)
-  if (url.protocol === 'https:' || (url.protocol === 'http:' && isLocal)) return url
-  throw new Error('The model service gave an address that is not secure')
+  return { url: secureAddress(textOf(found.url)), sha256: textOf(found.sha256).toLowerCase() }
 }
 
 async function download({ url, sha256 }: Replacement, onProgress: (percent: number) => void): Promise<Buffer> {

@@ -29,14 +29,23 @@ const longestDescription = 4 * 1024 * 1024
 const builtInKey = 'quorel-model-runtime'
 
 export function seal(description: object, entries: readonly SealedEntry[]): Buffer {
+  return Buffer.concat([...sealPieces(description, entries)])
+}
+
+/** As `seal`, piece by piece, for files of any size. */
+export function* sealPieces(description: object, entries: Iterable<SealedEntry>): Generator<Buffer> {
   const text = Buffer.from(JSON.stringify(description))
   const [digest, salt] = [digestOf(text), randomBytes(16)]
   const key = keyFor(salt)
-  const sealed = [...entries.map(pack), Buffer.alloc(0)].flatMap((content, index) => {
+  let index = 0
+  const sealed = (content: Buffer) => {
     const cipher = createCipheriv('aes-256-gcm', key, nonceFor(index)).setAAD(digest)
-    return [lengthOf(content), cipher.update(content), cipher.final(), cipher.getAuthTag()]
-  })
-  return Buffer.concat([mark, lengthOf(text), text, digest, salt, ...sealed])
+    index += 1
+    return Buffer.concat([lengthOf(content), cipher.update(content), cipher.final(), cipher.getAuthTag()])
+  }
+  yield Buffer.concat([mark, lengthOf(text), text, digest, salt])
+  for (const entry of entries) yield sealed(pack(entry))
+  yield sealed(Buffer.alloc(0))
 }
 
 /** The description alone. Throws `DamagedFile` when it is not as it was written. */

@@ -5,7 +5,7 @@ import { endProcess, identityOf, isRunning } from '../../platform/processes.ts'
 import { delay } from '../../shared/async/time-limit.ts'
 import { driveClaim, endHolder, isClaimed, tryClaim } from './claim.ts'
 import { driveFailure } from './drive-failures.ts'
-import { startOwnCommand } from './program.ts'
+import { startDriveProgram } from './program.ts'
 import { driveFolder, type RuntimeRecord, runtimeFolder } from './record.ts'
 
 type Drive = Pick<RuntimeRecord, 'letter' | 'session'>
@@ -22,8 +22,7 @@ export async function startDrive(drive: Drive): Promise<void> {
   if (fault) throw driveFailure(fault, letter)
   await mkdir(driveFolder(drive), { recursive: true })
   if ((await driveExists(letter)) && !(await isMounted(drive))) throw driveFailure('drive_letter_in_use', letter)
-  // the installer knows the runtime's processes by one of the runtime's command names in their command line
-  const pid = await startOwnCommand('runtime-drive', '--mount', letter, '--session', session, '--for', 'launch-all')
+  const pid = await startDriveProgram('--mount', letter, '--session', session)
   const process = await identityOf(pid)
   const deadline = Date.now() + 30_000
   while (process && (await isRunning(process)) && Date.now() < deadline) {

@@ -24,6 +24,8 @@ export interface LivePlace {
   readonly folder: string
   /** Tells later which files VTube Studio or the user has changed. */
   readonly snapshot: string
+  /** What it was laid out from. */
+  readonly modelFile: string
 }
 
 /** By path inside the model's folder, parts joined by `/`. */
@@ -171,8 +173,31 @@ function sameStamps(one: Stamps, other: Stamps): boolean {
   return names.length === Object.keys(other).length && names.every(name => one[name] === other[name])
 }
 
-function loadSnapshot({ snapshot }: LivePlace): Snapshot {
-  return JSON.parse(readFileSync(snapshot, 'utf8'))
+function loadSnapshot(place: LivePlace): Snapshot {
+  try {
+    const snapshot: unknown = JSON.parse(readFileSync(place.snapshot, 'utf8'))
+    if (isRecord(snapshot) && isRecord(snapshot.original) && isRecord(snapshot.kept))
+      return snapshot as unknown as Snapshot
+  } catch (error) {
+    if (!(error instanceof SyntaxError)) throw error
+  }
+  return { original: compareWithModelFile(place), kept: {} }
+}
+
+/** What a damaged snapshot no longer tells. As far as the model file cannot be read, everything counts as the user's. */
+function compareWithModelFile({ folder, modelFile }: LivePlace): Snapshot['original'] {
+  const stamps = stampsIn(folder)
+  const original: Record<string, string | null> = {}
+  try {
+    for (const { path: name, content } of readModel(modelFile)) {
+      const stamp = stamps[name]
+      const isAsBefore = stamp !== undefined && content?.equals(readFileSync(path.join(folder, name)))
+      original[name] = isAsBefore ? stamp : null
+    }
+  } catch {
+    // told above
+  }
+  return original
 }
 
 async function saveSnapshot({ snapshot }: LivePlace, content: Snapshot): Promise<void> {

@@ -1,10 +1,12 @@
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, readFileSync, renameSync } from 'node:fs'
 import { copyFile, mkdir, readdir, rm } from 'node:fs/promises'
 import path from 'node:path'
-import { isTemporaryName, replaceFile, setAsideSync } from '../../platform/files.ts'
+import { isTemporaryName, ownFileName, replaceFile, setAsideSync } from '../../platform/files.ts'
 import { backendStateFolder } from '../../platform/folders.ts'
 import { textOf } from '../../shared/records.ts'
+import type { Text } from '../../shared/text.ts'
 import { DamagedFile, readDescription, readEntries, type SealedEntry, seal } from '../models/sealed-file.ts'
+import { tellUser } from '../notices.ts'
 
 /**
  * What users changed in their encrypted models: files that differ from the model file, sealed in `<name>.cache`, and the
@@ -29,10 +31,33 @@ export async function saveChanges(model: string, session: string, changes: reado
   await replaceFile(file, seal({ model, session, savedAt: new Date().toISOString() }, changes))
 }
 
-/** The newest changes that can be read; none for a model that was never changed. */
+/**
+ * The newest changes that can be read; none for a model that was never changed. A damaged state is set aside, and the
+ * user is told from when the one is that takes its place.
+ */
 export function loadChanges(model: string): SealedEntry[] {
   const file = cacheFile(model)
-  return readWhole(file) ?? readWhole(`${file}.bak`) ?? []
+  const newest = readWhole(file)
+  if (newest) return newest
+  const before = readWhole(`${file}.bak`)
+  if (existsSync(file)) {
+    const aside = `${file}.corrupt.bak`
+    renameSync(file, aside)
+    tellUser(newestChangesLost(model, before && describe(`${file}.bak`)?.savedAt, aside))
+  }
+  return before ?? []
+}
+
+function newestChangesLost(model: string, savedAt: string | null | undefined, aside: string): Text {
+  const time = savedAt?.slice(0, 16).replace('T', ' ')
+  const [zh, en, ja] = time
+    ? [`已改用 ${time} (UTC) 保存的修改`, `Those of ${time} (UTC) are used`, `${time} (UTC) の変更を使用します`]
+    : ['模型恢复为原始状态', 'The model starts as it was delivered', 'モデルは元の状態から始まります']
+  return {
+    zh: `${model}：最近保存的修改已损坏。${zh}。损坏的文件保存为 ${aside}`,
+    en: `${model}: the newest saved changes are damaged. ${en}. The damaged file is kept as ${aside}`,
+    ja: `${model}：最新の変更データが破損しています。${ja}。破損したファイルは ${aside} として残してあります`,
+  }
 }
 
 export function fallbackOf(models: readonly string[]): FallbackCache {
@@ -67,7 +92,7 @@ export async function removeUnfinished(): Promise<void> {
   for (const name of names.filter(isTemporaryName)) await rm(path.join(cacheFolder(), name), { force: true })
 }
 
-/** All models with changes of their own. */
+/** All models with changes of their own, by their `ownFileName`. */
 export async function changedModels(): Promise<string[]> {
   const names = (await readdir(cacheFolder()).catch(() => [])).flatMap(
     name => /^(.+)\.cache(\.bak)?$/.exec(name)?.[1] ?? [],
@@ -92,7 +117,7 @@ function cacheFolder(): string {
 }
 
 function cacheFile(model: string): string {
-  return path.join(cacheFolder(), `${model}.cache`)
+  return path.join(cacheFolder(), `${ownFileName(model)}.cache`)
 }
 
 function describe(file: string): { readonly session: string; readonly savedAt: string } | null {

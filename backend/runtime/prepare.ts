@@ -1,8 +1,10 @@
 import { randomBytes } from 'node:crypto'
-import { isSamePath } from '../../platform/files.ts'
+import { isSamePath, ownFileName } from '../../platform/files.ts'
 import type { Progress } from '../command.ts'
 import { checkModel, fileStamp, findModelFiles, stemOf } from '../models/encrypted-models.ts'
 import { DamagedFile } from '../models/sealed-file.ts'
+import { listProtectedAssets, type ProtectedAsset } from '../protected/assets.ts'
+import { showProtectedAssets } from '../protected/projection.ts'
 import { runtimeClaim, withClaim } from './claim.ts'
 import { type DamagedModel, damagedFailure, describeDamaged } from './damaged-models.ts'
 import { isDriveUp, startDrive, stopDrive } from './drive.ts'
@@ -14,6 +16,7 @@ import { ownProgram } from './program.ts'
 import { freeFolderName, livePlaceOf, makeLinks } from './projection.ts'
 import { allRuntimes, forgetRuntime, type LiveModel, type RuntimeRecord, saveRuntime } from './record.ts'
 import { keepModel, releaseRuntime } from './release.ts'
+import { startStandIn } from './watchdog-stand-in.ts'
 
 export interface PrepareRequest {
   readonly vtsFolder: string
@@ -27,12 +30,16 @@ export interface PrepareRequest {
 }
 
 export interface Prepared {
-  /** Null when the folder holds no encrypted models. */
+  /** Null when there is nothing encrypted to show. */
   readonly runtime: RuntimeRecord | null
+  /** Protected assets that VTube Studio can use now. */
+  readonly assets: readonly ProtectedAsset[]
   readonly damaged: readonly DamagedModel[]
   /** A model that should have been renewed stays as it was: another program holds one of its files. */
   readonly heldFile: string | null
 }
+
+const nothingToShow: Prepared = { runtime: null, assets: [], damaged: [], heldFile: null }
 
 /**
  * Makes all encrypted models available to VTube Studio. Models that are up already stay untouched, so it may run again
@@ -42,7 +49,7 @@ export async function prepareRuntime(request: PrepareRequest): Promise<Prepared>
   const { vtsFolder, progress } = request
   progress({ message: '扫描DAT文件...', percent: 5 })
   const files = await findModelFiles(vtsFolder)
-  if (files.length === 0) return { runtime: null, damaged: [], heldFile: null }
+  if (files.length === 0 && (await listProtectedAssets()).length === 0) return nothingToShow
   const oldModels = findOldModels(vtsFolder)
   if (oldModels.length > 0 && !request.confirmCleanup) throw oldModelsDetected(oldModels)
   return withClaim(runtimeClaim, async () => {
@@ -77,11 +84,13 @@ async function openRuntime(request: PrepareRequest): Promise<RuntimeRecord> {
     plainTextures,
     program: ownProgram(),
     resident: resident || (existing?.resident ?? false),
+    preparedAt: Date.now(),
   }
 }
 
 async function bringUp(opened: RuntimeRecord, files: readonly string[], request: PrepareRequest): Promise<Prepared> {
   const { progress } = request
+  await startStandIn(opened)
   await saveRuntime(opened)
   if (opened.mode === 'drive' && !(await isDriveUp(opened))) {
     progress({ message: '启动虚拟文件系统...', percent: 10, scope: 'vfs' })
@@ -100,13 +109,15 @@ async function bringUp(opened: RuntimeRecord, files: readonly string[], request:
   const runtime = await layOut(opened, plan, progress)
   await saveRuntime(runtime)
   const damaged = files.filter(file => stemOf(file) in runtime.damaged).map(describeDamaged)
-  if (runtime.models.length === 0) {
+  const assets = await showProtectedAssets(runtime)
+  if (runtime.models.length === 0 && assets.length === 0) {
     await releaseRuntime(runtime)
+    if (damaged.length === 0) return nothingToShow
     throw damagedFailure(damaged, 'ALL_DAT_CORRUPTED')
   }
   progress({ message: '创建符号链接...', percent: 90, scope: 'vfs' })
   makeLinks(runtime)
-  return { runtime, damaged, heldFile: plan.heldFile }
+  return { runtime, assets, damaged, heldFile: plan.heldFile }
 }
 
 interface Plan {
@@ -155,7 +166,8 @@ async function layOut(
   for (const file of plan.missing) {
     const name = stemOf(file)
     // without a stamp, what a crash leaves of it does not pass for a model
-    fresh.push({ name, folder: freeFolderName(runtime, name, [...plan.kept, ...fresh]), stamp: '', file })
+    const folder = freeFolderName(runtime, ownFileName(name), [...plan.kept, ...fresh])
+    fresh.push({ name, folder, stamp: '', file })
   }
   await saveRuntime({ ...runtime, models: [...plan.kept, ...fresh], damaged: plan.damaged })
   const models = [...plan.kept]
@@ -187,12 +199,19 @@ function findFault(file: string, stamp: string): string | null {
   }
 }
 
-/** The stamp to remember a fault by. A file that cannot be read now may be whole: it gets none and is tried again. */
+/**
+ * The stamp to remember a fault by. One model must not keep the others away, so only what would stop them too ends
+ * everything. A file that cannot be read now may be whole: it gets no stamp and is tried again.
+ */
 function faultIn(error: unknown, file: string, stamp: string): string {
   if (error instanceof DamagedFile) return stamp
-  if ((error as NodeJS.ErrnoException).path === file) return ''
+  const { path: place, code = '' } = error as NodeJS.ErrnoException
+  if (place === file) return ''
+  if (faultsOfNames.includes(code)) return stamp
   throw error
 }
+/** The model holds paths that this system cannot have. */
+const faultsOfNames = ['ENAMETOOLONG', 'EINVAL', 'EISDIR', 'ENOTDIR', 'EEXIST']
 
 function oldModelsDetected(names: readonly string[]): RuntimeFailure {
   const text = {

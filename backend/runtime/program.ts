@@ -23,3 +23,13 @@ export function startOwnCommand(command: string, ...items: readonly string[]): P
   const start = startOf(command, ...items)
   return startDetached(start.program, start.items, { folder: resourcesFolder() })
 }
+
+/** Inside `resources`: the program that holds a drive up. By its file the installer knows that models are live. */
+export const driveProgramPlace = path.join('vfs', 'DokanVFS', 'bin', 'publish_new', 'DokanVFS.exe')
+
+/** Starts the process that holds a drive up; it goes on alone. Gives its process id. */
+export function startDriveProgram(...items: readonly string[]): Promise<number> {
+  if (!isSea()) return startOwnCommand('runtime-drive', ...items)
+  const folder = resourcesFolder()
+  return startDetached(path.join(folder, driveProgramPlace), items, { folder })
+}

@@ -1,6 +1,7 @@
 import { existsSync, lstatSync, readdirSync, readlinkSync, symlinkSync, unlinkSync } from 'node:fs'
 import path from 'node:path'
 import { driveRoot } from '../../platform/drives.ts'
+import { ownFileName } from '../../platform/files.ts'
 import { readPlainModels } from '../models/plain-models.ts'
 import { installationAt } from '../vts/installation.ts'
 import { driveFailure } from './drive-failures.ts'
@@ -16,7 +17,8 @@ export function livePlaceOf(runtime: RuntimeRecord, model: LiveModel): LivePlace
     runtime.mode === 'slow' ? installationAt(runtime.vtsFolder).models : path.join(driveFolder(runtime), modelsOnDrive)
   return {
     folder: path.join(parent, model.folder),
-    snapshot: path.join(snapshotFolder(runtime.letter), `${model.name}.json`),
+    snapshot: path.join(snapshotFolder(runtime.letter), `${ownFileName(model.name)}.json`),
+    modelFile: path.join(runtime.vtsFolder, `${model.name}.dat`),
   }
 }
 
@@ -27,8 +29,8 @@ export function snapshotFolder(letter: string): string {
 /** By which VTube Studio knows the model; an empty text when its files do not tell. */
 export function modelIDOf(runtime: RuntimeRecord, model: LiveModel): string {
   const { folder } = livePlaceOf(runtime, model)
-  const [configuration] = existsSync(folder) ? readPlainModels(folder, readdirSync(folder)) : []
-  return configuration?.corrupted ? '' : (configuration?.id ?? '')
+  const [first] = existsSync(folder) ? readPlainModels(folder, readdirSync(folder)) : []
+  return first?.entry.corrupted ? '' : (first?.entry.id ?? '')
 }
 
 /** Shows VTube Studio exactly the models that are up. Throws a `RuntimeFailure`. */

@@ -20,6 +20,8 @@ export interface RuntimeRecord {
   readonly plainTextures: boolean
   /** Stays when VTube Studio is closed, because Windows started it. */
   readonly resident: boolean
+  /** When it was last asked for, in milliseconds since 1970. */
+  readonly preparedAt: number
   readonly models: readonly LiveModel[]
   /** Model files that could not be decrypted, with the stamp that they had then. */
   readonly damaged: Readonly<Record<string, string>>

@@ -1,6 +1,9 @@
 import path from 'node:path'
 import { delay } from '../../shared/async/time-limit.ts'
-import { endHolder, watchdogClaim } from './claim.ts'
+import { hideProtectedAssets } from '../protected/projection.ts'
+import { installationAt } from '../vts/installation.ts'
+import { restoreWaitingKeys } from '../vts/waiting-keys.ts'
+import { endHolder, standInClaim, watchdogClaim } from './claim.ts'
 import { stopDrive } from './drive.ts'
 import { fileInUse } from './failures.ts'
 import { findHeldFile, keepChanges, removeModel, UnusableModel } from './live-model.ts'
@@ -17,10 +20,13 @@ export interface Kept {
 
 /** Saves every change, then takes the runtime away. When saving fails, everything stays as it is. */
 export async function releaseRuntime(runtime: RuntimeRecord): Promise<Kept> {
+  await restoreWaitingKeys(installationAt(runtime.vtsFolder).models, '', () => {})
   const kept = await keepAll(runtime)
   if (runtime.mode === 'slow') removeCopies(runtime)
   removeLinks(runtime.vtsFolder, runtime.letter)
+  await hideProtectedAssets(runtime)
   await endHolder(watchdogClaim(runtime.letter))
+  await endHolder(standInClaim(runtime.letter))
   await stopDrive(runtime.letter)
   removeFolder(snapshotFolder(runtime.letter))
   removeFolder(driveFolder(runtime))

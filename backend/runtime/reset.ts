@@ -1,17 +1,23 @@
+import { ownFileName } from '../../platform/files.ts'
+import { isRecord, textOf } from '../../shared/records.ts'
 import { errorText } from '../../shared/results.ts'
 import type { CommandResult } from '../command.ts'
+import { parseForeignJson } from '../json-file.ts'
 import { findModelFiles, stemOf } from '../models/encrypted-models.ts'
+import { configurationEnding } from '../models/plain-models.ts'
 import { withLauncherHotkeys } from '../vts/hotkey-plan.ts'
 import { installationAt } from '../vts/installation.ts'
 import { changeModelFile, listModelFiles } from '../vts/model-file.ts'
+import { forgetWritesOf } from '../vts/model-file-record.ts'
 import { findOldModels, removeOldModels } from './first-generation.ts'
-import { backUpChanges, changedModels, forgetChanges, restoreBefore } from './model-cache.ts'
+import { backUpChanges, changedModels, forgetChanges, loadChanges, restoreBefore } from './model-cache.ts'
 
 /** These follow a stop: no runtime is up, and all changes are in the cache. */
 
 export async function resetAllModels(vtsFolder: string): Promise<CommandResult> {
   const models = await changedModels()
   const backup = await backUpChanges('reset', models)
+  await forgetKeys(models)
   for (const model of models) await forgetChanges(model)
   removeOldModels(vtsFolder, findOldModels(vtsFolder))
   return { success: true, ...(backup && { recovery_backup: backup }) }
@@ -20,6 +26,7 @@ export async function resetAllModels(vtsFolder: string): Promise<CommandResult> 
 /** The launcher may show several model files under one name; `names` are their stems. */
 export async function resetOneModel(vtsFolder: string, names: readonly string[]): Promise<CommandResult> {
   const backup = await backUpChanges('reset-model', names)
+  await forgetKeys(names)
   for (const name of names) await forgetChanges(name)
   const oldModels = findOldModels(vtsFolder).filter(folder => names.includes(folder))
   removeOldModels(vtsFolder, oldModels)
@@ -30,8 +37,9 @@ export async function resetOneModel(vtsFolder: string, names: readonly string[])
 export async function restorePreviousModels(vtsFolder: string): Promise<CommandResult> {
   const files = await findModelFiles(vtsFolder)
   const changed = await changedModels()
-  const models = files.map(stemOf).filter(name => changed.includes(name))
+  const models = files.map(stemOf).filter(name => changed.includes(ownFileName(name)))
   const backup = await backUpChanges('restore', models)
+  await forgetKeys(models)
   let restored = 0
   for (const model of models) {
     if (await restoreBefore(model)) restored += 1
@@ -48,6 +56,15 @@ export async function restorePreviousModels(vtsFolder: string): Promise<CommandR
   }
 }
 
+/** Keys that still wait for VTube Studio belong to the state that the user gives up. The stop has kept them with it. */
+async function forgetKeys(models: readonly string[]): Promise<void> {
+  const changes = models.flatMap(loadChanges)
+  for (const { content } of changes.filter(({ path }) => path.endsWith(configurationEnding))) {
+    const configuration = parseForeignJson(String(content))
+    if (isRecord(configuration)) await forgetWritesOf(textOf(configuration.ModelID))
+  }
+}
+
 /** Removes the background and light hotkeys that the launcher wrote; all others stay. */
 export async function cleanHotkeys(vtsFolder: string, log: (text: string) => void) {
   const { models } = installationAt(vtsFolder)
@@ -55,7 +72,7 @@ export async function cleanHotkeys(vtsFolder: string, log: (text: string) => voi
   const counts = { removed: 0, changed: 0, errors: [] as string[] }
   for (const location of await listModelFiles(models)) {
     try {
-      const changes = await changeModelFile({ ...location, content: {} }, withoutOurs)
+      const changes = await changeModelFile(location, withoutOurs)
       counts.removed += changes.length
       if (changes.length > 0) counts.changed += 1
     } catch (error) {

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { driveExists } from '../../platform/drives.ts'
 import { fileStamp, findModelFiles, stemOf } from '../models/encrypted-models.ts'
+import { listProtectedAssets } from '../protected/assets.ts'
 import { isClaimed, watchdogClaim } from './claim.ts'
 import { isDriveUp } from './drive.ts'
 import { linksIntoDrive, livePlaceOf } from './projection.ts'
@@ -57,8 +58,7 @@ export async function encryptedStatus(letter: string, vtsFolder: string) {
   return {
     ready: runtime !== null && !isMissed && (await isReady(runtime, files)),
     has_encrypted_models: files.length > 0,
-    // protected assets come with packages; nothing stores any yet
-    has_protected_assets: false,
+    has_protected_assets: (await listProtectedAssets()).length > 0,
   }
 }
 

@@ -1,6 +1,6 @@
 import { isSamePath } from '../../platform/files.ts'
 import { isRecord, textOf } from '../../shared/records.ts'
-import { readStateFile, writeStateFile } from '../state-file.ts'
+import { changeStateFile, readStateFile, writeStateFile } from '../state-file.ts'
 
 const stateFile = 'wanted-model.json'
 const validFor = 2 * 60_000
@@ -15,13 +15,20 @@ export async function rememberWanted(vtsFolder: string, model: string): Promise<
 
 /** The stem of the model file, or null. It counts once. */
 export async function takeWanted(vtsFolder: string): Promise<string | null> {
-  const wanted = await readWanted(vtsFolder)
-  if (wanted !== null) await writeStateFile(stateFile, {})
+  if ((await readWanted(vtsFolder)) === null) return null
+  let wanted: string | null = null
+  await changeStateFile(stateFile, stored => {
+    wanted = wantedIn(stored, vtsFolder)
+    return wanted === null ? stored : null
+  })
   return wanted
 }
 
 export async function readWanted(vtsFolder: string): Promise<string | null> {
-  const wanted = await readStateFile(stateFile)
-  if (!isRecord(wanted) || !isSamePath(textOf(wanted.vtsFolder), vtsFolder)) return null
-  return Date.now() - Number(wanted.at) < validFor ? textOf(wanted.model) : null
+  return wantedIn(await readStateFile(stateFile), vtsFolder)
+}
+
+function wantedIn(stored: unknown, vtsFolder: string): string | null {
+  if (!isRecord(stored) || !isSamePath(textOf(stored.vtsFolder), vtsFolder)) return null
+  return Date.now() - Number(stored.at) < validFor ? textOf(stored.model) : null
 }

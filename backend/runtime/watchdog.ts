@@ -1,13 +1,12 @@
-import { isRunning, type ProcessIdentity } from '../../platform/processes.ts'
 import { delay } from '../../shared/async/time-limit.ts'
 import { errorText } from '../../shared/results.ts'
-import { installationAt, runningProgram } from '../vts/installation.ts'
 import { tryClaim, watchdogClaim } from './claim.ts'
 import { isDriveUp, startDrive } from './drive.ts'
 import { isLaidOut, lastChangeIn } from './live-model.ts'
 import { livePlaceOf } from './projection.ts'
 import { findRuntime, type RuntimeRecord, withRuntime } from './record.ts'
 import { keepModel, releaseRuntime } from './release.ts'
+import { VtsWatch } from './watchdog-vts.ts'
 
 export interface WatchdogOptions {
   readonly letter: string
@@ -39,10 +38,10 @@ export async function guardRuntime(options: WatchdogOptions): Promise<void> {
     try {
       const runtime = await findRuntime(letter, vtsFolder)
       if (!runtime) break
-      await vts.look(runtime.vtsFolder)
+      await vts.look(runtime)
       if (vts.missed >= pollsWithoutVts && !runtime.resident) {
-        await withRuntime(letter, vtsFolder, releaseRuntime)
-        break
+        await withRuntime(letter, vtsFolder, current => releaseAbandoned(current, vts))
+        continue
       }
       if (runtime.mode === 'drive' && !(await isDriveUp(runtime))) await withRuntime(letter, vtsFolder, reviveDrive)
       if (Date.now() - savedAt >= options.interval * 1000 || vts.missed === 1) {
@@ -56,16 +55,10 @@ export async function guardRuntime(options: WatchdogOptions): Promise<void> {
   await claim.release()
 }
 
-/** Looking for a program among all processes costs more than asking for one that is known. */
-class VtsWatch {
-  /** Looks in a row without VTube Studio. */
-  missed = 0
-  #known: ProcessIdentity | null = null
-
-  async look(vtsFolder: string): Promise<void> {
-    if (!this.#known || !(await isRunning(this.#known))) this.#known = await runningProgram(installationAt(vtsFolder))
-    this.missed = this.#known ? 0 : this.missed + 1
-  }
+/** A launch may have prepared it anew while the watchdog waited for its turn. */
+async function releaseAbandoned(runtime: RuntimeRecord, vts: VtsWatch): Promise<void> {
+  await vts.look(runtime)
+  if (vts.missed > 0) await releaseRuntime(runtime)
 }
 
 async function reviveDrive(runtime: RuntimeRecord): Promise<void> {

@@ -24,8 +24,15 @@ export interface ActionResult extends CommandResult {
   readonly error_en?: string
 }
 
+export interface Failure extends ActionResult {
+  readonly success: false
+}
+
+/** What the control panel is answered. Unlike other failures, these may bring members of their own. */
+export type PanelAnswer<Members extends object = object> = (Members & { readonly success: true }) | Failure
+
 /**
  * Failures may be returned as a record or thrown: what VTube Studio refuses, a lost connection and `ActionFailure`
  * become failure records with our own texts (errors.ts).
  */
-export type Action = (context: ActionContext) => Promise<ActionResult>
+export type Action<Members extends object = object> = (context: ActionContext) => Promise<PanelAnswer<Members>>

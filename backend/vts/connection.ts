@@ -1,5 +1,4 @@
-import { subscribe, unsubscribe } from 'node:diagnostics_channel'
-import type { Socket } from 'node:net'
+import { WebSocket } from 'ws'
 import { isRecord, textOf, type UnknownRecord } from '../../shared/records.ts'
 import { ConnectionLost, VtsRefusal } from './errors.ts'
 import type { AnswerOf, DataOf, RequestType } from './requests.ts'
@@ -16,6 +15,7 @@ export class Connection {
   readonly #listener: ConnectionListener
   readonly #waiting = new Map<string, Waiting>()
   #lastId = 0
+  #hasEnded = false
 
   /** Throws `ConnectionLost` when nobody listens on the port. */
   static async open(port: number, milliseconds: number, listener: ConnectionListener): Promise<Connection> {
@@ -26,9 +26,8 @@ export class Connection {
   private constructor(socket: WebSocket, listener: ConnectionListener) {
     this.#socket = socket
     this.#listener = listener
-    socket.onmessage = message => this.#receive(message.data)
-    socket.onclose = () => this.#end()
-    socket.onerror = () => {}
+    socket.on('message', text => this.#receive(String(text)))
+    socket.on('close', () => this.#end())
   }
 
   /** Answers may overtake each other. A limit that runs out leaves the connection alone: VTube Studio may just be busy. */
@@ -51,10 +50,12 @@ export class Connection {
 
   close(): void {
     this.#socket.close()
+    // A hanging VTube Studio never agrees to the end, and the process would wait for it.
+    setTimeout(() => this.#socket.terminate(), 500).unref()
     this.#end()
   }
 
-  #receive(text: unknown): void {
+  #receive(text: string): void {
     const message = parseMessage(text)
     if (!message) return
     const { requestID, messageType, data } = message
@@ -70,9 +71,9 @@ export class Connection {
   }
 
   #end(): void {
-    if (!this.#socket.onclose) return
-    this.#socket.onclose = null
-    this.#socket.onmessage = null
+    if (this.#hasEnded) return
+    this.#hasEnded = true
+    this.#socket.removeAllListeners('message')
     for (const { timer, reject } of this.#waiting.values()) {
       clearTimeout(timer)
       reject(new ConnectionLost('VTube Studio closed the connection'))
@@ -96,9 +97,9 @@ interface Message {
   readonly data: UnknownRecord
 }
 
-function parseMessage(text: unknown): Message | null {
+function parseMessage(text: string): Message | null {
   try {
-    const message: unknown = JSON.parse(String(text))
+    const message: unknown = JSON.parse(text)
     if (!isRecord(message)) return null
     const data = isRecord(message.data) ? message.data : {}
     return { requestID: textOf(message.requestID), messageType: textOf(message.messageType), data }
@@ -107,40 +108,16 @@ function parseMessage(text: unknown): Message | null {
   }
 }
 
-/** VTube Studio listens on IPv4 only, so the address is the number and not a name. */
+/**
+ * VTube Studio listens on IPv4 only, so the address is the number and not a name. Compression is not offered: servers that
+ * are common in Unity programs accept it and can be understood only once.
+ */
 function openSocket(port: number, milliseconds: number): Promise<WebSocket> {
   return new Promise((resolve, reject) => {
-    const release = letProcessEnd(port)
-    const socket = new WebSocket(`ws://127.0.0.1:${port}`)
-    const fail = () => {
-      release()
-      clearTimeout(timer)
-      reject(new ConnectionLost(`Nobody answers on port ${port}`))
-    }
-    const timer = setTimeout(() => {
-      socket.close()
-      fail()
-    }, milliseconds)
-    socket.onerror = fail
-    socket.onclose = fail
-    socket.onopen = () => {
-      release()
-      clearTimeout(timer)
-      resolve(socket)
-    }
+    const options = { perMessageDeflate: false, handshakeTimeout: milliseconds }
+    const socket = new WebSocket(`ws://127.0.0.1:${port}`, options)
+    socket.once('open', () => resolve(socket))
+    // A connection that breaks later closes as well.
+    socket.on('error', () => reject(new ConnectionLost(`Nobody answers on port ${port}`)))
   })
-}
-
-/**
- * A closed WebSocket keeps the process alive until the other side agrees, which a hanging VTube Studio never does.
- * Open requests keep it alive through their timers.
- */
-function letProcessEnd(port: number): () => void {
-  const name = 'undici:client:connected'
-  const connected = (message: unknown) => {
-    const { connectParams, socket } = message as { connectParams: { host: string }; socket: Socket }
-    if (connectParams.host === `127.0.0.1:${port}`) socket.unref()
-  }
-  subscribe(name, connected)
-  return () => unsubscribe(name, connected)
 }

@@ -15,8 +15,15 @@ export async function currentModel(session: Session): Promise<CurrentModel> {
   throw new ActionFailure(texts.noModel)
 }
 
-/** What the panel knows a model by. */
-export function modelRecord({ modelID, modelName, vtsModelName, modelLoaded }: CurrentModel) {
+/** What the panel knows the model on stage by. */
+export interface StageModel {
+  readonly modelID: string
+  readonly modelName: string
+  readonly vtsModelName: string
+  readonly modelLoaded: boolean
+}
+
+export function modelRecord({ modelID, modelName, vtsModelName, modelLoaded }: CurrentModel): StageModel {
   return { modelID, modelName, vtsModelName, modelLoaded }
 }
 

@@ -1,5 +1,6 @@
 import { readdir } from 'node:fs/promises'
 import { insideFolder, replaceFile } from '../../platform/files.ts'
+import { whileClaimed } from '../../platform/shared-file.ts'
 import { isRecord, type UnknownRecord } from '../../shared/records.ts'
 import { readJsonFile } from '../json-file.ts'
 
@@ -31,12 +32,14 @@ export async function readPreset(folder: string, name: string): Promise<unknown>
 }
 
 /** Stores the values in the shape of a preset that VTube Studio wrote itself; it may refuse any other. */
-export async function writePreset(folder: string, name: string, values: EffectValues): Promise<void> {
-  const mould = await findMould(folder, name, values)
-  await savePreset(folder, name, mould ? withValues(mould, values) : Object.fromEntries(values))
+export function writePreset(folder: string, name: string, values: EffectValues): Promise<void> {
+  return whileClaimed(folder, async () => {
+    const mould = await findMould(folder, name, values)
+    await savePreset(folder, name, mould ? withValues(mould, values) : Object.fromEntries(values))
+  })
 }
 
-/** Stores a preset as it is, under a name that it may also carry inside. */
+/** Stores a preset as it is, under a name that it may also carry inside. The caller has claimed the folder. */
 export async function savePreset(folder: string, name: string, preset: unknown): Promise<void> {
   const file = presetFile(folder, name)
   if (!file) throw new Error(`Not a preset name: ${name}`)

@@ -1,5 +1,5 @@
 import { errorText } from '../../shared/results.ts'
-import type { ActionResult } from './action.ts'
+import type { Failure } from './action.ts'
 
 /** VTube Studio answered with an error. Its own text is free English and goes to the log only. */
 export class VtsRefusal extends Error {
@@ -19,7 +19,7 @@ export class SessionClosed extends ConnectionLost {}
 
 /** Ends an action with a text for the user. */
 export class ActionFailure extends Error {
-  readonly result: ActionResult
+  readonly result: Failure
 
   constructor(text: Text, members: Readonly<Record<string, unknown>> = {}) {
     super(text.en)
@@ -38,12 +38,12 @@ export function inBoth({ zh, en }: Text): string {
   return `${zh} (${en})`
 }
 
-export function failed(text: Text, members: Readonly<Record<string, unknown>> = {}): ActionResult {
+export function failed(text: Text, members: Readonly<Record<string, unknown>> = {}): Failure {
   return { success: false, error: inBoth(text), error_en: text.en, ...members }
 }
 
 /** The record for whatever an action has thrown; null for a fault of our own. */
-export function failureOf(error: unknown): ActionResult | null {
+export function failureOf(error: unknown): Failure | null {
   if (error instanceof ActionFailure) return error.result
   if (error instanceof ConnectionLost) return failed(texts.connectionLost, { reason: 'connection' })
   if (error instanceof VtsRefusal) return failed(refusalText(error.errorID), { errorID: error.errorID })
@@ -131,11 +131,16 @@ const byError: Readonly<Record<number, Text>> = {
   754: { zh: '场景中的道具数量已达上限', en: 'The scene is full: no more items fit' },
   755: badValue,
   757: badValue,
-  800: windowsOpen,
+  800: {
+    zh: 'VTube Studio 暂时无法移除道具。请关闭其中打开的窗口，或稍后再试',
+    en: 'VTube Studio cannot remove items now. Close its open windows, or try again in a moment',
+  },
   900: { zh: '场景中已没有此道具', en: 'This item is no longer in the scene' },
   902: { zh: '该图层顺序已被占用', en: 'This layer is taken by another item' },
   903: windowsOpen,
   1050: { zh: '场景中已没有此道具', en: 'This item is no longer in the scene' },
+  1051: badValue,
+  1054: badValue,
   1200: windowsOpen,
   1203: { zh: 'VTube Studio 无法读取该特效预设', en: 'VTube Studio cannot read this effect preset' },
   1204: badValue,

@@ -95,6 +95,20 @@ describe('hotkeys that the launcher needs', () => {
     expect(hotkeys[0]).toMatchObject({ HotkeyID: beach, Name: 'Summer', Triggers: { Trigger1: 'F5' } })
   })
 
+  test('a window is captured as VTube Studio has recorded it, also when the recording is gone', () => {
+    const game: OverlayPreset = { ...pink, is_static_color: false, window_name: 'My game', display: -1 }
+    const recorded = { ...own('ScreenColorOverlay', ''), ColorOverlay: { WindowName: 'My game', Display: 2, Depth: 7 } }
+    const withRecording = plan([recorded], { overlays: [game] })
+    expect(withRecording.hotkeys[1]?.ColorOverlay).toMatchObject({ Display: 2, BaseValue: 12, IsStaticColor: false })
+    expect(plan(withRecording.hotkeys.slice(1), { overlays: [game] }).changes).toEqual([])
+  })
+
+  test('a change keeps members that only a newer VTube Studio knows', () => {
+    const [overlay] = written({ overlays: [pink] })
+    const newer = { ...overlay, ColorOverlay: { ...pink, BaseValue: 1, Depth: 7 } }
+    expect(plan([newer], { overlays: [pink] }).hotkeys[0]?.ColorOverlay).toMatchObject({ BaseValue: 12, Depth: 7 })
+  })
+
   test('all of them can be taken out again, by the mark alone', () => {
     const hotkeys = [smile, ...written({ backgrounds: ['beach'], overlays: [pink], itemScene: true })]
     expect(hotkeys.map(hotkey => hotkey.HotkeyID)).toContain(scene)

@@ -56,7 +56,7 @@ export function withLauncherHotkeys(wanted: WantedHotkeys): ModelChange {
       }
       if (holds(hotkey, need.members)) return [hotkey]
       changes.push({ kind: need.kind, action: 'changed', hotkeyID: id })
-      return [{ ...hotkey, ...need.members }]
+      return [merged(hotkey, need.members)]
     })
     const added = [...needed.values()].map(need => {
       changes.push({ kind: need.kind, action: 'added', hotkeyID: need.id })
@@ -130,7 +130,7 @@ function neededHotkeys(wanted: WantedHotkeys, present: readonly UnknownRecord[])
     .filter(need => ownIDs.has(need.id) || !users.some(hotkey => servesBackground(hotkey, textOf(need.members.File))))
   // Two hotkeys for one scene would make it unclear which one to fire.
   const scenes = wanted.itemScene && !users.some(targetsSceneSlot) ? [sceneHotkey] : []
-  return [...backgrounds, ...wanted.overlays.map(overlayHotkey), ...scenes]
+  return [...backgrounds, ...wanted.overlays.map(preset => overlayHotkey(preset, present)), ...scenes]
 }
 
 function backgroundHotkey(name: string): NeededHotkey {
@@ -155,32 +155,54 @@ const sceneHotkey: NeededHotkey = {
   },
 }
 
-function overlayHotkey(preset: OverlayPreset): NeededHotkey {
+function overlayHotkey(preset: OverlayPreset, present: readonly UnknownRecord[]): NeededHotkey {
   return {
     id: launcherHotkeyID('overlay', preset.id),
     kind: 'overlay',
     name: `CO: ${preset.name}`,
-    members: { Action: 'ScreenColorOverlay', IsActive: true, ColorOverlay: colourOverlay(preset) },
+    members: { Action: 'ScreenColorOverlay', IsActive: true, ColorOverlay: colourOverlay(preset, present) },
   }
 }
 
-function colourOverlay(preset: OverlayPreset): UnknownRecord {
+function colourOverlay(preset: OverlayPreset, present: readonly UnknownRecord[]): UnknownRecord {
   if (!preset.on) return emptyHotkey.ColorOverlay
+  // A display is captured like a window that has the display's name.
+  const source = preset.is_static_color ? '' : preset.window_name || preset.display_id
   return {
     On: true,
     IsStaticColor: preset.is_static_color,
     Display: preset.display,
-    // A display is captured like a window that has the display's name.
-    WindowName: preset.window_name || preset.display_id,
+    WindowName: source,
     IncludeLeft: true,
     IncludeMid: true,
     IncludeRight: true,
+    ...recordedCapture(source, present),
     BaseValue: preset.base_value,
     OverlayValue: preset.overlay_value,
     Smoothing: preset.smoothing,
     IncludeItems: preset.include_items,
     StaticColor: preset.static_color,
   }
+}
+
+/**
+ * How VTube Studio itself has recorded this window or display: it knows best. Our own hotkey still has that when the
+ * user's is gone.
+ */
+function recordedCapture(source: string, present: readonly UnknownRecord[]): UnknownRecord {
+  const isOwn = (hotkey: UnknownRecord) => isLauncherHotkeyID(hotkey.HotkeyID)
+  const captures = [...present.filter(hotkey => !isOwn(hotkey)), ...present.filter(isOwn)]
+    .filter(hotkey => hotkey.Action === 'ScreenColorOverlay')
+    .map(hotkey => (isRecord(hotkey.ColorOverlay) ? hotkey.ColorOverlay : {}))
+    .filter(overlay => overlay.IsStaticColor !== true && source !== '')
+  const recorded = captures.find(overlay => sourceKey(textOf(overlay.WindowName)) === sourceKey(source)) ?? {}
+  const members = ['Display', 'WindowName', 'IncludeLeft', 'IncludeMid', 'IncludeRight']
+  return Object.fromEntries(members.filter(name => name in recorded).map(name => [name, recorded[name]]))
+}
+
+/** A display may be named as Windows does it, `\\.\DISPLAY1`, or without the beginning. */
+function sourceKey(name: string): string {
+  return name.toLowerCase().replace(/^\\\\\.\\/, '')
 }
 
 function servesBackground(hotkey: UnknownRecord, name: string): boolean {
@@ -201,6 +223,15 @@ function holds(present: unknown, wanted: unknown): boolean {
   if (typeof wanted === 'number') return typeof present === 'number' && Math.abs(present - wanted) < 0.01
   if (!isRecord(wanted)) return present === wanted || (typeof wanted === 'string' && sameTarget(present, wanted))
   return isRecord(present) && Object.entries(wanted).every(([member, value]) => holds(present[member], value))
+}
+
+/** Members that we do not know stay, at any depth. */
+function merged(present: UnknownRecord, wanted: UnknownRecord): UnknownRecord {
+  const members = Object.entries(wanted).map(([name, value]) => {
+    const held = present[name]
+    return [name, isRecord(held) && isRecord(value) ? merged(held, value) : value]
+  })
+  return { ...present, ...Object.fromEntries(members) }
 }
 
 function changeTriggers(wantedFor: (hotkey: UnknownRecord) => KeyTriggers | undefined): ModelChange {

@@ -49,7 +49,9 @@ export async function runningProgram(installation: Installation): Promise<Runnin
 
 /** Steam knows only the copy in its own library and would start that one in place of any other. */
 export async function startProgram(installation: Installation, throughSteam: boolean): Promise<void> {
-  const { program, folder } = installation
+  const { program, folder, models } = installation
+  const { restoreWaitingKeys } = await import('./waiting-keys.ts')
+  await restoreWaitingKeys(models, '', () => {})
   if (!throughSteam || !isSteamCopy(folder)) await startDetached(program, ['-nosteam'], { folder })
   else if (process.platform !== 'win32') await startDetached(program, [], { folder })
   else await startDetached('explorer.exe', ['steam://rungameid/1325860'], { folder })

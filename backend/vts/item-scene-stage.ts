@@ -13,7 +13,7 @@ export interface SlotChange {
   readonly scene: object
   readonly expected: number
   readonly hotkeyID: string
-  /** How long the items may take to appear. */
+  /** How long all of it may take until the items are there. */
   readonly milliseconds: number
 }
 
@@ -48,6 +48,7 @@ export async function changeSlot(
 }
 
 async function show(session: Session, change: SlotChange): Promise<SlotOutcome> {
+  const deadline = Date.now() + change.milliseconds
   await emptySlot(session)
   await replaceFile(change.file, JSON.stringify(change.scene, null, 4))
   try {
@@ -56,18 +57,18 @@ async function show(session: Session, change: SlotChange): Promise<SlotOutcome> 
     // It may have been carried out all the same; the stage will tell.
     if (!(error instanceof ConnectionLost)) throw error
   }
-  return watch(session, change.expected, Date.now() + change.milliseconds)
+  return watch(session, change.expected, deadline)
 }
 
 /** While one item of the scene is left, also one that fades out, the hotkey would remove the scene and not load it. */
 async function emptySlot(session: Session): Promise<void> {
-  const deadline = Date.now() + 5000
+  const deadline = Date.now() + 12_000
   for (;;) {
     const items = await shownItems(session)
     if (items.length === 0) return
     if (Date.now() > deadline) throw new Error('The items of the scene before do not go')
     const removed = session.waitFor('ItemEvent', event => event.itemEventType === 'Removed', 300)
-    await unloadItems(session, { instanceIDs: items.map(item => item.instanceID) })
+    await unloadItems(session, { instanceIDs: items.map(item => item.instanceID) }, deadline - Date.now())
     await removed
   }
 }

@@ -1,3 +1,5 @@
+import { delay } from '../../shared/async/time-limit.ts'
+import { VtsRefusal } from './errors.ts'
 import type { AnswerOf, DataOf } from './requests.ts'
 import type { Session } from './session.ts'
 
@@ -14,8 +16,34 @@ export function listItems(
   })
 }
 
-/** Gives how many items go, whoever has loaded them. */
-export async function unloadItems(session: Session, which: Partial<DataOf<'ItemUnloadRequest'>>): Promise<number> {
+/**
+ * Gives how many items go, whoever has loaded them. VTube Studio keeps an item for some seconds after it was loaded, and
+ * refuses as it does while a window is open there. So it is asked again for as long as `patience` says.
+ */
+export async function unloadItems(
+  session: Session,
+  which: Partial<DataOf<'ItemUnloadRequest'>>,
+  patience: number,
+): Promise<number> {
+  const began = Date.now()
+  for (;;) {
+    try {
+      return await unload(session, which)
+    } catch (error) {
+      if (!(error instanceof VtsRefusal && error.errorID === cannotUnloadNow)) throw error
+      const { canLoadItemsRightNow } = await listItems(session, {})
+      const isOver = Date.now() + pause - began > (canLoadItemsRightNow ? patience : Math.min(patience, windowPatience))
+      if (isOver) throw error
+    }
+    await delay(pause)
+  }
+}
+const cannotUnloadNow = 800
+const pause = 500
+/** Whoever has a window open should soon hear that it is in the way. */
+const windowPatience = 3000
+
+async function unload(session: Session, which: Partial<DataOf<'ItemUnloadRequest'>>): Promise<number> {
   const { unloadedItems } = await session.request('ItemUnloadRequest', {
     unloadAllInScene: false,
     unloadAllLoadedByThisPlugin: false,

@@ -133,7 +133,7 @@ export class LastingConnection {
     const running = failures % 8 === 7 && this.#installation ? await runningProgram(this.#installation) : null
     // One that is still starting has yet to open its port.
     const isStarted = running !== null && Date.now() - running.startedAt > 30_000
-    return (isStarted && (await broadcastPort())) || configured
+    return (isStarted && (await broadcastPort(running))) || configured
   }
 
   /** Null when VTube Studio is away or does not let us in; the state then says which. */
@@ -164,7 +164,7 @@ export class LastingConnection {
   #enter(state: State): void {
     if (state.kind === this.#state.kind) return
     this.#state = state
-    if (state.kind !== 'connecting' && state.kind !== this.#told) {
+    if (!this.#closed && state.kind !== 'connecting' && state.kind !== this.#told) {
       this.#told = state.kind
       this.#log(`VTube Studio: ${state.kind}`)
     }

@@ -1,45 +1,110 @@
-import { ExclusiveGate } from '../../shared/async/exclusive-gate.ts'
 import { isRecord, textOf, type UnknownRecord } from '../../shared/records.ts'
-import { readStateFile, writeStateFile } from '../state-file.ts'
+import { changeStateFile, readStateFile } from '../state-file.ts'
 import { hotkeysOf, type ModelPlan } from './hotkey-plan.ts'
 import { checkedTriggers, type KeyTriggers } from './hotkey-triggers.ts'
 
 /**
- * VTube Studio shows neither the keys nor the overlay values of its hotkeys. So we remember what we wrote to a model's
- * file and when: it waits until the model has been loaded later than that.
+ * VTube Studio shows neither the keys nor the overlay values of its hotkeys, and it saves a model's file over what we
+ * wrote there. So we remember what we wrote and when: it waits until the model has been loaded with it.
  */
 export interface WaitingWrites {
+  /** Keys that the user has chosen. They may have to be written to the file once more. */
   readonly triggers: ReadonlyMap<string, KeyTriggers>
   /** Hotkeys that VTube Studio has, but still with their old content. */
   readonly changed: ReadonlySet<string>
 }
 
+export const nothingWaits: WaitingWrites = { triggers: new Map(), changed: new Set() }
+
 const storedIn = 'model_file_writes.json'
 
-export async function waitingWrites(modelID: string, loadedAt: number): Promise<WaitingWrites> {
-  const writes = Object.entries(writesOf(await readRecord(), modelID)).filter(
-    ([, write]) => Number(write.at) > loadedAt,
-  )
-  const triggers = writes.map(([id, write]) => [id, checkedTriggers(write.triggers)] as const)
+export interface LoadedModel {
+  readonly modelID: string
+  /** In milliseconds; infinite for a model that is not on stage. */
+  readonly timeSinceModelLoaded: number
+}
+
+/** `file` is the content of the model's file now. */
+export async function waitingWrites(model: LoadedModel, file: UnknownRecord): Promise<WaitingWrites> {
+  const { modelID, timeSinceModelLoaded } = model
+  const loadedAt = Date.now() - timeSinceModelLoaded
+  const writes = writesOf(await readRecord(), modelID)
+  const settled = Object.keys(writes).filter(id => !isWaiting(writes[id] ?? {}, hotkeyIn(file, id), loadedAt))
+  // what has arrived must not seem lost when the user goes back to the old keys later on
+  if (settled.length > 0) await forgetWrites(modelID, writes, settled)
+  const waiting = Object.entries(writes).filter(([id]) => !settled.includes(id))
+  const triggers = waiting.map(([id, write]) => [id, checkedTriggers(write.triggers)] as const)
   return {
     triggers: new Map(triggers.filter((entry): entry is [string, KeyTriggers] => entry[1] !== null)),
-    changed: new Set(writes.filter(([, write]) => write.triggers === undefined).map(([id]) => id)),
+    changed: new Set(waiting.filter(([, write]) => write.triggers === undefined).map(([id]) => id)),
   }
 }
 
-export async function rememberWrites(modelID: string, plan: ModelPlan): Promise<void> {
+/**
+ * Keys wait until a load that came after them has found them in the file. Where the file has the old ones again, VTube
+ * Studio has saved over ours; any others are a newer choice of the user.
+ */
+function isWaiting(write: UnknownRecord, hotkey: UnknownRecord | undefined, loadedAt: number): boolean {
+  const isLoaded = loadedAt > Number(write.at)
+  if (write.triggers === undefined) return !isLoaded
+  const keys = keysOf(hotkey)
+  if (!hotkey || keys === null) return false
+  if (keys === keysOf({ Triggers: write.triggers })) return !isLoaded
+  return Array.isArray(write.before) && write.before.includes(keys)
+}
+
+/** Models that have keys waiting, whether VTube Studio runs or not. */
+export async function modelsWithWaitingKeys(): Promise<readonly string[]> {
+  const record = await readRecord()
+  return Object.keys(modelsOf(record)).filter(modelID =>
+    Object.values(writesOf(record, modelID)).some(write => write.triggers !== undefined),
+  )
+}
+
+/** `before` is the content that the plan was made from. */
+export async function rememberWrites(modelID: string, before: UnknownRecord, plan: ModelPlan): Promise<void> {
   const hidden = plan.changes.filter(change => change.kind === 'triggers' || change.action === 'changed')
   if (hidden.length === 0) return
-  const hotkeys = new Map(hotkeysOf(plan.model).map(hotkey => [textOf(hotkey.HotkeyID), hotkey]))
   const at = Date.now()
-  const written = hidden.map(({ kind, hotkeyID }) => [
-    hotkeyID,
-    kind === 'triggers' ? { at, triggers: hotkeys.get(hotkeyID)?.Triggers } : { at },
-  ])
   await changeRecord(record => {
-    const writes = { ...writesOf(record, modelID), ...Object.fromEntries(written) }
+    const writes = { ...writesOf(record, modelID) }
+    for (const { kind, hotkeyID } of hidden) {
+      const earlier = writes[hotkeyID]
+      const triggers = kind === 'triggers' ? hotkeyIn(plan.model, hotkeyID)?.Triggers : earlier?.triggers
+      // VTube Studio may still hold any of the keys that were there since its last load
+      const known = Array.isArray(earlier?.before) ? earlier.before : []
+      const old = [...new Set([...known, keysOf(hotkeyIn(before, hotkeyID))])]
+      writes[hotkeyID] = triggers === undefined ? { at } : { at, triggers, before: old }
+    }
     return { ...record, models: { ...modelsOf(record), [modelID]: writes } }
   })
+}
+
+/** For a model that goes back to an earlier state. */
+export async function forgetWritesOf(modelID: string): Promise<void> {
+  const writes = writesOf(await readRecord(), modelID)
+  if (Object.keys(writes).length > 0) await forgetWrites(modelID, writes, Object.keys(writes))
+}
+
+/** Those that have been written anew since the look stay. */
+async function forgetWrites(modelID: string, seen: Record<string, UnknownRecord>, ids: readonly string[]) {
+  await changeRecord(record => {
+    const writes = writesOf(record, modelID)
+    const left = Object.entries(writes).filter(([id, { at }]) => !ids.includes(id) || at !== seen[id]?.at)
+    const { [modelID]: _, ...others } = modelsOf(record)
+    return { ...record, models: left.length > 0 ? { ...others, [modelID]: Object.fromEntries(left) } : others }
+  })
+}
+
+function hotkeyIn(model: UnknownRecord, id: string): UnknownRecord | undefined {
+  return hotkeysOf(model).find(hotkey => hotkey.HotkeyID === id)
+}
+
+/** In one text, so that they can be compared; null without a hotkey. */
+function keysOf(hotkey: UnknownRecord | undefined): string | null {
+  if (!hotkey) return null
+  const { Trigger1, Trigger2, Trigger3 } = isRecord(hotkey.Triggers) ? hotkey.Triggers : {}
+  return [Trigger1, Trigger2, Trigger3].map(textOf).join(' + ')
 }
 
 /** Whether this version saves a model's file when it unloads the model, over what we wrote. Learnt by looking. */
@@ -67,10 +132,9 @@ export async function modelOffStage(): Promise<string | null> {
   return isRecent ? textOf(offStage.modelID) : null
 }
 
-async function changeRecord(change: (record: UnknownRecord) => UnknownRecord): Promise<void> {
-  await oneWriter.run(async () => writeStateFile(storedIn, change(await readRecord())))
+function changeRecord(change: (record: UnknownRecord) => UnknownRecord): Promise<void> {
+  return changeStateFile(storedIn, stored => change(isRecord(stored) ? stored : {}))
 }
-const oneWriter = new ExclusiveGate()
 
 async function readRecord(): Promise<UnknownRecord> {
   const record = await readStateFile(storedIn)

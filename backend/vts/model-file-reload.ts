@@ -16,6 +16,7 @@ import {
 import {
   forgetOffStage,
   modelOffStage,
+  nothingWaits,
   rememberOffStage,
   rememberSavesOnUnload,
   savesOnUnload,
@@ -73,7 +74,7 @@ async function reload(options: ReloadOptions, beginBefore: number): Promise<Load
   const stage = await lookAtStage(session)
   const { model } = stage
   const file = await (options.change ? requireModelFile : readModelFile)(installation.models, model)
-  const waiting = await waitingWrites(model.modelID, Date.now() - model.timeSinceModelLoaded)
+  const waiting = file ? await waitingWrites(model, file.content) : nothingWaits
   const change = inTurn(withTriggers(waiting.triggers), options.change ?? nothing)
   if (Date.now() > beginBefore) throw new ConnectionLost('VTube Studio was busy for too long')
 

@@ -94,9 +94,13 @@ export function reloadRequestOf(options: UnknownRecord): ReloadRequest {
 }
 
 /** Everything that is wanted as one change of the model's file. */
-export function wantedChange(request: ReloadRequest, sides: Pick<ModelSides, 'backgrounds' | 'overlays'>): ModelChange {
+export function wantedChange(
+  request: ReloadRequest,
+  sides: Pick<ModelSides, 'backgrounds' | 'overlays' | 'waiting'>,
+): ModelChange {
   const backgrounds = sides.backgrounds.map(background => background.name)
   return inTurn(
+    withTriggers(sides.waiting.triggers),
     withTriggers(request.triggers),
     withLauncherHotkeys({ backgrounds, overlays: sides.overlays, itemScene: request.itemScene }),
   )

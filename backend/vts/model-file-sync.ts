@@ -1,4 +1,4 @@
-import type { ActionResult } from './action.ts'
+import type { PanelAnswer } from './action.ts'
 import { readSides } from './actions/reload-status.ts'
 import { ConnectionLost, failed, type Text } from './errors.ts'
 import type { ModelChange } from './hotkey-plan.ts'
@@ -17,8 +17,19 @@ export interface SyncOptions {
   log(text: string): void
 }
 
+export interface SyncedModelFile {
+  /** Chinese only. */
+  readonly message: string
+  readonly reloadDone: boolean
+  readonly restartDone: boolean
+  readonly applyMode: ReloadStatus['applyMode']
+  /** The model on stage afterwards. */
+  readonly modelID: string
+  readonly statusAfter: ReloadStatus
+}
+
 /** Brings the model's file and the running VTube Studio to what is wanted, with one reload or one restart for all of it. */
-export async function syncModelFile(options: SyncOptions): Promise<ActionResult> {
+export async function syncModelFile(options: SyncOptions): Promise<PanelAnswer<SyncedModelFile>> {
   const { session, installation, request } = options
   const sides = await readSides(session, installation)
   const status = compareSides(request, sides)
@@ -40,7 +51,7 @@ export async function syncModelFile(options: SyncOptions): Promise<ActionResult>
   return done(options, restarted, { ...status, applyMode: 'restart' })
 }
 
-async function done(options: SyncOptions, message: Text, before: ReloadStatus): Promise<ActionResult> {
+async function done(options: SyncOptions, message: Text, before: ReloadStatus): Promise<PanelAnswer<SyncedModelFile>> {
   const { applyMode } = before
   const request = { ...options.request, restartFor: [] }
   const after =

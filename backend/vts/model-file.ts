@@ -1,11 +1,11 @@
 import { constants } from 'node:fs'
-import { copyFile, readdir, readFile, stat } from 'node:fs/promises'
+import { copyFile, readdir, readFile } from 'node:fs/promises'
 import path from 'node:path'
-import { replaceFile } from '../../platform/files.ts'
-import { ExclusiveGate } from '../../shared/async/exclusive-gate.ts'
+import { versionOf } from '../../platform/files.ts'
+import { changeSharedFile } from '../../platform/shared-file.ts'
 import { delay } from '../../shared/async/time-limit.ts'
 import { isRecord, textOf, type UnknownRecord } from '../../shared/records.ts'
-import { readJsonFile } from '../json-file.ts'
+import { parseForeignJson } from '../json-file.ts'
 import { ActionFailure } from './errors.ts'
 import type { HotkeyChange, ModelChange } from './hotkey-plan.ts'
 import { rememberWrites } from './model-file-record.ts'
@@ -44,43 +44,35 @@ export async function requireModelFile(modelsFolder: string, model: KnownModel):
   })
 }
 
-/**
- * Writes the changed content beside the file and puts it in its place. The first change ever made keeps a copy of the
- * file as it was. What VTube Studio saves meanwhile is not lost: the change is then planned again.
- */
-export function changeModelFile(file: ModelFile, change: ModelChange): Promise<readonly HotkeyChange[]> {
-  return oneWriter.run(() => write(file, change))
-}
-const oneWriter = new ExclusiveGate()
-
-async function write(file: ModelFile, change: ModelChange): Promise<readonly HotkeyChange[]> {
-  for (;;) {
-    const before = await savedAt(file.path)
-    const current = await readAgain(file)
-    if (!current) throw new Error(`The model file cannot be read: ${path.basename(file.path)}`)
-    const plan = change(current.content)
-    if (plan.changes.length === 0) return []
-    if ((await savedAt(file.path)) !== before) continue
+/** Gives what was changed. The first change ever made keeps a copy of the file as it was. */
+export function changeModelFile(file: ModelLocation, change: ModelChange): Promise<readonly HotkeyChange[]> {
+  return changeSharedFile(file.path, async text => {
+    const before = contentOf(text, file.modelID)
+    if (!before) throw new Error(`The model file cannot be read: ${path.basename(file.path)}`)
+    const plan = change(before)
+    if (plan.changes.length === 0) return { content: null, result: [] }
     await copyFile(file.path, `${file.path}.before-launcher`, constants.COPYFILE_EXCL).catch(ignoreExisting)
-    await replaceFile(file.path, JSON.stringify(plan.model, null, 4))
-    await rememberWrites(file.modelID, plan)
-    return plan.changes
-  }
+    return {
+      content: JSON.stringify(plan.model, null, 4),
+      result: plan.changes,
+      afterwards: () => rememberWrites(file.modelID, before, plan),
+    }
+  })
 }
 
 /** The file as it is now; null when it has gone or belongs to another model. */
-export function readAgain(file: ModelFile): Promise<ModelFile | null> {
+export function readAgain(file: ModelLocation): Promise<ModelFile | null> {
   return readAt(file.path, file.modelID)
 }
 
 /** Waits until nobody has written the file for a while; VTube Studio saves it some time after it unloads a model. */
 export async function waitUntilQuiet(file: ModelFile, quietFor = 300, limit = 3000): Promise<void> {
   const deadline = Date.now() + limit
-  let last = await savedAt(file.path)
+  let last = await versionOf(file.path)
   let since = Date.now()
   while (Date.now() - since < quietFor && Date.now() < deadline) {
     await delay(50)
-    const now = await savedAt(file.path)
+    const now = await versionOf(file.path)
     if (now === last) continue
     last = now
     since = Date.now()
@@ -119,13 +111,23 @@ async function search(modelsFolder: string, model: KnownModel): Promise<ModelFil
 }
 
 async function readAt(file: string, modelID: string): Promise<ModelFile | null> {
-  const content = await readJsonFile(file)
-  return isRecord(content) && textOf(content.ModelID) === modelID ? { path: file, modelID, content } : null
+  const content = contentOf(await readFile(file, 'utf8').catch(() => null), modelID)
+  return content && { path: file, modelID, content }
+}
+
+/** Null when the text is damaged or belongs to another model. */
+function contentOf(text: string | null, modelID: string): UnknownRecord | null {
+  try {
+    const content = parseForeignJson(text ?? '')
+    return isRecord(content) && textOf(content.ModelID) === modelID ? content : null
+  } catch {
+    return null
+  }
 }
 
 /** Only the id is looked for: parsing the files of a thousand models would take seconds. */
 async function modelIDOf(file: string): Promise<string | null> {
-  const changed = await savedAt(file)
+  const changed = await versionOf(file)
   const known = knownIDs.get(file)
   if (known && known.changed === changed) return known.modelID
   const text = await readFile(file, 'utf8').catch(() => '')
@@ -134,12 +136,6 @@ async function modelIDOf(file: string): Promise<string | null> {
   return modelID
 }
 const knownIDs = new Map<string, { readonly changed: string; readonly modelID: string | null }>()
-
-/** Changes whenever somebody writes the file; empty when there is none. */
-export async function savedAt(file: string): Promise<string> {
-  const entry = await stat(file, { bigint: true }).catch(() => null)
-  return entry ? `${entry.mtimeNs} ${entry.size} ${entry.ino}` : ''
-}
 
 function ignoreExisting(error: NodeJS.ErrnoException): void {
   if (error.code !== 'EEXIST') throw error

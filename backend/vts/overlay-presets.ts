@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { isRecord, textOf, type UnknownRecord } from '../../shared/records.ts'
-import { readStateFile, writeStateFile } from '../state-file.ts'
+import { changeStateFile, readStateFile } from '../state-file.ts'
 import { ActionFailure } from './errors.ts'
 
 /** A named state of VTube Studio's screen colour overlay. It reaches VTube Studio as a hotkey in the model's file. */
@@ -40,7 +40,10 @@ export const overlayOff: OverlayPreset = {
 
 /** In the order in which they were saved, the one that switches the overlay off always among them. */
 export async function readOverlayPresets(): Promise<OverlayPreset[]> {
-  const stored = await readStateFile(storedIn)
+  return presetsIn(await readStateFile(storedIn))
+}
+
+function presetsIn(stored: unknown): OverlayPreset[] {
   const presets = (Array.isArray(stored) ? stored : [])
     .filter(isRecord)
     .filter(preset => textOf(preset.id) !== '' && preset.id !== overlayOff.id)
@@ -56,23 +59,25 @@ export async function saveOverlayPreset(
 ): Promise<string> {
   if (isBuiltin(id))
     throw new ActionFailure({ zh: '内置光效不能修改', en: 'Built-in overlay presets cannot be changed' })
-  const presets = await readOverlayPresets()
   const saved = checkedPreset(id || options.newIdBegins + randomBytes(6).toString('hex'), preset)
-  const position = presets.findIndex(other => other.id === saved.id)
-  if (position >= 0 && options.keepExisting) return saved.id
-  await writeStateFile(storedIn, position < 0 ? [...presets, saved] : presets.with(position, saved))
+  await changeStateFile(storedIn, stored => {
+    const presets = presetsIn(stored)
+    const position = presets.findIndex(other => other.id === saved.id)
+    if (position < 0) return [...presets, saved]
+    return options.keepExisting ? stored : presets.with(position, saved)
+  })
   return saved.id
 }
 
 export async function deleteOverlayPreset(id: string): Promise<void> {
   if (isBuiltin(id))
     throw new ActionFailure({ zh: '内置光效不能删除', en: 'Built-in overlay presets cannot be deleted' })
-  const presets = await readOverlayPresets()
-  const kept = presets.filter(preset => preset.id !== id)
-  if (kept.length === presets.length) {
+  await changeStateFile(storedIn, stored => {
+    const presets = presetsIn(stored)
+    const kept = presets.filter(preset => preset.id !== id)
+    if (kept.length < presets.length) return kept
     throw new ActionFailure({ zh: `未找到预设: ${id}`, en: `No overlay preset ${id}` })
-  }
-  await writeStateFile(storedIn, kept)
+  })
 }
 
 function isBuiltin(id: string): boolean {
@@ -94,10 +99,11 @@ function checkedPreset(id: string, preset: UnknownRecord): OverlayPreset {
       b: within(colour.b, 0, 1, 0),
       a: within(colour.a, 0, 1, 1),
     },
-    base_value: within(preset.base_value, 0, 100, 0),
-    overlay_value: within(preset.overlay_value, 0, 100, 0),
-    // VTube Studio's slider ends here; a higher value would never be read back.
-    smoothing: within(preset.smoothing, 0, 60, 0),
+    // VTube Studio holds these as whole numbers; a fraction would never be read back.
+    base_value: Math.round(within(preset.base_value, 0, 100, 0)),
+    overlay_value: Math.round(within(preset.overlay_value, 0, 100, 0)),
+    // Its slider ends here.
+    smoothing: Math.round(within(preset.smoothing, 0, 60, 0)),
     include_items: preset.include_items !== false,
     window_name: textOf(preset.window_name),
     display_id: textOf(preset.display_id),

@@ -3,7 +3,7 @@ import path from 'node:path'
 import { backendStateFolder } from '../../platform/folders.ts'
 import { delay } from '../../shared/async/time-limit.ts'
 import { isRecord, textOf, type UnknownRecord } from '../../shared/records.ts'
-import { readStateFile, writeStateFile } from '../state-file.ts'
+import { changeStateFile, readStateFile } from '../state-file.ts'
 import type { Connection } from './connection.ts'
 import { VtsRefusal } from './errors.ts'
 
@@ -34,7 +34,7 @@ export async function signIn(connection: Connection, folder: string, onQuestion:
     onQuestion()
     const answer = await askUser(connection)
     if (answer === 'elsewhere') await delay(1000)
-    else await storeAll({ ...(await readAll()), [keyOf(folder)]: answer })
+    else await changeAll(all => ({ ...all, [keyOf(folder)]: answer }))
   }
 }
 
@@ -48,7 +48,7 @@ export async function forgetRefusal(folder: string): Promise<void> {
   if (!(await isRefused(folder))) return
   const isOver = ([key, stored]: [string, unknown]) =>
     (key === '' || key === keyOf(folder)) && isRecord(stored) && stored.refused === true
-  await storeAll(Object.fromEntries(Object.entries(await readAll()).filter(entry => !isOver(entry))))
+  await changeAll(all => Object.fromEntries(Object.entries(all).filter(entry => !isOver(entry))))
 }
 
 async function isAccepted(connection: Connection, authenticationToken: string): Promise<boolean> {
@@ -84,11 +84,11 @@ async function readAll(): Promise<UnknownRecord> {
   return isRecord(all) ? all : {}
 }
 
-async function storeAll(permissions: UnknownRecord): Promise<void> {
+async function changeAll(change: (permissions: UnknownRecord) => UnknownRecord): Promise<void> {
   // A token opens VTube Studio to whoever reads it.
   await mkdir(backendStateFolder(), { recursive: true })
   await chmod(backendStateFolder(), 0o700)
-  await writeStateFile(storedIn, permissions)
+  await changeStateFile(storedIn, stored => change(isRecord(stored) ? stored : {}))
 }
 
 function keyOf(folder: string): string {

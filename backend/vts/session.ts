@@ -1,7 +1,7 @@
 import { withTimeLimit } from '../../shared/async/time-limit.ts'
 import type { UnknownRecord } from '../../shared/records.ts'
 import { errorText } from '../../shared/results.ts'
-import { ConnectionLost } from './errors.ts'
+import { ConnectionLost, VtsRefusal } from './errors.ts'
 import type { Installation } from './installation.ts'
 import { LastingConnection } from './lasting-connection.ts'
 import { type AnswerOf, type DataOf, type EventName, eventNames, type RequestType, type VtsEvents } from './requests.ts'
@@ -165,7 +165,7 @@ export class LiveSession implements Session {
       await this.#line.request('EventSubscriptionRequest', { eventName, subscribe: true, config: {} }, 60_000)
       this.#subscribed.add(eventName)
     } catch (error) {
-      log(`No ${eventName}: ${errorText(error)}`)
+      if (error instanceof VtsRefusal) log(`No ${eventName}: ${errorText(error)}`)
     }
   }
 }

@@ -4,8 +4,9 @@ import type { WindowHandle } from './windows-calls.ts'
 import { windowsDialogs } from './windows-desk.ts'
 import { zenityDialogs } from './zenity.ts'
 
-export function nativeDialogs(owner: () => WindowHandle, log: (text: string) => void): Dialogs {
-  return process.platform === 'win32' ? windowsDialogs(owner, log) : zenityDialogs(log)
+/** Dialogs that are open when the signal comes count as cancelled. Windows closes them with their owner. */
+export function nativeDialogs(owner: () => WindowHandle, end: AbortSignal, log: (text: string) => void): Dialogs {
+  return process.platform === 'win32' ? windowsDialogs(owner, log) : zenityDialogs(end, log)
 }
 
 const errorBox = new SingleFlight<void>()
@@ -15,7 +16,7 @@ const errorBox = new SingleFlight<void>()
  * left out: an error that repeats would cover the screen.
  */
 export function showErrorBox(title: string, message: string): Promise<void> {
-  const dialogs = nativeDialogs(() => 0, console.warn)
+  const dialogs = nativeDialogs(() => 0, new AbortController().signal, console.warn)
   const box = { kind: 'error', title, message, buttons: ['OK'], cancel: 0 } as const
   return errorBox.run(async () => {
     await dialogs.showMessage(box)

@@ -8,7 +8,7 @@ import type { Shell } from './types.ts'
 
 export { runsHeadless } from './browser.ts'
 export { showErrorBox } from './dialogs.ts'
-export { acquireInstanceLock, type InstanceLock } from './instance-lock.ts'
+export { acquireInstanceLock } from './instance-lock.ts'
 export type * from './types.ts'
 
 export interface ShellOptions {
@@ -23,6 +23,7 @@ export function openShell({ userData, log = text => console.warn('[Shell]', text
   const starting = startBrowser({ folder: path.join(userData, 'browser'), log })
   starting.catch(() => {})
   let system: SystemWindow | undefined
+  const windowClosed = new AbortController()
   return {
     async openWindow(options) {
       const browser = await starting
@@ -30,10 +31,11 @@ export function openShell({ userData, log = text => console.warn('[Shell]', text
       const window = new AppWindow(browser, system, options, log)
       window.on('closed', () => {
         system = undefined
+        windowClosed.abort()
       })
       return window
     },
-    dialogs: nativeDialogs(() => system?.handle() ?? 0, log),
+    dialogs: nativeDialogs(() => system?.handle() ?? 0, windowClosed.signal, log),
     openExternal: openOutside,
     openPath: openOutside,
     async close() {

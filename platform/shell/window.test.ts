@@ -173,17 +173,22 @@ it('passes real keys on, but not to the browser', async () => {
   expect(await window.evaluate('pressed')).toEqual(['KeyH', 'KeyI', 'Space', '', 'Enter', 'KeyA', 'F5', 'KeyR'])
 })
 
-it('brings a crashed page back, and takes a killed browser for a closed window', async () => {
+it('brings a crashed page back, and takes a killed browser for a closed window, with all that belongs to it', async () => {
   const processes = await browserProcesses(path.join(folder, 'data'))
   for (const { id, command } of processes) if (command.includes('--type=renderer')) process.kill(id, 'SIGKILL')
   await vi.waitFor(async () => expect(await window.evaluate(`ask('alive')`)).toBe('answer to alive'), 3000)
 
+  await writeFile(path.join(folder, 'zenity'), '#!/bin/sh\nexec sleep 99\n', { mode: 0o755 })
+  vi.stubEnv('PATH', `${folder}:${process.env.PATH}`)
+  const question = { kind: 'question', title: '', message: 'Really?', buttons: ['Yes', 'No'], cancel: 1 } as const
+  const answer = shell.dialogs.showMessage(question)
   const closed = new Promise<void>(resolve => window.on('closed', resolve))
   const all = await browserProcesses(path.join(folder, 'data'))
   process.kill(all[0].id, 'SIGKILL')
   await closed
   expect(window.destroyed).toBe(true)
   expect(window.post('too late')).toBe(false)
+  expect(await answer).toBe(question.cancel)
   await vi.waitFor(() => expect(all.filter(isRunning)).toEqual([]), 2000)
 })
 

@@ -3,8 +3,8 @@ import { errorText } from '../../shared/results.ts'
 import type { Dialogs, FileFilter, MessageBox } from './types.ts'
 
 /** Native dialogs of Linux desktops, by the tool `zenity` of the search path. A tool that fails counts as a cancel. */
-export function zenityDialogs(log: (text: string) => void): Dialogs {
-  const ask = (request: readonly string[]) => runZenity(request, log)
+export function zenityDialogs(end: AbortSignal, log: (text: string) => void): Dialogs {
+  const ask = (request: readonly string[]) => runZenity(request, end, log)
   return {
     async showMessage(box) {
       return chosenButton(box, await ask(messageRequest(box)))
@@ -72,10 +72,10 @@ function chosenFile({ accepted, text }: Reply): string | null {
 }
 
 /** Code 1 means cancelled, but also that there is no display. */
-function runZenity(request: readonly string[], log: (text: string) => void): Promise<Reply> {
+function runZenity(request: readonly string[], end: AbortSignal, log: (text: string) => void): Promise<Reply> {
   return new Promise(resolve => {
-    execFile('zenity', request, { maxBuffer: 16 * 1024 * 1024 }, (error, stdout, stderr) => {
-      if (error && (error.code !== 1 || stderr.includes('cannot open display'))) {
+    execFile('zenity', request, { maxBuffer: 16 * 1024 * 1024, signal: end }, (error, stdout, stderr) => {
+      if (error && !end.aborted && (error.code !== 1 || stderr.includes('cannot open display'))) {
         log(`No dialog could be shown: ${stderr.trim() || errorText(error)}`)
       }
       resolve({ accepted: !error, text: stdout.replace(/\n$/, '') })

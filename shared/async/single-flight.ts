@@ -20,3 +20,18 @@ export class SingleFlight<Result> {
     return this.#running
   }
 }
+
+/** The same for many things at a time: calls with one key share an outcome. */
+export class SingleFlightByKey<Result> {
+  readonly #flights = new Map<string, Promise<Result>>()
+
+  run(key: string, operation: () => Promise<Result>): Promise<Result> {
+    const running = this.#flights.get(key)
+    if (running) return running
+    const flight = Promise.resolve()
+      .then(operation)
+      .finally(() => this.#flights.delete(key))
+    this.#flights.set(key, flight)
+    return flight
+  }
+}

@@ -35,11 +35,12 @@ export class ItemFiles {
   }
 
   #scan(): ItemFile[] {
-    return entriesOf(this.#folder).flatMap(name => describe(this.#folder, name, this.#settings.otherItemType) ?? [])
+    return entriesOf(this.#folder).flatMap(name => describe(this.#folder, name) ?? [])
   }
 }
 
-function describe(folder: string, fileName: string, otherItemType: string): ItemFile | null {
+/** Null for what is no item: VTube Studio shows videos and pages through web items only. */
+function describe(folder: string, fileName: string): ItemFile | null {
   const file = path.join(folder, fileName)
   if (isFolder(file)) {
     const files = entriesOf(file)
@@ -55,9 +56,6 @@ function describe(folder: string, fileName: string, otherItemType: string): Item
       return { fileName, type: 'JPG', frameCount: -1 }
     case '.gif':
       return { fileName, type: 'GIF', frameCount: gifFrames(readFileSync(file)) }
-    case '.mp4':
-    case '.webm':
-      return { fileName, type: otherItemType, frameCount: -1 }
     default:
       return null
   }

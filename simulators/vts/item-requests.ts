@@ -19,6 +19,8 @@ import {
 import type { Settings } from './settings.ts'
 
 const fadeModes = ['linear', 'easeIn', 'easeOut', 'easeBoth', 'overshoot', 'zip']
+const angleTypes = ['RelativeToWorld', 'RelativeToCurrentItemRotation', 'RelativeToModel', 'RelativeToPinPosition']
+const sizeTypes = ['RelativeToWorld', 'RelativeToCurrentItemSize']
 /** Numbers down to here mean "leave it as it is" in a move. */
 const UNCHANGED = -1000
 
@@ -30,7 +32,7 @@ interface ItemRequestParts {
 }
 
 export function itemRequests(parts: ItemRequestParts): RequestTable {
-  const { items, models } = parts
+  const { items, models, settings } = parts
   return {
     ItemListRequest: data => listItems(data, parts),
 
@@ -41,7 +43,10 @@ export function itemRequests(parts: ItemRequestParts): RequestTable {
 
     ItemUnloadRequest(data, session) {
       if (models.windowOpen) throw new ApiError(800, 'Items cannot be unloaded while a window is open.')
-      const removed = items.remove(items.all.filter(item => isMeant(item, data, session)))
+      const meant = items.all.filter(item => isMeant(item, data, session))
+      const isUnsettled = meant.some(({ loadedAt }) => performance.now() - loadedAt < settings.itemSettleTime)
+      if (isUnsettled) throw new ApiError(800, 'Items cannot be unloaded right now.')
+      const removed = items.remove(meant)
       return { unloadedItems: removed.map(item => ({ instanceID: item.instanceID, fileName: item.file.fileName })) }
     },
 
@@ -59,7 +64,7 @@ export function itemRequests(parts: ItemRequestParts): RequestTable {
     ItemPinRequest(data) {
       const item = items.find(textIn(data, 'itemInstanceID'))
       if (!item) throw new ApiError(1050, 'The item is not loaded.')
-      item.pin = flagIn(data, 'pin') ? pinIn(recordIn(data, 'pinInfo'), models) : null
+      item.pin = flagIn(data, 'pin') ? wantedPin(data, models) : null
       return { isPinned: item.pin !== null, itemInstanceID: item.instanceID, itemFileName: item.file.fileName }
     },
   }
@@ -113,7 +118,7 @@ function describe(item: ItemInstance) {
 function loadItem(data: UnknownRecord, session: Session, parts: ItemRequestParts): ItemInstance {
   const { items, files, models, settings } = parts
   const fileName = textIn(data, 'fileName')
-  const order = numberIn(data, 'order')
+  const order = data.order === undefined ? 1 : numberIn(data, 'order')
   if (!fileName) throw new ApiError(750, 'The file name is missing.')
   if (textIn(data, 'customDataBase64')) throw new ApiError(9, 'Loading image data needs a permission.')
   if (models.windowOpen) throw new ApiError(753, 'Items cannot be loaded while a window is open.')
@@ -176,8 +181,8 @@ function isMeant(item: ItemInstance, data: UnknownRecord, session: Session): boo
 function moveItem(item: ItemInstance | undefined, move: UnknownRecord, parts: ItemRequestParts): number {
   if (!item) return 900
   const seconds = clamp(numberIn(move, 'timeInSeconds'), 0, 30)
-  if (seconds > 0 && !fadeModes.includes(textIn(move, 'fadeMode'))) return 901
-  const order = numberIn(move, 'order')
+  if (seconds > 0 && !fadeModes.includes(textIn(move, 'fadeMode') || 'linear')) return 901
+  const order = move.order === undefined ? UNCHANGED : numberIn(move, 'order')
   if (order > UNCHANGED && order !== item.order) {
     if (parts.models.windowOpen) return 903
     if (!parts.items.freeOrders.includes(order)) return 902
@@ -201,6 +206,25 @@ function targetIn(move: UnknownRecord, item: ItemInstance) {
     size: clamp(wanted('size'), 0, 1),
     rotation: shorterTurn(present.rotation, wanted('rotation')),
   }
+}
+
+function wantedPin(data: UnknownRecord, models: Models): Pin {
+  const isMeasured =
+    angleTypes.includes(textIn(data, 'angleRelativeTo')) && sizeTypes.includes(textIn(data, 'sizeRelativeTo'))
+  if (!isMeasured) throw new ApiError(1051, 'The type of the angle or size is not valid.')
+  const info = recordIn(data, 'pinInfo')
+  const pin = pinIn(info, models)
+  if (textIn(data, 'vertexPinType') === 'Provided' && !hasVertices(info)) {
+    throw new ApiError(1054, 'The position on the art mesh is not valid.')
+  }
+  return pin
+}
+
+/** Three different ones, whose weights add up to 1. */
+function hasVertices(info: UnknownRecord): boolean {
+  const ids = [1, 2, 3].map(number => numberIn(info, `vertexID${number}`))
+  const weights = [1, 2, 3].map(number => numberIn(info, `vertexWeight${number}`))
+  return new Set(ids).size === 3 && Math.abs(weights.reduce((sum, weight) => sum + weight) - 1) < 0.001
 }
 
 /** Without an art mesh, VTube Studio chooses one. */

@@ -35,7 +35,8 @@ test.each([
   [750, { fileName: '' }],
   [751, { fileName: 'MUG.png' }],
   [755, { order: 0 }],
-  [755, { order: undefined }],
+  [755, { order: 31 }],
+  [751, { fileName: 'confetti.webm' }],
   [757, { size: 1.1 }],
   [757, { fadeTime: 3 }],
   [2, { positionX: '0' }],
@@ -43,14 +44,15 @@ test.each([
   expect(await load('mug.png', values)).toMatchObject({ errorID })
 })
 
-test('a number left out of a move counts as 0, and -1000 leaves the value alone', async () => {
+test('a number left out of a move counts as 0, but for the order, and -1000 leaves the value alone', async () => {
   const { instanceID: itemInstanceID } = await load('mug.png')
   const unchanged = { positionX: -1000, positionY: -1000, size: -1000, rotation: -1000, order: -1000 }
   expect(await move({ itemInstanceID, ...unchanged, setFlip: true, flip: true })).toBe(-1)
   expect((await vts.state()).items).toMatchObject([{ positionX: 0.7, size: 0.32, order: 1, flipped: true }])
   expect(await move({ itemInstanceID, order: -1000, rotation: 45 })).toBe(-1)
   expect((await vts.state()).items).toMatchObject([{ positionX: 0, size: 0, rotation: 45 }])
-  expect(await move({ itemInstanceID, ...unchanged, order: undefined })).toBe(902)
+  expect(await move({ itemInstanceID, ...unchanged, order: undefined, timeInSeconds: 0.1 })).toBe(-1)
+  expect((await vts.state()).items[0]?.order).toBe(1)
   expect(await move({ ...unchanged, itemInstanceID: 'unknown' })).toBe(900)
 })
 
@@ -90,6 +92,25 @@ test('unloading lists an item until it has faded out; a second try finds nothing
   await vi.waitFor(async () => expect(await instances()).toEqual([]))
 })
 
+test('an item that was just loaded cannot be unloaded yet', async () => {
+  await vts.configure({ itemSettleTime: 100 })
+  const { instanceID } = await load('mug.png')
+  const unload = () => plugin.ask('ItemUnloadRequest', { instanceIDs: [instanceID] })
+  expect(await unload()).toMatchObject({ errorID: 800 })
+  await vi.waitFor(async () => expect(await unload()).toMatchObject({ unloadedItems: [{ instanceID }] }))
+})
+
+test.each([
+  [1051, { angleRelativeTo: 'RelativeToTheMoon' }],
+  [1053, { pinInfo: { artMeshID: 'Tail' } }],
+  [1054, { vertexPinType: 'Provided', pinInfo: { vertexID1: 4, vertexWeight1: 1 } }],
+])('pinning is refused with error %i: %o', async (errorID, values) => {
+  const { instanceID: itemInstanceID } = await load('mug.png')
+  const pin = { itemInstanceID, pin: true, angleRelativeTo: 'RelativeToModel', sizeRelativeTo: 'RelativeToWorld' }
+  expect(await plugin.ask('ItemPinRequest', { ...pin, vertexPinType: 'Center' })).toMatchObject({ isPinned: true })
+  expect(await plugin.ask('ItemPinRequest', { ...pin, ...values })).toMatchObject({ errorID })
+})
+
 test('items that a plugin asked to go with it do so, others stay', async () => {
   await load('mug.png', { unloadWhenPluginDisconnects: true })
   await load('fan.png')
@@ -107,9 +128,9 @@ test('a new file can be loaded only after the file list was asked for', async ()
       { fileName: 'Crown', type: 'Live2D', loadedCount: 0 },
       { fileName: 'sparkle', type: 'AnimationFolder', loadedCount: 0 },
       { fileName: 'balloon-float.gif', type: 'GIF', loadedCount: 0 },
-      { fileName: 'confetti.webm', type: 'Unknown', loadedCount: 0 },
     ]),
   )
+  expect(JSON.stringify(availableItemFiles)).not.toContain('confetti.webm')
   expect(await load('new.png')).toHaveProperty('instanceID')
 })
 

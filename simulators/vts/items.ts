@@ -48,6 +48,7 @@ export interface ItemInstance extends Omit<NewItem, 'placement'> {
   pin: Pin | null
   /** Fading out: still listed, no longer to be removed. */
   leaving: boolean
+  readonly loadedAt: number
 }
 
 interface ItemsParts {
@@ -88,7 +89,14 @@ export class Items {
     const free = this.freeOrders
     const order = free.find(candidate => candidate >= item.order) ?? free.findLast(candidate => candidate < item.order)
     if (order === undefined || this.isFull) throw new Error('The scene is full.')
-    const instance = { ...item, order, instanceID: newID(), movement: new Movement(placement), leaving: false }
+    const instance = {
+      ...item,
+      order,
+      instanceID: newID(),
+      movement: new Movement(placement),
+      leaving: false,
+      loadedAt: performance.now(),
+    }
     this.#instances.set(instance.instanceID, instance)
     this.announce('Added', instance)
     return instance
@@ -149,7 +157,7 @@ export class Items {
   /** An item from a file. Missing files and items of other models are left out without a word. */
   addLayer(layer: ItemLayer, scene: SceneNames): void {
     const file = layer.IsWeb
-      ? { fileName: layer.ItemFileName || layer.ItemName, type: this.#parts.settings.otherItemType, frameCount: -1 }
+      ? { fileName: layer.ItemFileName || layer.ItemName, type: this.#parts.settings.webItemType, frameCount: -1 }
       : this.#parts.files.find(layer.ItemFileName)
     const pin = layer.IsPinned ? { modelID: layer.PinnedModel_InternalID, artMeshID: layer.PinnedTo } : null
     if (!file || this.isFull || (pin && !this.#canPinTo(pin))) return

@@ -134,13 +134,22 @@ export function isID(text: string): boolean {
   return /^[0-9a-f]{32}$/i.test(text)
 }
 
-/** Malformed and doubled ids do not survive loading: such hotkeys get new ones. */
-export function withSoundHotkeyIDs(hotkeys: readonly Hotkey[]): Hotkey[] {
+/**
+ * Hotkeys as VTube Studio holds them in memory. Malformed and doubled ids do not survive loading, such hotkeys get new
+ * ones; nor do fractions in the settings of the colour overlay.
+ */
+export function asHeld(hotkeys: readonly Hotkey[]): Hotkey[] {
   const taken = new Set<string>()
   return hotkeys.map(hotkey => {
     const sound = isID(hotkey.HotkeyID) && !taken.has(hotkey.HotkeyID)
     const HotkeyID = sound ? hotkey.HotkeyID : newID()
     taken.add(HotkeyID)
-    return { ...hotkey, HotkeyID }
+    const { BaseValue, OverlayValue, Smoothing } = hotkey.ColorOverlay
+    const whole = {
+      BaseValue: Math.trunc(BaseValue),
+      OverlayValue: Math.trunc(OverlayValue),
+      Smoothing: Math.trunc(Smoothing),
+    }
+    return { ...hotkey, HotkeyID, ColorOverlay: { ...hotkey.ColorOverlay, ...whole } }
   })
 }

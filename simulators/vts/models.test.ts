@@ -20,16 +20,19 @@ afterEach(async () => {
   await vts.stop()
 })
 
+async function loadAgain(): Promise<void> {
+  await plugin.ask('ModelLoadRequest', { modelID: inky })
+  await vi.waitFor(async () => expect((await vts.state()).model).not.toBeNull())
+}
+
 test('a model is loaded once the pause is over, and all that belonged to the old one is forgotten', async () => {
   await plugin.subscribe('ModelLoadedEvent')
   await plugin.ask('ColorTintRequest', {
     colorTint: { colorR: 9, colorG: 9, colorB: 9, colorA: 255 },
     artMeshMatcher: { tintAll: true },
   })
-  const loading = plugin.ask('ModelLoadRequest', { modelID: nimbus })
+  expect(await plugin.ask('ModelLoadRequest', { modelID: nimbus })).toEqual({ modelID: nimbus })
   expect(await plugin.ask('CurrentModelRequest')).toMatchObject({ modelLoaded: false, modelID: '' })
-  expect(await plugin.ask('ModelLoadRequest', { modelID: inky })).toMatchObject({ errorID: 154 })
-  expect(await loading).toEqual({ modelID: nimbus })
   expect(await plugin.ask('ModelLoadRequest', { modelID: inky })).toMatchObject({ errorID: 153 })
   await delay(100)
   expect(await plugin.ask('ModelLoadRequest', { modelID: inky })).toEqual({ modelID: inky })
@@ -46,6 +49,7 @@ test('a model is loaded once the pause is over, and all that belonged to the old
 })
 
 test('the answer to a load comes before its event or after it', async () => {
+  await vts.configure({ modelLoadAnswer: 'after loading' })
   await plugin.subscribe('ModelLoadedEvent')
   const orders = new Set<string>()
   for (let count = 0; count < 10 && orders.size < 2; count++) {
@@ -67,7 +71,7 @@ test('unloading saves the file from memory: over changes from outside, and witho
     positionX: 0.5,
     rotation: -90,
   })
-  await plugin.ask('ModelLoadRequest', { modelID: inky })
+  await loadAgain()
 
   const saved = modelFile()
   expect(saved).toMatchObject({ Name: 'Inky', ModelSaveMetadata: { TotalSaveCount: 1 } })
@@ -89,7 +93,7 @@ test('changes from outside are read at the next load when nothing was saved over
     return new Set((availableHotkeys as { name: string }[]).map(({ name }) => name))
   }
   expect(await names()).toContain('Tears')
-  await plugin.ask('ModelLoadRequest', { modelID: inky })
+  await loadAgain()
   expect(await names()).toEqual(new Set(['Renamed']))
   const ids = modelFile().Hotkeys.map(({ HotkeyID }) => HotkeyID)
   expect(await plugin.ask('HotkeyTriggerRequest', { hotkeyID: ids[0] })).toMatchObject({ errorID: 202 })

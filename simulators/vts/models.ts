@@ -4,7 +4,7 @@ import { delay } from '../../shared/async/time-limit.ts'
 import type { Events } from './events.ts'
 import { type Expression, expressionsOf } from './expressions.ts'
 import { entriesOf, type Live2dModel, readLive2dModel, subfolders } from './live2d-files.ts'
-import { isID, type ModelFile, modelFileTemplate, newID, withSoundHotkeyIDs } from './model-file.ts'
+import { asHeld, isID, type ModelFile, modelFileTemplate, newID } from './model-file.ts'
 import type { Movement } from './movement.ts'
 import type { PhysicsOverride } from './physics.ts'
 import { movementFromFile, placementForFile } from './position.ts'
@@ -55,6 +55,7 @@ export class Models {
   /** Called after a model has arrived and before it leaves. */
   onArrival: (model: LoadedModel) => void = () => {}
   onLeaving: (model: LoadedModel) => void = () => {}
+  onLoading: (milliseconds: number) => void = () => {}
 
   constructor(parts: ModelsParts) {
     this.#parts = parts
@@ -105,6 +106,7 @@ export class Models {
     if (!entry) return
     this.#loading = true
     const began = performance.now()
+    this.onLoading(this.#parts.settings.modelLoadTime)
     await delay(this.#parts.settings.modelLoadTime)
     this.#loading = false
     this.#open(entry, performance.now() - began)
@@ -155,7 +157,7 @@ export class Models {
     const model = this.#current
     if (!model) throw new Error('No model is loaded.')
     const changed = { ...model.file, ...change }
-    model.file = { ...changed, Hotkeys: withSoundHotkeyIDs(changed.Hotkeys) }
+    model.file = { ...changed, Hotkeys: asHeld(changed.Hotkeys) }
     this.save(model)
     this.#parts.events.emit('ModelConfigChangedEvent', {
       modelID: model.entry.id,
@@ -233,11 +235,11 @@ export class Models {
 
   #checkLoadIsAllowed(entry: ModelEntry | null): void {
     const { settings } = this.#parts
-    const refused = settings.refusesLoadWithoutModel && !this.#current && entry !== null
-    if (this.#loading || this.windowOpen || refused) throw new ApiError(154, 'The model cannot be changed right now.')
     if (performance.now() - this.#lastRequest < settings.modelLoadPause) {
       throw new ApiError(153, 'Models can be loaded only every 2 seconds.')
     }
+    const refused = settings.refusesLoadWithoutModel && !this.#current && entry !== null
+    if (this.#loading || this.windowOpen || refused) throw new ApiError(154, 'The model cannot be changed right now.')
   }
 
   #open(entry: ModelEntry, loadTime: number): void {
@@ -247,7 +249,7 @@ export class Models {
     const wasActive = file.GeneralSettings.EnableExpressionSaving === true ? file.SavedActiveExpressions : []
     const model: LoadedModel = {
       entry: { ...entry, name: file.Name, icon: file.FileReferences.Icon },
-      file: { ...file, Hotkeys: withSoundHotkeyIDs(file.Hotkeys) },
+      file: { ...file, Hotkeys: asHeld(file.Hotkeys) },
       live2d,
       movement: movementFromFile(file.SavedModelPosition),
       expressions: expressionsOf(live2d, wasActive),

@@ -33,8 +33,8 @@ test('messages are checked in the order of the error numbers', async () => {
   for (const message of messages) {
     const answer = once(plugin.socket, 'message')
     plugin.socket.send(typeof message === 'string' ? message : JSON.stringify(message))
-    const [{ data }] = await answer
-    answers.push(JSON.parse(String(data)))
+    const [text] = await answer
+    answers.push(JSON.parse(String(text)))
   }
   expect(answers).toMatchObject([
     ...[2, 3, 4, 5, 6, 7, 8].map(errorID => ({ messageType: 'APIError', data: { errorID } })),
@@ -111,6 +111,18 @@ test('while the whole API is silent, requests wait and are answered afterwards',
   const asked = performance.now()
   expect(await plugin.ask('StatisticsRequest')).toHaveProperty('uptime')
   expect(performance.now() - asked).toBeGreaterThan(140)
+  await plugin.close()
+})
+
+test('a big model may silence the API while it loads', async () => {
+  await vts.configure({ silentWhileLoading: true, modelLoadTime: 300 })
+  const plugin = await signedInPlugin(vts.port)
+  const loaded = vts.user.loadModel('Nimbus')
+  await vi.waitFor(async () => expect((await vts.state()).loadingModel).toBe(true))
+  const asked = performance.now()
+  await plugin.ask('StatisticsRequest')
+  expect(performance.now() - asked).toBeGreaterThan(100)
+  await loaded
   await plugin.close()
 })
 

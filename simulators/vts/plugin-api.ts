@@ -67,7 +67,7 @@ export class PluginApi {
   async #open(): Promise<void> {
     for (let port = this.#parts.config.apiPort; this.#port === 0; port++) {
       try {
-        await this.#server.open(port)
+        await this.#server.open(port, this.#parts.settings.breaksCompression)
         this.#port = port
       } catch (error) {
         if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error

@@ -70,8 +70,9 @@ export function configuredPort(configFolder: string): number {
   return portIn(shaped(content, configTemplate))
 }
 
-function portIn({ IntData }: Configuration): number {
-  return IntData.find(entry => entry.Key === 'Config_APIPort')?.Value || 8001
+/** VTube Studio keeps the port as text. */
+function portIn({ StringData }: Configuration): number {
+  return Number(StringData.find(entry => entry.Key === 'Config_APIPort')?.Value) || 8001
 }
 
 function put<Value>(entries: { Key: string; Value: Value }[], key: string, value: Value): void {

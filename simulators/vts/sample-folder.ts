@@ -24,8 +24,11 @@ export function makeSampleFolder(root: string, apiPort: number, settings: Settin
     writeJson(path.join(folders.effects, `${name}.effects.json`), preset)
   }
   writeJson(path.join(folders.config, 'vts_config.json'), {
-    StringData: [{ Key: 'Config_LastModelPath', Value: 'Inky/Inky.vtube.json' }],
-    IntData: [{ Key: 'Config_APIPort', Value: apiPort }],
+    StringData: [
+      { Key: 'Config_LastModelPath', Value: 'Inky/Inky.vtube.json' },
+      { Key: 'Config_APIPort', Value: String(apiPort) },
+    ],
+    IntData: [],
     FloatData: [],
     BoolData: [{ Key: 'Config_StartAPI', Value: true }],
   })

@@ -22,6 +22,8 @@ export const defaultSettings = {
   quitTime: 0,
   /** With the API switched off the port is closed, or open and every request refused with error 1. */
   switchedOffApi: 'closed port' as 'closed port' | 'error 1',
+  /** Takes a client's offer to compress and is then understood only once. */
+  breaksCompression: true,
   /** UDP port on loopback for the state that VTube Studio broadcasts; 0 sends nothing. */
   broadcastPort: 0,
   /** What the user answers when a plugin asks for access. */
@@ -29,7 +31,9 @@ export const defaultSettings = {
 
   modelLoadTime: 300,
   modelLoadPause: 2000,
-  modelLoadAnswer: 'after loading' as 'after loading' | 'at once',
+  /** The whole API looks at nothing while a model loads, which big ones take 30 s for. */
+  silentWhileLoading: false,
+  modelLoadAnswer: 'at once' as 'after loading' | 'at once',
   /** Loading the loaded model reads its files anew, or does nothing. */
   reloadsLoadedModel: true,
   /** Some versions may refuse a load by a plugin until the user has chosen a model by hand. */
@@ -41,8 +45,10 @@ export const defaultSettings = {
   newBackgrounds: 'after a restart' as 'at once' | 'after a restart',
 
   itemLimit: 60,
-  /** `type` of videos and web items. */
-  otherItemType: 'Unknown',
+  /** Items cannot be unloaded for this long after they were loaded. */
+  itemSettleTime: 0,
+  /** `type` of web items, which also show videos. */
+  webItemType: 'Unknown',
   /** An item that a plugin loads over the model is pinned to it. */
   pinsLoadedItems: false,
   movesPinnedItems: true,

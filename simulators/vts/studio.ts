@@ -97,6 +97,9 @@ export function openStudio({ root, settings, faults, journal, startedWithSteam }
 
   models.onLeaving = model => items.leaveWith(model)
   models.onArrival = model => items.comeBackWith(model)
+  models.onLoading = milliseconds => {
+    if (settings.silentWhileLoading) api.beSilent(milliseconds)
+  }
   models.loadLast()
 
   return {

@@ -1,4 +1,5 @@
 import { once } from 'node:events'
+import { WebSocket } from 'ws'
 import type { UnknownRecord } from '../../shared/records.ts'
 
 /** A plugin for tests: it asks what it is told, and neither repeats nor repairs anything. */
@@ -10,7 +11,8 @@ export class TestPlugin {
   #count = 0
 
   constructor(port: number) {
-    this.socket = new WebSocket(`ws://127.0.0.1:${port}`)
+    this.socket = new WebSocket(`ws://127.0.0.1:${port}`, { perMessageDeflate: false })
+    this.socket.on('error', () => {})
     this.socket.addEventListener('message', ({ data }) => {
       const message = JSON.parse(String(data))
       this.received.push({ messageType: message.messageType, data: message.data })

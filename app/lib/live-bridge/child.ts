@@ -1,9 +1,9 @@
 import type { ChildProcessWithoutNullStreams } from 'node:child_process'
 import { withTimeLimit } from '../../../shared/async/time-limit.ts'
 import { isRecord, type UnknownRecord } from '../../../shared/records.ts'
+import { Lines } from '../backend-lines.ts'
 import { maskText } from '../log-masking.ts'
 import { type BridgeError, bridgeErrors } from './errors.ts'
-import { forEachLine } from './lines.ts'
 
 export interface BridgeRequest {
   /** Never used twice, not even for another child. */
@@ -19,6 +19,9 @@ export interface BridgeChildListener {
   readonly onReady: () => void
   readonly onErrorOutput: (text: string) => void
 }
+
+/** In characters; lists of items carry their pictures. */
+const longestAnswer = 256 * 1024 * 1024
 
 /** One backend process in bridge mode: requests go in as JSON lines, answers come out in any order. */
 export class BridgeChild {
@@ -40,7 +43,9 @@ export class BridgeChild {
     for (const source of [process, process.stdin, process.stdout, process.stderr]) {
       source.on('error', error => this.#failed(error))
     }
-    forEachLine(process.stdout, line => this.#receive(line))
+    const lines = new Lines(longestAnswer, line => this.#receive(line))
+    process.stdout.setEncoding('utf8')
+    process.stdout.on('data', (text: string) => lines.add(text))
     process.stderr.setEncoding('utf8')
     process.stderr.on('data', (chunk: string) => this.#keepErrorOutput(maskText(chunk.trim())))
   }

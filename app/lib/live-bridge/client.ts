@@ -7,6 +7,7 @@ import { isRecord, type UnknownRecord } from '../../../shared/records.ts'
 import { errorText, failure } from '../../../shared/results.ts'
 import { BridgeChild } from './child.ts'
 import { BRIDGE_ERROR, BridgeError, bridgeErrors } from './errors.ts'
+import { runExclusively } from './exclusive-commands.ts'
 import { afterFailure, afterTimeout, HEALTHY, type HealthRules, isLost } from './health.ts'
 import { spawnBridgeProcess, withLocation } from './launch.ts'
 import {
@@ -115,7 +116,7 @@ export class VtsLiveBridgeClient {
     try {
       return await this.#oneShots.run(async () => {
         await this.#stop(this.#child, bridgeErrors.paused())
-        return operation()
+        return runExclusively(operation)
       })
     } finally {
       if (resume) await this.#resume()

@@ -7,11 +7,11 @@ export interface DialogBox {
   readonly buttons: TemplateResult
 }
 
-/** Stands in an element of the class `dialog-overlay`, which covers the page. */
+/** What a modal of the pages shows. */
 export function dialogBox({ title, content, buttons }: DialogBox): TemplateResult {
   return html`
-    <div class="dialog" role="dialog" aria-modal="true" aria-label=${title} tabindex="-1">
-      <div class="dialog-title">${title}</div>
+    <div class="dialog" tabindex="-1">
+      <h2 class="dialog-title">${title}</h2>
       <div class="dialog-content">${content}</div>
       <div class="dialog-buttons">${buttons}</div>
     </div>

@@ -8,6 +8,9 @@ export interface Addresses {
   readonly fileServerPrimary: string
   readonly fileServerFallback: string
   readonly sellerNumber: string
+  /** The maker's web shop, and the server with its pictures, films and files. */
+  readonly shopWebOrigin: string
+  readonly shopFileOrigin: string
 }
 
 declare const BUILD_ADDRESSES: Partial<Addresses> | undefined
@@ -21,6 +24,8 @@ const unset: Addresses = {
   fileServerPrimary: 'https://files.invalid/files',
   fileServerFallback: 'https://business.invalid/api/v1/file-station/download',
   sellerNumber: '0',
+  shopWebOrigin: 'https://shop.invalid',
+  shopFileOrigin: 'https://shop-files.invalid',
 }
 
 export const addresses: Addresses = {

@@ -1,3 +1,5 @@
+import '../styles/main.css'
+import './gallery.css'
 import { html, render, type TemplateResult } from 'lit-html'
 import { dialogBox } from '../components/dialog-box.ts'
 import { emptyState } from '../components/empty-state.ts'

@@ -1,37 +1,21 @@
 import { globSync, readFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
-import { isRecord } from '../../../shared/records.ts'
+import { isRecord, type UnknownRecord } from '../../../shared/records.ts'
+import { collectTexts } from '../../scripts/texts.ts'
 
-const languages = ['zh-CN', 'en-US', 'ja-JP']
 const page = path.join(import.meta.dirname, '..')
-const tables = new Map(languages.map(language => [language, textsOf(language)]))
-const allKeys = new Set([...tables.values()].flatMap(table => [...table.keys()]))
-const groups = [...new Set([...allKeys].map(key => key.split('.')[0]))].join('|')
+const { tables, faults } = await collectTexts(page)
+const keys = new Set(keysIn(tables['zh-CN']))
+const groups = [...new Set([...keys].map(key => key.split('.')[0]))].join('|')
 
 const sources = globSync(['**/*.ts', 'index.html'], { cwd: page, exclude: ['**/*.test.ts'] }).map(name => ({
   name,
   text: readFileSync(path.join(page, name), 'utf8'),
 }))
 
-test('every text exists in all languages', () => {
-  expect([...allKeys].flatMap(missingIn)).toEqual([])
-})
-
-test('a text has the same placeholders in all languages', () => {
-  const placeholders = (language: string, key: string) =>
-    [
-      ...new Set(
-        tables
-          .get(language)
-          ?.get(key)
-          ?.match(/\{\w+\}/g),
-      ),
-    ]
-      .sort()
-      .join(' ')
-  const different = [...allKeys].filter(key => new Set(languages.map(code => placeholders(code, key))).size > 1)
-  expect(different).toEqual([])
+test('every text stands once, in all languages, with the same placeholders', () => {
+  expect(faults).toEqual([])
 })
 
 test('every text in use exists', () => {
@@ -44,7 +28,7 @@ test('every text in use exists', () => {
   const used = sources.flatMap(({ name, text }) =>
     uses.flatMap(use => [...text.matchAll(use)].map(([, , key = '']) => ({ name, key }))),
   )
-  const missing = used.flatMap(({ name, key }) => (allKeys.has(key) ? [] : [`${key} (${name})`]))
+  const missing = used.flatMap(({ name, key }) => (keys.has(key) ? [] : [`${key} (${name})`]))
   expect([...new Set(missing)]).toEqual([])
 })
 
@@ -53,20 +37,8 @@ test('keys are written out, in a table where they are chosen at run time', () =>
   expect(sources.flatMap(({ name, text }) => (text.match(built) ?? []).map(use => `${name}: ${use}`))).toEqual([])
 })
 
-function missingIn(key: string): string[] {
-  return languages.filter(language => !tables.get(language)?.has(key)).map(language => `${key} (${language})`)
-}
-
-/** All texts of one language by their whole key. */
-function textsOf(language: string): Map<string, string> {
-  const texts = new Map<string, string>()
-  const add = (key: string, value: unknown): void => {
-    if (isRecord(value)) for (const [part, inner] of Object.entries(value)) add(`${key}.${part}`, inner)
-    else if (typeof value === 'string' && value) texts.set(key, value)
-    else throw new Error(`${language}: ${key} is no text`)
-  }
-  for (const file of globSync(`${language}/*.json`, { cwd: import.meta.dirname })) {
-    add(path.basename(file, '.json'), JSON.parse(readFileSync(path.join(import.meta.dirname, file), 'utf8')))
-  }
-  return texts
+function keysIn(texts: UnknownRecord, group = ''): string[] {
+  return Object.entries(texts).flatMap(([name, value]) =>
+    isRecord(value) ? keysIn(value, `${group}${name}.`) : `${group}${name}`,
+  )
 }

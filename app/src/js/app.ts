@@ -1,11 +1,13 @@
 import { errorText, failure } from '../../../shared/results.ts'
 import { features, type Language } from '../config/features.ts'
-import { drawUnfinishedPage } from '../pages/unfinished-page.ts'
+import { drawSettingsPage } from '../pages/settings/settings-page.ts'
+import { drawUnfinishedPage } from '../pages/unfinished/unfinished-page.ts'
 import { type Answer, apiService } from '../services/api-service.ts'
 import { configService } from '../services/config-service.ts'
 import { i18n } from '../services/i18n.ts'
 import { showError, showToast, showWarning } from '../utils/toast.ts'
 import { Navigation } from './navigation.ts'
+import { pageContainer } from './page-containers.ts'
 import type { PageId } from './page-definitions.ts'
 import { type PageObject, pageObjects } from './page-objects.ts'
 import { cancelSlowMode, openLogFolder, type SlowModeStatus, switchSlowMode } from './support-tools.ts'
@@ -37,6 +39,7 @@ export class App extends Navigation {
     this.textsLoaded = true
     this.renderLauncherNav()
     i18n.updatePageTexts()
+    drawSettingsPage()
     document.documentElement.classList.remove('is-starting')
 
     this.bindNavigation()
@@ -96,7 +99,7 @@ export class App extends Navigation {
 
   /** The button is drawn by the models page. */
   bindEnterControlPanel(): void {
-    document.getElementById('page-models')?.addEventListener('click', event => {
+    pageContainer('models').addEventListener('click', event => {
       if (!(event.target as Element).closest('#btn-enter-cp')) return
       if (!pageObjects.controlPanelPage) showToast(i18n.t('unfinished.controlPanel'))
       void this.enterControlPanel()

@@ -1,3 +1,5 @@
+// Style sheets apply in this order too: the shared ones come before those of the pages
+import '../styles/main.css'
 // The order counts: utilities, configuration, services and pages publish themselves before the shell looks for them
 import '../utils/format.ts'
 import '../utils/validators.ts'
@@ -13,7 +15,11 @@ import '../services/config-service.ts'
 import '../services/i18n.ts'
 import '../services/api-service.ts'
 import '../services/control-panel-api.ts'
+import '../services/letters-api.ts'
+import '../services/live-presets-api.ts'
+import '../services/web-services-api.ts'
 import '../services/cp-state-store.ts'
+import '../services/saving-notice.ts'
 import '../pages/models/models-page.ts'
 import { App } from './app.ts'
 

@@ -16,6 +16,7 @@ import {
   withGroupOpened,
   withSeparatorToggled,
 } from './nav-layout.ts'
+import { pageContainer } from './page-containers.ts'
 import { navDefinitions, type PageDefinition, type PageId } from './page-definitions.ts'
 import { bindSidebarResize } from './sidebar-width.ts'
 
@@ -29,7 +30,6 @@ export abstract class Navigation {
   currentPage: PageId = 'models'
   protected textsLoaded = false
   readonly #list = document.querySelector<HTMLElement>('.nav-list')
-  readonly #containers = document.querySelectorAll<HTMLElement>('.page')
   #navigationBound = false
   #resizeBound = false
 
@@ -52,7 +52,7 @@ export abstract class Navigation {
       <button class="nav-item" type="button" draggable="true" title=${text}
         data-page=${entry.id} data-nav-entry=${navEntryDomId(entry)}>
         <span class="icon" aria-hidden="true">${icon}</span>
-        <span class="nav-label" data-i18n=${key ?? nothing} .textContent=${text}></span>
+        <span class="nav-label">${text}</span>
       </button>
       ${entry.id === 'live-presets' ? this._renderControlPanelNavEntry() : nothing}
     `
@@ -64,8 +64,7 @@ export abstract class Navigation {
     return html`
       <button class="nav-item" type="button" data-control-panel title=${this.#text('nav.controlPanelTitle', title)}>
         <span class="icon" aria-hidden="true">🎛️</span>
-        <span class="nav-label" data-i18n="nav.controlPanel"
-          .textContent=${this.#text('nav.controlPanel', 'Control Center')}></span>
+        <span class="nav-label">${this.#text('nav.controlPanel', 'Control Center')}</span>
       </button>
     `
   }
@@ -97,9 +96,7 @@ export abstract class Navigation {
       item.classList.toggle('active', isCurrent)
       item.ariaCurrent = isCurrent ? 'page' : null
     }
-    for (const container of this.#containers) {
-      container.classList.toggle('active', container.id === `page-${this.currentPage}`)
-    }
+    for (const { id } of navDefinitions) pageContainer(id).classList.toggle('active', id === this.currentPage)
   }
 
   bindNavigation(): void {

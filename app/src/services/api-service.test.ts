@@ -2,6 +2,9 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import type { LauncherBridge } from '../../bridge/table.ts'
 import { features } from '../config/features.ts'
 import { ApiService } from './api-service.ts'
+import './letters-api.ts'
+import './live-presets-api.ts'
+import './web-services-api.ts'
 
 /** A service whose every operation gives the answer, or fails with it when it is an error. */
 function serviceAnswering(answer: unknown) {
@@ -14,7 +17,7 @@ function serviceAnswering(answer: unknown) {
       return answer
     }
   const names = ['resetAll', 'stopModel', 'accountMe', 'accountLogin', 'detectVts', 'selectVtsDir', 'scanModelCatalog']
-  names.push('checkVtsRunning', 'prepareEncryptedRuntime', 'loadModelViaApi', 'cpInstallBundleAssets')
+  names.push('checkVtsRunning', 'prepareEncryptedRuntime', 'loadModelViaApi')
   names.push('verifyDouyinStreamerId', 'downloadAuthImages', 'checkSlowModeStatus', 'douyinReportHistory')
   const launcher = Object.fromEntries(names.map(name => [name, operation(name)]))
   return { service: new ApiService(launcher as unknown as LauncherBridge), calls }
@@ -95,12 +98,10 @@ describe('the edition goes along', () => {
     await service.resetAll('D:\\VTS', true)
     await service.loadModelViaApi('Akari', 'D:\\VTS')
     await service.loadModelViaApi('Akari', 'D:\\VTS', false)
-    await service.cpInstallBundleAssets({ assets: [] })
     expect(calls).toEqual([
       ['resetAll', 'D:\\VTS', true, isGlobal],
       ['loadModelViaApi', 'Akari', 'D:\\VTS', isGlobal],
       ['loadModelViaApi', 'Akari', 'D:\\VTS', false],
-      ['cpInstallBundleAssets', { assets: [], global_edition: isGlobal }],
     ])
   })
 })

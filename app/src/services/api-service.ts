@@ -7,11 +7,23 @@ import {
   type Result,
   type UnifiedResponse,
 } from '../../../shared/results.ts'
+import type { ModelOnStage } from '../../bridge/control-panel.ts'
 import type { ProgressMessage } from '../../bridge/events.ts'
-import type { BackendResult, EncryptedRuntimeStatus, ModelCatalogEntry } from '../../bridge/models.ts'
+import type {
+  BackendResult,
+  EncryptedRuntimeStatus,
+  ModelCatalogEntry,
+  RepairedModel,
+  ResetModels,
+  RestoredModels,
+  SlowModeStatus,
+  StartedRuntime,
+  StoppedRuntime,
+} from '../../bridge/models.ts'
 import type { LauncherBridge, RequestName } from '../../bridge/table.ts'
 import type { VtsPathValidation } from '../../bridge/vts-folder.ts'
 import { features } from '../config/features.ts'
+import { showWarningOf } from './backend-warnings.ts'
 
 /** An answer whose `data` members also stand at the top; they win over the envelope's. */
 export interface FlatResult extends UnknownRecord {
@@ -19,6 +31,32 @@ export interface FlatResult extends UnknownRecord {
   readonly code: string
   readonly message: string
   readonly error?: string
+}
+
+/** As `FlatResult`, for answers whose members are known. A failure may still bring some of them. */
+export type FlatAnswer<Members extends object = object> =
+  (Members & FlatSuccess) | (Partial<Omit<Members, 'success'>> & FlatFailure)
+
+export interface FlatSuccess {
+  readonly success: true
+  readonly code: string
+  readonly message: string
+  readonly error?: undefined
+  readonly cancelled?: undefined
+}
+
+export interface FlatFailure {
+  readonly success: false
+  readonly code: string
+  readonly message: string
+  /** Chinese first. Absent when the user cancelled. */
+  readonly error?: string
+  readonly error_en?: string
+  /** `connection` for a lost connection. */
+  readonly reason?: string
+  readonly cancelled?: boolean
+  /** What the backend said, whole. */
+  readonly data?: unknown
 }
 
 /** An answer of the main process as it came. */
@@ -56,11 +94,13 @@ export class ApiService {
       return { success: false, code: 'IPC_NOT_FOUND', message, data: null, error: message }
     }
     const [first] = args
-    return this._toUnified(await operation(...(args.length === 1 && Array.isArray(first) ? first : args)))
+    const answer = await operation(...(args.length === 1 && Array.isArray(first) ? first : args))
+    showWarningOf(answer)
+    return this._toUnified(answer)
   }
 
   /** Never rejects: a failed call gives the members of `fallback` and the code `IPC_ERROR`. */
-  async _invokeData(method: RequestName, args: unknown = {}, fallback: UnknownRecord = {}): Promise<FlatResult> {
+  async _invokeData(method: RequestName, args: unknown = {}, fallback: object = {}): Promise<FlatResult> {
     try {
       const answer = await this._invoke(method, args)
       return { ...answer, ...payloadOf(answer) }
@@ -129,7 +169,7 @@ export class ApiService {
     globalEdition = false,
     useSteam = false,
     useSlowMode = false,
-  ): Promise<BackendResult> {
+  ): Promise<StartedRuntime> {
     try {
       const answer = await this._invoke('launchAllModels', vtsPath, globalEdition, useSteam, useSlowMode)
       return ownAnswer(answer, '启动失败')
@@ -148,7 +188,7 @@ export class ApiService {
     globalEdition = false,
     useSteam = false,
     useSlowMode = false,
-  ): Promise<BackendResult> {
+  ): Promise<StartedRuntime> {
     const args = [vtsPath, globalEdition, useSteam, useSlowMode]
     return this.#ask('prepareEncryptedRuntime', args, '准备加密运行时失败')
   }
@@ -158,7 +198,7 @@ export class ApiService {
     return this.#ask('ensureVtsReady', [vtsPath, useSteam, globalEdition], 'VTS 启动失败', '确保VTS就绪失败')
   }
 
-  getCurrentModel(): Promise<Answer> {
+  getCurrentModel(): Promise<Result & Partial<ModelOnStage>> {
     return this.#ask('cpGetCurrentModel', [], '读取当前模型失败')
   }
 
@@ -177,110 +217,41 @@ export class ApiService {
     return this._invokeData('loadModelViaApi', [productName, vtsPath, editionFlag(globalEdition)])
   }
 
-  launchModel(datPath: string, vtsPath: string, globalEdition?: boolean | null): Promise<FlatResult> {
+  launchModel(datPath: string, vtsPath: string, globalEdition?: boolean | null): Promise<FlatResult & StartedRuntime> {
     return this._invokeData('launchModel', [datPath, vtsPath, editionFlag(globalEdition)])
   }
 
-  repairCorruptedModel(datPath: string, vtsPath: string, globalEdition?: boolean | null): Promise<FlatResult> {
+  repairCorruptedModel(
+    datPath: string,
+    vtsPath: string,
+    globalEdition?: boolean | null,
+  ): Promise<FlatResult & RepairedModel> {
     return this._invokeData('repairCorruptedModel', [datPath, vtsPath, editionFlag(globalEdition)])
   }
 
-  stopModel(vtsPath: string): Promise<FlatResult> {
+  stopModel(vtsPath: string): Promise<FlatResult & StoppedRuntime> {
     return this._invokeData('stopModel', [vtsPath, features.isGlobal()])
   }
 
-  resetModel(modelName: string, vtsPath: string): Promise<FlatResult> {
+  resetModel(modelName: string, vtsPath: string): Promise<FlatResult & ResetModels> {
     return this._invokeData('resetModel', [modelName, vtsPath, features.isGlobal()])
   }
 
-  resetAll(vtsPath: string, cleanVtubeHotkeys = false): Promise<FlatResult> {
+  resetAll(vtsPath: string, cleanVtubeHotkeys = false): Promise<FlatResult & ResetModels> {
     return this._invokeData('resetAll', [vtsPath, cleanVtubeHotkeys, features.isGlobal()])
   }
 
-  restorePreviousModels(vtsPath: string): Promise<FlatResult> {
+  restorePreviousModels(vtsPath: string): Promise<FlatResult & RestoredModels> {
     return this._invokeData('restorePreviousModels', [vtsPath, features.isGlobal()])
   }
 
-  checkSlowModeStatus(): Promise<FlatResult> {
+  checkSlowModeStatus(): Promise<FlatResult & SlowModeStatus> {
     return this._invokeData('checkSlowModeStatus', [], { enabled: false, active_models: [] })
   }
 
   /** The listener stays for the life of the page. */
   onProgress(listener: (progress: ProgressMessage) => void): void {
     this.launcher.onProgress(listener)
-  }
-
-  /** Rejects when the call itself fails. */
-  async applyDouyinAuth(...application: Parameters<LauncherBridge['applyDouyinAuth']>): Promise<Answer> {
-    const answer: unknown = await this.launcher.applyDouyinAuth(...application)
-    return isAnswer(answer) ? answer : { success: answer === true, message: '' }
-  }
-
-  /** Rejects when the call itself fails. */
-  async checkAuthDownloadStatus(orderId: string, characterName: string): Promise<Answer> {
-    return this.launcher.checkAuthDownloadStatus(orderId, characterName)
-  }
-
-  /** Null when there are none. Rejects when the call itself fails. */
-  async downloadAuthImages(orderId: string, characterName: string): Promise<unknown> {
-    const answer: unknown = await this.launcher.downloadAuthImages(orderId, characterName)
-    if (Array.isArray(answer)) return answer
-    return (isRecord(answer) && answer.images) || null
-  }
-
-  /** The images with the server's own code and message. */
-  async downloadAuthImagesResult(orderId: string, characterName: string): Promise<Answer> {
-    try {
-      const answer: unknown = await this.launcher.downloadAuthImages(orderId, characterName)
-      if (Array.isArray(answer)) return { success: true, images: answer, code: 'OK', message: '' }
-      if (isAnswer(answer)) return answer
-      return { success: false, images: [], code: 'UNKNOWN', message: '下载失败' }
-    } catch (error) {
-      return { success: false, images: [], code: 'IPC_ERROR', message: errorText(error) || '下载失败' }
-    }
-  }
-
-  /** A check that cannot be made never stands in the user's way. */
-  async verifyDouyinStreamerId(streamerId: string, context: unknown = {}): Promise<Answer> {
-    const unchecked = { success: false, valid: false, blocking: false, code: 'PROVIDER_ERROR' }
-    try {
-      const details = isRecord(context) ? { ...context } : {}
-      const answer: unknown = await this.launcher.verifyDouyinStreamerId(streamerId, details)
-      return isAnswer(answer) ? answer : { ...unchecked, message: '' }
-    } catch (error) {
-      return { ...unchecked, message: errorText(error) }
-    }
-  }
-
-  async getAuthRecordsByOrder(orderId: string): Promise<readonly UnknownRecord[]> {
-    try {
-      return await this.launcher.getAuthRecordsByOrder(orderId)
-    } catch {
-      return []
-    }
-  }
-
-  /** Rejects when the call itself fails. */
-  async saveAuthImages(images: readonly UnknownRecord[], characterName: string): Promise<Answer> {
-    return this.launcher.saveAuthImages(images, characterName)
-  }
-
-  /** Rejects when the call itself fails. */
-  async openFolder(folderPath: string): Promise<Answer> {
-    return this.launcher.openFolder(folderPath)
-  }
-
-  /** Rejects when the call itself fails. */
-  async updateAuthInfo(...details: Parameters<LauncherBridge['updateAuthInfo']>): Promise<Answer> {
-    return this.launcher.updateAuthInfo(...details)
-  }
-
-  async getUserInfo(vtsPath?: string): Promise<Answer> {
-    try {
-      return await this.launcher.getUserInfo(vtsPath)
-    } catch {
-      return { success: false, user_info: {}, characters: {} }
-    }
   }
 
   douyinReportState(viewId: string): Promise<Answer> {
@@ -323,117 +294,6 @@ export class ApiService {
     return orFailure(() => this.launcher.douyinReportHistory(), { entries: [] })
   }
 
-  accountLogin(payload: UnknownRecord): Promise<FlatResult> {
-    return this._invokeData('accountLogin', payload)
-  }
-
-  accountMe(): Promise<FlatResult> {
-    return this._invokeData('accountMe', [], { status: 'signed_out' })
-  }
-
-  accountLogout(): Promise<FlatResult> {
-    return this._invokeData('accountLogout', [])
-  }
-
-  accountFastLoginInit(payload: UnknownRecord): Promise<FlatResult> {
-    return this._invokeData('accountFastLoginInit', payload)
-  }
-
-  accountFastLoginVerify(payload: UnknownRecord): Promise<FlatResult> {
-    return this._invokeData('accountFastLoginVerify', payload)
-  }
-
-  accountEmailLoginInit(payload: UnknownRecord): Promise<FlatResult> {
-    return this._invokeData('accountEmailLoginInit', payload)
-  }
-
-  accountEmailLoginVerify(payload: UnknownRecord): Promise<FlatResult> {
-    return this._invokeData('accountEmailLoginVerify', payload)
-  }
-
-  accountRegisterComplete(payload: UnknownRecord): Promise<FlatResult> {
-    return this._invokeData('accountRegisterComplete', payload)
-  }
-
-  accountPasswordResetInit(payload: UnknownRecord): Promise<FlatResult> {
-    return this._invokeData('accountPasswordResetInit', payload)
-  }
-
-  accountPasswordResetVerify(payload: UnknownRecord): Promise<FlatResult> {
-    return this._invokeData('accountPasswordResetVerify', payload)
-  }
-
-  accountPasswordResetComplete(payload: UnknownRecord): Promise<FlatResult> {
-    return this._invokeData('accountPasswordResetComplete', payload)
-  }
-
-  accountWebviewTicket(payload: UnknownRecord): Promise<FlatResult> {
-    return this._invokeData('accountWebviewTicket', payload)
-  }
-
-  cpImportAssets(payload: UnknownRecord = {}): Promise<FlatResult> {
-    return this._invokeData('cpImportAssets', payload)
-  }
-
-  cpInstallBundleAssets(payload: UnknownRecord = {}): Promise<FlatResult> {
-    return this._invokeData('cpInstallBundleAssets', this._withRuntimeWatchdogContext(payload))
-  }
-
-  officialPackageImport(payload: UnknownRecord): Promise<FlatResult> {
-    return this._invokeData('officialPackageImport', payload)
-  }
-
-  officialPackageExport(payload: UnknownRecord): Promise<FlatResult> {
-    return this._invokeData('officialPackageExport', payload)
-  }
-
-  officialPackageList(): Promise<FlatResult> {
-    return this._invokeData('officialPackageList', [], { packages: [] })
-  }
-
-  officialPackageClear(): Promise<FlatResult> {
-    return this._invokeData('officialPackageClear', [])
-  }
-
-  officialStorageInfo(): Promise<FlatResult> {
-    return this._invokeData('officialStorageInfo', [])
-  }
-
-  officialStorageChoose(payload: UnknownRecord = {}): Promise<FlatResult> {
-    return this._invokeData('officialStorageChoose', payload)
-  }
-
-  officialRemoteCatalog(payload: UnknownRecord = {}): Promise<FlatResult> {
-    return this._invokeData('officialRemoteCatalog', payload, { packages: [] })
-  }
-
-  officialRemoteSync(payload: UnknownRecord = {}): Promise<FlatResult> {
-    return this._invokeData('officialRemoteSync', payload, { downloaded: [], skipped: [], failed: [] })
-  }
-
-  officialRemotePrune(payload: UnknownRecord = {}): Promise<FlatResult> {
-    return this._invokeData('officialRemotePrune', payload, { pruned: [] })
-  }
-
-  officialRemotePackageDownload(payload: UnknownRecord = {}): Promise<FlatResult> {
-    return this._invokeData('officialRemotePackageDownload', payload)
-  }
-
-  officialLivePresetList(): Promise<FlatResult> {
-    return this._invokeData('officialLivePresetList', [], { livePresets: [], packages: [] })
-  }
-
-  officialLivePresetDetail(payload: UnknownRecord): Promise<FlatResult> {
-    return this._invokeData('officialLivePresetDetail', payload)
-  }
-
-  officialLivePresetWorkflow(payload: UnknownRecord): Promise<FlatResult> {
-    return this._invokeData('officialLivePresetWorkflow', {
-      ...payload,
-      edition: payload?.edition || features.getEdition(),
-    })
-  }
-
   /** The main process's own answer; `text` is the reason when it gives nothing. */
   async #ask<Reply extends Result>(
     method: RequestName,
@@ -461,10 +321,6 @@ async function orFailure(call: () => Promise<Answer>, members: UnknownRecord = {
   } catch (error) {
     return { ...failure(error), ...members }
   }
-}
-
-function isAnswer(value: unknown): value is Answer {
-  return isRecord(value)
 }
 
 function editionFlag(given: boolean | null | undefined): boolean {

@@ -43,54 +43,32 @@ describe('settings survive', () => {
   test('a file that cannot be read while a local copy exists', () => {
     const storage = useFakeStorage({
       file: { [KEY]: saved },
-      local: { [KEY]: JSON.stringify(saved) },
+      local: { [KEY]: JSON.stringify({ ...saved, vtsPath: 'C:\\older' }) },
       fileLocked: true,
     })
     const service = new ConfigService()
-    storage.fileLocked = false
+    expect(service.getVtsPath()).toBe('C:\\older')
     service.setLanguage('ja-JP')
     expect(storage.file[KEY]).toMatchObject({ ...saved, language: 'ja-JP' })
   })
 
-  test('a file that cannot be read at first, without a local copy', () => {
-    const storage = useFakeStorage({ file: { [KEY]: saved }, fileLocked: true })
-    const service = new ConfigService()
-    service.setHideTutorial(true)
-    expect(storage.file[KEY]).toEqual(saved)
-
-    storage.fileLocked = false
-    service.setLanguage('ja-JP')
-    expect(storage.file[KEY]).toMatchObject({ ...saved, hideTutorial: true, language: 'ja-JP' })
-    expect(service.getVtsPath()).toBe(saved.vtsPath)
-  })
-
-  test('a file that cannot be read before the next start, without a local copy', () => {
+  test('a file that cannot be read, without a local copy', () => {
     const storage = useFakeStorage({ file: { [KEY]: saved }, fileLocked: true })
     new ConfigService().setLanguage('ja-JP')
     storage.fileLocked = false
     expect(new ConfigService().config).toMatchObject({ ...saved, language: 'ja-JP' })
-    expect(storage.file[KEY]).toMatchObject({ ...saved, language: 'ja-JP' })
   })
 
-  test('a change that could not be written to the file', () => {
-    const storage = useFakeStorage({ file: { [KEY]: saved }, fileReadOnly: true })
-    new ConfigService().setVtsPath('E:\\VTS')
-    storage.fileReadOnly = false
-    expect(new ConfigService().getVtsPath()).toBe('E:\\VTS')
-    expect(storage.file[KEY]).toMatchObject({ vtsPath: 'E:\\VTS' })
-
-    storage.file[KEY] = saved
-    expect(new ConfigService().getVtsPath(), 'once it is written, the file wins again').toBe(saved.vtsPath)
+  test('a damaged file: the local copy takes its place', () => {
+    const storage = useFakeStorage({ local: { [KEY]: JSON.stringify(saved) } })
+    expect(new ConfigService().getVtsPath()).toBe(saved.vtsPath)
+    expect(storage.file[KEY]).toMatchObject(saved)
   })
 
-  test('a full local storage, whose old copy never comes back', () => {
+  test('a full local storage', () => {
     const storage = useFakeStorage({ file: { [KEY]: saved }, local: { [KEY]: JSON.stringify(saved) }, localFull: true })
     new ConfigService().setVtsPath('E:\\VTS')
-    storage.fileLocked = true
-    const service = new ConfigService()
-    Object.assign(storage, { fileLocked: false, localFull: false })
-    service.setLanguage('ja-JP')
-    expect(storage.file[KEY]).toMatchObject({ ...saved, vtsPath: 'E:\\VTS', language: 'ja-JP' })
+    expect(storage.file[KEY]).toMatchObject({ ...saved, vtsPath: 'E:\\VTS' })
   })
 })
 

@@ -76,39 +76,42 @@ function defaults(): LauncherSettings {
   }
 }
 
-/** The page's only way to the user's settings. Each setter has stored its change when it returns. */
-export class ConfigService {
-  readonly #stored = new StoredRecord({
+/** What earlier versions have stored is brought up to date. */
+function completeSettings({ keepVtsModelLoadedOnExit: _, ...stored }: UnknownRecord): LauncherSettings {
+  const stopModelOnLauncherExit = stored.stopModelOnLauncherExit === true
+  return { ...defaults(), ...stored, stopModelOnLauncherExit, closeVtsOnExit: stopModelOnLauncherExit }
+}
+
+function openSettings(): StoredRecord<LauncherSettings> {
+  const stored = new StoredRecord({
     key: KEY,
     blank: defaults,
-    isUsable: () => true,
+    complete: completeSettings,
     messages: {
       loadFailed: '加载配置失败:',
       saveFailed: '保存配置失败:',
       sharedReadFailed: '读取共享配置失败:',
-      sharedWriteFailed: '保存共享配置失败:',
     },
   })
-  config = defaults()
+  if (stored.hadCopy) void stored.save()
+  return stored
+}
 
-  constructor() {
-    this.load()
+/** The page's only way to the user's settings. Each setter has sent its change when it returns. */
+export class ConfigService {
+  #stored = openSettings()
+
+  get config(): LauncherSettings {
+    return this.#stored.content
   }
 
   load(): void {
-    const stored = this.#stored.load()
-    if (!stored) return
-    const migrated = typeof stored.stopModelOnLauncherExit !== 'boolean' || 'keepVtsModelLoadedOnExit' in stored
-    this.config = { ...defaults(), ...stored }
-    if (typeof stored.stopModelOnLauncherExit !== 'boolean') this.config.stopModelOnLauncherExit = false
-    this.config.closeVtsOnExit = this.config.stopModelOnLauncherExit
-    delete this.config.keepVtsModelLoadedOnExit
-    if (!this.#stored.hasLocalCopy()) this.#stored.writeLocally(this.config)
-    else if (migrated || this.#stored.isUnsent) this.save()
+    this.#stored = openSettings()
   }
 
-  save(): void {
-    this.config = { ...defaults(), ...this.#stored.write(this.config).record }
+  /** True when the settings are on disk. */
+  save(): Promise<boolean> {
+    return this.#stored.save()
   }
 
   /** The settings file's own record; null when there is none or it cannot be read. */
@@ -123,8 +126,8 @@ export class ConfigService {
   }
 
   /** The settings file and the page's copy are only ever written together. */
-  writeSharedConfig(): void {
-    this.save()
+  writeSharedConfig(): Promise<boolean> {
+    return this.save()
   }
 
   getVtsPath(): string | null {
@@ -327,7 +330,7 @@ export class ConfigService {
 
   #change(members: Partial<LauncherSettings>): void {
     Object.assign(this.config, members)
-    this.save()
+    void this.save()
   }
 }
 

@@ -22,10 +22,11 @@ test('methods that shape what they send', async () => {
   vi.spyOn(features, 'isGlobal').mockReturnValue(true)
   const operation = vi.fn<(...args: unknown[]) => unknown>(() => ({ success: true }))
   const service = serviceWith(operation)
+  const keys = { Trigger1: 'F1', Trigger2: '', Trigger3: '' }
   const cases: [Promise<unknown>, unknown[]][] = [
     [service.cpTriggerHotkey('h1'), ['h1']],
     [service.cpActivatePPPreset('Warm'), ['Warm']],
-    [service.cpUpdateHotkeyTriggers('h1', ['F1']), [{ hotkey_id: 'h1', triggers_json: '["F1"]' }]],
+    [service.cpUpdateHotkeyTriggers('h1', keys), [{ hotkey_id: 'h1', triggers_json: JSON.stringify(keys) }]],
     [service.cpUpdateMultipleHotkeyTriggers(), [{ updates_json: '{}' }]],
     [service.cpModelStyleLayerSync(), [{ layer: 'preset', snapshot: {} }]],
     [service.cpWriteBgAndTrigger(), [{ trigger_bg_name: '', reload_wait: 4 }]],
@@ -33,6 +34,7 @@ test('methods that shape what they send', async () => {
     [service.cpCoSaveCustom({ name: 'Red' }), [{ id: '', preset: { name: 'Red' }, preserveExisting: false }]],
     [service.cpCoTrigger('red'), [{ presetId: 'red', reloadIfNeeded: true }]],
     [service.cpImportShare({ title: 'x' }), [{ title: 'x', global_edition: true }]],
+    [service.cpInstallBundleAssets({ assets: [] }), [{ assets: [], global_edition: true }]],
   ]
   await Promise.all(cases.map(([call]) => call))
   expect(operation.mock.calls).toEqual(cases.map(([, sent]) => sent))

@@ -1,4 +1,5 @@
-import { describe, expect, test } from 'vitest'
+import { describe, expect, test, vi } from 'vitest'
+import { blankState } from './cp-state.ts'
 import { CPStateStore, CP_STATE_KEY as KEY } from './cp-state-store.ts'
 import { useFakeStorage } from './fake-storage.ts'
 
@@ -44,29 +45,47 @@ describe('loading', () => {
 })
 
 describe('writing', () => {
-  test('a change of one member takes the others from the file', () => {
-    const storage = useFakeStorage({ file: { [KEY]: saved } })
+  test('only what changed travels, however big the record is', async () => {
+    useFakeStorage({ file: { [KEY]: saved } })
     const store = new CPStateStore()
-    storage.file[KEY] = { ...saved, engine: { interval: 70 }, ui: { ...saved.ui, navLayoutV2: ['newer'] } }
-    store.getTab('models')
+    const change = vi.spyOn(launcher, 'changeSharedState')
     store.setUi('sidebarCollapsed', true)
+    const workflows = store.getWorkflowState()
+    workflows.scripts.push({ id: 'outro' })
+    store.setWorkflowState(workflows)
+    store.setWorkflowState(workflows)
+    expect(change.mock.calls).toEqual([
+      [[{ path: [KEY, 'ui', 'sidebarCollapsed'], value: true }]],
+      [[{ path: [KEY, 'workflows', 'scripts', 'outro'], value: { id: 'outro' } }]],
+      [[]],
+    ])
+  })
 
+  test('two pages keep what the other one changed', () => {
+    const storage = useFakeStorage({ file: { [KEY]: saved } })
+    const [one, other] = [new CPStateStore(), new CPStateStore()]
+    one.setUi('navLayoutV2', ['newer'])
+    one.savePatch({ engine: { interval: 70 } })
+    other.getTab('models')
+    other.setUi('sidebarCollapsed', true)
+    void other.save()
     expect(storage.file[KEY]).toEqual({
       ...saved,
       engine: { interval: 70 },
+      tabs: { ...saved.tabs, models: { items: {}, folders: [], sortOrder: [] } },
       ui: { ...saved.ui, navLayoutV2: ['newer'], sidebarCollapsed: true },
     })
-    expect(JSON.parse(storage.local[KEY] ?? '')).toEqual(storage.file[KEY])
-    expect(store.state).toEqual(storage.file[KEY])
   })
 
   test('what was stored does not change with the object that the owner keeps', () => {
-    useFakeStorage({ file: { [KEY]: saved } })
+    const storage = useFakeStorage({ file: { [KEY]: saved } })
     const store = new CPStateStore()
     const folders = { folders: [{ id: 'f1' }] }
     store.setFolderState('items', folders)
     folders.folders.push({ id: 'f2' })
     expect(store.state.folders.items).toEqual({ folders: [{ id: 'f1' }] })
+    store.setFolderState('items', folders)
+    expect(storage.file[KEY]).toMatchObject({ folders: { items: folders } })
   })
 
   test('a card’s data reaches the file with its tab', () => {
@@ -78,38 +97,38 @@ describe('writing', () => {
       tabs: { ...saved.tabs, models: { items: { akari: { favorite: true } }, folders: [], sortOrder: [] } },
     })
   })
+
+  test('local storage gets small records at once, and a big one when the page goes', () => {
+    const storage = useFakeStorage({ file: { [KEY]: saved } })
+    const page = new EventTarget()
+    vi.stubGlobal('addEventListener', page.addEventListener.bind(page))
+    const copy = () => JSON.parse(storage.local[KEY] ?? '').ui.notes
+    const store = new CPStateStore()
+    store.setUi('notes', 'short')
+    expect(copy()).toBe('short')
+    store.setUi('notes', 'long'.repeat(25_000))
+    store.setUi('notes', 'newest')
+    expect(copy()).toBe('short')
+    page.dispatchEvent(new Event('beforeunload'))
+    expect(copy()).toBe('newest')
+  })
 })
 
 describe('nothing is lost', () => {
-  test('when the file refuses a write', () => {
-    const storage = useFakeStorage({ file: { [KEY]: saved }, fileReadOnly: true })
-    const store = new CPStateStore()
-    store.setUi('first', 1)
-    store.setUi('second', 2)
-    expect(new CPStateStore().state.ui).toMatchObject({ first: 1, second: 2 })
-
-    storage.fileReadOnly = false
-    store.setUi('third', 3)
-    expect(storage.file[KEY]).toEqual({ ...saved, ui: { ...saved.ui, first: 1, second: 2, third: 3 } })
-  })
-
   test('when the file cannot be read at the start and there is no local copy', () => {
     const storage = useFakeStorage({ file: { [KEY]: saved }, fileLocked: true })
     const store = new CPStateStore()
     store.state.engine = { interval: 50 }
-    store.save()
+    void store.save()
     store.getTab('models').items.akari = { favorite: true }
     store.saveTabs()
-    storage.fileLocked = false
     store.setUi('sidebarCollapsed', true)
-
-    expect(storage.file[KEY]).toMatchObject({
-      workflows: saved.workflows,
-      cameras: saved.cameras,
-      tabs: { ...saved.tabs, models: { items: { akari: { favorite: true } } } },
+    expect(storage.file[KEY]).toEqual({
+      ...saved,
+      engine: { interval: 50 },
+      tabs: { ...saved.tabs, models: { items: { akari: { favorite: true } }, folders: [], sortOrder: [] } },
       ui: { ...saved.ui, sidebarCollapsed: true },
     })
-    expect(storage.file[`${KEY}.bak`], 'what was replaced unseen is set aside').toEqual(saved)
   })
 
   test('when a member has a form that can hold nothing', () => {
@@ -129,8 +148,11 @@ describe('nothing is lost', () => {
     const storage = useFakeStorage({ file: { [KEY]: foreign }, local: { [KEY]: '{"schema":' } })
     const store = new CPStateStore()
     expect(storage.file).toEqual({ [KEY]: foreign })
-    store.save()
-    expect(storage.file[`${KEY}.bak`]).toEqual(foreign)
+    store.setUi('sidebarCollapsed', true)
+    expect(storage.file).toEqual({
+      [`${KEY}.bak`]: foreign,
+      [KEY]: { ...blankState(), ui: { sidebarCollapsed: true } },
+    })
     expect(storage.local[`${KEY}.bak`]).toBe('{"schema":')
   })
 })
@@ -153,7 +175,7 @@ describe('earlier versions', () => {
     cp_pp_aliases: 'not JSON',
   })
 
-  test('their keys move into the record once, damaged ones stay', () => {
+  test('their keys move into the record once, damaged ones stay', async () => {
     const file = { [KEY]: { ...saved, folders: { cp_postfx_folders_v1: { folders: ['effects'] } } } }
     const storage = useFakeStorage({ file, local: texts() })
     const { state } = new CPStateStore()
@@ -168,13 +190,14 @@ describe('earlier versions', () => {
     })
     expect(state.folders).not.toHaveProperty('cp_postfx_folders_v1')
     expect(storage.file[KEY]).toEqual(state)
-    expect(Object.keys(storage.local).sort()).toEqual([KEY, 'cp_pp_aliases'])
+    await vi.waitFor(() => expect(Object.keys(storage.local).sort()).toEqual([KEY, 'cp_pp_aliases']))
     expect(new CPStateStore().state).toEqual(state)
   })
 
-  test('their keys stay when the record can be stored nowhere', () => {
-    const storage = useFakeStorage({ local: texts(), fileReadOnly: true, localFull: true })
-    new CPStateStore()
-    expect(storage.local).toEqual(texts())
+  test('their keys stay when the record is not on disk', async () => {
+    const storage = useFakeStorage({ local: texts(), diskFull: true })
+    const store = new CPStateStore()
+    expect(await store.save()).toBe(false)
+    expect(storage.local).toMatchObject(texts())
   })
 })

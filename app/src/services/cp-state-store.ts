@@ -12,37 +12,35 @@ import {
   type WorkflowsState,
 } from './cp-state.ts'
 import { adoptEarlierState } from './earlier-cp-state.ts'
-import { StoredRecord } from './stored-record.ts'
+import { plainCopy, StoredRecord } from './stored-record.ts'
 
 export { CP_STATE_KEY }
 
 /**
- * Keeps the control panel's record. The accessors give its live members; a change counts from the setter on, which has
- * stored it when it returns.
+ * Keeps the control panel's record. The accessors give its live members; a change counts from the setter on. Setters may
+ * be called at every step of a slider: what is sent is only what differs.
  */
 export class CPStateStore {
   readonly storageKey: string
-  /** Replaced by every write, so members are fetched anew instead of being kept. */
-  state: ControlPanelState
-  readonly #stored: StoredRecord
+  readonly #stored: StoredRecord<ControlPanelState>
 
   constructor(storageKey = CP_STATE_KEY) {
     this.storageKey = storageKey
     this.#stored = new StoredRecord({
       key: storageKey,
       blank: blankState,
-      isUsable: value => value.schema === CP_STATE_KEY,
+      complete: stored => (stored.schema === CP_STATE_KEY ? normalizedState(stored) : null),
       messages: {
         loadFailed: '[CPStateStore] load failed',
         saveFailed: '[CPStateStore] save failed',
         sharedReadFailed: '[CPStateStore] shared read failed',
-        sharedWriteFailed: '[CPStateStore] shared write failed',
       },
     })
-    const loaded = this.#stored.load()
-    if (loaded && !this.#stored.hasLocalCopy()) this.#stored.writeLocally(loaded)
-    this.state = normalizedState(loaded)
-    this.#adoptEarlierState()
+    void this.#adoptEarlierState()
+  }
+
+  get state(): ControlPanelState {
+    return this.#stored.content
   }
 
   getTab(tabId: string): TabUserRecord {
@@ -50,7 +48,7 @@ export class CPStateStore {
   }
 
   saveTabs(): void {
-    this.savePatch({ tabs: copyOf(this.state.tabs) })
+    void this.#stored.save('tabs')
   }
 
   getFolderState(key: string, makeBlank: () => UnknownRecord = () => ({})): UnknownRecord {
@@ -59,7 +57,8 @@ export class CPStateStore {
   }
 
   setFolderState(key: string, folderState: unknown): void {
-    this.#writeEntry('folders', key, folderState)
+    this.state.folders[key] = copyOf(folderState)
+    void this.#stored.save('folders')
   }
 
   getCamerasState(): CamerasState {
@@ -69,8 +68,7 @@ export class CPStateStore {
   }
 
   setCamerasState(cameras: CamerasState | null): void {
-    this.state.cameras = cameras || blankCameras()
-    this.savePatch({ cameras: copyOf(this.state.cameras) })
+    this.savePatch({ cameras: cameras || blankCameras() })
   }
 
   getWorkflowState(): WorkflowsState {
@@ -81,9 +79,9 @@ export class CPStateStore {
     return this.state.workflows
   }
 
+  /** Megabytes: the record has the owner's own object and no copy of it. */
   setWorkflowState(workflows: WorkflowsState | null): void {
-    this.state.workflows = workflows || blankWorkflows()
-    this.savePatch({ workflows: copyOf(this.state.workflows) })
+    this.savePatch({ workflows: workflows || blankWorkflows() })
   }
 
   /** A stored null or false counts as a value. */
@@ -92,53 +90,35 @@ export class CPStateStore {
   }
 
   setUi(key: string, value: unknown): void {
-    this.#writeEntry('ui', key, value)
+    this.state.ui[key] = copyOf(value)
+    void this.#stored.save('ui')
   }
 
-  /** Writes the given members; the others stay as they were last stored. */
+  /** Stores the given members; the others stay as they were last stored. */
   savePatch(patch: Partial<ControlPanelState>): void {
-    const latest = this.#latest()
-    this.#write({
-      ...latest,
-      ...patch,
-      tabs: patch.tabs || latest.tabs,
-      folders: patch.folders || latest.folders,
-      ui: patch.ui || latest.ui,
-    })
+    const { tabs, folders, ui } = this.state
+    const given = { ...patch, tabs: patch.tabs || tabs, folders: patch.folders || folders, ui: patch.ui || ui }
+    Object.assign(this.state, normalizedState({ ...this.state, ...given }))
+    void this.#stored.save(...Object.keys(patch))
   }
 
-  /** Writes the whole record as it stands. */
-  save(): void {
-    this.#write(this.state)
-  }
-
-  #writeEntry(member: 'folders' | 'ui', key: string, value: unknown): void {
-    this.state[member][key] = value
-    const latest = this.#latest()
-    this.#write({ ...latest, [member]: { ...latest[member], [key]: copyOf(value) } })
-  }
-
-  #latest(): ControlPanelState {
-    return normalizedState(this.#stored.latest(this.state))
-  }
-
-  #write(state: ControlPanelState): boolean {
-    const { record, stored } = this.#stored.write(normalizedState(state))
-    this.state = normalizedState(record)
-    return stored
+  /** Stores the whole record as it stands. True when it is on disk. */
+  save(): Promise<boolean> {
+    return this.#stored.save()
   }
 
   /** The earlier keys go only when what they held is stored. */
-  #adoptEarlierState(): void {
+  async #adoptEarlierState(): Promise<void> {
     const { adopted, keys } = adoptEarlierState(this.state)
-    if (adopted && !this.#write(this.state)) return
+    if (adopted && !(await this.save())) return
     for (const key of keys) localStorage.removeItem(key)
   }
 }
 
+/** What cannot be stored stays as it is. */
 function copyOf<Value>(value: Value): Value {
   try {
-    return JSON.parse(JSON.stringify(value))
+    return plainCopy(value)
   } catch {
     return value
   }

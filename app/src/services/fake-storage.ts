@@ -1,13 +1,14 @@
 import { onTestFinished, vi } from 'vitest'
+import { type Change, withChanges } from '../../../shared/record-changes.ts'
 import type { UnknownRecord } from '../../../shared/records.ts'
 
 /** The settings file and local storage as the page sees them, for tests. */
 export interface FakeStorage {
   file: UnknownRecord
   local: Record<string, string>
-  /** Another program holds the file: neither reading nor writing works. */
+  /** Another program holds the file. The main process has the changes and writes them later. */
   fileLocked: boolean
-  fileReadOnly: boolean
+  diskFull: boolean
   localFull: boolean
 }
 
@@ -18,16 +19,15 @@ export function useFakeStorage(content: Partial<FakeStorage> = {}): FakeStorage 
     vi.unstubAllGlobals()
     vi.restoreAllMocks()
   })
-  const storage = { file: {}, local: {}, fileLocked: false, fileReadOnly: false, localFull: false, ...content }
+  const storage = { file: {}, local: {}, fileLocked: false, diskFull: false, localFull: false, ...content }
   vi.stubGlobal('launcher', {
     readSharedStateSync(key: string) {
       if (storage.fileLocked) throw new Error('EBUSY')
       return structuredClone(storage.file[key] ?? null)
     },
-    writeSharedStateSync(key: string, value: unknown) {
-      if (storage.fileLocked || storage.fileReadOnly) return { success: false }
-      storage.file = { ...storage.file, [key]: structuredClone(value) }
-      return { success: true }
+    async changeSharedState(changes: readonly Change[]) {
+      storage.file = withChanges(storage.file, structuredClone(changes))
+      return storage.diskFull ? { success: false, code: 'ENOSPC' } : { success: true }
     },
   })
   vi.stubGlobal('localStorage', {

@@ -28,10 +28,7 @@ export const i18n = {
     if (text === undefined) console.warn('[i18n] Missing translation:', key)
     if (typeof text !== 'string') return fallback
     if (typeof params === 'string') return text
-    return Object.entries(params ?? {}).reduce(
-      (filled, [name, value]) => filled.replaceAll(`{${name}}`, () => `${value}`),
-      text,
-    )
+    return fillIn(text, params ?? {})
   },
 
   /** False for a language that the program does not have. */
@@ -69,6 +66,21 @@ export const i18n = {
     return (Object.keys(langNames) as Language[]).map(code => ({ code, name: langNames[code] }))
   },
 }
+
+/** Puts values into the places that a text has for them. */
+export function fillIn(text: string, values: TextParameters): string {
+  return Object.entries(values).reduce(
+    (filled, [name, value]) => filled.replaceAll(`{${name}}`, () => `${value}`),
+    text,
+  )
+}
+
+/** All texts of a group in the current language. */
+export function textsIn(group: string): UnknownRecord {
+  const texts = current.texts[group]
+  return isRecord(texts) ? texts : noTexts
+}
+const noTexts: UnknownRecord = {}
 
 function startLanguage(): Language {
   const { defaultLanguage, supportedLanguages } = features.getFeatures()

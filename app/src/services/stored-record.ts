@@ -1,176 +1,179 @@
+import { type Change, changesBetween, inside, withChanges } from '../../../shared/record-changes.ts'
 import { isRecord, type UnknownRecord } from '../../../shared/records.ts'
+import { storeChanges } from './settings-file.ts'
 
-export interface StoredRecordOptions {
-  /** Names the record in the page's local storage and in the settings file of the main process. */
+export interface StoredRecordOptions<Content extends UnknownRecord> {
+  /** Names the record in the settings file and in the page's local storage. */
   readonly key: string
-  /** The record of a new user. */
-  readonly blank: () => UnknownRecord
-  readonly isUsable: (value: UnknownRecord) => boolean
-  /** Beginnings of the console lines. */
-  readonly messages: Readonly<Record<'loadFailed' | 'saveFailed' | 'sharedReadFailed' | 'sharedWriteFailed', string>>
+  /** What a new user has. */
+  readonly blank: () => Content
+  /** Completes what was stored, perhaps by an earlier version. Null when it is something else. */
+  readonly complete: (stored: UnknownRecord) => Content | null
+  /** Beginnings of the console lines, for records that are known by other names there. */
+  readonly messages?: StoredRecordMessages
 }
 
-/**
- * What the settings file lacks. `record`: its record is older than ours. `news`: its record could not be read, so ours
- * holds nothing but what is new since then.
- */
-type Unsent = 'nothing' | 'record' | 'news'
+export type StoredRecordMessages = Readonly<Record<'sharedReadFailed' | 'loadFailed' | 'saveFailed', string>>
+
+/** More than this is sent in portions, with time for a frame between them. */
+const portionLength = 100_000
+
+/** Local storage takes a tenth of a second for megabytes. A record longer than this gets there when the page goes. */
+const quicklyCopied = 100_000
 
 /**
- * One record kept in two places, local storage and the settings file. The file wins, except over what could not be
- * written to it yet; and nothing takes the place of a stored record that was neither read nor set aside.
+ * One record of the user in the settings file, which the main process holds. The owner changes `content` and calls
+ * `save`, as often as it likes: only what differs is sent. A copy in local storage is for the day on which the file is
+ * missing or damaged.
  */
-export class StoredRecord {
-  readonly #options: StoredRecordOptions
-  #unsent: Unsent = 'nothing'
-  /** Stands in the settings file and would be lost with the next write. */
-  #endangered: unknown = null
+export class StoredRecord<Content extends UnknownRecord> {
+  readonly content: Content
+  /** Whether local storage had a copy when the page began. */
+  readonly hadCopy: boolean
+  readonly #key: string
+  readonly #messages: StoredRecordMessages
+  /** The record as the settings file will have it when all that was sent has arrived. */
+  #sent: UnknownRecord
+  /** What must come before the record's first change. */
+  #opening: readonly Change[]
+  /** How many saves still have something to send. */
+  #unfinished = 0
+  #copyLength: number
+  #isCopyOld = false
 
-  constructor(options: StoredRecordOptions) {
-    this.#options = options
-  }
-
-  get isUnsent(): boolean {
-    return this.#unsent !== 'nothing'
-  }
-
-  /** Null when neither place holds a usable record. */
-  load(): UnknownRecord | null {
+  constructor({ key, blank, complete, messages }: StoredRecordOptions<Content>) {
+    this.#key = key
+    this.#messages = messages ?? messagesOf(key)
     const shared = this.#readShared()
-    const local = this.#readLocal()
-    if (local) this.#unsent = this.#recallUnsent()
-    else if (shared === 'unreadable') this.#unsent = 'news'
-    if (!isRecord(shared)) return local
-    if (!local || this.#unsent === 'nothing') return shared
-    return this.#unsent === 'record' ? local : this.#layOver(shared, local)
+    const copy = this.#localText(key)
+    const fromFile = isRecord(shared) ? complete(shared) : null
+    this.content = fromFile ?? this.#fromCopy(copy, complete) ?? blank()
+    this.#sent = plainCopy(fromFile && isRecord(shared) ? shared : this.content)
+    this.#opening = fromFile ? [] : openingOf(key, shared, this.#sent)
+    this.hadCopy = copy !== null
+    this.#copyLength = copy?.length ?? 0
+    if (fromFile && !copy) this.#writeCopy(this.content)
+    // Later events of a page that goes are too late to send anything
+    globalThis.addEventListener?.('beforeunload', () => this.#leave())
   }
 
-  /** What a change of single members starts from: the file's record, or ours where the file is behind. */
-  latest(ours: UnknownRecord): UnknownRecord {
-    if (this.isUnsent) return ours
-    const shared = this.#readShared()
-    return isRecord(shared) ? shared : ours
-  }
-
-  /** Writes both places. Gives the record back, completed by what only the file knew. */
-  write(ours: UnknownRecord): { readonly record: UnknownRecord; readonly stored: boolean } {
-    const record = this.#unsent === 'news' ? this.#catchUp(ours) : ours
-    const kept = this.writeLocally(record)
-    const sent = this.#unsent !== 'news' && this.#writeShared(record)
-    if (sent) this.#unsent = 'nothing'
-    else if (this.#unsent === 'nothing') this.#unsent = 'record'
-    // A copy that has become old must not serve when the file cannot be read one day.
-    if (sent && !kept) globalThis.localStorage?.removeItem(this.#options.key)
-    if (kept || sent) this.#rememberUnsent()
-    return { record, stored: kept || sent }
-  }
-
-  hasLocalCopy(): boolean {
-    return Boolean(this.#localText(this.#options.key))
-  }
-
-  writeLocally(record: UnknownRecord): boolean {
-    return this.#setLocalText(this.#options.key, () => JSON.stringify(record))
-  }
-
-  /** Tries once more to read the record that the file refused to give. */
-  #catchUp(news: UnknownRecord): UnknownRecord {
-    const shared = this.#readShared()
-    if (isRecord(shared)) return this.#layOver(shared, news)
-    if (shared === 'none') this.#unsent = 'record'
-    return news
-  }
-
-  #layOver(shared: UnknownRecord, news: UnknownRecord): UnknownRecord {
-    this.#endangered = shared
-    this.#unsent = 'record'
-    const blank = this.#options.blank()
-    const joined = { ...shared }
-    for (const [member, value] of Object.entries(news)) {
-      if (JSON.stringify(value) === JSON.stringify(blank[member])) continue
-      const theirs = shared[member]
-      joined[member] = isRecord(theirs) && isRecord(value) ? { ...theirs, ...value } : value
-    }
-    return joined
-  }
-
-  #readShared(): UnknownRecord | 'none' | 'unreadable' {
+  /** Stores what has changed in the given members, or in all of them. True when it is on disk. */
+  async save(...members: readonly (keyof Content & string)[]): Promise<boolean> {
+    const chosen = (record: UnknownRecord) =>
+      members.length === 0 ? record : Object.fromEntries(members.map(name => [name, record[name]]))
     try {
-      const value = globalThis.launcher?.readSharedStateSync(this.#options.key)
-      if (isRecord(value) && this.#options.isUsable(value)) return value
-      this.#endangered = value || null
-      return 'none'
+      const changes = changesBetween(chosen(this.#sent), chosen(this.content))
+      const portion = firstPortion(changes)
+      const isStored = this.#send(portion)
+      if (portion.length === changes.length) return await isStored
+      this.#unfinished += 1
+      await isStored
+      this.#unfinished -= 1
+      return await this.save(...members)
     } catch (error) {
-      console.warn(this.#options.messages.sharedReadFailed, error)
-      return 'unreadable'
-    }
-  }
-
-  #writeShared(record: UnknownRecord): boolean {
-    if (!globalThis.launcher) return false
-    try {
-      if (this.#endangered) this.#send(this.#backupKey, this.#endangered)
-      this.#endangered = null
-      this.#send(this.#options.key, record)
-      return true
-    } catch (error) {
-      console.warn(this.#options.messages.sharedWriteFailed, error)
+      console.error(this.#messages.saveFailed, error)
       return false
     }
   }
 
-  #send(key: string, value: unknown): void {
-    const answer = launcher.writeSharedStateSync(key, value)
-    if (!answer.success) throw new Error(answer.error ?? 'The settings file was not written')
+  #send(changes: readonly Change[]): Promise<boolean> {
+    const opening = this.#opening
+    this.#opening = []
+    this.#sent = withChanges(this.#sent, changes)
+    this.#updateCopy(changes)
+    return storeChanges([...opening, ...inside(this.#key, changes)])
   }
 
-  #readLocal(): UnknownRecord | null {
-    const text = this.#localText(this.#options.key)
+  #leave(): void {
+    if (this.#unfinished > 0) void this.#send(plainCopy(changesBetween(this.#sent, this.content)))
+    if (this.#isCopyOld) this.#writeCopy(this.#sent)
+  }
+
+  /** Null when nothing is stored under the key, and while the file cannot be read. */
+  #readShared(): unknown {
+    try {
+      return globalThis.launcher?.readSharedStateSync(this.#key) ?? null
+    } catch (error) {
+      console.warn(this.#messages.sharedReadFailed, error)
+      return null
+    }
+  }
+
+  #fromCopy(text: string | null, complete: StoredRecordOptions<Content>['complete']): Content | null {
     if (!text) return null
     try {
-      const value: unknown = JSON.parse(text)
-      if (isRecord(value) && this.#options.isUsable(value)) return value
+      const copy: unknown = JSON.parse(text)
+      const content = isRecord(copy) ? complete(copy) : null
+      if (content) return content
     } catch (error) {
-      console.warn(this.#options.messages.loadFailed, error)
+      console.warn(this.#messages.loadFailed, error)
     }
-    this.#setLocalText(this.#backupKey, () => text)
+    this.#setLocalText(`${this.#key}.bak`, text)
     return null
   }
 
-  #recallUnsent(): Unsent {
-    const remembered = this.#localText(this.#unsentKey)
-    return remembered === 'record' || remembered === 'news' ? remembered : 'nothing'
+  #updateCopy(changes: readonly Change[]): void {
+    if (changes.length === 0) return
+    this.#copyLength += JSON.stringify(changes).length
+    this.#isCopyOld = true
+    if (this.#copyLength <= quicklyCopied) this.#writeCopy(this.#sent)
   }
 
-  #rememberUnsent(): void {
-    if (this.#unsent === 'nothing') globalThis.localStorage?.removeItem(this.#unsentKey)
-    else this.#setLocalText(this.#unsentKey, () => this.#unsent)
-  }
-
-  get #unsentKey(): string {
-    return `${this.#options.key}.unsent`
-  }
-
-  get #backupKey(): string {
-    return `${this.#options.key}.bak`
+  #writeCopy(record: UnknownRecord): void {
+    const text = JSON.stringify(record)
+    this.#setLocalText(this.#key, text)
+    this.#copyLength = text.length
+    this.#isCopyOld = false
   }
 
   #localText(key: string): string | null {
     try {
       return globalThis.localStorage?.getItem(key) ?? null
     } catch (error) {
-      console.warn(this.#options.messages.loadFailed, error)
+      console.warn(this.#messages.loadFailed, error)
       return null
     }
   }
 
-  #setLocalText(key: string, text: () => string): boolean {
+  #setLocalText(key: string, text: string): void {
     try {
-      globalThis.localStorage?.setItem(key, text())
-      return true
+      globalThis.localStorage?.setItem(key, text)
     } catch (error) {
-      console.error(this.#options.messages.saveFailed, error)
-      return false
+      console.error(this.#messages.saveFailed, error)
     }
   }
+}
+
+/** Copies, for the owner may go on changing what it has saved. */
+function firstPortion(changes: readonly Change[]): readonly Change[] {
+  const portion: Change[] = []
+  let length = 0
+  for (const change of changes) {
+    if (length > portionLength) break
+    const text = JSON.stringify(change)
+    length += text.length
+    portion.push(JSON.parse(text))
+  }
+  return portion
+}
+
+/** A stored record that is of no use to us is set aside before ours takes its place. */
+function openingOf(key: string, stored: unknown, record: UnknownRecord): readonly Change[] {
+  if (stored === null) return [{ path: [key], initial: record }]
+  return [
+    { path: [`${key}.bak`], value: stored },
+    { path: [key], value: record },
+  ]
+}
+
+function messagesOf(key: string): StoredRecordMessages {
+  return {
+    sharedReadFailed: `[${key}] shared read failed`,
+    loadFailed: `[${key}] load failed`,
+    saveFailed: `[${key}] save failed`,
+  }
+}
+
+export function plainCopy<Value>(value: Value): Value {
+  return JSON.parse(JSON.stringify(value))
 }

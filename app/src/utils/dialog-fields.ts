@@ -1,6 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { field } from '../components/field.ts'
 import { type Option, select } from '../components/select.ts'
+import { inUserLanguage } from '../services/user-language.ts'
 import { showWarning } from './toast.ts'
 
 export type DialogControl = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement
@@ -34,15 +35,16 @@ export interface DialogField {
 
 export function fieldGroup(definition: DialogField): TemplateResult {
   const id = `dialog-field-${definition.name}`
-  const { label, hint } = definition
+  const label = `${inUserLanguage(definition.label)}${definition.required ? ' *' : ''}`
+  const hint = definition.hint && inUserLanguage(definition.hint)
   if (definition.type !== 'checkbox') {
-    return field({ id, label: definition.required ? `${label} *` : label, control: controlOf(id, definition), hint })
+    return field({ id, label, control: controlOf(id, definition), hint })
   }
   return html`
     <div class="field">
       <label class="checkbox">
         <input type="checkbox" id=${id} .checked=${definition.checked === true} ?disabled=${definition.disabled} />
-        <span>${definition.required ? `${label} *` : label}</span>
+        <span>${label}</span>
       </label>
       ${hint ? html`<span class="field-hint">${hint}</span>` : nothing}
     </div>

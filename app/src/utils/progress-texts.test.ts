@@ -1,24 +1,9 @@
-import { readFileSync } from 'node:fs'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { i18n } from '../services/i18n.ts'
+import { useTexts } from '../i18n/use-texts.ts'
+import { textsIn } from '../services/i18n.ts'
 import { translateProgressMessage } from './progress-texts.ts'
 
-const languages = ['zh-CN', 'en-US', 'ja-JP'] as const
-
-function textsOf(language: string): Record<string, string> {
-  return JSON.parse(readFileSync(`${import.meta.dirname}/../i18n/${language}/progress.json`, 'utf8'))
-}
-
-beforeEach(async () => {
-  for (const method of ['log', 'warn'] as const) vi.spyOn(console, method).mockImplementation(() => {})
-  vi.stubGlobal('window', new EventTarget())
-  vi.stubGlobal('fetch', async (file: string) => {
-    const language = languages.find(code => file.includes(code)) ?? ''
-    return Response.json({ progress: textsOf(language) })
-  })
-  await i18n.setLanguage('en-US')
-})
-
+beforeEach(() => useTexts('en-US'))
 afterEach(() => {
   vi.unstubAllGlobals()
   vi.restoreAllMocks()
@@ -41,8 +26,8 @@ test.each([
   expect(translateProgressMessage(message)).toBe(shown)
 })
 
-test.each(languages)('a text that is shown in %s already stays as it is', async language => {
-  await i18n.setLanguage(language)
-  const shown = Object.values(textsOf(language)).map(text => text.replace('{seconds}', '12'))
+test.each(['zh-CN', 'en-US', 'ja-JP'] as const)('a text that is shown in %s already stays as it is', async language => {
+  await useTexts(language)
+  const shown = Object.values(textsIn('progress')).map(text => String(text).replace('{seconds}', '12'))
   expect(shown.map(translateProgressMessage)).toEqual(shown)
 })

@@ -1,11 +1,12 @@
 import { i18n, type TextParameters } from '../services/i18n.ts'
+import { inUserLanguage } from '../services/user-language.ts'
 
 /** Shows a progress text of the backend program, which writes Chinese, in the interface language. */
 export function translateProgressMessage(message: string | null | undefined): string {
   if (!message) return ''
   if (typeof message !== 'string') return message
   const text = textFor(message)
-  if (!text) return message
+  if (!text) return inUserLanguage(message)
   const translated = i18n.t(text.key, text.parameters)
   return translated === text.key ? message : translated
 }

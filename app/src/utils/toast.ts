@@ -1,4 +1,6 @@
+import { keepUsable } from '../components/modal-layers.ts'
 import { i18n } from '../services/i18n.ts'
+import { inUserLanguage } from '../services/user-language.ts'
 import { Countdown } from './countdown.ts'
 import { raiseWindow } from './raise-window.ts'
 
@@ -16,7 +18,7 @@ let container: HTMLElement | undefined
 export function showToast(message: string, type: ToastType = 'info', duration?: number): void {
   const toast = document.createElement('div')
   toast.className = `toast toast-${type}`
-  toast.textContent = message
+  toast.textContent = inUserLanguage(message)
   toast.title = i18n.t('toast.clickToClose', 'Click to close')
   toast.tabIndex = 0
   if (type === 'error') toast.role = 'alert'
@@ -75,7 +77,9 @@ function createContainer(): HTMLElement {
   const element = document.createElement('div')
   element.className = 'toast-container'
   element.role = 'status'
+  element.popover = 'manual'
   document.body.append(element)
+  keepUsable(element)
   return element
 }
 

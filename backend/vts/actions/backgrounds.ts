@@ -1,18 +1,46 @@
 import { driveRoot } from '../../../platform/drives.ts'
 import { isInside } from '../../../platform/files.ts'
-import type { Action, ActionContext, ActionResult } from '../action.ts'
-import { isBuiltinAsset, pictureOf } from '../asset-pictures.ts'
+import type { ActionContext, Failure, PanelAnswer } from '../action.ts'
+import { isBuiltinAsset, type Picture, pictureOf } from '../asset-pictures.ts'
 import { type BackgroundFile, readBackgrounds } from '../background-files.ts'
 import { failureOf } from '../errors.ts'
-import { type BackgroundStatus, compareSides, reloadRequestOf } from '../model-file-status.ts'
+import { type BackgroundStatus, compareSides, type ReloadStatus, reloadRequestOf } from '../model-file-status.ts'
 import { readSides } from './reload-status.ts'
 
-export const backgroundActions: Readonly<Record<string, Action>> = {
-  list_backgrounds: listBackgrounds,
+export const backgroundActions = { list_backgrounds: listBackgrounds }
+
+export interface BackgroundList {
+  readonly backgrounds: readonly Background[]
+  /** How many cannot be switched to before the model's file has been applied. */
+  readonly unboundCount: number
+  /** A failure when no model is loaded. */
+  readonly reloadStatus: ReloadStatus | Failure
+}
+
+export interface Background extends Picture {
+  readonly id: string
+  readonly name: string
+  readonly rawName: string
+  /** What the panel remembers a background by. */
+  readonly nameNoExt: string
+  readonly fileName: string
+  readonly filePath: string
+  /** The hotkey of the current model that switches to it; empty when there is none yet. */
+  readonly hotkeyID: string
+  readonly hasBound: boolean
+  readonly needsReload: boolean
+  readonly needsRestart: boolean
+  readonly needsApply: boolean
+  readonly isVideo: boolean
+  readonly isBuiltinAsset: boolean
+  /** Empty for an ordinary file. */
+  readonly linkTarget: string
+  /** Whether it comes through the virtual drive. */
+  readonly isProtectedRuntimeSource: boolean
 }
 
 /** Without a model on stage the backgrounds are listed all the same; none of them can be switched to then. */
-async function listBackgrounds(context: ActionContext): Promise<ActionResult> {
+async function listBackgrounds(context: ActionContext): Promise<PanelAnswer<BackgroundList>> {
   const installation = await context.installation()
   const [files, compared] = await Promise.all([
     readBackgrounds(installation.backgrounds),
@@ -37,13 +65,17 @@ async function listBackgrounds(context: ActionContext): Promise<ActionResult> {
 }
 
 /** A lost connection fails the whole list: the panel would take every background for one without a hotkey. */
-function refusalOf(error: unknown): ActionResult {
+function refusalOf(error: unknown): Failure {
   const failure = failureOf(error)
   if (!failure || failure.reason === 'connection') throw error
   return failure
 }
 
-async function backgroundEntry(file: BackgroundFile, state: BackgroundStatus | undefined, driveLetter: string) {
+async function backgroundEntry(
+  file: BackgroundFile,
+  state: BackgroundStatus | undefined,
+  driveLetter: string,
+): Promise<Background> {
   const { fileName, name, linkTarget } = file
   const needsReload = state?.needsReload ?? false
   const needsRestart = state?.needsRestart ?? false

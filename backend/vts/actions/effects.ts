@@ -1,27 +1,44 @@
 import { isRecord, textOf } from '../../../shared/records.ts'
-import type { Action, ActionContext, ActionResult } from '../action.ts'
-import { type EffectValues, presetFile, presetNames, readPreset, valuesOf, writePreset } from '../effect-presets.ts'
+import type { Action, ActionContext, PanelAnswer } from '../action.ts'
+import { presetFile, presetNames, writePreset } from '../effect-presets.ts'
 import { failed, refusalText, VtsRefusal } from '../errors.ts'
-import type { AnswerOf, DataOf, Effect, EffectConfig } from '../requests.ts'
+import type { AnswerOf, DataOf } from '../requests.ts'
 import type { Memory, Session } from '../session.ts'
+import { type EffectList, effectsDetail, listEffects, storedValues, textIn } from './effect-details.ts'
 import { clamp, flagOf, jsonOf, numberOf } from './payload.ts'
+
+export interface ActiveEffects {
+  /** Empty as soon as a single value differs from every preset. */
+  readonly activePreset: string
+  readonly activeEffectCount: number
+}
+
+export interface EffectPresets extends ActiveEffects {
+  readonly presets: readonly string[]
+  readonly postProcessingActive: boolean
+}
+
+export interface UpdatedEffects extends ActiveEffects {
+  /** What was left out, if anything. */
+  readonly message: string | undefined
+}
 
 type Update = DataOf<'PostProcessingUpdateRequest'>
 type State = Pick<AnswerOf<'PostProcessingUpdateRequest'>, 'presetIsActive' | 'activePreset' | 'activeEffectCount'>
 
 /** Values are held apart from presets: the name of the active one is gone as soon as a single value changes. */
-export function effectActions(session: Session): Readonly<Record<string, Action>> {
+export function effectActions(session: Session) {
   /** A preset that VTube Studio cannot read itself, so that we sent its values. */
   let appliedByValues = ''
   session.on('PostProcessingEvent', ({ currentOnState, currentPreset }) => {
     if (currentPreset !== '' || !currentOnState) appliedByValues = ''
   })
-  const shown = ({ presetIsActive, activePreset, activeEffectCount }: State) => ({
+  const shown = ({ presetIsActive, activePreset, activeEffectCount }: State): ActiveEffects => ({
     activePreset: presetIsActive ? activePreset : appliedByValues,
     activeEffectCount,
   })
 
-  return {
+  const actions: EffectActions = {
     get_pp_state: async context => {
       const [state, files] = await Promise.all([listState(context.session, true), storedNames(context)])
       return {
@@ -82,6 +99,16 @@ export function effectActions(session: Session): Readonly<Record<string, Action>
     get_pp_effects_detail: effectsDetail,
     save_pp_preset: savePreset,
   }
+  return actions
+}
+
+interface EffectActions {
+  get_pp_state: Action<EffectPresets>
+  activate_pp_preset: Action<ActiveEffects>
+  deactivate_all_pp: Action<ActiveEffects>
+  update_pp_values: Action<UpdatedEffects>
+  get_pp_effects_detail: Action<EffectList>
+  save_pp_preset: Action
 }
 
 const presetUnreadable = 1203
@@ -90,54 +117,7 @@ const restrictedRefused = 1206
 /** For when all values go back to their defaults: the list may not be empty. */
 const nothingOn = { configID: 'ColorGrading_Strength', configValue: '0' }
 
-async function effectsDetail(context: ActionContext): Promise<ActionResult> {
-  const { restrictedEffectsAllowed, postProcessingEffects } = await listEffects(context.session)
-  const preset = textOf(context.payload.presetName)
-  const stored = preset === '' ? null : await storedValues(context, preset, postProcessingEffects)
-  if (stored?.size === 0) return failed(refusalText(presetUnreadable))
-  const effects = postProcessingEffects.map(effect => describeEffect(effect, stored))
-  return { success: true, restrictedAllowed: restrictedEffectsAllowed, effects }
-}
-
-/** The values of a stored preset take the place of those on stage; what it does not name stands at its default. */
-export function describeEffect(effect: Effect, stored: EffectValues | null) {
-  const entries = effect.configEntries.map(entry => {
-    const text = stored ? (stored.get(entry.internalID) ?? textIn(entry, 'Default')) : textIn(entry, 'Value')
-    return { entry, shown: describeEntry(entry, text), isOn: entry.activationConfig && Number(text) > 0 }
-  })
-  return {
-    enumID: effect.enumID,
-    internalID: effect.internalID,
-    explanation: effect.explanation,
-    effectIsActive: stored ? entries.some(({ isOn }) => isOn) : effect.effectIsActive,
-    effectIsRestricted: effect.effectIsRestricted,
-    configEntries: entries.map(({ shown }) => shown),
-  }
-}
-
-function describeEntry(entry: EffectConfig, text: string) {
-  const { enumID, internalID, explanation } = entry
-  const common = { enumID, internalID, explanation, type: entry.type.toLowerCase() }
-  const member = memberOf(entry)
-  if (member === 'float')
-    return { ...common, floatValue: Number(text), floatMin: entry.floatMin, floatMax: entry.floatMax }
-  if (member === 'int') return { ...common, intValue: Number(text), intMin: entry.intMin, intMax: entry.intMax }
-  if (member === 'bool') return { ...common, boolValue: text.toLowerCase() === 'true' }
-  return { ...common, [`${member}Value`]: text }
-}
-
-function textIn(entry: EffectConfig, which: 'Value' | 'Default'): string {
-  return String(entry[`${memberOf(entry)}${which}` as const])
-}
-
-/** How the members begin that hold the value of an entry. */
-function memberOf(entry: EffectConfig): 'float' | 'int' | 'bool' | 'color' | 'sceneItem' | 'string' {
-  const type = entry.type.toLowerCase()
-  if (type === 'float' || type === 'int' || type === 'bool' || type === 'color') return type
-  return type === 'sceneitem' ? 'sceneItem' : 'string'
-}
-
-async function savePreset(context: ActionContext): Promise<ActionResult> {
+async function savePreset(context: ActionContext): Promise<PanelAnswer> {
   const { effects } = await context.installation()
   const name = textOf(context.payload.pp_preset_name).trim()
   if (!presetFile(effects, name)) {
@@ -215,14 +195,6 @@ function listState(session: Session, withPresets: boolean) {
   })
 }
 
-function listEffects(session: Session) {
-  return session.request('PostProcessingListRequest', {
-    fillPostProcessingPresetsArray: false,
-    fillPostProcessingEffectsArray: true,
-    effectIDFilter: [],
-  })
-}
-
 /** Without a folder there is still VTube Studio's own list. */
 async function storedNames({ installation }: ActionContext): Promise<string[]> {
   const folder = await installation().catch(() => null)
@@ -233,11 +205,6 @@ async function valuesInFile(context: ActionContext, preset: string): Promise<Val
   const { postProcessingEffects } = await listEffects(context.session)
   const values = await storedValues(context, preset, postProcessingEffects)
   return [...values].map(([configID, configValue]) => ({ configID, configValue }))
-}
-
-async function storedValues(context: ActionContext, preset: string, effects: readonly Effect[]): Promise<EffectValues> {
-  const ids = effects.flatMap(({ configEntries }) => configEntries.map(({ internalID }) => internalID))
-  return valuesOf(await readPreset((await context.installation()).effects, preset), ids)
 }
 
 /** Null when it is no list of values. The last value given for an id counts; a double one is refused as a whole. */

@@ -1,24 +1,64 @@
+import { versionOf } from '../../../platform/files.ts'
 import { delay } from '../../../shared/async/time-limit.ts'
 import { isRecord, textOf, type UnknownRecord } from '../../../shared/records.ts'
-import type { Action, ActionContext, ActionResult } from '../action.ts'
-import { activeExpressions, currentModel, hotkeysOfModel, modelRecord } from '../current-model.ts'
+import type { Action, ActionContext, PanelAnswer } from '../action.ts'
+import {
+  activeExpressions,
+  type CurrentModel,
+  currentModel,
+  hotkeysOfModel,
+  modelRecord,
+  type StageModel,
+} from '../current-model.ts'
 import { ActionFailure, failed, failureOf, refusalText, VtsRefusal } from '../errors.ts'
-import { hotkeysOf, missingHotkeyIDs, withoutExpressionTriggers, withTriggers } from '../hotkey-plan.ts'
+import {
+  hotkeysOf,
+  inTurn,
+  type ModelChange,
+  missingHotkeyIDs,
+  withoutExpressionTriggers,
+  withTriggers,
+} from '../hotkey-plan.ts'
 import { checkedTriggers, type KeyTriggers } from '../hotkey-triggers.ts'
 import type { Installation } from '../installation.ts'
-import {
-  changeModelFile,
-  type KnownModel,
-  type ModelFile,
-  readAgain,
-  readModelFile,
-  requireModelFile,
-  savedAt,
-} from '../model-file.ts'
+import { changeModelFile, readAgain, readModelFile, requireModelFile } from '../model-file.ts'
+import { waitingWrites } from '../model-file-record.ts'
 import type { Session } from '../session.ts'
 import { jsonOf } from './payload.ts'
 
-const getHotkeys: Action = async ({ session, installation }) => {
+export interface HotkeyList {
+  readonly model: StageModel
+  readonly hotkeys: readonly Hotkey[]
+}
+
+export interface Hotkey {
+  readonly hotkeyID: string
+  readonly name: string
+  /** What it shows or plays, such as the file of an expression; empty where it needs none. */
+  readonly file: string
+  /** VTube Studio's own word, such as `ToggleExpression` or `RemoveAllExpressions`. */
+  readonly type: string
+  readonly triggers: KeyTriggers
+  /** Whether its expression shows now. */
+  readonly active: boolean
+}
+
+export interface ExpressionStates {
+  /** By the file of the expression. */
+  readonly expressionStates: Readonly<Record<string, boolean>>
+}
+
+export interface DeactivatedExpressions {
+  readonly deactivated: number
+  /** Files of those that still show. */
+  readonly failed: readonly string[]
+}
+
+export interface ClearedTriggers {
+  readonly cleared: number
+}
+
+const getHotkeys: Action<HotkeyList> = async ({ session, installation }) => {
   const [model, remembered, activeFiles] = await Promise.all([
     currentModel(session),
     session.recall(hotkeysOfModel),
@@ -69,12 +109,12 @@ export async function fireHotkey(session: Session, hotkeyID: string): Promise<vo
 const queueFull = 200
 const justFired = 203
 
-const expressionState: Action = async ({ session }) => {
+const expressionState: Action<ExpressionStates> = async ({ session }) => {
   const { expressions } = await session.request('ExpressionStateRequest', { details: false })
   return { success: true, expressionStates: Object.fromEntries(expressions.map(({ file, active }) => [file, active])) }
 }
 
-const deactivateAllExpressions: Action = async ({ session }) => {
+const deactivateAllExpressions: Action<DeactivatedExpressions> = async ({ session }) => {
   const files = [...(await activeExpressions(session))]
   const refusals = await Promise.all(
     files.map(expressionFile =>
@@ -89,7 +129,7 @@ const deactivateAllExpressions: Action = async ({ session }) => {
     deactivated: files.length - refused.length,
     failed: refused.map(({ expressionFile }) => expressionFile),
   }
-  return refused[0] ? { ...failureOf(refused[0].error), success: false, ...counts } : { success: true, ...counts }
+  return refused[0] ? { ...failureOf(refused[0].error), ...counts, success: false } : { ...counts, success: true }
 }
 
 const updateHotkeyTriggers: Action = context => {
@@ -103,24 +143,28 @@ const updateMultipleHotkeyTriggers: Action = context => {
 }
 
 /** Valid once the model has been loaded again. */
-async function bindKeys(context: ActionContext, wanted: UnknownRecord): Promise<ActionResult> {
+async function bindKeys(context: ActionContext, wanted: UnknownRecord): Promise<PanelAnswer> {
   const updates = new Map(Object.entries(wanted).map(([id, keys]) => [id, keysOf(keys)]))
   if (updates.size === 0) return failed(refusalText(202))
-  const file = await fileOnStage(context)
+  const { file, chosen } = await keysOnStage(context)
   const missing = missingHotkeyIDs(file.content, updates.keys())
   if (missing.length > 0) return failed(refusalText(202), { missingHotkeyIDs: missing })
-  await changeModelFile(file, withTriggers(updates))
+  await changeModelFile(file, inTurn(chosen, withTriggers(updates)))
   return { success: true }
 }
 
-const clearAllTriggers: Action = async context => {
-  const changes = await changeModelFile(await fileOnStage(context), withoutExpressionTriggers)
-  return { success: true, cleared: changes.length }
+const clearAllTriggers: Action<ClearedTriggers> = async context => {
+  const { file, chosen } = await keysOnStage(context)
+  const changes = await changeModelFile(file, inTurn(chosen, withoutExpressionTriggers))
+  return { success: true, cleared: new Set(changes.map(({ hotkeyID }) => hotkeyID)).size }
 }
 
-async function fileOnStage({ session, installation }: ActionContext): Promise<ModelFile> {
+/** The file of the model on stage, and the keys chosen earlier that VTube Studio may have saved over there. */
+async function keysOnStage({ session, installation }: ActionContext) {
   const model = await currentModel(session)
-  return requireModelFile((await installation()).models, model)
+  const file = await requireModelFile((await installation()).models, model)
+  const chosen: ModelChange = withTriggers((await waitingWrites(model, file.content)).triggers)
+  return { file, chosen }
 }
 
 function keysOf(value: unknown): KeyTriggers {
@@ -136,19 +180,21 @@ const noTriggers: KeyTriggers = { Trigger1: '', Trigger2: '', Trigger3: '' }
 
 /** The panel asks every few seconds, so the file is read only when it has changed. */
 async function triggersOf(
-  model: KnownModel,
+  model: CurrentModel,
   installation: () => Promise<Installation>,
 ): Promise<ReadonlyMap<string, KeyTriggers>> {
-  if (lastRead?.modelID === model.modelID && lastRead.version === (await savedAt(lastRead.path))) {
+  if (lastRead?.modelID === model.modelID && lastRead.version === (await versionOf(lastRead.path))) {
     return lastRead.triggers
   }
   const folder = await installation().catch(() => null)
   const found = folder && (await readModelFile(folder.models, model))
   if (!found) return new Map()
   // Whoever writes from here on changes the version, so the file is read once more after it.
-  const version = await savedAt(found.path)
+  const version = await versionOf(found.path)
   const file = (await readAgain(found)) ?? found
-  const triggers = new Map(hotkeysOf(file.content).map(hotkey => [textOf(hotkey.HotkeyID), shownTriggers(hotkey)]))
+  const waiting = await waitingWrites(model, file.content)
+  const written = hotkeysOf(file.content).map(hotkey => [textOf(hotkey.HotkeyID), shownTriggers(hotkey)] as const)
+  const triggers = new Map([...written, ...waiting.triggers])
   lastRead = { modelID: model.modelID, path: file.path, version, triggers }
   return triggers
 }
@@ -167,7 +213,7 @@ function shownTriggers({ Triggers }: UnknownRecord): KeyTriggers {
   return { Trigger1: textOf(keys.Trigger1), Trigger2: textOf(keys.Trigger2), Trigger3: textOf(keys.Trigger3) }
 }
 
-export const hotkeyActions: Readonly<Record<string, Action>> = {
+export const hotkeyActions = {
   get_hotkeys: getHotkeys,
   trigger_hotkey: triggerHotkey,
   expression_state: expressionState,

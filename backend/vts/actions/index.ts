@@ -1,5 +1,3 @@
-import type { UnknownRecord } from '../../../shared/records.ts'
-import type { Action } from '../action.ts'
 import type { LiveSession } from '../session.ts'
 import { backgroundActions } from './backgrounds.ts'
 import { effectActions } from './effects.ts'
@@ -12,8 +10,10 @@ import { positionActions } from './position.ts'
 import { reloadStatusActions } from './reload-status.ts'
 import { windActions } from './wind.ts'
 
+export type LiveActions = ReturnType<typeof createActions>
+
 /** Every action of the bridge's `call` by its name. */
-export function createActions(session: LiveSession): Readonly<Record<string, Action>> {
+export function createActions(session: LiveSession) {
   return {
     ...modelActions,
     ...hotkeyActions,
@@ -26,45 +26,4 @@ export function createActions(session: LiveSession): Readonly<Record<string, Act
     ...windActions,
     ...reloadStatusActions,
   }
-}
-
-/** How long callers wait for an answer, in milliseconds. */
-export function budgetOf(action: string, payload: UnknownRecord): number {
-  if (action === 'get_items' && payload.include_available_files === 'true') return 15_000
-  return budgets[action] ?? 2500
-}
-
-const budgets: Readonly<Record<string, number>> = {
-  get_current_model: 5000,
-  get_hotkeys: 12_000,
-  trigger_hotkey: 1500,
-  update_hotkey_triggers: 4000,
-  update_multiple_hotkey_triggers: 4000,
-  expression_state: 1500,
-  reload_model: 6000,
-  clear_all_triggers: 8000,
-  available_models: 10_000,
-  load_model: 12_000,
-  get_items: 8000,
-  load_item: 16_000,
-  unload_item: 12_000,
-  unload_all_items: 3000,
-  delete_item_asset: 4000,
-  prepare_item_scene: 45_000,
-  activate_pp_preset: 3500,
-  get_pp_effects_detail: 4000,
-  save_pp_preset: 4000,
-  co_status: 5000,
-  co_trigger: 30_000,
-  co_needs_reload: 5000,
-  co_reload: 30_000,
-  list_backgrounds: 5000,
-  get_model_position: 1500,
-  move_model: 1500,
-  physics_wind: 3000,
-  get_model_config_reload_status: 5000,
-  move_item: 1000,
-  model_style_catalog: 12_000,
-  model_style_sync: 30_000,
-  model_style_reapply: 30_000,
 }

@@ -1,13 +1,18 @@
 import { delay } from '../../../shared/async/time-limit.ts'
 import { textOf, type UnknownRecord } from '../../../shared/records.ts'
-import type { Action, ActionResult } from '../action.ts'
+import type { Action, PanelAnswer } from '../action.ts'
 import { failed, refusalText } from '../errors.ts'
 import { listItems } from '../items-on-stage.ts'
 import type { Session } from '../session.ts'
 import { clamp, numberOf } from './payload.ts'
 
+export interface MovedItem {
+  /** Another than the one asked for when the item has come back under a new id. */
+  readonly instanceID: string
+}
+
 /** While the user drags an item: short moves, each replacing the last. The caller keeps one open for each item. */
-export const moveItem: Action = async ({ session, payload }) => {
+export const moveItem: Action<MovedItem> = async ({ session, payload }) => {
   const [result] = await Promise.all([move(session, moveOf(payload)), payload.live === true ? pause(payload) : null])
   return result
 }
@@ -17,9 +22,9 @@ export function pause({ minIntervalSeconds }: UnknownRecord): Promise<void> {
   return delay(clamp(numberOf(minIntervalSeconds) ?? 0, 0, 0.5) * 1000)
 }
 
-export const moveItemFull: Action = ({ session, payload }) => move(session, moveOf(payload))
+export const moveItemFull: Action<MovedItem> = ({ session, payload }) => move(session, moveOf(payload))
 
-export const flipItem: Action = ({ session, payload }) =>
+export const flipItem: Action<MovedItem> = ({ session, payload }) =>
   move(session, { ...moveOf({ instanceId: payload.item_instance_id }), flip: payload.item_flip === 'true' })
 
 export async function changeOrder(session: Session, instanceId: string, order: number): Promise<void> {
@@ -59,13 +64,13 @@ export function itemOrder(order: number): number {
   return clamp(Math.round(order), -30, 30) || 1
 }
 
-async function move(session: Session, wanted: Move): Promise<ActionResult> {
+async function move(session: Session, wanted: Move): Promise<PanelAnswer<MovedItem>> {
   const refused = await send(session, wanted)
   if (refused === null) return { success: true, instanceID: wanted.instanceID }
   const other = await otherWay(session, wanted, refused)
   const errorID = other ? await send(session, other) : refused
   if (errorID !== null) return failed(refusalText(errorID), { errorID })
-  return { success: true, instanceID: other?.instanceID }
+  return { success: true, instanceID: (other ?? wanted).instanceID }
 }
 const unknownInstance = 900
 const orderTaken = 902

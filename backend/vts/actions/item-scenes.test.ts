@@ -126,6 +126,15 @@ describe('loading a scene', () => {
     })
   })
 
+  test('waits for items that VTube Studio does not let go yet', async () => {
+    await prepare(await configOf('Karaoke'))
+    await vts.configure({ itemSettleTime: 1500 })
+    const result = await prepare(await configOf('Tea_Time'))
+    await vts.configure({ itemSettleTime: 0 })
+    expect(result).toMatchObject({ success: true, confirmedInstanceCount: 3 })
+    expect(await filesShown()).toEqual(['bread.png', 'mug.png', 'plant.png'])
+  })
+
   test('layers of another model come unpinned, or not at all', async () => {
     const config = await configOf('Karaoke')
     const template = JSON.parse(JSON.stringify(config.template).replaceAll(inky, nimbus))

@@ -2,20 +2,39 @@ import { stat } from 'node:fs/promises'
 import path from 'node:path'
 import { ExclusiveGate } from '../../../shared/async/exclusive-gate.ts'
 import { errorText } from '../../../shared/results.ts'
-import type { Action, ActionContext, ActionResult } from '../action.ts'
+import type { Action, ActionContext, PanelAnswer } from '../action.ts'
 import { currentModel } from '../current-model.ts'
 import { failed, type Text } from '../errors.ts'
 import { sceneSlot } from '../hotkey-marks.ts'
 import type { Installation } from '../installation.ts'
-import { findSceneHotkey } from '../item-scene-hotkey.ts'
-import { readSavedScenes, sceneEnding } from '../item-scene-library.ts'
+import { findSceneHotkey, type SceneHotkey } from '../item-scene-hotkey.ts'
+import { readSavedScenes, type SavedScene, sceneEnding } from '../item-scene-library.ts'
 import { type SlotContent, sceneToShow } from '../item-scene-slot.ts'
 import { changeSlot, type SlotOutcome } from '../item-scene-stage.ts'
 import { sceneVersion } from '../item-scene-template.ts'
 import type { Session } from '../session.ts'
 
-/** The saved scenes as the panel shows them, with whether the model on stage can load them. */
-export async function listItemScenes(session: Session, installation: Installation, lookAgain: boolean) {
+/** A saved scene as the panel shows it, with whether the model on stage can load it. */
+export interface ItemScene extends SavedScene {
+  readonly runtimeCapabilityReady: boolean
+  /** Empty when it can. */
+  readonly runtimeCapabilityReason: '' | Extract<SceneHotkey, { readonly reason: string }>['reason']
+  readonly optionalCapability: 'vts_item_scene_1_35_10'
+}
+
+export interface PreparedItemScene {
+  /** Layers pinned to another model: they are shown all the same, but not pinned. */
+  readonly downgradedBindings: SlotContent['downgraded']
+  readonly downgradedBindingIds: readonly string[]
+  readonly confirmedInstanceCount: number
+  readonly expectedInstanceCount: number
+}
+
+export async function listItemScenes(
+  session: Session,
+  installation: Installation,
+  lookAgain: boolean,
+): Promise<readonly ItemScene[]> {
   const scenes = await readSavedScenes(installation, lookAgain)
   if (scenes.length === 0) return []
   const hotkey = await findSceneHotkey(session, installation)
@@ -28,7 +47,7 @@ export async function listItemScenes(session: Session, installation: Installatio
 }
 
 /** Nothing is touched before everything that can be checked has been. */
-async function prepareItemScene(context: ActionContext): Promise<ActionResult> {
+async function prepareItemScene(context: ActionContext): Promise<PanelAnswer<PreparedItemScene>> {
   const { session, payload, log } = context
   const installation = await context.installation()
   const model = await currentModel(session)
@@ -71,6 +90,6 @@ const notLoaded: Readonly<Record<NonNullable<SlotOutcome['code']>, Text>> = {
 
 const oneSlot = new ExclusiveGate()
 
-export const itemSceneActions: Readonly<Record<string, Action>> = {
-  prepare_item_scene: context => oneSlot.run(() => prepareItemScene(context)),
-}
+const prepareAlone: Action<PreparedItemScene> = context => oneSlot.run(() => prepareItemScene(context))
+
+export const itemSceneActions = { prepare_item_scene: prepareAlone }

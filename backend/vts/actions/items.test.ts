@@ -101,6 +101,11 @@ describe('loading', () => {
     expect(await onStage()).toMatchObject([{ fileName: 'new mug.png', size: 1, positionX: -1000, order: 1 }])
   })
 
+  test('a video is no item', async () => {
+    expect(await load('confetti.webm')).toMatchObject({ success: false, error_en: expect.stringContaining('web item') })
+    expect(vts.requests('ItemLoadRequest')).toEqual([])
+  })
+
   test('a lost answer is looked up on stage, never asked for again', async () => {
     await vts.addFault('ItemLoadRequest', { answer: 'drop the connection', carriedOut: true })
     expect(await load('mug.png')).toMatchObject({ success: true, instanceID: expect.stringMatching(/^[0-9a-f]{32}$/) })
@@ -166,6 +171,24 @@ describe('state and removal', () => {
       unloadedCount: 0,
       confirmedBySceneState: true,
     })
+  })
+
+  test('an item that was just loaded is asked for until VTube Studio lets it go', async () => {
+    await vts.configure({ itemSettleTime: 1200 })
+    await load('mug.png')
+    expect(await load('mug.png')).toMatchObject({ success: true, unloadedCount: 1 })
+    expect(await bridge.call('unload_item', { item_file_name: 'mug.png' })).toMatchObject({ unloadedCount: 1 })
+    await vts.configure({ itemSettleTime: 0 })
+  })
+
+  test('an open window is named as the reason well before the time is up', async () => {
+    const item_instance_id = idOf(await load('mug.png'))
+    await vts.user.openWindow()
+    const began = Date.now()
+    const failure = { success: false, errorID: 800, error_en: expect.stringContaining('open windows') }
+    expect(await bridge.call('unload_item', { item_instance_id })).toMatchObject(failure)
+    expect(Date.now() - began).toBeLessThan(4000)
+    await vts.user.closeWindow()
   })
 
   test('an item that is still fading out is unloaded already', async () => {

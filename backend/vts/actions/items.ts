@@ -3,18 +3,18 @@ import { insideFolder } from '../../../platform/files.ts'
 import { delay } from '../../../shared/async/time-limit.ts'
 import { textOf } from '../../../shared/records.ts'
 import { errorText } from '../../../shared/results.ts'
-import type { Action, ActionContext, ActionResult } from '../action.ts'
+import type { ActionContext, PanelAnswer } from '../action.ts'
 import { isBuiltinAsset, isVideo } from '../asset-pictures.ts'
-import { ActionFailure, ConnectionLost, failed, refusalText, VtsRefusal } from '../errors.ts'
-import { itemAsset, itemKind } from '../item-assets.ts'
+import { ActionFailure, ConnectionLost, failed, refusalText, type Text, VtsRefusal } from '../errors.ts'
+import { type ItemAsset, type ItemClass, itemAsset, itemKind } from '../item-assets.ts'
 import { listItems, unloadItems } from '../items-on-stage.ts'
 import type { AnswerOf, DataOf, ItemFile } from '../requests.ts'
 import type { Memory, Session } from '../session.ts'
 import { changeOrder, flipItem, itemOrder, moveItem, moveItemFull, nearestFree } from './item-moves.ts'
-import { listItemScenes } from './item-scenes.ts'
+import { type ItemScene, listItemScenes } from './item-scenes.ts'
 import { clamp, numberOf } from './payload.ts'
 
-export const itemActions: Readonly<Record<string, Action>> = {
+export const itemActions = {
   get_items: getItems,
   load_item: loadItem,
   unload_item: unloadItem,
@@ -26,10 +26,59 @@ export const itemActions: Readonly<Record<string, Action>> = {
   delete_item_asset: deleteItemAsset,
 }
 
+export interface ItemList {
+  readonly items: readonly Item[]
+  readonly itemScenes: readonly ItemScene[]
+  readonly itemsInSceneCount: number
+  readonly totalItemsAllowedCount: number
+  /** False while a window is open in VTube Studio. */
+  readonly canLoadItemsRightNow: boolean
+}
+
+/** A file that can be shown as an item, with each time that it is on stage. */
+export interface Item extends ItemAsset {
+  readonly fileName: string
+  /** `PNG`, `JPG`, `GIF`, `AnimationFolder`, `Live2D`, `MP4` or `WEBM`. */
+  readonly type: string
+  readonly itemClass: ItemClass
+  readonly isBuiltinAsset: boolean
+  readonly loadedCount: number
+  readonly instances: readonly ItemInstance[]
+}
+
+export interface ItemInstance {
+  readonly instanceID: string
+  /** The layer, from -30 to 30 without 0, which is the model. */
+  readonly order: number
+  readonly flipped: boolean
+  readonly locked: boolean
+  readonly pinnedToModel: boolean
+}
+
+export interface LoadedItem {
+  readonly instanceID: string
+  readonly fileName: string
+  /** Items of the same file that made way for it. */
+  readonly unloadedCount: number
+}
+
+export interface UnloadedItems {
+  readonly unloadedCount: number
+}
+
+export interface UnloadedItem extends UnloadedItems {
+  /** Whether it has left the stage. */
+  readonly confirmedBySceneState: boolean
+}
+
+export interface ItemState {
+  readonly unpinResult: { readonly isPinned: boolean }
+}
+
 type Instance = AnswerOf<'ItemListRequest'>['itemInstancesInScene'][number]
 
 /** Both kinds of read list every item and every scene; the light one takes the files as VTube Studio last named them. */
-async function getItems(context: ActionContext): Promise<ActionResult> {
+async function getItems(context: ActionContext): Promise<PanelAnswer<ItemList>> {
   const { session, payload } = context
   const lookAgain = payload.include_available_files === 'true'
   if (lookAgain) session.forget(itemFiles)
@@ -89,9 +138,10 @@ function joinItems(files: readonly ItemFile[], instances: readonly Instance[], o
   })
 }
 
-async function loadItem({ session, payload, log }: ActionContext): Promise<ActionResult> {
+async function loadItem({ session, payload, remaining, log }: ActionContext): Promise<PanelAnswer<LoadedItem>> {
   const fileName = textOf(payload.item_file_name)
   if (fileName === '') throw new ActionFailure(refusalText(750))
+  if (isVideo(fileName)) throw new ActionFailure(videosAreWebItems)
   const order = itemOrder(numberOf(payload.item_order) ?? 1)
   const before = await listItems(session, {
     includeAvailableSpots: true,
@@ -100,7 +150,7 @@ async function loadItem({ session, payload, log }: ActionContext): Promise<Actio
   })
   const isUnique = payload.item_unique_instance === 'true' && before.itemInstancesInScene.length > 0
   if (isUnique) await makeWay(session, before, order)
-  const unloadedCount = isUnique ? await unloadItems(session, { fileNames: [fileName] }) : 0
+  const unloadedCount = isUnique ? await unloadItems(session, { fileNames: [fileName] }, remaining() - 3000) : 0
   const instanceID = await load(session, before, {
     fileName,
     positionX: clamp(numberOf(payload.item_pos_x) ?? 0, -1000, 1000),
@@ -125,6 +175,11 @@ async function loadItem({ session, payload, log }: ActionContext): Promise<Actio
     await unpin(session, instanceID).catch(error => log(`The new item stays pinned: ${errorText(error)}`))
   }
   return { success: true, instanceID, fileName, unloadedCount }
+}
+
+const videosAreWebItems: Text = {
+  zh: 'VTube Studio 只能通过网页道具播放视频，请先生成 HTML 页面',
+  en: 'VTube Studio shows videos as web items only: make an HTML page of it first',
 }
 
 /** An item keeps its layer while it fades out; the one that takes its place would land on the next. */
@@ -165,13 +220,14 @@ function fullScene(limit: number): ActionFailure {
   return new ActionFailure({ zh: `场景中最多只能有 ${limit} 个道具`, en: `The scene is full: it takes ${limit} items` })
 }
 
-async function unloadItem({ session, payload }: ActionContext): Promise<ActionResult> {
+async function unloadItem({ session, payload, remaining }: ActionContext): Promise<PanelAnswer<UnloadedItem>> {
   const instanceID = textOf(payload.item_instance_id)
   const fileName = textOf(payload.item_file_name)
   if (instanceID === '' && fileName === '') throw new ActionFailure({ zh: '未指定道具', en: 'No item was given' })
   const unloadedCount = await unloadItems(
     session,
     instanceID ? { instanceIDs: [instanceID] } : { fileNames: [fileName] },
+    remaining() - 1000,
   )
   const isOnStage = async () => {
     const { itemInstancesInScene } = await listInstances(session)
@@ -189,11 +245,11 @@ async function unloadItem({ session, payload }: ActionContext): Promise<ActionRe
 
 const longestFade = 2000
 
-async function unloadAllItems({ session }: ActionContext): Promise<ActionResult> {
-  return { success: true, unloadedCount: await unloadItems(session, { unloadAllInScene: true }) }
+async function unloadAllItems({ session, remaining }: ActionContext): Promise<PanelAnswer<UnloadedItems>> {
+  return { success: true, unloadedCount: await unloadItems(session, { unloadAllInScene: true }, remaining() - 500) }
 }
 
-async function updateItemState({ session, payload }: ActionContext): Promise<ActionResult> {
+async function updateItemState({ session, payload }: ActionContext): Promise<PanelAnswer<ItemState>> {
   const instanceID = textOf(payload.item_instance_id)
   const item = (await listInstances(session)).itemInstancesInScene.find(instance => instance.instanceID === instanceID)
   if (!item) return failed({ zh: '场景中已没有此道具', en: 'This item is no longer in the scene' })
@@ -210,14 +266,14 @@ async function updateItemState({ session, payload }: ActionContext): Promise<Act
   )
 }
 
-async function deleteItemAsset(context: ActionContext): Promise<ActionResult> {
-  const { session, payload } = context
+async function deleteItemAsset(context: ActionContext): Promise<PanelAnswer> {
+  const { session, payload, remaining } = context
   const fileName = textOf(payload.item_file_name)
   const file = insideFolder((await context.installation()).items, fileName)
   // A link counts by itself: what it leads to is not ours to delete.
   const isThere = file !== null && (await lstat(file).catch(() => null)) !== null
   if (!isThere) return failed({ zh: '找不到该道具文件', en: 'There is no such item file' })
-  await unloadItems(session, { fileNames: [fileName] })
+  await unloadItems(session, { fileNames: [fileName] }, remaining() - 1500)
   // Windows refuses while VTube Studio still shows the picture fading out.
   await rm(file, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 })
   session.forget(itemFiles)

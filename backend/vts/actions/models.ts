@@ -5,19 +5,43 @@ import { textOf } from '../../../shared/records.ts'
 import { projectedFolders } from '../../runtime/record.ts'
 import type { Action, ActionContext } from '../action.ts'
 import { pictureOf } from '../asset-pictures.ts'
-import { currentModel, modelRecord } from '../current-model.ts'
+import { currentModel, modelRecord, type StageModel } from '../current-model.ts'
 import { ConnectionLost, failed, refusalText, type Text } from '../errors.ts'
 import type { ModelChange } from '../hotkey-plan.ts'
 import { listModelFiles, locationOf } from '../model-file.ts'
 import { type LoadOutcome, loadModel, reloadModelWithChanges } from '../model-file-reload.ts'
 import type { AnswerOf } from '../requests.ts'
+import type { Session } from '../session.ts'
 
-const getCurrentModel: Action = async ({ session }) => ({
+export interface ModelOnStage {
+  readonly model: StageModel
+}
+
+export interface ModelList {
+  readonly models: readonly AvailableModel[]
+  /** Empty when none is loaded. */
+  readonly currentModelID: string
+}
+
+/** A model that VTube Studio can load. */
+export interface AvailableModel {
+  readonly modelID: string
+  readonly modelName: string
+  readonly vtsModelName: string
+  /** The address of its picture, absent when there is none. */
+  readonly iconBase64: string | undefined
+  readonly isBuiltinAsset: boolean
+  /** Its folder; empty when that is not found. */
+  readonly path: string
+  readonly source_type: 'encrypted' | 'plain'
+}
+
+const getCurrentModel: Action<ModelOnStage> = async ({ session }) => ({
   success: true,
   model: modelRecord(await currentModel(session)),
 })
 
-const availableModels: Action = async ({ session, installation }) => {
+const availableModels: Action<ModelList> = async ({ session, installation }) => {
   const place = await installation()
   const [{ availableModels: known }, files, encrypted] = await Promise.all([
     session.request('AvailableModelsRequest'),
@@ -35,7 +59,11 @@ const availableModels: Action = async ({ session, installation }) => {
 
 type KnownModel = AnswerOf<'AvailableModelsRequest'>['availableModels'][number]
 
-async function modelCard(model: KnownModel, folder: string | null, encrypted: ReadonlySet<string>) {
+async function modelCard(
+  model: KnownModel,
+  folder: string | null,
+  encrypted: ReadonlySet<string>,
+): Promise<AvailableModel> {
   const { modelID, modelName, vtsModelName } = model
   const icon = folder && insideFolder(folder, model.vtsModelIconName)
   const picture = icon ? await pictureOf(icon) : {}
@@ -54,14 +82,37 @@ async function modelCard(model: KnownModel, folder: string | null, encrypted: Re
 /** The models that come with VTube Studio. */
 const builtinFolders = new Set(['akari_vts', 'hijiki_vts', 'hiyori_vts', 'tororo_vts', 'wanko_vts'])
 
-const loadModelAction: Action = async ({ session, payload, remaining }) => {
+const loadModelAction: Action<ModelOnStage> = async ({ session, payload, remaining }) => {
   const modelID = textOf(payload.model_id)
   if (modelID === '') return failed(refusalText(150))
   const before = await session.request('CurrentModelRequest')
   if (before.modelLoaded && before.modelID === modelID) return { success: true, model: modelRecord(before) }
-  const outcome = await loadModel(session, modelID, Date.now() + remaining() - 100)
+  const outcome = await bringOnStage(session, modelID, Date.now() + remaining() - 100)
   if (outcome !== 'loaded') return failed(loadFailures[outcome])
   return { success: true, model: modelRecord(await currentModel(session)) }
+}
+
+/** A big model outlasts the action. Asked for again while it is still on its way, VTube Studio would load it twice. */
+async function bringOnStage(session: Session, modelID: string, deadline: number): Promise<LoadOutcome> {
+  if (onItsWay?.modelID === modelID && Date.now() - onItsWay.since < 60_000) {
+    const outcome = await arrival(session, modelID, deadline)
+    if (outcome) return outcome
+  }
+  onItsWay = { modelID, since: Date.now() }
+  const outcome = await loadModel(session, modelID, deadline)
+  if (outcome !== 'loading') onItsWay = null
+  return outcome
+}
+let onItsWay: { readonly modelID: string; readonly since: number } | null = null
+
+/** Null when another model stands in its place. */
+async function arrival(session: Session, modelID: string, deadline: number): Promise<LoadOutcome | null> {
+  while (Date.now() < deadline) {
+    const model = await session.request('CurrentModelRequest')
+    if (model.modelLoaded) return model.modelID === modelID ? 'loaded' : null
+    await session.waitFor('ModelLoadedEvent', () => true, 500)
+  }
+  return 'loading'
 }
 
 const reloadModel: Action = async context => {
@@ -97,7 +148,7 @@ export const loadFailures: Readonly<Record<Exclude<LoadOutcome, 'loaded'>, Text>
   ignored: { zh: 'VTube Studio 没有重新加载模型', en: 'VTube Studio did not load the model again' },
 }
 
-export const modelActions: Readonly<Record<string, Action>> = {
+export const modelActions = {
   get_current_model: getCurrentModel,
   available_models: availableModels,
   load_model: loadModelAction,

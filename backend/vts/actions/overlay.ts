@@ -1,5 +1,5 @@
 import { isRecord, textOf } from '../../../shared/records.ts'
-import type { Action, ActionContext, ActionResult } from '../action.ts'
+import type { Action, ActionContext, PanelAnswer } from '../action.ts'
 import { failed } from '../errors.ts'
 import { launcherHotkeyID } from '../hotkey-marks.ts'
 import { compareSides, type ModelSides, reloadRequestOf, wantedChange } from '../model-file-status.ts'
@@ -8,7 +8,27 @@ import { fireHotkey } from './hotkeys.ts'
 import { loadFailures, reloadInTime } from './models.ts'
 import { readSides } from './reload-status.ts'
 
-const status: Action = async ({ session }) => {
+export interface OverlayStatus {
+  readonly overlay: {
+    readonly active: boolean
+    readonly itemsIncluded: boolean
+    readonly isWindowCapture: boolean
+    readonly baseBrightness: number
+    readonly colorBoost: number
+    readonly smoothing: number
+    /** The colour that lights the model now, 0 to 255 each. */
+    readonly colorAvgR: number
+    readonly colorAvgG: number
+    readonly colorAvgB: number
+  }
+}
+
+export interface OverlayReload {
+  readonly needsReload: boolean
+  readonly pendingCount: number
+}
+
+const status: Action<OverlayStatus> = async ({ session }) => {
   const overlay = await session.request('SceneColorOverlayInfoRequest')
   const { active, itemsIncluded, isWindowCapture, baseBrightness, colorBoost, smoothing } = overlay
   const { colorAvgR, colorAvgG, colorAvgB } = overlay
@@ -36,7 +56,7 @@ const trigger: Action = async context => {
   return { success: true }
 }
 
-const needsReload: Action = async context => {
+const needsReload: Action<OverlayReload> = async context => {
   const { needsReload, pendingCount } = overlayDomain(await sidesOf(context))
   return { success: true, needsReload, pendingCount }
 }
@@ -53,14 +73,16 @@ function overlayDomain(sides: ModelSides) {
   return compareSides(reloadRequestOf({}), sides).domains.colorOverlay
 }
 
-async function reload(context: ActionContext, sides: ModelSides): Promise<ActionResult> {
+async function reload(context: ActionContext, sides: ModelSides): Promise<PanelAnswer> {
   const outcome = await reloadInTime(context, wantedChange(reloadRequestOf({}), sides))
   return outcome === 'loaded' ? { success: true } : failed(loadFailures[outcome])
 }
 
-export const overlayActions: Readonly<Record<string, Action>> = {
+const reloadAll: Action = async context => reload(context, await sidesOf(context))
+
+export const overlayActions = {
   co_status: status,
   co_trigger: trigger,
   co_needs_reload: needsReload,
-  co_reload: async context => reload(context, await sidesOf(context)),
+  co_reload: reloadAll,
 }

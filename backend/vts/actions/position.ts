@@ -2,16 +2,35 @@ import { Generation, type Run } from '../../../shared/async/generation.ts'
 import { LatestWins } from '../../../shared/async/latest-wins.ts'
 import { delay } from '../../../shared/async/time-limit.ts'
 import type { UnknownRecord } from '../../../shared/records.ts'
-import type { Action, ActionResult } from '../action.ts'
+import type { Action, PanelAnswer } from '../action.ts'
 import { currentModel } from '../current-model.ts'
 import type { Session } from '../session.ts'
 import { pause } from './item-moves.ts'
 import { clamp, flagOf, numberOf } from './payload.ts'
 
+export interface ModelPosition {
+  readonly positionX: number
+  readonly positionY: number
+  /** In degrees. */
+  readonly rotation: number
+  readonly size: number
+}
+
+/** A move that a newer one has overtaken was never sent. */
+export interface MovedModel {
+  readonly skipped?: true
+  readonly superseded?: true
+}
+
+interface PositionActions {
+  readonly get_model_position: Action<ModelPosition>
+  readonly move_model: Action<MovedModel>
+}
+
 /** `lasting` outlives the single action: a long move goes on after its answer. */
-export function positionActions(lasting: Session): Readonly<Record<string, Action>> {
+export function positionActions(lasting: Session): PositionActions {
   const moves = new Generation()
-  const newest = new LatestWins<UnknownRecord, ActionResult>({
+  const newest = new LatestWins<UnknownRecord, PanelAnswer<MovedModel>>({
     run: async payload => {
       const run = moves.begin()
       await Promise.all([move(lasting, payload, run), pause(payload)])

@@ -1,7 +1,7 @@
 import { LatestWins } from '../../../shared/async/latest-wins.ts'
 import { isRecord, textOf } from '../../../shared/records.ts'
 import { errorText } from '../../../shared/results.ts'
-import type { Action, ActionContext, ActionResult } from '../action.ts'
+import type { Action, ActionContext, PanelAnswer } from '../action.ts'
 import { currentModel } from '../current-model.ts'
 import { failed, failureOf, texts, VtsRefusal } from '../errors.ts'
 import type { Installation } from '../installation.ts'
@@ -24,9 +24,34 @@ import {
 type StyleState =
   'idle' | 'pending' | 'active' | 'waiting_model' | 'waiting_model_ready' | 'disconnected' | 'unsupported' | 'degraded'
 
-interface StyleStatus {
+export interface StyleStatus {
   readonly state: StyleState
   readonly lastError: string
+}
+
+export interface AppliedStyles {
+  readonly status: StyleStatus
+}
+
+export interface StyleCatalog {
+  readonly model: { readonly id: string; readonly name: string }
+  readonly groups: readonly StyleCatalogGroup[]
+  /** Names that one setting fits every model by. */
+  readonly standardGroups: readonly { readonly key: string; readonly name: string }[]
+}
+
+/** A group of art meshes that can be coloured. */
+export interface StyleCatalogGroup {
+  readonly groupID: string
+  readonly groupName: string
+  /** Empty when the group has a name of its own. */
+  readonly standardKey: string
+  /** Whether another group of the model has the same standard name. */
+  readonly duplicateName: boolean
+  /** Whether the model has all its art meshes. */
+  readonly available: boolean
+  readonly count: number
+  readonly artMeshNames: readonly string[]
 }
 
 export interface ModelStylesOptions {
@@ -73,7 +98,7 @@ export class ModelStyles {
     return this.#wanted
   }
 
-  readonly actions: Readonly<Record<string, Action>> = {
+  readonly actions: StyleActions = {
     model_style_catalog: context => this.#catalog(context),
     model_style_status: async () => ({ success: true, ...this.#shownStatus() }),
     model_style_sync: async ({ payload }) => {
@@ -146,7 +171,7 @@ export class ModelStyles {
     return { state: this.#options.session.state === 'connected' ? 'degraded' : 'disconnected', lastError }
   }
 
-  async #catalog({ session }: ActionContext): Promise<ActionResult> {
+  async #catalog({ session }: ActionContext): Promise<PanelAnswer<StyleCatalog>> {
     let model = await session.recall(this.#model)
     if (!model && (await currentModel(session))) model = await session.recall(this.#model)
     if (!model) return failed(texts.noModel)
@@ -154,13 +179,25 @@ export class ModelStyles {
   }
 }
 
+interface StyleActions {
+  readonly model_style_catalog: Action<StyleCatalog>
+  readonly model_style_status: Action<StyleStatus>
+  readonly model_style_sync: Action<AppliedStyles>
+  readonly model_style_reapply: Action<AppliedStyles>
+}
+
 /** Colours that wait for VTube Studio or a model are on their way, not lost. */
-function answerFor(status: StyleStatus): ActionResult {
+function answerFor(status: StyleStatus): PanelAnswer<AppliedStyles> {
   if (status.state !== 'degraded') return { success: true, status }
   return { success: false, status, error: status.lastError, applyError: status.lastError }
 }
 
-export function catalogOf({ modelID, modelName, groups, artMeshNames }: StyledModel) {
+export function catalogOf({
+  modelID,
+  modelName,
+  groups,
+  artMeshNames,
+}: StyledModel): Omit<StyleCatalog, 'standardGroups'> {
   const keys = groups.map(({ groupName }) => standardKeyOf(groupName))
   return {
     model: { id: modelID, name: modelName },

@@ -46,4 +46,4 @@ export function windOverrides(opts: unknown, groupIDs: readonly string[]): DataO
   }
 }
 
-export const windActions: Readonly<Record<string, Action>> = { physics_wind: physicsWind }
+export const windActions = { physics_wind: physicsWind }

@@ -20,7 +20,7 @@ export const bridge = {
 }
 
 const stored = new Map<string, string>()
-const quiet = ['validateAndFixVtsPath', 'flashWindow', 'readSharedStateSync', 'writeSharedStateSync']
+const quiet = ['validateAndFixVtsPath', 'flashWindow', 'changeSharedState']
 
 function call(name: string, args: readonly unknown[]): unknown {
   const { answers, calls, journal } = bridge
@@ -28,6 +28,7 @@ function call(name: string, args: readonly unknown[]): unknown {
     calls.push([name, ...args])
     journal.push(name === 'loadModelViaApi' ? `${name} ${args[0]}` : name)
   }
+  if (name === 'changeSharedState') return { success: true }
   const answer = answers[name]
   if (!Array.isArray(answer)) return answer
   return answer.length > 1 ? answer.shift() : answer[0]

@@ -1,6 +1,8 @@
+import { Poll } from '../../../../shared/async/poll.ts'
 import { isRecord, textOf } from '../../../../shared/records.ts'
 import type { ModelCatalogEntry } from '../../../bridge/models.ts'
 import { apiService } from '../../services/api-service.ts'
+import { whileSeen } from '../../utils/while-seen.ts'
 
 /** The model that VTube Studio shows now. */
 export interface LiveModel {
@@ -8,36 +10,45 @@ export interface LiveModel {
   readonly name: string
 }
 
-const interval = 10_000
-
 /** Follows which model VTube Studio shows, as long as somebody can see the answer. */
 export class LiveModelWatch {
   current: LiveModel | null = null
   readonly #onChange: () => void
-  readonly #isVisible: () => boolean
-  #timer: ReturnType<typeof setTimeout> | undefined
+  readonly #poll = new Poll(10_000, () => this.#look())
   #isFollowing = false
+  #isPaused = false
+  #isSeen = false
 
-  constructor(isVisible: () => boolean, onChange: () => void) {
-    this.#isVisible = isVisible
+  constructor(page: HTMLElement, onChange: () => void) {
     this.#onChange = onChange
+    const see = (isSeen: boolean) => {
+      this.#isSeen = isSeen
+      this.#decide()
+    }
+    whileSeen(page, { start: () => see(true), stop: () => see(false) }, 'window')
   }
 
   /** Looks now and then again and again. */
   follow(): void {
-    this.pause()
     this.#isFollowing = true
-    this.#timer = setTimeout(() => this.follow(), interval)
-    if (this.#isVisible()) void this.#look()
+    this.#isPaused = false
+    this.#poll.stop()
+    this.#decide()
   }
 
   /** For as long as commands run that the connection to VTube Studio has to make way for. */
   pause(): void {
-    clearTimeout(this.#timer)
+    this.#isPaused = true
+    this.#decide()
   }
 
   resume(): void {
     if (this.#isFollowing) this.follow()
+  }
+
+  #decide(): void {
+    if (this.#isFollowing && !this.#isPaused && this.#isSeen) this.#poll.start()
+    else this.#poll.stop()
   }
 
   async #look(): Promise<void> {

@@ -1,8 +1,8 @@
 import { textOf } from '../../../../shared/records.ts'
 import type { BackendResult } from '../../../bridge/models.ts'
+import { showMessageBox } from '../../components/message-box.ts'
 import { i18n } from '../../services/i18n.ts'
 import type { LaunchPage } from './launch-page.ts'
-import { showMessageBox } from './message-box.ts'
 import { modelsResultReason, modelsSuggestion } from './result-reason.ts'
 
 /** Explains why the virtual drive is not there and what helps. */

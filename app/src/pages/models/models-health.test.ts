@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { showMessageBox } from './message-box.ts'
+import { showMessageBox } from '../../components/message-box.ts'
 import { startVfsHealthCheck, stopVfsHealthCheck } from './models-health.ts'
 
 const { bridge } = await vi.hoisted(() => import('./fake-bridge.ts'))
 
-vi.mock('./message-box.ts', () => ({ showMessageBox: vi.fn(async () => true) }))
+vi.mock('../../components/message-box.ts', () => ({ showMessageBox: vi.fn(async () => true) }))
 
 const here = { exists: true }
 const gone = { exists: false }

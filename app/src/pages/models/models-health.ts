@@ -1,8 +1,8 @@
 import { isRecord } from '../../../../shared/records.ts'
 import { payloadOf } from '../../../../shared/results.ts'
+import { showMessageBox } from '../../components/message-box.ts'
 import { features } from '../../config/features.ts'
 import { raiseWindow } from '../../utils/raise-window.ts'
-import { showMessageBox } from './message-box.ts'
 import type { ModelsPage } from './models-page.ts'
 
 export type Timer = ReturnType<typeof setTimeout>

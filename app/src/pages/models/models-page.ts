@@ -1,8 +1,10 @@
-import { html, render } from 'lit-html'
+import { html } from 'lit-html'
 import { SingleFlight } from '../../../../shared/async/single-flight.ts'
 import type { ProgressMessage } from '../../../bridge/events.ts'
 import type { BackendResult } from '../../../bridge/models.ts'
 import { icon } from '../../components/icon.ts'
+import { showView } from '../../components/show-view.ts'
+import { pageContainer } from '../../js/page-containers.ts'
 import { apiService } from '../../services/api-service.ts'
 import { configService } from '../../services/config-service.ts'
 import { i18n } from '../../services/i18n.ts'
@@ -15,8 +17,15 @@ import { modelsActions } from './models-actions.ts'
 import { modelsFailures } from './models-failures.ts'
 import { startVfsHealthCheck, stopVfsHealthCheck, type Timer } from './models-health.ts'
 import { modelsState, type RefreshResult } from './models-state.ts'
-import { createProgressBox, modelsUI, reopenProgress } from './models-ui.ts'
+import { modelsUI } from './models-ui.ts'
 import { neighbours } from './neighbours.ts'
+import { ProgressBox } from './progress-box.ts'
+import './models.css'
+
+type ModelsPageElements = Readonly<
+  Record<'modelList' | 'vtsPathDisplay' | 'btnSelectVts' | 'btnRefresh' | 'btnReset', HTMLElement>
+> &
+  ProgressBox['elements']
 
 /**
  * Shows the models of the VTube Studio folder and puts the chosen one on stage. Holds the state of the page; the work
@@ -41,31 +50,14 @@ export class ModelsPage implements LaunchPage {
   _vfsHealthCheckTimer: Timer | null = null
   _vfsHealthCheckWarned = false
   _vfsHealthCheckInFlight = false
-  readonly elements
-  readonly #list: ModelList
-  readonly #liveModel: LiveModelWatch
+  /** There once the page has been started. */
+  progress!: ProgressBox
+  elements!: ModelsPageElements
+  #list!: ModelList
+  readonly #container = pageContainer('models')
+  readonly #liveModel = new LiveModelWatch(this.#container, () => this.renderModelList())
   readonly #launch = new SingleFlight<unknown>()
   #scansRunning = 0
-
-  constructor() {
-    const container = document.getElementById('page-models') as HTMLElement
-    render(frame, container)
-    const find = (id: string) => container.querySelector(`#${id}`) as HTMLElement
-    this.elements = {
-      modelList: find('model-list'),
-      vtsPathDisplay: find('vts-path'),
-      btnSelectVts: find('btn-select-vts'),
-      btnRefresh: find('btn-refresh'),
-      btnReset: find('btn-reset'),
-      ...createProgressBox(),
-    }
-    this.#list = new ModelList(this.elements.modelList, {
-      selectFolder: () => void this.selectVtsDirectory(),
-      refresh: () => void this.refreshModels(),
-    })
-    const isVisible = () => !document.hidden && container.offsetParent !== null
-    this.#liveModel = new LiveModelWatch(isVisible, () => this.renderModelList())
-  }
 
   get _launchPromise(): Promise<unknown> | null {
     return this.#launch.current ?? null
@@ -75,6 +67,7 @@ export class ModelsPage implements LaunchPage {
   async init(): Promise<void> {
     if (this._initialized) return
     this._initialized = true
+    this.#draw()
     this.bindEvents()
     // The shell has just drawn itself; the cards get a frame of their own
     await new Promise(resolve => requestIdleCallback(resolve, { timeout: 50 }))
@@ -86,6 +79,24 @@ export class ModelsPage implements LaunchPage {
     if (this.vtsPath && !this._refreshedOnLoad) await this.refreshModels()
     void this._maybePromptV1V2Coexist()
     void this.#followLiveModelFromStart()
+  }
+
+  #draw(): void {
+    showView(this.#container, frame, 'window')
+    this.progress = new ProgressBox()
+    const find = (id: string) => this.#container.querySelector(`#${id}`) as HTMLElement
+    this.elements = {
+      modelList: find('model-list'),
+      vtsPathDisplay: find('vts-path'),
+      btnSelectVts: find('btn-select-vts'),
+      btnRefresh: find('btn-refresh'),
+      btnReset: find('btn-reset'),
+      ...this.progress.elements,
+    }
+    this.#list = new ModelList(this.elements.modelList, {
+      selectFolder: () => void this.selectVtsDirectory(),
+      refresh: () => void this.refreshModels(),
+    })
   }
 
   async _maybePromptV1V2Coexist(): Promise<void> {
@@ -228,7 +239,7 @@ export class ModelsPage implements LaunchPage {
   }
 
   #showRunningLaunch(): void {
-    if (!reopenProgress(this)) showToast(i18n.t('launch.stillRunning'))
+    if (!this.progress.reopen()) showToast(i18n.t('launch.stillRunning'))
   }
 
   /** Before the first launch, looking would only make VTube Studio ask its user whether the launcher may. */
@@ -242,24 +253,24 @@ export class ModelsPage implements LaunchPage {
 /** Downloads report their progress elsewhere. */
 const progressScopes = ['', 'model', 'models', 'vfs', 'encrypted_model', 'encrypted_runtime']
 
-const frame = html`
+const frame = () => html`
   <header class="page-header">
     <div class="page-heading">
-      <h1 class="page-title" data-i18n="models.pageTitle"></h1>
+      <h1 class="page-title">${i18n.t('models.pageTitle')}</h1>
       <div class="page-subline">
         <span id="vts-path"></span>
-        <button class="link" id="btn-select-vts" type="button" data-i18n="models.selectVts"></button>
+        <button class="link" id="btn-select-vts" type="button">${i18n.t('models.selectVts')}</button>
       </div>
     </div>
     <div class="action-bar">
       <button class="btn btn-ghost" id="btn-refresh" type="button">
-        ${icon('refresh-cw', '🔄')}<span data-i18n="models.refresh"></span>
+        ${icon('refresh-cw', '🔄')}${i18n.t('models.refresh')}
       </button>
       <button class="btn btn-ghost" id="btn-reset" type="button">
-        ${icon('rotate-ccw', '↻')}<span data-i18n="models.resetAll"></span>
+        ${icon('rotate-ccw', '↻')}${i18n.t('models.resetAll')}
       </button>
       <button class="btn btn-primary" id="btn-enter-cp" type="button">
-        ${icon('sliders-horizontal', '🎛️')}<span data-i18n="cp.enterBtn"></span>
+        ${icon('sliders-horizontal', '🎛️')}${i18n.t('cp.enterBtn')}
       </button>
     </div>
   </header>

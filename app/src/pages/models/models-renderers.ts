@@ -205,7 +205,7 @@ function resetButton(entry: ModelCatalogEntry, name: string, hint: string): Temp
 /** Has the size of a card, so that nothing jumps when the scan is done. */
 export function cardToCome(): TemplateResult {
   return html`
-    <div class="model-card-to-come" aria-hidden="true">
+    <div class="model-card" aria-hidden="true">
       <div class="model-icon-wrap skeleton"></div>
       <div class="model-card-main">
         <div class="skeleton model-line-to-come"></div>

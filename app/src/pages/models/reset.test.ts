@@ -1,13 +1,13 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { showMessageBox } from '../../components/message-box.ts'
 import { i18n } from '../../services/i18n.ts'
 import { dialogManager } from '../../utils/dialog-manager.ts'
 import type { LaunchPage } from './launch-page.ts'
-import { showMessageBox } from './message-box.ts'
 import { modelsResetAll, modelsResetModelCache } from './reset.ts'
 
 const { bridge } = await vi.hoisted(() => import('./fake-bridge.ts'))
 
-vi.mock('./message-box.ts', () => ({ showMessageBox: vi.fn() }))
+vi.mock('../../components/message-box.ts', () => ({ showMessageBox: vi.fn() }))
 vi.mock('../../utils/toast.ts', () => ({
   showSuccess: (text: string) => bridge.journal.push(`success ${text}`),
   showWarning: (text: string) => bridge.journal.push(`warning ${text}`),

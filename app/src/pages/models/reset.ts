@@ -1,13 +1,13 @@
 import { delay } from '../../../../shared/async/time-limit.ts'
 import { isRecord, textOf } from '../../../../shared/records.ts'
 import { errorText } from '../../../../shared/results.ts'
+import { showMessageBox } from '../../components/message-box.ts'
 import { apiService, type FlatResult } from '../../services/api-service.ts'
 import { i18n } from '../../services/i18n.ts'
 import { dialogManager } from '../../utils/dialog-manager.ts'
 import { raiseWindow } from '../../utils/raise-window.ts'
 import { showError, showSuccess, showWarning } from '../../utils/toast.ts'
 import type { LaunchPage } from './launch-page.ts'
-import { showMessageBox } from './message-box.ts'
 import { modelsResultReason } from './result-reason.ts'
 
 /** Clears what is cached of one model, so that the next launch reads its model file anew. */

@@ -1,0 +1,51 @@
+import type { Answer } from '../../shared/answers.ts'
+import type {
+  LetterApplied,
+  LetterImage,
+  LetterImages,
+  LetterRecord,
+  LetterState,
+  LettersSaved,
+  StreamerCheck,
+  StreamerContext,
+  UserInfoRead,
+} from '../../shared/letters.ts'
+import { positional } from './request.ts'
+
+/** Authorisation letters for live streaming on Douyin and TT. */
+export const letterRequests = {
+  /** Also changes a letter that was applied for. */
+  applyDouyinAuth: positional<
+    [
+      orderId: string,
+      characterName: string,
+      platform: string,
+      wherebuy: string,
+      streamerName: string,
+      streamerId: string,
+      mail: string,
+      partyName: string,
+    ],
+    LetterApplied
+  >(),
+  verifyDouyinStreamerId: positional<[streamerId: string, context?: StreamerContext], StreamerCheck>(),
+  checkAuthDownloadStatus: positional<[orderId: string, characterName: string], LetterState>(),
+  downloadAuthImages: positional<[orderId: string, characterName: string], LetterImages>(),
+  getAuthRecordsByOrder: positional<[orderId: string], readonly LetterRecord[]>(),
+  /** Into a new folder on the desktop. */
+  saveAuthImages: positional<[images: readonly LetterImage[], characterName: string], LettersSaved>(),
+  openFolder: positional<[folderPath: string], Answer>(),
+  getUserInfo: positional<[vtsPath?: string], UserInfoRead>(),
+  updateAuthInfo: positional<
+    [
+      orderId: string,
+      characterName: string,
+      platform: string,
+      streamerName: string,
+      streamerId: string,
+      mail: string,
+      partyName: string,
+    ],
+    LetterApplied
+  >(),
+}

@@ -1,0 +1,180 @@
+import type { CopiedItem, ItemFrames, VideoPage } from '../../../backend/commands/control-panel-assets.ts'
+import type { SavedSceneLayers, SceneLayer, SceneLayers } from '../../../backend/commands/control-panel-later.ts'
+import type { MovedItem } from '../../../backend/vts/actions/item-moves.ts'
+import type { PreparedItemScene } from '../../../backend/vts/actions/item-scenes.ts'
+import type {
+  ItemList,
+  ItemState,
+  LoadedItem,
+  UnloadedItem,
+  UnloadedItems,
+} from '../../../backend/vts/actions/items.ts'
+import type { UnknownRecord } from '../../../shared/records.ts'
+import { flagText, given } from './payloads.ts'
+import { command, commandWith, handledWith, live, liveWith } from './request.ts'
+
+/** Items on stage, their files, and saved item scenes. */
+export const itemRequests = {
+  cpGetItems: live<[includeAvailableFiles?: boolean], ItemList>('get_items', {
+    defaults: [true],
+    payload: full => ({ include_available_files: flagText(full, true) }),
+    isShared: true,
+    fallback: { items: [] },
+  }),
+  cpLoadItem: live<[item?: ItemLoad | string], LoadedItem>('load_item', { payload: itemLoad }),
+  cpUnloadItem: live<[item?: ItemOnStage | string], UnloadedItem>('unload_item', { payload: itemUnload }),
+  cpUnloadAllItems: live<[], UnloadedItems>('unload_all_items'),
+  cpFlipItem: live<[instanceId: string, flip?: boolean], MovedItem>('flip_item', {
+    payload: (instanceId, flip) => ({ item_instance_id: given(instanceId), item_flip: flagText(flip, false) }),
+  }),
+  cpUpdateItemState: liveWith<ItemStateChange, ItemState>('update_item_state', itemState),
+  cpMoveItem: handledWith<ItemMove, LiveMove<MovedItem>>(),
+
+  cpGetItemAnimFrames: command<[fileName: string], ItemFrames>('cp-get-item-anim-frames', itemFile),
+  cpCopyItemAsset: command<[fileName: string], CopiedItem>('cp-copy-item-asset', itemFile),
+  cpDeleteItemAsset: live<[fileName: string]>('delete_item_asset', { payload: itemFile }),
+  cpGenerateVideoHtml: commandWith<{ readonly sourceFileName: string }, VideoPage>('cp-generate-video-html'),
+
+  cpPrepareItemScene: handledWith<ItemSceneWish, PreparedItemScene & SceneCapability>({
+    capability: 'vts_item_scene_1_35_10',
+    capabilityUnavailable: true,
+    reason: 'item_scene_bridge_unavailable',
+  }),
+  cpGetItemSceneEditor: commandWith<{ readonly sceneKey: string }, SceneLayers>('cp-get-item-scene-editor'),
+  cpSaveItemSceneEditor: commandWith<SceneEdit, SavedSceneLayers>('cp-save-item-scene-editor'),
+}
+
+/** What is left out gets VTube Studio's usual value. */
+export interface ItemLoad {
+  readonly fileName: string
+  readonly order?: number
+  readonly positionX?: number
+  readonly positionY?: number
+  readonly size?: number
+  readonly rotation?: number
+  readonly fadeTime?: number
+  /** Takes the place of items of the same file; so it is unless this says no. */
+  readonly uniqueInstance?: boolean
+  readonly locked?: boolean
+  readonly unpinFromModel?: boolean
+  readonly flipped?: boolean
+}
+
+/** Without an instance all items of the file are meant. */
+export interface ItemOnStage {
+  readonly instanceId?: string
+  readonly fileName?: string
+}
+
+export interface ItemStateChange {
+  readonly instanceId: string
+  readonly locked?: boolean
+  readonly unpinFromModel?: boolean
+}
+
+/** What is left out stays as it is. */
+export interface ItemMove extends ItemOnStage {
+  readonly order?: number
+  readonly positionX?: number
+  readonly positionY?: number
+  readonly size?: number
+  readonly rotation?: number
+  readonly timeInSeconds?: number
+  /** While the user drags: only the newest position is sent, and the answer lies in `data`. */
+  readonly live?: boolean
+  readonly fast?: boolean
+  readonly minIntervalSeconds?: number
+}
+
+/** A move that a newer one has overtaken counts as done. */
+export type LiveMove<Members> = Partial<Members> & {
+  readonly data?: Partial<Members> & { readonly skipped?: true; readonly superseded?: true }
+}
+
+interface ItemSceneWish {
+  readonly sceneId?: string
+  readonly config?: object
+  /** False leaves out the layers that are pinned to a model. */
+  readonly includeModelSpecific?: boolean
+}
+
+/** Given when the live bridge could not be asked. */
+interface SceneCapability {
+  readonly capability?: string
+  readonly capabilityUnavailable?: boolean
+}
+
+interface SceneEdit {
+  readonly sceneKey: string
+  /** The `sourceSha256` that was read. */
+  readonly expectedSha256: string
+  readonly items: readonly SceneLayerEdit[]
+}
+
+export type SceneLayerEdit = Pick<
+  SceneLayer,
+  'index' | 'itemKey' | 'positionX' | 'positionY' | 'size' | 'rotation' | 'order' | 'locked'
+> & {
+  readonly unpinFromModel: boolean
+  /** For layers that show a page. */
+  readonly muted?: boolean
+  readonly interactable?: boolean
+}
+
+function itemFile(fileName: string): object {
+  return { item_file_name: given(fileName) }
+}
+
+/** Records of workflows and packages may also use the names that the backend has for the members. */
+function itemLoad(item?: ItemLoad | string): object {
+  const load: UnknownRecord = typeof item === 'object' && item !== null ? { ...item } : { fileName: item }
+  return {
+    ...load,
+    item_file_name: given(load.fileName, load.item_file_name),
+    item_order: given(load.order, load.item_order),
+    item_pos_x: given(load.positionX, load.item_pos_x),
+    item_pos_y: given(load.positionY, load.item_pos_y),
+    item_size: given(load.size, load.item_size),
+    item_rotation: given(load.rotation, load.item_rotation),
+    item_fade_time: given(load.fadeTime, load.item_fade_time),
+    item_unique_instance: flagText(load.uniqueInstance ?? load.item_unique_instance, true),
+    item_locked: flagText(load.locked ?? load.item_locked, false),
+    item_unpin_from_model: flagText(load.unpinFromModel ?? load.item_unpin_from_model, true),
+    item_flip: flagText(load.flipped ?? load.item_flip, false),
+  }
+}
+
+function itemUnload(item?: ItemOnStage | string): object {
+  if (typeof item !== 'object' || item === null) return { item_instance_id: given(item), item_file_name: '' }
+  const { instanceId, instanceID, item_instance_id, fileName, item_file_name }: UnknownRecord = { ...item }
+  return {
+    item_instance_id: given(instanceId, instanceID, item_instance_id),
+    item_file_name: given(fileName, item_file_name),
+  }
+}
+
+function itemState(change: ItemStateChange): object {
+  const state: UnknownRecord = { ...change }
+  const flagOrLeave = (name: string, ownName: string) =>
+    name in state || ownName in state ? flagText(state[name] ?? state[ownName], false) : ''
+  return {
+    ...state,
+    item_instance_id: given(state.instanceId, state.item_instance_id),
+    item_locked: flagOrLeave('locked', 'item_locked'),
+    item_unpin_from_model: flagOrLeave('unpinFromModel', 'item_unpin_from_model'),
+  }
+}
+
+export function itemMove(change: ItemMove): object {
+  const move: UnknownRecord = { ...change }
+  return {
+    item_instance_id: given(move.instanceId, move.item_instance_id),
+    item_file_name: given(move.fileName, move.item_file_name),
+    item_order: given(move.order, move.item_order),
+    item_pos_x: given(move.positionX, move.item_pos_x),
+    item_pos_y: given(move.positionY, move.item_pos_y),
+    item_size: given(move.size, move.item_size),
+    item_rotation: given(move.rotation, move.item_rotation),
+    item_move_time: given(move.timeInSeconds, move.item_move_time),
+  }
+}

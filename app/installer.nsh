@@ -1,0 +1,37 @@
+; What installing and uninstalling mean for this program besides files: a running model runtime is saved and ended, the
+; driver of the virtual drive is installed, and the registry tells what is there. `package.nsi` calls the three hooks.
+
+!include "running-programs.nsh"
+!include "earlier-version.nsh"
+!include "driver.nsh"
+
+; Before any file is written or removed.
+!macro customCheckAppRunning
+  !ifdef BUILD_UNINSTALLER
+    Call un.tvrRequireOwnFolder
+    Call un.tvrUnpackCleanup
+    Call un.tvrCloseAll
+    ${If} $isUpdated = 0
+      Call un.tvrRemoveStartupEntry
+    ${EndIf}
+  !else
+    Call tvrMakeOwnFolder
+    Call tvrUnpackCleanup
+    Call tvrCloseAll
+    Call tvrPrepareEarlierUninstaller
+  !endif
+!macroend
+
+; After the files have been written.
+!macro customInstall
+  Call tvrInstallDriver
+  DetailPrint "${TEXT_REGISTRY_WRITING}"
+  WriteRegStr HKCU "${LAUNCHER_KEY}" "ExePath" "$INSTDIR\${APP_EXECUTABLE_FILENAME}"
+  WriteRegStr HKCU "${LAUNCHER_KEY}" "Version" "${VERSION}"
+  DetailPrint "${TEXT_COMPLETE}"
+!macroend
+
+; After the files have been removed. The users' model changes stay.
+!macro customUnInstall
+  DeleteRegKey HKCU "${LAUNCHER_KEY}"
+!macroend

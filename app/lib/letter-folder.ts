@@ -1,0 +1,25 @@
+import { mkdir, writeFile } from 'node:fs/promises'
+import os from 'node:os'
+import path from 'node:path'
+import { insideFolder } from '../../platform/files.ts'
+import type { LetterImage, LettersSaved } from '../../shared/letters.ts'
+
+/** Writes the pictures of a letter into a new folder on the desktop, where the filing assistant looks for them. */
+export async function saveLetter(images: readonly LetterImage[], character: string): Promise<LettersSaved> {
+  const pictures = images.filter(({ data }) => typeof data === 'string' && data.startsWith('data:image'))
+  if (pictures.length === 0) return { success: false, error: '没有可保存的授权书图片' }
+  const folder = letterFolder(character, new Date())
+  await mkdir(folder, { recursive: true })
+  for (const { filename, data } of pictures) {
+    const file = insideFolder(folder, path.win32.basename(String(filename)))
+    if (!file) throw new Error(`图片文件名无效: ${filename}`)
+    await writeFile(file, Buffer.from(data.slice(data.indexOf(',') + 1), 'base64'))
+  }
+  return { success: true, folder, savedCount: pictures.length }
+}
+
+export function letterFolder(character: string, time: Date): string {
+  const name = path.win32.basename(String(character)).replace(/[<>:"|?*]/g, '_')
+  const stamp = time.toISOString().slice(0, 19).replaceAll(':', '-')
+  return path.join(os.homedir(), 'Desktop', `抖音授权书_${name}_${stamp}`)
+}

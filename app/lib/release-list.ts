@@ -1,0 +1,17 @@
+const patience = 20_000
+const longestAnswer = 16 * 1024 ** 2
+
+/** Reads what a code host tells of the releases. Rejects with a short reason. */
+export async function readReleases(address: string): Promise<unknown> {
+  const url = URL.parse(address)
+  const isLocal = ['127.0.0.1', 'localhost', '[::1]'].includes(url?.hostname ?? '')
+  if (!url || !(url.protocol === 'https:' || (url.protocol === 'http:' && isLocal))) throw new Error('insecure-address')
+  const response = await fetch(url, {
+    headers: { Accept: 'application/json', 'User-Agent': 'Vessarine/2.0', 'Cache-Control': 'no-cache' },
+    signal: AbortSignal.timeout(patience),
+  })
+  if (!response.ok) throw new Error(`HTTP ${response.status}`)
+  const text = await response.text()
+  if (text.length > longestAnswer) throw new Error('answer-too-long')
+  return JSON.parse(text)
+}

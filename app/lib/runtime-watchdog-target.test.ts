@@ -1,0 +1,80 @@
+import { expect, test } from 'vitest'
+import {
+  type ActionContext,
+  afterAction,
+  afterStopBegan,
+  afterStopEnded,
+  faultInStatus,
+  isVtsRunning,
+  NO_RUNTIME_YET,
+  type StopContext,
+  targetAfterFailedStop,
+  targetOf,
+} from './runtime-watchdog-target.ts'
+
+type Step = 'A' | 'B' | 'stop' | 'stop ends'
+
+/** Actions for two runtimes, and stops of the first, in the order in which they arrive. */
+function play(steps: readonly Step[]) {
+  let history = NO_RUNTIME_YET
+  const actions: ActionContext[] = []
+  const stops: StopContext[] = []
+  for (const step of steps) {
+    if (step === 'stop') {
+      history = afterStopBegan(history)
+      stops.push({ ...identityOf('A'), stopGeneration: history.stopGeneration })
+    } else if (step === 'stop ends') {
+      history = afterStopEnded(history)
+    } else {
+      const changed = afterAction(history, identityOf(step))
+      history = changed
+      actions.push(changed.latest)
+    }
+  }
+  return { history, actions, stops }
+}
+
+function identityOf(identityKey: string) {
+  return { vtsRoot: identityKey, globalEdition: true, mountLetter: 'O', identityKey }
+}
+
+test.each<[string, Step[], (number | null)[]]>([
+  ['each is its own', ['A'], [0]],
+  ['an older one for the same runtime moves on to the newest', ['A', 'A'], [1, 1]],
+  ['one for another runtime is overtaken', ['A', 'B'], [null, 1]],
+  ['and may be taken up again', ['A', 'B', 'A'], [2, null, 2]],
+  ['none counts during a stop', ['A', 'stop', 'A'], [null, null]],
+  ['a stop voids what came before it', ['A', 'stop', 'A', 'stop ends'], [null, 1]],
+  ['all stops must have ended', ['stop', 'stop', 'A', 'stop ends'], [null]],
+])('targets of actions: %s', (_, steps, expected) => {
+  const { history, actions } = play(steps)
+  const targets = actions.map(action => targetOf(history, action))
+  expect(targets).toEqual(expected.map(index => (index === null ? null : actions[index])))
+})
+
+test.each<[string, Step[], (string | undefined)[]]>([
+  ['its own runtime', ['B', 'stop', 'stop ends'], ['A']],
+  ['the runtime of an action that came meanwhile', ['stop', 'B', 'stop ends'], ['B']],
+  ['nothing while another stop runs', ['stop', 'stop', 'stop ends'], [undefined, undefined]],
+  ['nothing after a newer stop', ['stop', 'stop ends', 'stop', 'stop ends'], [undefined, 'A']],
+])('a failed stop brings back the watchdog of %s', (_, steps, expected) => {
+  const { history, stops } = play(steps)
+  expect(stops.map(stop => targetAfterFailedStop(history, stop)?.identityKey)).toEqual(expected)
+})
+
+test.each([
+  [{ success: true, active: true, owned_vfs_process: true }, null],
+  [{ success: true, data: { active: true, slow_runtime_present: true } }, null],
+  [{ success: true, active: true, launcher_projection_present: true }, 'no_launcher_runtime_side_effect'],
+  [{ success: true, active: false, owned_vfs_process: true }, 'no_launcher_runtime_side_effect'],
+  [{ success: false, active: true, owned_vfs_process: true }, 'runtime_status_unavailable'],
+  [{ success: true, data: { success: false, active: true, owned_vfs_process: true } }, 'runtime_status_unavailable'],
+])('the status %j has the fault %s', (status, fault) => expect(faultInStatus(status)).toBe(fault))
+
+test.each([
+  [{ success: true, vts_running: true }, true],
+  [{ success: true, data: { vts_running: true } }, true],
+  [{ success: true, vts_running: 'true' }, false],
+  [{ success: false, vts_running: true }, false],
+  [undefined, false],
+])('from %j VTube Studio runs: %s', (answer, isRunning) => expect(isVtsRunning(answer)).toBe(isRunning))

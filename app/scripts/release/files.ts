@@ -1,0 +1,32 @@
+import { type SpawnOptions, spawn } from 'node:child_process'
+import { createHash } from 'node:crypto'
+import { once } from 'node:events'
+import { createReadStream } from 'node:fs'
+import { stat } from 'node:fs/promises'
+import { errorText } from '../../../shared/results.ts'
+import { ReleaseFailure } from './workshop.ts'
+
+export async function requireFile(label: string, file: string): Promise<void> {
+  const found = await stat(file).catch(() => null)
+  if (!found?.isFile()) throw new ReleaseFailure(`${label} 不存在：${file}`)
+}
+
+/** Of the whole file, in lower-case hexadecimal unless said otherwise. */
+export async function digestOf(
+  file: string,
+  algorithm: 'sha256' | 'sha512' = 'sha256',
+  encoding: 'hex' | 'base64' = 'hex',
+): Promise<string> {
+  const hash = createHash(algorithm)
+  for await (const bytes of createReadStream(file)) hash.update(bytes)
+  return hash.digest(encoding)
+}
+
+/** Runs a tool with its output on the console. */
+export async function runTool(program: string, items: readonly string[], options: SpawnOptions): Promise<void> {
+  const child = spawn(program, items, { ...options, stdio: ['ignore', 'inherit', 'inherit'] })
+  const [code] = await once(child, 'close').catch(error => {
+    throw new ReleaseFailure(`${program} 启动失败：${errorText(error)}`)
+  })
+  if (code !== 0) throw new ReleaseFailure(`${program} 执行失败，退出代码 ${code}`)
+}

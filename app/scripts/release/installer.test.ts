@@ -1,0 +1,306 @@
+import {
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { installDebianPackages } from '../setup.mjs'
+import { makeStandIn } from './fixtures/stand-in.ts'
+import { startWine, type Wine } from './fixtures/wine.ts'
+import { buildInstaller } from './installer.ts'
+import { products } from './products.ts'
+import { placesIn, workshopFrom } from './workshop.ts'
+
+/**
+ * The installer with tiny programs in the places of the real ones. They note how they are called and answer as each case
+ * says, so that every road through the installer can be taken within a second.
+ */
+vi.setConfig({ testTimeout: 120_000 })
+
+const home = mkdtempSync(path.join(os.tmpdir(), 'installer-'))
+const { productName, launcherKey, appId } = products.global
+const vtsKey = String.raw`SOFTWARE\Tavrin\VTubeStudio`
+const uninstallKey = String.raw`Software\Microsoft\Windows\CurrentVersion\Uninstall`
+let wine: Wine
+let installation = ''
+/** The second one answers OK, where a silent installer otherwise takes Cancel for the answer. */
+let installers: { readonly usual: string; readonly agreeing: string }
+
+beforeAll(async () => {
+  installDebianPackages(['wine', 'wine64', 'nsis', 'osslsigncode'])
+  const starting = startWine({ STAND_IN: `Z:${home.replaceAll('/', '\\')}` })
+  await Promise.all(['2.3.1.1000', '2.2.9.0'].map(version => makeStandIn(standIn(version), version)))
+  const [usual, agreeing] = await Promise.all([pack('usual', {}), pack('agreeing', { TVR_SILENT_ANSWER: 'IDOK' })])
+  installers = { usual, agreeing }
+  wine = await starting
+  installation = path.join(wine.drive, 'users', os.userInfo().username, 'AppData', 'Local', 'Programs', productName)
+}, 300_000)
+
+afterAll(async () => {
+  await wine?.stop()
+  rmSync(home, { recursive: true, force: true })
+})
+
+/** Each case begins with a known VTube Studio and a driver, and without an installation. */
+beforeEach(async () => {
+  rmSync(installation, { recursive: true, force: true })
+  rmSync(path.join(wine.applicationData, 'TavrinLauncher'), { recursive: true, force: true })
+  const keys = [launcherKey, `Software\\${appId}`, `${uninstallKey}\\${appId}`]
+  await wine.writeRegistry(Object.fromEntries([...keys.map(key => [key, null]), [vtsKey, { Path: 'D:\\' }]]))
+  setDriver({ library: '2.3.1.1000', driver: '2.3.1.1000' })
+})
+
+const looks = ['resolve-mount', 'check-runtime backend,vfs']
+const isLive = { 'check-runtime': 10 }
+
+test.each<[string, Answers, number, string[]]>([
+  ['nothing runs', {}, 0, [...looks, 'stop launcher']],
+  [
+    'a runtime is saved',
+    isLive,
+    0,
+    [...looks, 'checkpoint', 'stop launcher', 'stop backend,vfs', 'check backend,vfs', 'stop launcher'],
+  ],
+  [
+    'the newest changes are lost',
+    { ...isLive, checkpoint: 51 },
+    0,
+    [...looks, 'checkpoint', 'stop launcher', 'stop vts,backend,vfs', 'stop launcher'],
+  ],
+  [
+    'a runtime cannot be saved, but nothing was changed',
+    { ...isLive, checkpoint: 50 },
+    0,
+    [...looks, 'checkpoint', 'cache-state', 'stop launcher', 'stop vts,backend,vfs', 'stop launcher'],
+  ],
+  [
+    'nobody knows what would be lost',
+    { ...isLive, checkpoint: 50, 'cache-state': 30 },
+    2,
+    [...looks, 'checkpoint', 'cache-state'],
+  ],
+  ['a runtime does not end', { ...isLive, stop: 20 }, 2, [...looks, 'checkpoint', 'stop launcher']],
+  ['the launcher seems to run on and does not', { stop: 20 }, 0, [...looks, 'stop launcher']],
+])('before installing: %s', async (_, answers, exitCode, calls) => {
+  place('resources/backend/backend.exe')
+  expect(await install(installers.usual, answers)).toEqual({ exitCode, calls })
+  expect(existsSync(path.join(installation, `${productName}.exe`))).toBe(exitCode === 0)
+})
+
+test('goes on by force when its user agrees', async () => {
+  place('resources/backend/backend.exe')
+  const answers = { ...isLive, checkpoint: 50, 'cache-state': 30, stop: 20 }
+  const calls = [...looks, 'checkpoint', 'cache-state', 'stop launcher']
+  expect(await install(installers.agreeing, answers)).toEqual({ exitCode: 0, calls })
+})
+
+test.each<[string, Driver, Answers, Answers, string[]]>([
+  ['ready', { library: '2.3.1.1000', driver: '2.3.1.1000' }, {}, { DokanReady: 1 }, []],
+  ['missing, then installed', {}, { '/quiet': 'whole' }, { DokanReady: 1 }, ['/quiet /norestart']],
+  [
+    'missing, and waiting for a restart',
+    {},
+    { '/quiet': 3010 },
+    { DokanReady: 0, DokanLastInstallExit: 3010 },
+    ['/quiet /norestart'],
+  ],
+  [
+    'missing, then installed by hand',
+    {},
+    { '/quiet': 1603, none: 'whole' },
+    { DokanReady: 1 },
+    ['/quiet /norestart', ''],
+  ],
+  [
+    'missing for good',
+    {},
+    { '/quiet': 1603, none: 1602 },
+    { DokanReady: 0, DokanLastInstallExit: 1602 },
+    ['/quiet /norestart', ''],
+  ],
+  [
+    'half of another version',
+    { library: '2.3.1.1000' },
+    {},
+    { DokanReady: 0, DokanLastInstallExit: 'incompatible_manual_repair' },
+    [],
+  ],
+  [
+    'old',
+    { library: '2.2.9.0', driver: '2.3.1.1000' },
+    {},
+    { DokanReady: 0, DokanLastInstallExit: 'incompatible_manual_repair' },
+    [],
+  ],
+])('a driver that is %s', async (_, driver, answers, marks, setups) => {
+  setDriver(driver)
+  const { exitCode, calls } = await install(installers.agreeing, answers)
+  expect([exitCode, calls.filter(call => call.startsWith('DokanSetup'))]).toEqual([
+    0,
+    setups.map(items => `DokanSetup.exe ${items}`.trim()),
+  ])
+  expect(await marksOfLauncher()).toEqual({ ...marks, ExePath: expect.any(String), Version: '1.2.3' })
+})
+
+test('without a driver a silent installer ends before it leaves its marks', async () => {
+  setDriver({})
+  expect((await install(installers.usual, {})).exitCode).toBe(2)
+  expect(await marksOfLauncher()).toEqual({})
+})
+
+test('an update replaces the program and keeps what is the user’s', async () => {
+  expect((await install(installers.usual, {})).exitCode).toBe(0)
+  place('TavrinLivePresets/show.zip')
+  place('resources/old.js')
+  const shortcut = path.join(wine.drive, 'users', os.userInfo().username, 'Desktop', `${productName}.lnk`)
+  rmSync(shortcut)
+  const updated = await install(installers.usual, {})
+  expect(updated).toEqual({
+    exitCode: 0,
+    calls: [...looks, 'stop launcher', 'replace-uninstaller', 'resolve-mount', 'stop backend,vfs', 'stop launcher'],
+  })
+  const entries = [
+    `${productName}.exe`,
+    'TavrinLivePresets',
+    `Uninstall ${productName}.exe`,
+    'node_modules',
+    'resources',
+  ]
+  expect(readdirSync(installation).sort()).toEqual(entries.sort())
+  expect([path.join(installation, 'resources/old.js'), shortcut].filter(existsSync)).toEqual([])
+})
+
+test('an uninstaller that cannot be replaced is never run', async () => {
+  expect((await install(installers.usual, {})).exitCode).toBe(0)
+  expect((await install(installers.usual, { 'replace-uninstaller': 40 })).exitCode).toBe(2)
+  const { exitCode, calls } = await install(installers.agreeing, { 'replace-uninstaller': 40 })
+  expect([exitCode, calls.at(-1)]).toEqual([0, 'replace-uninstaller'])
+})
+
+test('keeps a copy of the model cache, and the older one when the disk refuses', async () => {
+  const state = path.join(wine.applicationData, 'TavrinLauncher')
+  const copy = path.join(state, 'recovery_backups', 'before-installer-update')
+  mkdirSync(path.join(state, 'encrypted_cache'), { recursive: true })
+  for (const name of ['a.cache', 'a.cache.bak', 'b.tmp'])
+    writeFileSync(path.join(state, 'encrypted_cache', name), 'one')
+  await install(installers.usual, {})
+  expect(readdirSync(copy).sort()).toEqual(['a.cache', 'a.cache.bak'])
+
+  writeFileSync(path.join(state, 'encrypted_cache', 'a.cache'), 'two')
+  writeFileSync(`${copy}.new`, 'no folder can be made here')
+  await install(installers.usual, {})
+  expect(readFileSync(path.join(copy, 'a.cache'), 'utf8')).toBe('one')
+  rmSync(`${copy}.new`)
+  await install(installers.usual, {})
+  expect(readFileSync(path.join(copy, 'a.cache'), 'utf8')).toBe('two')
+})
+
+test('installs and uninstalls only in a folder of its own', async () => {
+  await install(installers.usual, {}, String.raw`/D=C:\Apps`)
+  expect(readdirSync(path.join(wine.drive, 'Apps'))).toEqual([productName])
+  const uninstaller = path.join(wine.drive, 'Apps', productName, `Uninstall ${productName}.exe`)
+  expect((await wine.run(uninstaller, '/S', String.raw`_?=C:\Apps`)).exitCode).toBe(2)
+  expect(existsSync(uninstaller)).toBe(true)
+})
+
+test('uninstalls once Windows no longer starts the runtime, and leaves what users made', async () => {
+  await install(installers.usual, {})
+  place('TavrinLivePresets/show.zip')
+  // the folder stands at the end and without quotes, however many blanks it has
+  const folder = `_?=C:\\${path.relative(wine.drive, installation).replaceAll('/', '\\')}`
+  // and no program can remove itself
+  const uninstaller = path.join(home, 'uninstaller.exe')
+  copyFileSync(path.join(installation, `Uninstall ${productName}.exe`), uninstaller)
+  const uninstall = () => wine.run(uninstaller, '/S', ...folder.split(' '))
+  answer({ 'runtime-unregister-autostart': '{"success": false}' })
+  expect((await uninstall()).exitCode).toBe(2)
+  expect(existsSync(path.join(installation, `${productName}.exe`))).toBe(true)
+
+  answer({ 'runtime-unregister-autostart': '{"success": true}' })
+  expect((await uninstall()).exitCode).toBe(0)
+  expect(readdirSync(installation)).toEqual(['TavrinLivePresets'])
+  expect(await marksOfLauncher()).toEqual({})
+  expect(await wine.readRegistry(vtsKey)).toContain('"Path"')
+})
+
+/** By action or first argument: an exit code, a printed text, or `whole`, which puts a driver in its place. */
+type Answers = Readonly<Record<string, number | string>>
+interface Driver {
+  readonly library?: string
+  readonly driver?: string
+}
+
+async function install(installer: string, answers: Answers, ...items: readonly string[]) {
+  answer(answers)
+  const { exitCode } = await wine.run(installer, '/S', ...items)
+  return { exitCode, calls: readCalls() }
+}
+
+function answer(answers: Answers): void {
+  rmSync(path.join(home, 'calls.txt'), { force: true })
+  const sections = Object.entries(answers).map(([name, value]) => {
+    const member = typeof value === 'number' ? 'exitCode' : value === 'whole' ? 'driver' : 'output'
+    return `[${name}]\r\n${member}=${value}\r\n`
+  })
+  writeFileSync(path.join(home, 'answers.ini'), sections.join(''))
+}
+
+/** Calls of the clean-up by action and kinds, others as they are. */
+function readCalls(): string[] {
+  const file = path.join(home, 'calls.txt')
+  if (!existsSync(file)) return []
+  return readFileSync(file, 'utf8')
+    .trim()
+    .split('\n')
+    .map(line => {
+      const [, action, , kinds = ''] = /-Action (\S+)(.*-Kinds "([^"]*)")?/.exec(line) ?? []
+      return action ? `${action} ${kinds}`.trim() : line.trim()
+    })
+}
+
+async function marksOfLauncher(): Promise<Record<string, unknown>> {
+  const text = (await wine.readRegistry(launcherKey)) ?? ''
+  const values = [...text.matchAll(/^"(\w+)"=(?:dword:(\w+)|"(.*)")/gm)]
+  return Object.fromEntries(
+    values.map(([, name, number, value = '']) => [name, number ? Number(number) : Number(value) || value]),
+  )
+}
+
+function place(name: string): void {
+  const file = path.join(installation, name)
+  mkdirSync(path.dirname(file), { recursive: true })
+  copyFileSync(standIn('2.3.1.1000'), file)
+}
+
+function setDriver({ library, driver }: Driver): void {
+  const system = path.join(wine.drive, 'windows', 'system32')
+  for (const [name, version] of [
+    ['dokan2.dll', library],
+    ['drivers/dokan2.sys', driver],
+  ] as const) {
+    rmSync(path.join(system, name), { force: true })
+    if (version) copyFileSync(standIn(version), path.join(system, name))
+  }
+}
+
+const standIn = (version: string) => path.join(home, `stand-in-${version}.exe`)
+
+async function pack(name: string, definitions: Readonly<Record<string, string>>): Promise<string> {
+  const root = path.join(home, name)
+  const { application, backend, packedDriverSetup } = placesIn(root)
+  mkdirSync(path.join(application, 'node_modules'), { recursive: true })
+  mkdirSync(path.dirname(backend), { recursive: true })
+  writeFileSync(path.join(root, 'package.json'), '{"version": "1.2.3"}')
+  writeFileSync(path.join(application, 'node_modules', 'native.js'), '')
+  for (const program of [path.join(application, `${productName}.exe`), backend, packedDriverSetup]) {
+    copyFileSync(standIn('2.3.1.1000'), program)
+  }
+  return buildInstaller(products.global, { ...workshopFrom({}), root, compression: 'none' }, definitions)
+}

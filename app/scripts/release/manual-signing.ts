@@ -1,0 +1,195 @@
+import { rm } from 'node:fs/promises'
+import { delay } from '../../../shared/async/time-limit.ts'
+import type { Edition } from '../build-page.ts'
+import { assertVendorDokanSetupUnchanged } from './driver-setup.ts'
+import { digestOf, requireFile } from './files.ts'
+import { buildInstaller } from './installer.ts'
+import { type Product, products } from './products.ts'
+import { confirmFinalized, finalizeRelease } from './release-record.ts'
+import { requireSignature, signatureInfo, signatureIsValid, signFile } from './signatures.ts'
+import {
+  fileOf,
+  readSigningState,
+  recordedPath,
+  type SigningState,
+  type SigningTarget,
+  writeSigningState,
+} from './signing-state.ts'
+import { placesIn, ReleaseFailure, type Signing, versionOf, type Workshop } from './workshop.ts'
+
+/** First step: notes what the programs are like before they are signed. */
+export async function prepare(product: Product, workshop: Workshop): Promise<SigningState> {
+  const { root, authorities } = workshop
+  await assertVendorDokanSetupUnchanged(workshop)
+  const targets: SigningTarget[] = []
+  for (const { role, label, file } of innerTargets(product, root)) {
+    await requireFile(label, file)
+    const [beforeSha256, beforeSignature] = await Promise.all([digestOf(file), signatureInfo(file, authorities)])
+    targets.push({ role, label, file: recordedPath(root, file), beforeSha256, beforeSignature })
+  }
+  const state: SigningState = {
+    schemaVersion: 2,
+    stage: 'inner-ready',
+    edition: product.edition,
+    version: versionOf(root),
+    productName: product.productName,
+    preparedAt: new Date().toISOString(),
+    unpackedRoot: recordedPath(root, placesIn(root).application),
+    targets,
+  }
+  await writeSigningState(root, state)
+  return state
+}
+
+/** Second step: packs the signed programs, then waits until a person has signed the installer too. Can be repeated. */
+export async function finish(edition: Edition | undefined, workshop: Workshop): Promise<void> {
+  const state = await readSigningState(workshop.root)
+  assertExpectedEdition(state, edition)
+  assertSameBuild(state, workshop.root)
+  if (state.stage === 'finalized') return confirmFinalized(state, workshop)
+  if (state.stage !== 'inner-ready' && state.stage !== 'installer-ready') {
+    throw new ReleaseFailure(`无法识别当前阶段 ${state.stage}。请重新运行 npm run build:${state.edition}。`)
+  }
+  await assertVendorDokanSetupUnchanged(workshop)
+  if (state.stage === 'inner-ready') await createInstaller(state, workshop)
+  else {
+    await verifySignedTargets(state, workshop)
+    const installer = installerIn(state, workshop.root)
+    await requireFile('安装包', installer.file)
+    await rm(`${installer.file}.blockmap`, { force: true })
+  }
+  await waitForSignature(workshop)
+}
+
+/** The last step alone, for an installer that was signed while nobody waited. */
+export async function finalize(edition: Edition | undefined, workshop: Workshop): Promise<void> {
+  const state = await readSigningState(workshop.root)
+  assertExpectedEdition(state, edition)
+  assertSameBuild(state, workshop.root)
+  if (state.stage === 'finalized') return confirmFinalized(state, workshop)
+  if (state.stage !== 'installer-ready') {
+    throw new ReleaseFailure(`当前阶段为 ${state.stage}，请先执行 npm run build:${state.edition}-finish。`)
+  }
+  await finalizeReady(state, workshop)
+}
+
+/** All steps at once, where the certificate is at hand. */
+export async function signAll(product: Product, workshop: Workshop, signing: Signing): Promise<void> {
+  const state = await prepare(product, workshop)
+  for (const target of state.targets) await signFile(fileOf(workshop.root, target.file), product.productName, signing)
+  const ready = await createInstaller(state, workshop)
+  await signFile(installerIn(ready, workshop.root).file, product.productName, signing)
+  await finalizeReady(ready, workshop)
+}
+
+export function innerTargets({ productName }: Product, root: string) {
+  const { application, backend, driveProgram } = placesIn(root)
+  return [
+    { role: 'launcher', label: '启动器主程序', file: `${application}/${productName}.exe` },
+    { role: 'backend', label: '后端程序', file: backend },
+    { role: 'vfs', label: '虚拟盘程序', file: driveProgram },
+  ]
+}
+
+async function createInstaller(state: SigningState, workshop: Workshop): Promise<SigningState> {
+  const { root, authorities, print } = workshop
+  const targets = await verifySignedTargets(state, workshop)
+  print('\n[manual-signing] 内部 3 个 EXE 签名已确认，正在从 win-unpacked 生成安装包……')
+  const installer = await buildInstaller(products[state.edition], workshop)
+  for (const { label, file, signedSha256 } of targets) {
+    if ((await digestOf(fileOf(root, file))) !== signedSha256) {
+      throw new ReleaseFailure(`${label} 在生成安装包时被改写，已停止流程。`)
+    }
+  }
+  await requireFile('安装包', installer)
+  const [beforeSha256, beforeSignature] = await Promise.all([
+    digestOf(installer),
+    signatureInfo(installer, authorities),
+  ])
+  const ready: SigningState = {
+    ...state,
+    stage: 'installer-ready',
+    innerSignedAt: new Date().toISOString(),
+    targets,
+    installer: { file: recordedPath(root, installer), beforeSha256, beforeSignature },
+  }
+  await writeSigningState(root, ready)
+  // nobody shall publish a record of an installer that is not signed yet
+  await rm(`${installer}.blockmap`, { force: true })
+  await rm(placesIn(root).releaseRecord, { force: true })
+  return ready
+}
+
+/** The signing tool may be writing the file just then, so only a failed check ends the wait, not a failed look. */
+async function waitForSignature(workshop: Workshop): Promise<void> {
+  const { root, authorities, signatureWaitMinutes, print } = workshop
+  const state = await readSigningState(root)
+  const { file, beforeSha256 } = installerIn(state, root)
+  print('\n=== 第二步：请把下面的最终安装包拖入第三方签名工具，原地签名 ===')
+  print(file)
+  print('\n本命令会保持运行并自动检测签名。看到“可以发布”后再关闭窗口。')
+  const deadline = Date.now() + signatureWaitMinutes * 60_000
+  let reminder = Date.now() + 30_000
+  while (Date.now() < deadline) {
+    try {
+      const isChanged = (await digestOf(file)) !== beforeSha256
+      if (isChanged && signatureIsValid(await signatureInfo(file, authorities)))
+        return await finalizeReady(state, workshop)
+    } catch (error) {
+      if (error instanceof ReleaseFailure) throw error
+    }
+    if (Date.now() >= reminder) {
+      print('[manual-signing] 仍在等待最终安装包完成签名……')
+      reminder += 30_000
+    }
+    await delay(2000)
+  }
+  throw new ReleaseFailure(
+    `等待签名超过 ${signatureWaitMinutes} 分钟。文件不会被删除；签完后重新运行 npm run build:${state.edition}-finish 即可继续。`,
+  )
+}
+
+async function finalizeReady(state: SigningState, workshop: Workshop): Promise<void> {
+  const targets = await verifySignedTargets(state, workshop)
+  const { file, beforeSha256 } = installerIn(state, workshop.root)
+  await requireFile('安装包', file)
+  const signature = await requireSignature('最终安装包', file, workshop)
+  if ((await digestOf(file)) === beforeSha256) throw new ReleaseFailure('最终安装包内容没有变化，可能尚未被签名。')
+  await finalizeRelease({ ...state, targets }, file, signature, workshop)
+}
+
+/** A program must change by being signed, and not again after the installer was made from it. */
+async function verifySignedTargets(state: SigningState, workshop: Workshop): Promise<SigningTarget[]> {
+  const targets: SigningTarget[] = []
+  for (const target of state.targets) {
+    const file = fileOf(workshop.root, target.file)
+    await requireFile(target.label, file)
+    const signedSha256 = await digestOf(file)
+    const signature = await requireSignature(target.label, file, workshop)
+    if (!target.signedSha256 && signedSha256 === target.beforeSha256) {
+      throw new ReleaseFailure(`${target.label} 内容没有变化，可能尚未被签名：${file}`)
+    }
+    if (target.signedSha256 && signedSha256 !== target.signedSha256) {
+      throw new ReleaseFailure(`${target.label} 在安装包生成后又被修改。请重新运行 npm run build:${state.edition}。`)
+    }
+    targets.push({ ...target, signedSha256, signature })
+  }
+  return targets
+}
+
+function installerIn({ installer }: SigningState, root: string) {
+  if (!installer) throw new Error('The signing state names no installer')
+  return { file: fileOf(root, installer.file), beforeSha256: installer.beforeSha256 }
+}
+
+function assertSameBuild({ edition, version, productName }: SigningState, root: string): void {
+  if (version === versionOf(root) && productName === products[edition].productName) return
+  throw new ReleaseFailure(`版本或国内/海外配置已经变化。请重新运行 npm run build:${edition}。`)
+}
+
+function assertExpectedEdition(state: SigningState, edition: Edition | undefined): void {
+  if (!edition || edition === state.edition) return
+  throw new ReleaseFailure(
+    `当前待完成的是 ${state.edition} 版，不能使用 npm run build:${edition}-finish。请改用 npm run build:${state.edition}-finish。`,
+  )
+}

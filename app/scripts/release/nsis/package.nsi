@@ -1,0 +1,219 @@
+; One program, installed for one user. Compiled twice: first with BUILD_UNINSTALLER, since an uninstaller can be signed
+; only before it is packed, then as the installer. `installer.ts` gives the values in capitals.
+
+Unicode true
+Target amd64-unicode
+RequestExecutionLevel user
+ManifestDPIAware true
+ManifestSupportedOS Win10
+!if ${COMPRESSION} == "none"
+  SetCompress off
+!else
+  ; the programs have most of their content in common, and this reaches from one to the next
+  SetCompressor /SOLID lzma
+  SetCompressorDictSize 128
+!endif
+
+!define APP_FILENAME "${PRODUCT_NAME}"
+!define APP_EXECUTABLE_FILENAME "${PRODUCT_NAME}.exe"
+!define UNINSTALLER_FILENAME "Uninstall ${PRODUCT_NAME}.exe"
+!define UNINSTALL_REGISTRY_KEY "Software\Microsoft\Windows\CurrentVersion\Uninstall\${APP_ID}"
+!define INSTALL_REGISTRY_KEY "Software\${APP_ID}"
+
+Name "${PRODUCT_NAME}"
+BrandingText "${PRODUCT_NAME} ${VERSION}"
+OutFile "${OUT_FILE}"
+InstallDir "$LOCALAPPDATA\Programs\${APP_FILENAME}"
+InstallDirRegKey HKCU "${INSTALL_REGISTRY_KEY}" "InstallLocation"
+VIProductVersion "${VERSION}.0"
+VIAddVersionKey /LANG=0 "ProductName" "${PRODUCT_NAME}"
+VIAddVersionKey /LANG=0 "ProductVersion" "${VERSION}"
+VIAddVersionKey /LANG=0 "FileDescription" "${PRODUCT_NAME}"
+VIAddVersionKey /LANG=0 "FileVersion" "${VERSION}"
+VIAddVersionKey /LANG=0 "LegalCopyright" "${PRODUCT_NAME}"
+
+!include LogicLib.nsh
+!include FileFunc.nsh
+!include TextFunc.nsh
+!include WordFunc.nsh
+!include MUI2.nsh
+
+!define MUI_ICON "${ICON}"
+!define MUI_UNICON "${ICON}"
+!define MUI_ABORTWARNING
+!ifdef BUILD_UNINSTALLER
+  Var isUpdated ; 1: an installer runs this uninstaller to make room for a newer version
+  !insertmacro MUI_UNPAGE_CONFIRM
+  !insertmacro MUI_UNPAGE_INSTFILES
+!else
+  !insertmacro MUI_PAGE_DIRECTORY
+  !insertmacro MUI_PAGE_INSTFILES
+  !define MUI_FINISHPAGE_RUN "$INSTDIR\${APP_EXECUTABLE_FILENAME}"
+  !insertmacro MUI_PAGE_FINISH
+!endif
+!if ${EDITION} == "global"
+  !insertmacro MUI_LANGUAGE "English"
+  !insertmacro MUI_LANGUAGE "Japanese"
+!endif
+!insertmacro MUI_LANGUAGE "SimpChinese"
+
+!include "${INSTALLER_INCLUDE}"
+
+!ifdef BUILD_UNINSTALLER
+
+!uninstfinalize 'cp "%1" "${UNINSTALLER_OUT_FILE}"' = 0
+
+Section
+  WriteUninstaller "$TEMP\uninstaller.exe"
+SectionEnd
+
+Function un.onInit
+  SetShellVarContext current
+  StrCpy $isUpdated 0
+  ${GetParameters} $0
+  ClearErrors
+  ${GetOptions} $0 "--updated" $1
+  ${IfNot} ${Errors}
+    StrCpy $isUpdated 1
+  ${EndIf}
+FunctionEnd
+
+Section Uninstall
+  !insertmacro customCheckAppRunning
+  Call un.removeFiles
+  !insertmacro customUnInstall
+  ${If} $isUpdated = 0
+    Delete "$SMPROGRAMS\${PRODUCT_NAME}.lnk"
+    Delete "$DESKTOP\${PRODUCT_NAME}.lnk"
+    DeleteRegKey HKCU "${UNINSTALL_REGISTRY_KEY}"
+    DeleteRegKey HKCU "${INSTALL_REGISTRY_KEY}"
+  ${EndIf}
+SectionEnd
+
+; Everything but what a user may have put there: live presets can have many gigabytes. A newer version waits in `.new`.
+Function un.removeFiles
+  SetOutPath $TEMP
+  ${If} $isUpdated = 0
+    RMDir /r "$INSTDIR\.new"
+  ${EndIf}
+  FindFirst $0 $1 "$INSTDIR\*.*"
+  ${While} $1 != ""
+    ${Select} $1
+      ${Case5} "." ".." ".new" "TavrinLivePresets" "live_preset_data"
+      ${CaseElse}
+        ${If} ${FileExists} "$INSTDIR\$1\*.*"
+          RMDir /r "$INSTDIR\$1"
+        ${Else}
+          Delete "$INSTDIR\$1"
+        ${EndIf}
+    ${EndSelect}
+    FindNext $0 $1
+  ${EndWhile}
+  FindClose $0
+  RMDir "$INSTDIR"
+FunctionEnd
+
+!else
+
+Function .onInit
+  SetShellVarContext current
+FunctionEnd
+
+Function .onInstFailed
+  RMDir /r "$INSTDIR\.new"
+FunctionEnd
+
+Section
+  !insertmacro customCheckAppRunning
+  ; the earlier version goes only when the new one lies there whole
+  RMDir /r "$INSTDIR\.new"
+  SetOutPath "$INSTDIR\.new"
+  File /r "${APPLICATION}/*.*"
+  File "/oname=${UNINSTALLER_FILENAME}" "${UNINSTALLER_OUT_FILE}"
+  SetOutPath $TEMP
+  Call removeEarlierVersion
+  Call putInPlace
+  Call registerInstallation
+  !insertmacro customInstall
+SectionEnd
+
+Var isUpdate
+
+Function removeEarlierVersion
+  StrCpy $isUpdate 0
+  ReadRegStr $0 HKCU "${UNINSTALL_REGISTRY_KEY}" "UninstallString"
+  ${WordFind2X} $0 '"' '"' "+1" $1
+  ${If} $0 != ""
+  ${AndIf} ${FileExists} $1
+    StrCpy $isUpdate 1
+    ${GetParent} $1 $2
+    ; from here it can remove its own folder too
+    CopyFiles /SILENT $1 "$PLUGINSDIR\earlier-uninstaller.exe"
+    ExecWait '"$PLUGINSDIR\earlier-uninstaller.exe" /S --updated _?=$2'
+  ${EndIf}
+FunctionEnd
+
+Function putInPlace
+  ${Do}
+    FindFirst $0 $1 "$INSTDIR\.new\*.*"
+    ${While} $1 != ""
+      ${If} $1 != "."
+      ${AndIf} $1 != ".."
+        ${Break}
+      ${EndIf}
+      FindNext $0 $1
+    ${EndWhile}
+    FindClose $0
+    ${If} $1 == ""
+      ${Break}
+    ${EndIf}
+    Call putEntryInPlace
+  ${Loop}
+  RMDir "$INSTDIR\.new"
+FunctionEnd
+
+; A folder that somebody has open cannot go, but its files can be replaced.
+Function putEntryInPlace
+  ${Do}
+    RMDir /r "$INSTDIR\$1"
+    Delete "$INSTDIR\$1"
+    ClearErrors
+    Rename "$INSTDIR\.new\$1" "$INSTDIR\$1"
+    ${IfNot} ${Errors}
+      Return
+    ${EndIf}
+    ClearErrors
+    CopyFiles /SILENT "$INSTDIR\.new\$1" $INSTDIR
+    ${IfNot} ${Errors}
+      RMDir /r "$INSTDIR\.new\$1"
+      Delete "$INSTDIR\.new\$1"
+      Return
+    ${EndIf}
+    ${If} ${Cmd} `MessageBox MB_RETRYCANCEL|MB_ICONEXCLAMATION "${TEXT_FILES_IN_USE}" /SD IDCANCEL IDCANCEL`
+      !insertmacro tvrEnd
+    ${EndIf}
+  ${Loop}
+FunctionEnd
+
+; A shortcut that the user has removed does not come back with an update.
+Function registerInstallation
+  SetOutPath $INSTDIR
+  CreateShortCut "$SMPROGRAMS\${PRODUCT_NAME}.lnk" "$INSTDIR\${APP_EXECUTABLE_FILENAME}"
+  ${If} $isUpdate = 0
+  ${OrIf} ${FileExists} "$DESKTOP\${PRODUCT_NAME}.lnk"
+    CreateShortCut "$DESKTOP\${PRODUCT_NAME}.lnk" "$INSTDIR\${APP_EXECUTABLE_FILENAME}"
+  ${EndIf}
+  WriteRegStr HKCU "${INSTALL_REGISTRY_KEY}" "InstallLocation" "$INSTDIR"
+  WriteRegStr HKCU "${UNINSTALL_REGISTRY_KEY}" "DisplayName" "${PRODUCT_NAME}"
+  WriteRegStr HKCU "${UNINSTALL_REGISTRY_KEY}" "DisplayVersion" "${VERSION}"
+  WriteRegStr HKCU "${UNINSTALL_REGISTRY_KEY}" "DisplayIcon" "$INSTDIR\${APP_EXECUTABLE_FILENAME}"
+  WriteRegStr HKCU "${UNINSTALL_REGISTRY_KEY}" "InstallLocation" "$INSTDIR"
+  WriteRegStr HKCU "${UNINSTALL_REGISTRY_KEY}" "UninstallString" '"$INSTDIR\${UNINSTALLER_FILENAME}"'
+  WriteRegStr HKCU "${UNINSTALL_REGISTRY_KEY}" "QuietUninstallString" '"$INSTDIR\${UNINSTALLER_FILENAME}" /S'
+  WriteRegDWORD HKCU "${UNINSTALL_REGISTRY_KEY}" "NoModify" 1
+  WriteRegDWORD HKCU "${UNINSTALL_REGISTRY_KEY}" "NoRepair" 1
+  SectionGetSize 0 $0
+  WriteRegDWORD HKCU "${UNINSTALL_REGISTRY_KEY}" "EstimatedSize" $0
+FunctionEnd
+
+!endif

@@ -1,0 +1,29 @@
+import type { Edition } from '../build-page.ts'
+
+export interface Product {
+  readonly edition: Edition
+  /** Names the program, its file, its folder, its shortcuts and its installer. */
+  readonly productName: string
+  readonly appId: string
+  /** Where the installer leaves its marks in the user's registry. */
+  readonly launcherKey: string
+}
+
+export const products: Readonly<Record<Edition, Product>> = {
+  cn: {
+    edition: 'cn',
+    productName: 'Tavrin启动器',
+    appId: 'app.tavrin.launcher',
+    launcherKey: String.raw`SOFTWARE\Tavrin\Vessarine`,
+  },
+  global: {
+    edition: 'global',
+    productName: 'Quorel Launcher',
+    appId: 'app.quorel.launcher',
+    launcherKey: String.raw`SOFTWARE\Tavrin\QuorelLauncher`,
+  },
+}
+
+export function isEdition(text: string | undefined): text is Edition {
+  return text === 'cn' || text === 'global'
+}

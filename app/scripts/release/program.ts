@@ -1,0 +1,90 @@
+import { execFile } from 'node:child_process'
+import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import os from 'node:os'
+import path from 'node:path'
+import { promisify } from 'node:util'
+import { Data, NtExecutable, NtExecutableResource, Resource } from 'resedit'
+import { bundleProgram } from './bundle.ts'
+
+export interface Program {
+  readonly file: string
+  /** Relative to the project's folder. */
+  readonly entry: string
+  readonly description: string
+  readonly productName: string
+  readonly version: string
+  /** A program with a console would flash one up when Windows starts it. */
+  readonly window: 'own' | 'console'
+}
+
+/** Makes one file of Node for Windows, our script and our name. `node` must be of the very version that runs this. */
+export async function makeProgram(program: Program, node: Uint8Array, icon: Uint8Array): Promise<void> {
+  const script = await packScript(program)
+  const executable = NtExecutable.from(switchedOn(node), { ignoreCert: true })
+  const resources = NtExecutableResource.from(executable)
+  setIcon(resources, icon)
+  setVersion(resources, program)
+  resources.entries.push({ type: 10, id: 'NODE_SEA_BLOB', lang: 0, codepage: 0, bin: new Uint8Array(script).buffer })
+  resources.outputResource(executable)
+  executable.newHeader.optionalHeader.subsystem = program.window === 'own' ? 2 : 3
+  await mkdir(path.dirname(program.file), { recursive: true })
+  await writeFile(program.file, Buffer.from(executable.generate()))
+}
+
+/** The form in which Node finds a script inside itself. */
+async function packScript({ entry, version }: Program): Promise<Buffer> {
+  const folder = await mkdtemp(path.join(os.tmpdir(), 'launcher-program-'))
+  try {
+    const place = (name: string) => path.join(folder, name)
+    await bundleProgram(entry, place('main.cjs'))
+    await writeFile(place('package.json'), JSON.stringify({ version }))
+    const settings = {
+      main: place('main.cjs'),
+      output: place('main.blob'),
+      assets: { 'package.json': place('package.json') },
+      disableExperimentalSEAWarning: true,
+      // what a user sets for another program's Node must not reach this one
+      execArgvExtension: 'none',
+    }
+    await writeFile(place('settings.json'), JSON.stringify(settings))
+    await promisify(execFile)(process.execPath, ['--experimental-sea-config', place('settings.json')])
+    return await readFile(place('main.blob'))
+  } finally {
+    await rm(folder, { recursive: true })
+  }
+}
+
+/** Node looks for a script inside itself only where this mark says so. */
+function switchedOn(node: Uint8Array): Buffer {
+  const program = Buffer.from(node)
+  const mark = Buffer.from('NODE_SEA_FUSE_fce680ab2cc467b6e072b8b5df1996b2:0')
+  const place = program.indexOf(mark)
+  if (place < 0 || program.includes(mark, place + 1)) throw new Error('This Node cannot carry a script')
+  program[place + mark.length - 1] = 0x31
+  return program
+}
+
+function setIcon(resources: NtExecutableResource, icon: Uint8Array): void {
+  const [group] = Resource.IconGroupEntry.fromEntries(resources.entries)
+  const pictures = Data.IconFile.from(icon).icons.map(item => item.data)
+  Resource.IconGroupEntry.replaceIconsForResource(resources.entries, group?.id ?? 1, group?.lang ?? 1033, pictures)
+}
+
+function setVersion(resources: NtExecutableResource, { file, description, productName, version }: Program): void {
+  const [information] = Resource.VersionInfo.fromEntries(resources.entries)
+  if (!information) throw new Error('This Node has no version information')
+  for (const language of information.getAllLanguagesForStringValues()) information.removeAllStringValues(language)
+  information.setFileVersion(`${version}.0`)
+  information.setProductVersion(`${version}.0`)
+  information.setStringValues(
+    { lang: 1033, codepage: 1200 },
+    {
+      ProductName: productName,
+      FileDescription: description,
+      FileVersion: version,
+      ProductVersion: version,
+      OriginalFilename: path.basename(file),
+    },
+  )
+  information.outputToResourceEntries(resources.entries)
+}

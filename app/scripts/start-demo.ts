@@ -1,0 +1,36 @@
+import { existsSync } from 'node:fs'
+import path from 'node:path'
+import { makeSampleModels } from '../../simulators/models/index.ts'
+import { startServices } from '../../simulators/services/index.ts'
+import { startSimulatedVts } from '../../simulators/vts/index.ts'
+
+export interface Demo {
+  readonly vtsFolder: string
+  /** Settings that lead the launcher to the simulated services. */
+  readonly environment: Readonly<Record<string, string>>
+  stop(): Promise<void>
+}
+
+/**
+ * Without VTube Studio a simulated one stands in, with sample models, and beside it the maker's web services. What the
+ * user changes in them stays.
+ */
+export async function startDemo(): Promise<Demo> {
+  const folder = path.join(import.meta.dirname, '..', '..', 'build', 'demo')
+  const vtsFolder = path.join(folder, 'VTube Studio')
+  const isNew = !existsSync(vtsFolder)
+  console.log(`VTube Studio is not installed here. A simulated one takes its place: ${vtsFolder}`)
+  const vts = await startSimulatedVts({ folder: vtsFolder })
+  if (isNew) await makeSampleModels(vtsFolder)
+
+  const services = await startServices({ folder })
+  services.files.bytesPerSecond = 1_500_000
+  console.log(`Your mails, payments and letters wait at ${services.origin}/desk`)
+  return {
+    vtsFolder,
+    environment: services.environment,
+    async stop() {
+      await Promise.all([vts.stop(), services.stop()])
+    },
+  }
+}

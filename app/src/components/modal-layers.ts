@@ -1,0 +1,55 @@
+/** Everything that covers the page. Only the topmost layer can be used, and the toasts. */
+export interface ModalLayer {
+  readonly element: HTMLDialogElement
+  /** A loading overlay lies above every dialog, also above one that opens later. */
+  readonly isLoading: boolean
+  /** The user has pressed Escape. */
+  escape(): void
+}
+
+let layers: readonly ModalLayer[] = []
+
+export function openLayer(layer: ModalLayer): void {
+  if (layers.length === 0) window.addEventListener('keydown', takeEscape, { capture: true })
+  layers = layers.filter(({ element }) => element.isConnected)
+  const above = layer.isLoading ? [] : layers.filter(({ isLoading }) => isLoading)
+  // The browser stacks in the order of opening, and gives the focus back in the opposite one
+  for (const { element } of above.toReversed()) element.close()
+  layer.element.showModal()
+  for (const { element } of above) element.showModal()
+  layers = [...layers.filter(other => !above.includes(other)), layer, ...above]
+  raiseAlwaysUsable()
+}
+
+export function closeLayer(layer: ModalLayer): void {
+  layer.element.close()
+  layers = layers.filter(other => other !== layer)
+  if (layers.length === 0) window.removeEventListener('keydown', takeEscape, { capture: true })
+  raiseAlwaysUsable()
+}
+
+/** The element lies above everything and can be used there, whatever layer opens or closes. It must be a popover. */
+export function keepUsable(element: HTMLElement): void {
+  alwaysUsable = element
+  raiseAlwaysUsable()
+}
+let alwaysUsable: HTMLElement | undefined
+
+/** A modal dialog makes all that is not inside it unusable, so the element moves into the topmost one. */
+function raiseAlwaysUsable(): void {
+  if (!alwaysUsable) return
+  const place = layers.findLast(({ element }) => element.isConnected)?.element ?? document.body
+  if (alwaysUsable.parentElement !== place) place.prepend(alwaysUsable)
+  alwaysUsable.hidePopover()
+  alwaysUsable.showPopover()
+}
+
+/** The browser's own handling would close several dialogs at a time when they were opened without a click. */
+function takeEscape(event: KeyboardEvent): void {
+  if (event.key !== 'Escape' || event.isComposing || document.querySelector('select:open, .toast:focus')) return
+  const top = layers.findLast(({ element }) => element.isConnected)
+  if (!top) return
+  event.preventDefault()
+  event.stopImmediatePropagation()
+  top.escape()
+}

@@ -1,0 +1,112 @@
+import { render, type TemplateResult } from 'lit-html'
+import { closeLayer, type ModalLayer, openLayer } from './modal-layers.ts'
+
+export interface ModalOptions<Answer> {
+  /** The box, with its buttons. Drawn again by `redraw` and whenever the language changes. */
+  readonly content: (modal: Modal<Answer>) => TemplateResult
+  /** Class of the layer that covers the page. Style sheets and keyboard shortcuts go by it. */
+  readonly layer?: 'dialog-overlay' | 'modal' | 'cp-dialog-overlay' | 'loading-overlay'
+  /** More classes of that layer, or its id, where others look for them. */
+  readonly className?: string
+  readonly id?: string
+  /** What closes it without an answer, besides its own buttons: Escape and a click beside the box, one of them, or neither. */
+  readonly closedBy?: 'any' | 'escape' | 'none'
+}
+
+const FADE_MS = 300
+
+/** Opens a dialog and gives the answer that `close` was called with, or undefined when the user backed out. */
+export function showModal<Answer>(options: ModalOptions<Answer>): Promise<Answer | undefined> {
+  return new Modal(options).open()
+}
+
+/** A box over the page that takes all keys and clicks until it is closed. It can be opened again. */
+export class Modal<Answer> implements ModalLayer {
+  readonly element = document.createElement('dialog')
+  readonly isLoading: boolean
+  readonly #options: ModalOptions<Answer>
+  readonly #fades: boolean
+  #open: { readonly answer: PromiseWithResolvers<Answer | undefined>; readonly life: AbortController } | undefined
+  #removal: ReturnType<typeof setTimeout> | undefined
+
+  constructor(options: ModalOptions<Answer>) {
+    const { layer = 'dialog-overlay', className = '', id = '' } = options
+    this.#options = options
+    this.#fades = layer === 'dialog-overlay' || layer === 'modal'
+    this.isLoading = layer === 'loading-overlay'
+    this.element.className = `${layer} ${className}`.trim()
+    this.element.id = id
+    // The layers see to it
+    this.element.closedBy = 'none'
+    this.#closeByClickBeside()
+    this.redraw()
+  }
+
+  get isOpen(): boolean {
+    return this.#open !== undefined
+  }
+
+  redraw(): void {
+    render(this.#options.content(this), this.element)
+    this.element.ariaLabel = this.element.querySelector('.dialog-title, .cp-dialog-title')?.textContent ?? null
+  }
+
+  /** Gives the answer, or undefined when the user backs out. A box that is open already is only drawn again. */
+  open(): Promise<Answer | undefined> {
+    this.redraw()
+    if (this.#open) return this.#open.answer.promise
+    const answer = Promise.withResolvers<Answer | undefined>()
+    const life = new AbortController()
+    this.#open = { answer, life }
+    clearTimeout(this.#removal)
+    window.addEventListener('languageChanged', () => this.redraw(), { signal: life.signal })
+    this.element.inert = false
+    document.body.append(this.element)
+    openLayer(this)
+    this.#later(10, () => this.#fades && this.element.classList.add('active'))
+    this.#later(60, () => focusFirstControl(this.element))
+    return answer.promise
+  }
+
+  close(answer?: Answer): void {
+    const open = this.#open
+    if (!open) return
+    this.#open = undefined
+    open.life.abort()
+    closeLayer(this)
+    this.element.inert = true
+    this.element.classList.remove('active')
+    if (this.#fades) this.#removal = setTimeout(() => this.element.remove(), FADE_MS)
+    else this.element.remove()
+    open.answer.resolve(answer)
+  }
+
+  escape(): void {
+    if (this.#options.closedBy !== 'none') this.close()
+  }
+
+  #later(milliseconds: number, step: () => unknown): void {
+    const open = this.#open
+    setTimeout(() => this.#open === open && step(), milliseconds)
+  }
+
+  /** Selecting text may begin in the box and end beside it. */
+  #closeByClickBeside(): void {
+    if ((this.#options.closedBy ?? 'any') !== 'any') return
+    let pressedBeside = false
+    this.element.addEventListener('pointerdown', event => {
+      pressedBeside = event.target === this.element
+    })
+    this.element.addEventListener('click', event => {
+      if (event.target === this.element && pressedBeside) this.close()
+    })
+  }
+}
+
+/** The first control that takes input, else the box, so that the keys are at hand and press nothing by themselves. */
+export function focusFirstControl(element: HTMLElement): void {
+  const control = element.querySelector<HTMLElement>(
+    'input:enabled:not([type="checkbox"], [readonly]), textarea:enabled:not([readonly]), select:enabled',
+  )
+  ;(control ?? element.querySelector<HTMLElement>('[tabindex="-1"]') ?? element).focus({ preventScroll: true })
+}

@@ -1,0 +1,94 @@
+import { RUNTIME_DECRYPTION } from '../../../../shared/protected-assets.ts'
+import { isRecord, type UnknownRecord } from '../../../../shared/records.ts'
+
+/** Whether the file of a resource may travel in a share, or only what refers to it. */
+export const CP_ASSET_SHARE_POLICY = { INCLUDE_PAYLOAD: 'include_payload', REFERENCE_ONLY: 'reference_only' } as const
+export const CP_RESOURCE_EXPORT_MODE = CP_ASSET_SHARE_POLICY
+
+export type ExportMode = (typeof CP_ASSET_SHARE_POLICY)[keyof typeof CP_ASSET_SHARE_POLICY]
+
+export interface AssetShareDescriptor {
+  readonly protectedAsset: boolean
+  readonly exportMode: ExportMode
+  readonly payloadForm: 'encrypted' | 'plain'
+  readonly assetExportable: boolean
+}
+
+const protectedModes = ['protected', 'encrypted', 'vfs', 'virtual', 'official']
+const referenceModes = ['parameters', 'reference', 'references-only', 'reference_only']
+
+/**
+ * Protected assets are shared like others; the backend packs them in their encrypted form. So protection is only told,
+ * and never keeps a resource out.
+ */
+export const CPAssetPolicy = {
+  isProtected(resource: unknown): boolean {
+    if (!isRecord(resource)) return false
+    const protection = layersOf(resource, 'protection')
+    const payload = layersOf(resource, 'payload')
+    return (
+      Boolean(payload.encrypted) ||
+      protection.mode === 'encrypted_payload' ||
+      protection.runtime === 'vfs' ||
+      protection.decryptPolicy === RUNTIME_DECRYPTION ||
+      ['protected', 'isProtected', 'assetProtected', 'encrypted'].some(flag => Boolean(lookUp(resource, flag))) ||
+      protectedModes.includes(storageMode(resource))
+    )
+  },
+
+  exportMode(resource: unknown): ExportMode {
+    if (!isRecord(resource)) return CP_ASSET_SHARE_POLICY.INCLUDE_PAYLOAD
+    const mode = String(lookUp(resource, 'exportMode') || lookUp(resource, 'export') || '').toLowerCase()
+    return referenceModes.includes(mode) ? CP_ASSET_SHARE_POLICY.REFERENCE_ONLY : CP_ASSET_SHARE_POLICY.INCLUDE_PAYLOAD
+  },
+
+  canExportResource(resource: unknown): boolean {
+    return Boolean(resource)
+  },
+
+  canExportConfig(resource: unknown): boolean {
+    return CPAssetPolicy.canExportResource(resource)
+  },
+
+  canBundleAsset(resource: unknown, asset?: unknown): boolean {
+    return Boolean(resource && asset) && mayCarryFile(resource)
+  },
+
+  manifest(resource: unknown): AssetShareDescriptor {
+    const protectedAsset = CPAssetPolicy.isProtected(resource)
+    return {
+      protectedAsset,
+      exportMode: CPAssetPolicy.exportMode(resource),
+      payloadForm: protectedAsset ? 'encrypted' : 'plain',
+      assetExportable: mayCarryFile(resource),
+    }
+  },
+}
+
+function mayCarryFile(resource: unknown): boolean {
+  return CPAssetPolicy.exportMode(resource) !== CP_ASSET_SHARE_POLICY.REFERENCE_ONLY
+}
+
+/** A member stands on the resource itself or in one of its descriptors; even an empty one ends the search. */
+function lookUp(resource: UnknownRecord, member: string): unknown {
+  const raw = isRecord(resource.raw) ? resource.raw : {}
+  const descriptors = ['assetRegistry', 'payload', 'protection', 'sharePolicy'].map(name => resource[name] || raw[name])
+  return [resource, raw, ...descriptors]
+    .map(place => (isRecord(place) ? place[member] : undefined))
+    .find(value => value !== undefined && value !== null)
+}
+
+function storageMode(resource: UnknownRecord): string {
+  const raw = isRecord(resource.raw) ? resource.raw : {}
+  const modes = ['storageMode', 'assetMode', 'sourceType', 'source_type'].map(member => lookUp(resource, member))
+  return String([...modes, raw.mode].find(Boolean) ?? '').toLowerCase()
+}
+
+function layersOf(resource: UnknownRecord, descriptor: string): UnknownRecord {
+  const raw = isRecord(resource.raw) ? resource.raw : {}
+  const registry = isRecord(resource.assetRegistry) ? resource.assetRegistry : {}
+  const found = [registry[descriptor], resource[descriptor], raw[descriptor]].find(Boolean)
+  return isRecord(found) ? found : {}
+}
+
+Object.assign(globalThis, { CP_ASSET_SHARE_POLICY, CP_RESOURCE_EXPORT_MODE, CPAssetPolicy })

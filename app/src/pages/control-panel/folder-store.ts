@@ -1,0 +1,179 @@
+import { isRecord, type UnknownRecord } from '../../../../shared/records.ts'
+import { cpStateStore } from '../../services/cp-state-store.ts'
+import { moved } from './order.ts'
+
+export interface Folder extends UnknownRecord {
+  readonly id: string
+  name: string
+  order: number
+  /** The folder's card runs all members. Absent counts as on. */
+  triggerEnabled?: boolean
+}
+
+export interface FolderBucket extends UnknownRecord {
+  folders: Folder[]
+  /** Card ids by folder. Cards may be gone since. */
+  memberships: Record<string, string[]>
+}
+
+export interface FolderStoreOptions {
+  /** Folders of their own for each model. */
+  readonly modelScoped?: boolean
+  readonly defaultTriggerEnabled?: boolean
+}
+
+type NameFault = 'empty' | 'duplicate'
+
+/** The folders of one tab. They refer to cards, so that a card can be in several and never leaves the tab. */
+export class CPFolderStore {
+  readonly storageKey: string
+  readonly stateKey: string
+  readonly options: Required<FolderStoreOptions>
+  readonly state: UnknownRecord
+
+  constructor(key: string, options: FolderStoreOptions = {}) {
+    this.storageKey = key
+    this.stateKey = key
+    const { modelScoped = false, defaultTriggerEnabled = true } = options
+    this.options = { modelScoped, defaultTriggerEnabled }
+    this.state = cpStateStore.getFolderState(key)
+    if (modelScoped) this.state.models = isRecord(this.state.models) ? this.state.models : {}
+    else completed(this.state)
+  }
+
+  getFolders(modelKey = '__global__'): Folder[] {
+    return [...this._bucket(modelKey).folders].sort((a, b) => (a.order || 0) - (b.order || 0))
+  }
+
+  getFolder(modelKey: string, folderId: string): Folder | null {
+    return this._bucket(modelKey).folders.find(folder => folder.id === folderId) ?? null
+  }
+
+  getMembers(modelKey: string, folderId: string): string[] {
+    return [...(this._bucket(modelKey).memberships[folderId] ?? [])]
+  }
+
+  createFolder(
+    modelKey: string,
+    name: string,
+  ): { readonly success: true; readonly folder: Folder } | { readonly success: false; readonly reason: NameFault } {
+    const bucket = this._bucket(modelKey)
+    const reason = nameFault(bucket.folders, name)
+    if (reason) return { success: false, reason }
+    const folder: Folder = {
+      id: newFolderId(),
+      name: name.trim(),
+      order: bucket.folders.length,
+      triggerEnabled: this.options.defaultTriggerEnabled,
+    }
+    bucket.folders.push(folder)
+    bucket.memberships[folder.id] = []
+    this._save()
+    return { success: true, folder }
+  }
+
+  renameFolder(
+    modelKey: string,
+    folderId: string,
+    name: string,
+  ): { readonly success: boolean; readonly reason?: NameFault | 'not_found' } {
+    const folder = this.getFolder(modelKey, folderId)
+    if (!folder) return { success: false, reason: 'not_found' }
+    const others = this._bucket(modelKey).folders.filter(other => other !== folder)
+    const reason = nameFault(others, name)
+    if (reason) return { success: false, reason }
+    folder.name = name.trim()
+    this._save()
+    return { success: true }
+  }
+
+  deleteFolder(modelKey: string, folderId: string): boolean {
+    const bucket = this._bucket(modelKey)
+    const rest = bucket.folders.filter(folder => folder.id !== folderId)
+    const isGone = rest.length < bucket.folders.length
+    bucket.folders = renumbered(rest)
+    delete bucket.memberships[folderId]
+    this._save()
+    return isGone
+  }
+
+  toggleTrigger(modelKey: string, folderId: string): boolean | null {
+    const folder = this.getFolder(modelKey, folderId)
+    if (!folder) return null
+    folder.triggerEnabled = folder.triggerEnabled === false
+    this._save()
+    return folder.triggerEnabled
+  }
+
+  addMember(modelKey: string, folderId: string, cardId: string): void {
+    const members = this.getMembers(modelKey, folderId)
+    this.setMembers(modelKey, folderId, members.includes(cardId) ? members : [...members, cardId])
+  }
+
+  removeMember(modelKey: string, folderId: string, cardId: string): void {
+    const members = this.getMembers(modelKey, folderId)
+    this.setMembers(
+      modelKey,
+      folderId,
+      members.filter(id => id !== cardId),
+    )
+  }
+
+  setMembers(modelKey: string, folderId: string, cardIds: readonly string[]): void {
+    this._bucket(modelKey).memberships[folderId] = [...cardIds]
+    this._save()
+  }
+
+  /** The moved folder takes the place that the target had. */
+  moveFolder(modelKey: string, folderId: string, targetId: string): boolean {
+    const bucket = this._bucket(modelKey)
+    const ids = bucket.folders.map(folder => folder.id)
+    const order = moved(ids, folderId, targetId)
+    if (!order) return false
+    bucket.folders = renumbered(order.map(id => bucket.folders[ids.indexOf(id)] as Folder))
+    this._save()
+    return true
+  }
+
+  /** The live bucket. Whoever changes many things in it saves once at the end. */
+  _bucket(modelKey = '__global__'): FolderBucket {
+    if (!this.options.modelScoped) return this.state as FolderBucket
+    const models = this.state.models as UnknownRecord
+    const bucket = Object.hasOwn(models, modelKey) && isRecord(models[modelKey]) ? models[modelKey] : {}
+    models[modelKey] = bucket
+    return completed(bucket)
+  }
+
+  _save(): void {
+    cpStateStore.setFolderState(this.stateKey, this.state)
+  }
+}
+
+function completed(bucket: UnknownRecord): FolderBucket {
+  if (!Array.isArray(bucket.folders)) bucket.folders = []
+  if (!isRecord(bucket.memberships)) bucket.memberships = {}
+  return bucket as FolderBucket
+}
+
+function nameFault(folders: readonly Folder[], name: string): NameFault | null {
+  const wanted = comparable(name)
+  if (!wanted) return 'empty'
+  return folders.some(folder => comparable(folder.name) === wanted) ? 'duplicate' : null
+}
+
+function comparable(name: unknown): string {
+  return String(name ?? '')
+    .trim()
+    .toLowerCase()
+}
+
+function renumbered(folders: Folder[]): Folder[] {
+  for (const [order, folder] of folders.entries()) folder.order = order
+  return folders
+}
+
+export function newFolderId(): string {
+  return `f_${Date.now().toString(36)}${Math.random().toString(36).slice(2, 6)}`
+}
+
+Object.assign(globalThis, { CPFolderStore })

@@ -1,0 +1,25 @@
+import type { LiveHotkey, LiveModel, TabId } from './panel.ts'
+
+/** What the parts of the panel share while the program runs. */
+export interface PanelState {
+  /** Whether the panel is shown. */
+  isActive: boolean
+  /** Whether the model is being read and the panel shows nothing else. */
+  isLoading: boolean
+  currentTab: TabId
+  modelInfo: LiveModel | null
+  hotkeys: readonly LiveHotkey[]
+  /** Null before the first look, empty while VTube Studio shows no model. */
+  currentModelId: string | null
+}
+
+export function newPanelState(): PanelState {
+  return {
+    isActive: false,
+    isLoading: false,
+    currentTab: 'expressions',
+    modelInfo: null,
+    hotkeys: [],
+    currentModelId: null,
+  }
+}

@@ -1,0 +1,108 @@
+import type { UnknownRecord } from '../../../../shared/records.ts'
+import type { FlatResult } from '../../services/api-service.ts'
+import type { ModelConfigApplyOptions, ModelConfigApplyResult, ModelConfigReloadStatus } from './reload-status.ts'
+import type { CPTabBase } from './tab-base.ts'
+
+export type TabId =
+  | 'expressions'
+  | 'models'
+  | 'modelStyles'
+  | 'items'
+  | 'postfx'
+  | 'backgrounds'
+  | 'cameras'
+  | 'livePresets'
+  | 'workflow'
+  | 'settings'
+
+/** The model that VTube Studio shows. */
+export interface LiveModel extends UnknownRecord {
+  readonly modelID: string
+  readonly modelName: string
+  readonly modelLoaded: boolean
+}
+
+export interface LiveHotkey extends UnknownRecord {
+  readonly hotkeyID: string
+  readonly name: string
+  readonly type: string
+  readonly file: string
+}
+
+export interface PanelSettings {
+  /** Seconds between two looks at the expressions' state. */
+  pollInterval: number
+  cardSize: CardSize
+  cardActionsMode: 'always' | 'hover'
+  skipBuiltinAssetsOnExport: boolean
+}
+
+export interface CardSize {
+  readonly preset: 'small' | 'medium' | 'large' | 'custom'
+  readonly width: number
+  readonly height: number
+}
+
+export interface ContextRefreshOptions {
+  readonly showLoading?: boolean
+  readonly rerenderShell?: boolean
+  readonly rerenderActiveTab?: boolean
+  readonly notifyTabs?: boolean
+  readonly refreshConfigStatus?: boolean
+  readonly reason?: string
+}
+
+export interface ModelWaitOptions {
+  readonly timeoutMs?: number
+  readonly notifyTabs?: boolean
+  readonly refreshConfigStatus?: boolean
+  readonly reason?: string
+}
+
+export interface InteractionLock {
+  readonly reason?: string
+  readonly message?: string
+  readonly detail?: string
+  /** Blocks without a word. */
+  readonly silent?: boolean
+  /** Milliseconds until the lock lapses by itself; none means never. */
+  readonly durationMs?: number
+}
+
+/** What the control panel offers to its tabs and to the features that drive it from outside. */
+export interface Panel {
+  /** The present model of VTube Studio and its hotkeys, as last read. */
+  readonly modelInfo: LiveModel | null
+  readonly hotkeys: readonly LiveHotkey[]
+  readonly settings: PanelSettings
+  currentTab: TabId
+  readonly _initialized: boolean
+
+  init(options?: { readonly skipRefresh?: boolean }): Promise<void>
+  isActive(): boolean
+  getTab<Id extends TabId>(id: Id): PanelTabs[Id] | undefined
+  _switchTab(id: TabId): void
+  enterControlPanel(): Promise<void>
+  exitControlPanel(): Promise<void>
+
+  refresh(reason?: string): Promise<FlatResult>
+  refreshModelContext(options?: ContextRefreshOptions): Promise<FlatResult>
+  waitForModelContext(expectedModelId?: string, options?: ModelWaitOptions): Promise<FlatResult>
+
+  getModelConfigReloadState(): ModelConfigReloadStatus
+  refreshModelConfigReloadState(options?: {
+    readonly notifyTabs?: boolean
+    readonly payload?: UnknownRecord
+  }): Promise<ModelConfigReloadStatus>
+  applyUnifiedModelConfigReload(options?: ModelConfigApplyOptions): Promise<ModelConfigApplyResult>
+  _buildModelConfigReloadPayload(): UnknownRecord
+  _emitModelConfigReloadStatus(status: ModelConfigReloadStatus | null): void
+
+  /** Gives the token that ends the lock. */
+  lockInteractions(lock?: InteractionLock): string
+  clearInteractionLock(token?: string): void
+  isInteractionLocked(): boolean
+}
+
+/** Each tab adds its own class here (`declare module`), so that others reach it with its real type. */
+export interface PanelTabs extends Record<TabId, CPTabBase> {}

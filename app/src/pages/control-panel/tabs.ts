@@ -1,0 +1,17 @@
+import type { Panel, TabId } from './panel.ts'
+import { CPSettingsTab } from './settings/settings-tab.ts'
+import type { CPTabBase } from './tab-base.ts'
+
+export interface TabDefinition {
+  readonly id: TabId
+  /** A text key, or the label itself. */
+  readonly labelKey: string
+  readonly icon: string
+  /** Made once, when the panel is first used. */
+  readonly Tab: new (cp: Panel) => CPTabBase
+}
+
+/** Every tab of the control panel. A new one is an import and a line here, in the order of `TabId`. */
+export const tabDefinitions: readonly TabDefinition[] = [
+  { id: 'settings', labelKey: 'cp.tabSettings', icon: '⚙️', Tab: CPSettingsTab },
+]

@@ -1,0 +1,168 @@
+import { isRecord, type UnknownRecord } from '../../../../shared/records.ts'
+import type { ItemMeta, TabUserRecord } from '../../services/cp-state.ts'
+import { cpStateStore } from '../../services/cp-state-store.ts'
+import { newFolderId } from './folder-store.ts'
+import { inDisplayOrder } from './order.ts'
+
+export interface TabConfiguration {
+  readonly schema: 'cp_tab_config'
+  readonly type: 'tab_config'
+  readonly tabId: string
+  readonly data: TabUserRecord
+}
+
+/** What the user attaches to the cards of each tab: other names, favourites, order, settings. Every change is stored. */
+export const cpUserData = {
+  getAlias(tabId: string, itemId: string): string {
+    return entryOf(tabId, itemId)?.alias ?? ''
+  },
+
+  setAlias(tabId: string, itemId: string, alias: string): void {
+    change(tabId, itemId, { alias: alias || undefined })
+  },
+
+  isFavorite(tabId: string, itemId: string): boolean {
+    return Boolean(entryOf(tabId, itemId)?.favorite)
+  },
+
+  toggleFavorite(tabId: string, itemId: string): boolean {
+    const favorite = !cpUserData.isFavorite(tabId, itemId)
+    change(tabId, itemId, { favorite: favorite || undefined })
+    return favorite
+  },
+
+  /** The stored list itself. */
+  getSortOrder(tabId: string): readonly string[] {
+    return cpStateStore.getTab(tabId).sortOrder
+  },
+
+  setSortOrder(tabId: string, itemIds: readonly string[]): void {
+    cpStateStore.getTab(tabId).sortOrder = [...itemIds]
+    cpStateStore.saveTabs()
+  },
+
+  sortItems<Card>(tabId: string, cards: readonly Card[], idOf: (card: Card) => string): Card[] {
+    return sorted(tabId, cards, idOf, () => false, 9999)
+  },
+
+  getMeta(tabId: string, itemId: string): ItemMeta {
+    return { ...entryOf(tabId, itemId) }
+  },
+
+  setMeta(tabId: string, itemId: string, patch: UnknownRecord): void {
+    change(tabId, itemId, patch)
+  },
+
+  moveToFolder(tabId: string, itemId: string, folderId?: string | null): void {
+    change(tabId, itemId, { folderId: folderId || undefined })
+  },
+
+  removeItem(tabId: string, itemId: string): void {
+    const tab = cpStateStore.getTab(tabId)
+    delete tab.items[itemId]
+    tab.sortOrder = tab.sortOrder.filter(id => id !== itemId)
+    cpStateStore.saveTabs()
+  },
+
+  exportTab(tabId: string): TabConfiguration {
+    const { items, folders, sortOrder } = cpStateStore.getTab(tabId)
+    const data = structuredClone({ items, folders, sortOrder })
+    return { schema: 'cp_tab_config', type: 'tab_config', tabId, data }
+  },
+
+  /** Adds what the tab does not have yet. Its own entries, folders and order stay as they are. */
+  importTab(tabId: string, configuration: unknown): void {
+    if (!isRecord(configuration) || configuration.type !== 'tab_config' || configuration.tabId !== tabId) {
+      throw new Error('配置格式不匹配')
+    }
+    const data = isRecord(configuration.data) ? configuration.data : {}
+    const tab = cpStateStore.getTab(tabId)
+    if (!Array.isArray(tab.folders)) tab.folders = []
+    if (!Array.isArray(tab.sortOrder)) tab.sortOrder = []
+    addItems(tab, data.items)
+    addFolders(tab, data.folders)
+    for (const id of listOf(data.sortOrder).map(trimmed)) {
+      if (id && !tab.sortOrder.includes(id)) tab.sortOrder.push(id)
+    }
+    cpStateStore.saveTabs()
+  },
+}
+
+/** The same order, with what comes with VTube Studio at the end. */
+export const CPResourceCatalog = {
+  sortItems<Card extends { readonly isBuiltinAsset?: unknown }>(
+    tabId: string,
+    cards: readonly Card[],
+    idOf: (card: Card) => string,
+    {
+      isBuiltin = card => Boolean(card.isBuiltinAsset),
+    }: { readonly isBuiltin?: (card: Card, id: string) => boolean } = {},
+  ): Card[] {
+    return sorted(tabId, cards, idOf, isBuiltin, Number.MAX_SAFE_INTEGER)
+  },
+}
+
+function sorted<Card>(
+  tabId: string,
+  cards: readonly Card[],
+  idOf: (card: Card) => string,
+  isBuiltin: (card: Card, id: string) => boolean,
+  lastPosition: number,
+): Card[] {
+  const positions = new Map(cpUserData.getSortOrder(tabId).map((id, position) => [id, position]))
+  const rank = (card: Card) => {
+    const id = idOf(card)
+    return {
+      isFavorite: cpUserData.isFavorite(tabId, id),
+      position: positions.get(id),
+      isBuiltin: isBuiltin(card, id),
+    }
+  }
+  return inDisplayOrder(cards, rank, lastPosition)
+}
+
+function entryOf(tabId: string, itemId: string): ItemMeta | undefined {
+  const { items } = cpStateStore.getTab(tabId)
+  return Object.hasOwn(items, itemId) ? items[itemId] : undefined
+}
+
+/** Members without a value leave the entry, and an entry that says nothing any more leaves the record. */
+function change(tabId: string, itemId: string, patch: UnknownRecord): void {
+  const { items } = cpStateStore.getTab(tabId)
+  const entry = Object.fromEntries(
+    Object.entries({ ...entryOf(tabId, itemId), ...patch }).filter(([, value]) => value !== undefined),
+  )
+  if (Object.values(entry).some(value => value !== null && value !== '' && value !== false)) items[itemId] = entry
+  else delete items[itemId]
+  cpStateStore.saveTabs()
+}
+
+function addItems(tab: TabUserRecord, given: unknown): void {
+  for (const [name, entry] of Object.entries(isRecord(given) ? given : {})) {
+    const id = name.trim()
+    if (id && !Object.hasOwn(tab.items, id)) tab.items[id] = isRecord(entry) ? { ...entry } : {}
+  }
+}
+
+function addFolders(tab: TabUserRecord, given: unknown): void {
+  const names = new Set(tab.folders.map(folder => trimmed(folder.name).toLowerCase()))
+  const ids = new Set(tab.folders.map(folder => folder.id))
+  for (const folder of listOf(given).filter(isRecord)) {
+    const name = trimmed(folder.name)
+    if (!name || names.has(name.toLowerCase())) continue
+    const id = folder.id && !ids.has(folder.id) ? folder.id : newFolderId()
+    tab.folders.push({ ...folder, name, id, order: tab.folders.length })
+    names.add(name.toLowerCase())
+    ids.add(id)
+  }
+}
+
+function listOf(value: unknown): readonly unknown[] {
+  return Array.isArray(value) ? value : []
+}
+
+function trimmed(value: unknown): string {
+  return String(value ?? '').trim()
+}
+
+Object.assign(globalThis, { cpUserData, CPResourceCatalog })

@@ -1,0 +1,37 @@
+import { isRecord, textOf, type UnknownRecord } from '../../../../shared/records.ts'
+import type { AssetEntry, LivePreset, PackageSummary, PresetDependency } from '../../../bridge/live-presets.ts'
+
+/** Official assets by the id of their package, a colon, and their own id. */
+export type AssetRegistry = ReadonlyMap<string, UnknownRecord>
+
+/** A package's own entry wins over the one of the list. */
+export function buildAssetRegistry(entries: readonly AssetEntry[], packages: readonly PackageSummary[]): AssetRegistry {
+  const all = [...entries, ...packages.flatMap(({ assetRegistry }) => assetRegistry ?? [])]
+  const keyed = all.filter(isRecord).map(entry => [assetRegistryKey(entry), entry] as const)
+  return new Map(keyed.filter(([key]) => key !== ''))
+}
+
+/** Empty when the asset does not say which one it is. */
+export function assetRegistryKey(asset: UnknownRecord): string {
+  const packaged = isRecord(asset.package) ? textOf(asset.package.packageId) : ''
+  const [packageId, assetId] = [textOf(asset.packageId) || packaged, textOf(asset.assetId) || textOf(asset.id)]
+  return packageId && assetId ? `${packageId}:${assetId}` : ''
+}
+
+export function assetRegistryEntry(asset: UnknownRecord, registry: AssetRegistry): UnknownRecord | undefined {
+  return isRecord(asset.assetRegistry) ? asset.assetRegistry : registry.get(assetRegistryKey(asset))
+}
+
+export function attachRegistryToLivePreset(preset: LivePreset, registry: AssetRegistry): LivePreset {
+  const attach = (dependency: PresetDependency) => {
+    const entry = assetRegistryEntry(dependency, registry)
+    return entry ? { ...dependency, assetRegistry: entry } : dependency
+  }
+  return { ...preset, dependencyAssets: (preset.dependencyAssets ?? []).map(attach) }
+}
+
+/** The full description of a dependency: what the registry says of it wins over its own members. */
+export function throughRegistry(dependency: UnknownRecord, registry: AssetRegistry): UnknownRecord {
+  const entry = assetRegistryEntry(dependency, registry)
+  return entry ? { ...dependency, ...entry, assetRegistry: entry } : dependency
+}

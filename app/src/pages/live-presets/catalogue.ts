@@ -1,0 +1,147 @@
+import { errorText } from '../../../../shared/results.ts'
+import type {
+  CatalogueEntry,
+  LivePreset,
+  PackageSummary,
+  PresetList,
+  StoragePlace,
+} from '../../../bridge/live-presets.ts'
+import { showMessageBox } from '../../components/message-box.ts'
+import { apiService } from '../../services/api-service.ts'
+import { i18n } from '../../services/i18n.ts'
+import { showSuccess } from '../../utils/toast.ts'
+import { type AssetRegistry, attachRegistryToLivePreset, buildAssetRegistry } from './asset-registry.ts'
+import type { PresetsView, PresetsWork } from './page-parts.ts'
+
+/** Keeps the packages in step with those that are published. */
+export interface Syncing {
+  readonly isSyncing: boolean
+  autoSync(options: { readonly reason: string; readonly repair: boolean }): Promise<unknown>
+  showEmptyCatalogSyncWarning(result: unknown): void
+}
+
+export interface LoadOptions {
+  /** The cards can be used meanwhile. */
+  readonly nonBlocking?: boolean
+  readonly skipRemoteSync?: boolean
+}
+
+const freshFor = 5 * 60_000
+
+/** The installed live presets as one page object knows them. */
+export class PresetCatalogue {
+  livePresets: readonly LivePreset[] = []
+  packages: readonly PackageSummary[] = []
+  /** Packages that are published, and still to be downloaded. */
+  remotePackages: readonly CatalogueEntry[] = []
+  assetRegistry: AssetRegistry = new Map()
+  storageInfo: StoragePlace | null = null
+  /** Set once both exist. */
+  sync: Syncing | undefined
+  readonly #view: PresetsView
+  readonly #work: PresetsWork
+  #lastLoadedAt = 0
+  #firstLoad: Promise<void> | null = null
+  #hasBegun = false
+
+  constructor(view: PresetsView, work: PresetsWork) {
+    this.#view = view
+    this.#work = work
+  }
+
+  /** Called each time the page opens. */
+  async open(): Promise<void> {
+    if (this.#hasBegun) return this.refreshIfStale()
+    this.#hasBegun = true
+    this.#firstLoad = this.load()
+    await this.#firstLoad
+    this.#firstLoad = null
+  }
+
+  async refreshIfStale({ maxAgeMs = freshFor, ...options }: LoadOptions & { readonly maxAgeMs?: number } = {}) {
+    if (this.#firstLoad) return this.#firstLoad
+    if (Date.now() - this.#lastLoadedAt < Math.max(0, maxAgeMs)) return this.#view.render()
+    return this.load(options)
+  }
+
+  async load(options: LoadOptions = {}): Promise<void> {
+    this.#view.setLoading(true, i18n.t('livePresets.loading'), { nonBlocking: options.nonBlocking === true })
+    try {
+      const { list, storageInfo } = await this.fetch()
+      this.storageInfo = storageInfo
+      this.#view.renderStorageInfo()
+      this.apply(list)
+      this.#view.render()
+      this.#lastLoadedAt = Date.now()
+      if (!options.skipRemoteSync) await this.#syncAfterLoad()
+    } catch (error) {
+      console.error('[LivePresets] load:', error)
+      this.#view.showError(errorText(error) || i18n.t('livePresets.loadFailed'))
+    } finally {
+      // a running synchronisation has the status row to itself
+      if (!this.sync?.isSyncing) this.#view.setLoading(false)
+    }
+  }
+
+  /** A failed reading gives empty lists, so that the next synchronisation fetches everything. */
+  async fetch(): Promise<{ readonly list: Partial<PresetList>; readonly storageInfo: StoragePlace | null }> {
+    const [list, storage] = await Promise.all([apiService.officialLivePresetList(), apiService.officialStorageInfo()])
+    return { list, storageInfo: storage.success ? storage : null }
+  }
+
+  apply({ livePresets = [], packages = [], assetRegistry = [] }: Partial<PresetList>): void {
+    this.packages = packages
+    this.assetRegistry = buildAssetRegistry(assetRegistry, packages)
+    this.livePresets = livePresets.map(preset => attachRegistryToLivePreset(preset, this.assetRegistry))
+  }
+
+  /** Packages without a preset count as none: a broken first download must be repaired. */
+  hasLocalOfficialPresets(): boolean {
+    return this.livePresets.length > 0
+  }
+
+  async clearLocalPackages(): Promise<void> {
+    const text = i18n.t('livePresets.clearConfirm')
+    if (!(await showMessageBox({ text, cancelText: i18n.t('dialog.cancel') }))) return
+    this.#view.setLoading(true, i18n.t('livePresets.clearingLocalPackages'), { progress: 45 })
+    try {
+      const result = await apiService.officialPackageClear()
+      if (!result.success) return this.#view.showError(result.error || i18n.t('livePresets.clearFailed'))
+      this.apply({})
+      this.remotePackages = []
+      this.#view.render()
+      showSuccess(i18n.t('livePresets.clearSuccess', { count: result.clearedCount }))
+    } finally {
+      this.#view.setLoading(false)
+    }
+  }
+
+  /** The user chooses the file. */
+  async importPackage(successKey = 'livePresets.importSuccess'): Promise<void> {
+    this.#view.setLoading(true, i18n.t('livePresets.importingPackage'))
+    try {
+      const result = await apiService.officialPackageImport()
+      if (!result.success) {
+        if (!result.cancelled) this.#view.showError(result.error || i18n.t('livePresets.importFailed'))
+        return
+      }
+      await this.load()
+      const { total } = await this.#work.installBackgrounds(this.livePresets)
+      const suffix = total > 0 ? i18n.t('livePresets.importRegisteredSuffix', { count: total }) : ''
+      showSuccess(i18n.t(successKey) + suffix)
+    } catch (error) {
+      this.#view.showError(errorText(error) || i18n.t('livePresets.importFailed'))
+    } finally {
+      this.#view.setLoading(false)
+    }
+  }
+
+  async #syncAfterLoad(): Promise<void> {
+    if (this.hasLocalOfficialPresets()) {
+      void this.sync?.autoSync({ reason: 'load', repair: false })
+      return
+    }
+    const result = await this.sync?.autoSync({ reason: 'load', repair: true })
+    if (!this.hasLocalOfficialPresets()) this.sync?.showEmptyCatalogSyncWarning(result)
+  }
+}

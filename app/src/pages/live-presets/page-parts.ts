@@ -1,0 +1,27 @@
+import type { LivePreset } from '../../../bridge/live-presets.ts'
+
+/** What the logic of the live presets asks of the page that shows them. */
+export interface PresetsView {
+  /** Draws filters and cards anew. */
+  render(): void
+  /** The status row above the cards. They are dimmed meanwhile, unless it says otherwise. */
+  setLoading(show: boolean, message?: string, options?: LoadingOptions): void
+  /** A text in place of the cards. */
+  showError(message: string): void
+  renderStorageInfo(): void
+  setSyncAvailable(available: boolean): void
+}
+
+export interface LoadingOptions {
+  /** 0 to 100. */
+  readonly progress?: number
+  readonly nonBlocking?: boolean
+}
+
+/** What other parts of the page do with presets that have just arrived. */
+export interface PresetsWork {
+  /** Installs the backgrounds of all presets, and gives how many things are new in the control panel. */
+  installBackgrounds(presets: readonly LivePreset[]): Promise<{ readonly total: number }>
+  /** Makes the backgrounds ready in VTube Studio, and waits until they are. */
+  warmUpBackgrounds(): Promise<unknown>
+}

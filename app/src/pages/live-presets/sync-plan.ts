@@ -1,0 +1,37 @@
+import { packageNeedsUpdate } from '../../../../shared/live-preset-updates.ts'
+import type { CatalogueEntry, StoredPackage } from '../../../bridge/live-presets.ts'
+
+const restBetweenSyncs = 30 * 60_000
+
+/** An edition looks for updates by itself now and then, and at once when there is no preset at all. */
+export function isSyncDue(lastSync: number, now: number, isForced: boolean): boolean {
+  return isForced || lastSync === 0 || now - lastSync >= restBetweenSyncs
+}
+
+export interface SyncPlan {
+  readonly wanted: readonly CatalogueEntry[]
+  readonly upToDate: readonly CatalogueEntry[]
+}
+
+/** Whoever asks by hand gets every package anew, which also mends a damaged one. */
+export function planSync(
+  offers: readonly CatalogueEntry[],
+  installed: readonly StoredPackage[],
+  everything: boolean,
+): SyncPlan {
+  const wanted = everything ? offers : offers.filter(offer => packageNeedsUpdate(offer, installed))
+  const ids = new Set(wanted.map(({ packageId }) => packageId))
+  return { wanted, upToDate: offers.filter(({ packageId }) => !ids.has(packageId)) }
+}
+
+/** Of the status row when this many of all downloads are done. */
+export function progressBefore(done: number, all: number): number {
+  return Math.min(85, 35 + Math.round((done / Math.max(1, all)) * 45))
+}
+
+const littleSpace = 10 * 1024 ** 3
+
+/** Nobody is asked about a disk of which nothing is known. */
+export function isSpaceLow(availableBytes: number | undefined): boolean {
+  return availableBytes !== undefined && availableBytes > 0 && availableBytes < littleSpace
+}

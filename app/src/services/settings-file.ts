@@ -1,0 +1,50 @@
+import { delay } from '../../../shared/async/time-limit.ts'
+import type { Change } from '../../../shared/record-changes.ts'
+import { errorText, type Result } from '../../../shared/results.ts'
+
+/** `works` follows only after one of the others. */
+export type SavingState = 'disk full' | 'fails' | 'works'
+
+const firstWait = 1000
+const laterWaits = 5000
+
+let listener: (state: SavingState) => void = () => {}
+let isTryingAgain = false
+
+/** For whoever tells the user. A trouble is told once, however much there is to save, and not when it passes at once. */
+export function onSavingState(tell: (state: SavingState) => void): void {
+  listener = tell
+}
+
+/**
+ * Sends changes of stored records to the main process, which has them from then on. True when these and all before them
+ * are on disk; if not, they are tried again until they are.
+ */
+export async function storeChanges(changes: readonly Change[]): Promise<boolean> {
+  const { success } = await ask(changes)
+  if (!success && !isTryingAgain) void tryAgain()
+  return success
+}
+
+async function tryAgain(): Promise<void> {
+  isTryingAgain = true
+  await delay(firstWait)
+  let answer = await ask([])
+  if (!answer.success) {
+    listener(answer.code === 'ENOSPC' ? 'disk full' : 'fails')
+    while (!answer.success) {
+      await delay(laterWaits)
+      answer = await ask([])
+    }
+    listener('works')
+  }
+  isTryingAgain = false
+}
+
+async function ask(changes: readonly Change[]): Promise<Result> {
+  try {
+    return await launcher.changeSharedState(changes)
+  } catch (error) {
+    return { success: false, error: errorText(error) }
+  }
+}

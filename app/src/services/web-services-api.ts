@@ -1,0 +1,39 @@
+import { accountRequests } from '../../bridge/account.ts'
+import { freeModelRequests } from '../../bridge/free-models.ts'
+import { shopRequests } from '../../bridge/shop.ts'
+import type { LauncherBridge } from '../../bridge/table.ts'
+import { ApiService } from './api-service.ts'
+
+const requests = { ...accountRequests, ...shopRequests, ...freeModelRequests }
+type Name = keyof typeof requests
+
+/** What the page can tell of a call that failed itself. */
+const fallbacks: { readonly [Asked in Name]?: object } = {
+  accountMe: { status: 'signed_out' },
+  shopGetPurchases: { purchases: [] },
+  shopCheckPayment: { status: 'error' },
+  freeModelList: { campaigns: [] },
+}
+
+/** As the requests of the same names, but no call rejects, and every answer has a code and a message. */
+type Operations = {
+  [Asked in Name]: (
+    ...args: Parameters<LauncherBridge[Asked]>
+  ) => Promise<Awaited<ReturnType<LauncherBridge[Asked]>> & { readonly code: string; readonly message: string }>
+}
+
+declare module './api-service.ts' {
+  interface ApiService extends Operations {}
+}
+
+/** Adds account, shop and free models to the one service that all pages share. */
+function installWebServicesApi(): void {
+  for (const name of Object.keys(requests) as Name[]) {
+    const operation = function (this: ApiService, ...args: readonly unknown[]) {
+      return this._invokeData(name, args, fallbacks[name])
+    }
+    Object.assign(ApiService.prototype, { [name]: operation })
+  }
+}
+
+installWebServicesApi()

@@ -1,0 +1,92 @@
+import { html, nothing } from 'lit-html'
+import { guard } from 'lit-html/directives/guard.js'
+import { dialogBox } from '../components/dialog-box.ts'
+import { Modal } from '../components/modal.ts'
+import { i18n } from '../services/i18n.ts'
+import { inUserLanguage } from '../services/user-language.ts'
+import {
+  collectFormValues,
+  connectControls,
+  type DialogControls,
+  type DialogField,
+  type DialogValues,
+  fieldGroup,
+} from './dialog-fields.ts'
+
+export interface DialogOptions {
+  readonly title?: string
+  readonly message?: string
+  readonly fields?: readonly DialogField[]
+  readonly confirmText?: string
+  readonly cancelText?: string
+  /** Adds a third button. */
+  readonly secondaryText?: string
+  /** What the third button puts into `dialogAction`. */
+  readonly secondaryValue?: string
+  afterRender?(context: DialogContext): void
+}
+
+export interface DialogContext {
+  readonly overlay: HTMLElement
+  readonly dialog: HTMLElement
+  /** Holds the message, then one group for each field. */
+  readonly content: HTMLElement
+  readonly formData: DialogControls
+}
+
+interface FormDialog {
+  /** Its answer are the values of the fields. */
+  readonly modal: Modal<DialogValues>
+  readonly context: DialogContext
+}
+
+/** Builds the dialog without showing it. Throws when one of the fields cannot be drawn. */
+export function createFormDialog(options: DialogOptions): FormDialog {
+  const fields = options.fields ?? []
+  const submit = (more: DialogValues) => {
+    const values = collectFormValues(fields, context.formData)
+    if (values) modal.close({ ...values, ...more })
+  }
+  const actions: FormActions = { cancel: () => modal.close(), submit }
+  // What the user has entered and what callers have added must survive another drawing
+  const modal = new Modal<DialogValues>({ content: () => html`${guard([], () => formBox(options, actions))}` })
+  const context = contextOf(modal.element, fields)
+  context.dialog.addEventListener('keydown', event => {
+    if (event.key === 'Enter' && !event.isComposing && isTextInput(event.target)) submit({})
+  })
+  return { modal, context }
+}
+
+interface FormActions {
+  cancel(): void
+  /** Closes the dialog if every field is right. */
+  submit(more: DialogValues): void
+}
+
+function formBox({ title, message, fields = [], ...texts }: DialogOptions, { cancel, submit }: FormActions) {
+  const { cancelText, secondaryText, secondaryValue = 'secondary', confirmText } = texts
+  const button = (kind: string, text: string, act: () => void) =>
+    html`<button class="btn ${kind}" type="button" @click=${act}>${inUserLanguage(text)}</button>`
+  return dialogBox({
+    title: inUserLanguage(title ?? i18n.t('dialog.title', 'Dialog')),
+    content: html`
+      ${message ? html`<p class="dialog-message">${inUserLanguage(message)}</p>` : nothing}
+      ${fields.map(fieldGroup)}
+    `,
+    buttons: html`
+      ${button('btn-ghost', cancelText ?? i18n.t('dialog.cancel', 'Cancel'), cancel)}
+      ${secondaryText ? button('', secondaryText, () => submit({ dialogAction: secondaryValue })) : nothing}
+      ${button('btn-primary', confirmText ?? i18n.t('dialog.ok', 'OK'), () => submit({}))}
+    `,
+  })
+}
+
+function contextOf(overlay: HTMLElement, fields: readonly DialogField[]): DialogContext {
+  const dialog = overlay.querySelector<HTMLElement>('.dialog') as HTMLElement
+  const content = overlay.querySelector<HTMLElement>('.dialog-content') as HTMLElement
+  return { overlay, dialog, content, formData: connectControls(content, fields) }
+}
+
+function isTextInput(target: EventTarget | null): boolean {
+  return target instanceof HTMLInputElement && target.type !== 'checkbox'
+}

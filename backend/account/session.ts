@@ -1,0 +1,27 @@
+import { chmod, mkdir } from 'node:fs/promises'
+import { backendStateFolder } from '../../platform/folders.ts'
+import { protectText, readProtectedText } from '../../platform/protected-text.ts'
+import { isRecord, textOf } from '../../shared/records.ts'
+import { changeStateFile, readStateFile, writeStateFile } from '../state-file.ts'
+
+const storedIn = 'account_session.json'
+
+/** The token of whoever is signed in, or null. */
+export async function readSession(): Promise<string | null> {
+  return tokenIn(await readStateFile(storedIn))
+}
+
+export async function storeSession(token: string): Promise<void> {
+  await mkdir(backendStateFolder(), { recursive: true })
+  await chmod(backendStateFolder(), 0o700)
+  await writeStateFile(storedIn, { session: protectText(token) })
+}
+
+/** Leaves a newer sign-in alone, which another command may have stored meanwhile. */
+export function forgetSession(token: string): Promise<void> {
+  return changeStateFile(storedIn, stored => (tokenIn(stored) === token ? null : stored))
+}
+
+function tokenIn(stored: unknown): string | null {
+  return isRecord(stored) ? readProtectedText(textOf(stored.session)) : null
+}

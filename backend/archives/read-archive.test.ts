@@ -1,0 +1,39 @@
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+import { zipSync } from 'fflate'
+import { afterAll, expect, test } from 'vitest'
+import { unpackArchive } from './read-archive.ts'
+
+const home = mkdtempSync(path.join(os.tmpdir(), 'read-archive-'))
+const archive = path.join(home, 'model.zip')
+const folder = path.join(home, 'unpacked')
+afterAll(() => rmSync(home, { recursive: true }))
+
+const content = Buffer.from(Array.from({ length: 300 }, (_, index) => (index * index) % 251))
+
+test.each([
+  ['stored', 0],
+  ['packed', 9],
+] as const)('no single damaged byte of a %s entry gets through', async (_name, level) => {
+  const whole = Buffer.from(zipSync({ 'a.bin': [content, { level }] }))
+  const accepted: number[] = []
+  for (const index of whole.keys()) {
+    const damaged = Buffer.from(whole)
+    damaged[index] = (damaged[index] ?? 0) ^ 0x10
+    writeFileSync(archive, damaged)
+    const isRefused = await unpackArchive(archive, folder).then(
+      () => false,
+      () => true,
+    )
+    if (!isRefused && !isContentWhole()) accepted.push(index)
+    rmSync(folder, { recursive: true, force: true })
+  }
+  expect(accepted).toEqual([])
+})
+
+/** A damaged date or name harms no file. */
+function isContentWhole(): boolean {
+  const names = readdirSync(folder)
+  return names.length === 1 && readFileSync(path.join(folder, String(names[0]))).equals(content)
+}

@@ -1,0 +1,97 @@
+import { randomBytes } from 'node:crypto'
+import { copyFile, mkdir, open, readdir } from 'node:fs/promises'
+import path from 'node:path'
+import { unpackArchive } from '../archives/read-archive.ts'
+import { isSealedPayload, unsealPayload } from '../protected/sealed-payload.ts'
+import { withUnfinished } from '../unfinished.ts'
+import type { Installation } from '../vts/installation.ts'
+
+/** A file or folder that is to become an asset: a copy of our own, on the disk where it will have its place. */
+export interface StagedAsset {
+  readonly path: string
+  /** As the asset calls itself, with its ending. */
+  readonly name: string
+}
+
+/** Gives a folder for copies beside those of the assets, so that each asset appears there whole or not at all. */
+export function withStaging<Result>(
+  { assets }: Pick<Installation, 'assets'>,
+  use: (folder: string) => Promise<Result>,
+): Promise<Result> {
+  const folder = path.join(assets, `.import_${randomBytes(6).toString('hex')}`)
+  return withUnfinished(folder, async () => {
+    await mkdir(folder, { recursive: true })
+    return use(folder)
+  })
+}
+
+export async function stageFile(file: string, staging: string): Promise<StagedAsset> {
+  const copy = path.join(staging, 'file')
+  if (isSealedPayload(file)) await unsealPayload(file, copy)
+  else await copyFile(file, copy)
+  return { path: copy, name: path.basename(file) }
+}
+
+/** A single item, or all items of an archive. */
+export async function stageItems(file: string, staging: string): Promise<readonly StagedAsset[]> {
+  if (!(await isArchive(file))) return [await stageFile(file, staging)]
+  await unpackArchive(file, staging)
+  return itemsIn(staging, path.parse(file).name)
+}
+
+/** The models of an archive. */
+export async function stageModels(file: string, staging: string): Promise<readonly StagedAsset[]> {
+  await unpackArchive(file, staging)
+  return modelsIn(staging, path.parse(file).name)
+}
+
+async function modelsIn(folder: string, name: string): Promise<StagedAsset[]> {
+  const { files, folders } = await contentOf(folder)
+  if (files.some(isModel)) return [{ path: folder, name }]
+  const below = await Promise.all(folders.map(inner => modelsIn(path.join(folder, inner), inner)))
+  return below.flat()
+}
+
+/** A folder with a model or with numbered pictures is one item; all other pictures are items of their own. */
+async function itemsIn(folder: string, name: string): Promise<StagedAsset[]> {
+  const { files, folders } = await contentOf(folder)
+  if (files.some(isModel) || areFrames(files)) return [{ path: folder, name }]
+  const loose = files.filter(file => /\.(png|jpe?g|gif|mp4|webm)$/i.test(file))
+  const below = await Promise.all(folders.map(inner => itemsIn(path.join(folder, inner), inner)))
+  return [...loose.map(file => ({ path: path.join(folder, file), name: file })), ...below.flat()]
+}
+
+/** Pictures that differ only in their last number. */
+export function areFrames(files: readonly string[]): boolean {
+  const pictures = files.filter(file => /\.(png|jpe?g|gif)$/i.test(file))
+  const names = new Set(pictures.map(file => file.replace(/\d+(?=\D*\.png$)/i, '#')))
+  return pictures.length > 1 && names.size === 1
+}
+
+/** Archives of a folder hold its content, or the folder itself. */
+export async function innerFolder(folder: string): Promise<string> {
+  const { files, folders } = await contentOf(folder)
+  return files.length === 0 && folders.length === 1 ? path.join(folder, String(folders[0])) : folder
+}
+
+function isModel(file: string): boolean {
+  return file.endsWith('.model3.json')
+}
+
+async function contentOf(folder: string) {
+  const entries = await readdir(folder, { withFileTypes: true })
+  return {
+    files: entries.filter(entry => entry.isFile()).map(entry => entry.name),
+    folders: entries.filter(entry => entry.isDirectory()).map(entry => entry.name),
+  }
+}
+
+async function isArchive(file: string): Promise<boolean> {
+  const opened = await open(file)
+  try {
+    const { buffer } = await opened.read(Buffer.alloc(4), 0, 4, 0)
+    return buffer.toString('latin1') === 'PK\u0003\u0004'
+  } finally {
+    await opened.close()
+  }
+}

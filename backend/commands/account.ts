@@ -1,0 +1,123 @@
+import * as v from 'valibot'
+import type {
+  AccountProfile,
+  AccountStatus,
+  CodeSent,
+  MailConfirmed,
+  ResetAllowed,
+  SignedIn,
+  WebviewTicket,
+} from '../../shared/account.ts'
+import type { Answer } from '../../shared/answers.ts'
+import type { UnknownRecord } from '../../shared/records.ts'
+import { forgetSession, readSession, storeSession } from '../account/session.ts'
+import type { CommandContext } from '../command.ts'
+import { ask } from '../services/ask.ts'
+import { serviceCommand } from '../services/command.ts'
+import { ServiceFailure } from '../services/failures.ts'
+import { optional, text, textOrNumber } from '../services/shapes.ts'
+
+const flag = optional(v.boolean())
+const profile: v.GenericSchema<unknown, AccountProfile> = v.looseObject({
+  user: optional(
+    v.looseObject({
+      user_id: optional(textOrNumber),
+      id: optional(textOrNumber),
+      uid: optional(textOrNumber),
+      username: optional(v.string()),
+      mail: optional(v.string()),
+      is_creator: flag,
+      is_admin: flag,
+    }),
+  ),
+  creator: optional(v.looseObject({ is_creator: flag, isCreator: flag, can_publish: flag, canPublish: flag })),
+})
+const session = v.object({ session: text, profile })
+const code = v.object({ verify_token: text })
+
+export const accountLogin = serviceCommand<SignedIn>(context => signIn('sign-in', context))
+export const accountEmailLoginVerify = serviceCommand<SignedIn>(context => signIn('confirm-sign-in', context))
+export const accountRegisterComplete = serviceCommand<SignedIn>(context => signIn('complete-registration', context))
+
+export const accountEmailLoginInit = serviceCommand<CodeSent>(({ args }) =>
+  post('send-sign-in-code', args.record, code),
+)
+export const accountFastLoginInit = serviceCommand<CodeSent>(({ args }) =>
+  post('send-registration-code', args.record, code),
+)
+export const accountPasswordResetInit = serviceCommand<CodeSent>(({ args }) =>
+  post('send-reset-code', args.record, code),
+)
+
+/** An address that has an account is signed in at once; otherwise the account is still to be made. */
+export const accountFastLoginVerify = serviceCommand<MailConfirmed>(async ({ args }) => {
+  const answer = await post('confirm-address', args.record, v.union([session, v.object({ verified_token: text })]))
+  if (!('session' in answer)) return answer
+  await storeSession(answer.session)
+  // Callers only test that there is a token; the real one stays here.
+  return { success: true, token: 'stored', profile: answer.profile }
+})
+
+export const accountPasswordResetVerify = serviceCommand<ResetAllowed>(({ args }) =>
+  post('confirm-reset', args.record, v.object({ reset_token: text })),
+)
+export const accountPasswordResetComplete = serviceCommand<Answer>(({ args }) =>
+  post('complete-reset', args.record, v.object({})),
+)
+
+/** Signed out is only who has no session, or whose session the service refuses. */
+export const accountMe = serviceCommand<AccountStatus>(async () => {
+  const token = await readSession()
+  if (!token) return { success: true, status: 'signed_out' }
+  try {
+    const answer = await postAs(token, 'profile', {}, v.object({ profile }))
+    return { success: true, status: 'signed_in', profile: answer.profile }
+  } catch (error) {
+    if (!isSignedOut(error)) throw error
+    await forgetSession(token)
+    return { success: true, status: 'signed_out' }
+  }
+})
+
+/** This computer forgets the session in any case; a service that cannot be told now lets it run out. */
+export const accountLogout = serviceCommand<Answer>(async ({ log }) => {
+  const token = await readSession()
+  if (!token) return { success: true }
+  await forgetSession(token)
+  await postAs(token, 'sign-out', {}, v.object({})).catch(error => log(`[account-logout] ${error.message}`))
+  return { success: true }
+})
+
+export const accountWebviewTicket = serviceCommand<WebviewTicket>(async ({ args }) => {
+  const token = await readSession()
+  if (!token) throw new ServiceFailure('signedOut')
+  const address = v.object({ redirect_url: v.pipe(v.string(), v.url(), v.regex(/^https?:/i)) })
+  return postAs(token, 'webview-ticket', args.record, address)
+})
+
+async function signIn(request: string, { args }: CommandContext): Promise<SignedIn> {
+  const answer = await post(request, args.record, session)
+  await storeSession(answer.session)
+  return { success: true, profile: answer.profile }
+}
+
+function post<Members extends object>(
+  request: string,
+  content: UnknownRecord,
+  answer: v.GenericSchema<unknown, Members>,
+) {
+  return postAs(null, request, content, answer)
+}
+
+function postAs<Members extends object>(
+  session: string | null,
+  request: string,
+  content: UnknownRecord,
+  answer: v.GenericSchema<unknown, Members>,
+) {
+  return ask({ service: 'account', request, content, answer, session })
+}
+
+function isSignedOut(error: unknown): boolean {
+  return error instanceof ServiceFailure && error.result.code === 'SIGNED_OUT'
+}

@@ -1,0 +1,113 @@
+import * as v from 'valibot'
+import type {
+  LetterApplied,
+  LetterImages,
+  LetterRecord,
+  LetterState,
+  StreamerCheck,
+  UserInfoRead,
+} from '../../shared/letters.ts'
+import type { UnknownRecord } from '../../shared/records.ts'
+import type { CommandArguments } from '../arguments.ts'
+import type { CommandContext } from '../command.ts'
+import { readUserInfo, rememberOrder } from '../letters/user-info.ts'
+import { ask } from '../services/ask.ts'
+import { besides, serviceCommand } from '../services/command.ts'
+import { optional, text, textOrNumber } from '../services/shapes.ts'
+import { list } from '../shop/records.ts'
+
+const maybeText = optional(v.string())
+const flag = optional(v.boolean())
+const mark = optional(v.nullable(textOrNumber))
+
+/** The service itself knows whether a letter is new, refused or approved, and treats each in its way. */
+export const applyDouyinAuth = serviceCommand<LetterApplied>(context => apply(context, context.args.text('wherebuy')))
+export const updateAuthInfo = serviceCommand<LetterApplied>(context => apply(context, ''))
+
+const applied = v.object({
+  message: maybeText,
+  live_companion: optional(v.looseObject({ state: maybeText })),
+  uid_change_rejected: flag,
+  uid_change_message: maybeText,
+})
+
+async function apply(context: CommandContext, where_buy: string): Promise<LetterApplied> {
+  const { args } = context
+  const streamer = textsOf(args, ['streamer_name', 'streamer_id', 'party_name', 'mail'])
+  const { order_id = '', character = '', platform } = textsOf(args, ['order_id', 'character', 'platform'])
+  const content = { order_id, character, platform, ...(where_buy ? { wherebuy: where_buy } : {}), ...streamer }
+  const answer = await post('apply', content, applied)
+  const order = { order_id, ...(where_buy ? { where_buy } : {}) }
+  await besides(context, rememberOrder(args.vtsFolder, { character, order, streamer }))
+  return answer
+}
+
+/** Whatever goes wrong here never refuses an ID. */
+export const verifyDouyinStreamerId = serviceCommand<StreamerCheck>(
+  ({ args }) => {
+    const names = ['streamer_id', 'license_id', 'order_id', 'character', 'platform']
+    const given = textsOf(
+      args,
+      names.filter(name => args.has(name)),
+    )
+    return post('check-streamer', given, streamerCheck)
+  },
+  { valid: false, blocking: false, code: 'PROVIDER_ERROR' },
+)
+
+const streamerCheck = v.object({
+  valid: v.fallback(v.boolean(), false),
+  blocking: v.fallback(v.boolean(), false),
+  applicable: flag,
+  code: maybeText,
+  message: maybeText,
+  nickname: maybeText,
+})
+
+export const checkAuthStatus = serviceCommand<LetterState>(({ args }) => {
+  const state = v.object({ can_download: flag, is_auth: mark, is_allowed: mark, message: maybeText })
+  return post('state', textsOf(args, ['order_id', 'character']), state)
+})
+
+export const downloadAuthImages = serviceCommand<LetterImages>(({ args }) => {
+  const image = v.object({ filename: text, data: v.pipe(v.string(), v.startsWith('data:image')) })
+  return post('images', textsOf(args, ['order_id', 'character']), v.object({ images: list(image) }))
+})
+
+const record: v.GenericSchema<unknown, LetterRecord> = v.looseObject({
+  characterenum: maybeText,
+  order_id: maybeText,
+  platform: maybeText,
+  streamer_name: maybeText,
+  streamer_id: maybeText,
+  party_name: maybeText,
+  mail: maybeText,
+  wherebuy: maybeText,
+  where_buy: maybeText,
+  is_auth: mark,
+  is_allowed: mark,
+  live_companion_state: maybeText,
+  live_companion_receipt: optional(v.looseObject({ distributed_at: maybeText, holder_count: optional(textOrNumber) })),
+})
+
+export const getAuthRecords = serviceCommand(({ args }) =>
+  post('records', textsOf(args, ['order_id']), v.object({ records: list(record) })),
+)
+
+export const getUserInfo = serviceCommand<UserInfoRead>(async ({ args }) => ({
+  success: true,
+  ...(await readUserInfo(args.vtsFolder)),
+}))
+
+function textsOf(args: CommandArguments, names: readonly string[]): Record<string, string> {
+  return Object.fromEntries(names.map(name => [name, args.text(name)]))
+}
+
+/** The order's number is all that a letter is asked for with. */
+function post<Members extends object>(
+  request: string,
+  content: UnknownRecord,
+  answer: v.GenericSchema<unknown, Members>,
+) {
+  return ask({ service: 'letters', request, content, answer, session: null })
+}

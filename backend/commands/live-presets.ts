@@ -1,0 +1,132 @@
+import * as v from 'valibot'
+import { packageNeedsUpdate } from '../../shared/live-preset-updates.ts'
+import { listOf, text } from '../../shared/outside-records.ts'
+import { errorText } from '../../shared/results.ts'
+import type { Command, CommandContext } from '../command.ts'
+import { explainDisk } from '../disk-faults.ts'
+import { type Catalogue, catalogueEntry, catalogueRequest, readCatalogue } from '../packages/catalogue.ts'
+import { type ExportedPackage, exportPackage, exportRequest } from '../packages/export.ts'
+import { importPackage } from '../packages/install.ts'
+import { describeStorage, type StoragePlace } from '../packages/location.ts'
+import { moveStore, removeEarlierStores } from '../packages/move.ts'
+import { listPresets, type PresetList, type PresetWorkflow, readPresetWorkflow } from '../packages/presets.ts'
+import { clearStore, downloadPackage, downloadRequest, prunePackages } from '../packages/remote.ts'
+import { readStore, type StoredPackage } from '../packages/store.ts'
+import { removeAbandoned } from '../unfinished.ts'
+import type { PanelAnswer } from '../vts/action.ts'
+import { panelCommand } from './control-panel.ts'
+
+export type { Catalogue, ExportedPackage, PresetList, PresetWorkflow, StoragePlace, StoredPackage }
+
+export interface InstalledPackage {
+  readonly package: StoredPackage
+}
+
+export interface PackageList {
+  readonly packages: readonly StoredPackage[]
+}
+
+export interface ClearedPackages {
+  readonly clearedCount: number
+}
+
+export type PresetDetail = Pick<PresetWorkflow, 'livePreset'>
+
+export interface PrunedPackages {
+  readonly prunedCount: number
+  readonly pruned: readonly StoredPackage[]
+}
+
+export interface SyncedPackages {
+  readonly downloaded: readonly StoredPackage[]
+  readonly skipped: readonly { readonly packageId: string }[]
+  readonly failed: readonly { readonly packageId: string; readonly error: string }[]
+}
+
+export const importPackageFile = storeCommand<InstalledPackage>(async ({ args }) => {
+  const { packagePath } = v.parse(v.object({ packagePath: v.string() }), args.record)
+  return { success: true, package: await importPackage(packagePath) }
+})
+
+export const exportPackageFile = storeCommand<ExportedPackage>(async ({ args, progress }) => ({
+  success: true,
+  ...(await exportPackage(v.parse(exportRequest, args.record), progress)),
+}))
+
+export const listPackages = storeCommand<PackageList>(async () => ({
+  success: true,
+  packages: (await readStore()).packages,
+}))
+
+export const clearPackages = storeCommand<ClearedPackages>(async () => ({
+  success: true,
+  clearedCount: await clearStore(),
+}))
+
+export const storageInfo = storeCommand<StoragePlace>(async () => ({ success: true, ...(await describeStorage()) }))
+
+export const setStorage = storeCommand<StoragePlace>(async ({ args }) => {
+  await moveStore(v.parse(v.object({ storageRoot: v.string() }), args.record).storageRoot)
+  return { success: true, ...(await describeStorage()) }
+})
+
+export const remoteCatalogue = storeCommand<Catalogue>(async ({ args, log }) => ({
+  success: true,
+  ...(await readCatalogue(v.parse(catalogueRequest, args.record), log)),
+}))
+
+export const prune = storeCommand<PrunedPackages>(async ({ args }) => {
+  const { packages } = v.parse(v.object({ packages: listOf(catalogueEntry) }), args.record)
+  const pruned = await prunePackages(packages)
+  await removeEarlierStores()
+  return { success: true, prunedCount: pruned.length, pruned }
+})
+
+export const downloadRemotePackage = storeCommand<InstalledPackage>(async ({ args, progress }) => {
+  const { package: offer, timeout } = v.parse(downloadRequest, args.record)
+  return { success: true, package: await downloadPackage(offer, timeout, progress) }
+})
+
+/** Everything that a catalogue has and this computer lacks, in one go. */
+export const syncRemote = storeCommand<SyncedPackages>(async ({ args, progress, log }) => {
+  const { url, ...request } = v.parse(v.looseObject({ url: text }), args.record)
+  const catalogue = await readCatalogue(v.parse(catalogueRequest, { catalogUrl: url, ...request }), log)
+  const offers = catalogue.packages.filter(({ enabled }) => enabled)
+  const { packages } = await readStore()
+  const wanted = offers.filter(offer => packageNeedsUpdate(offer, packages))
+  const skipped = offers.filter(offer => !wanted.includes(offer))
+  const downloaded: StoredPackage[] = []
+  const failed: SyncedPackages['failed'][number][] = []
+  for (const offer of wanted) {
+    await downloadPackage(offer, 600, progress).then(
+      stored => downloaded.push(stored),
+      error => failed.push({ packageId: offer.packageId, error: errorText(error) }),
+    )
+  }
+  return { success: true, downloaded, skipped: skipped.map(({ packageId }) => ({ packageId })), failed }
+})
+
+export const livePresetList = storeCommand<PresetList>(async ({ log }) => ({
+  success: true,
+  ...(await listPresets(log)),
+}))
+
+export const livePresetWorkflow = storeCommand<PresetWorkflow>(async ({ args, log }) => {
+  const { livePresetId } = v.parse(v.object({ livePresetId: text }), args.record)
+  return { success: true, ...(await readPresetWorkflow(livePresetId, log)) }
+})
+
+export const livePresetDetail = storeCommand<PresetDetail>(async ({ args, log }) => {
+  const { livePresetId } = v.parse(v.object({ livePresetId: text }), args.record)
+  return { success: true, livePreset: (await readPresetWorkflow(livePresetId, log)).livePreset }
+})
+
+/** A command on the store of live-preset packages. */
+function storeCommand<Members extends object>(
+  run: (context: CommandContext) => Promise<PanelAnswer<Members>>,
+): Command {
+  return panelCommand(async context => {
+    await removeAbandoned()
+    return run(context).catch(explainDisk)
+  })
+}

@@ -1,0 +1,102 @@
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { makeSampleModels } from '../../simulators/models/index.ts'
+import { type SimulatedVts, startSimulatedVts } from '../../simulators/vts/index.ts'
+import { CommandArguments } from '../arguments.ts'
+import type { CommandResult } from '../command.ts'
+import { seal } from '../models/sealed-file.ts'
+import { takeWarnings } from '../notices.ts'
+import { commands } from './index.ts'
+
+const home = mkdtempSync(path.join(os.tmpdir(), 'runtime-damage-'))
+const state = path.join(home, 'TavrinLauncher')
+process.env.APPDATA = home
+process.env.NODE_COMPILE_CACHE = path.join(home, 'compiled')
+let vts: SimulatedVts
+
+beforeAll(async () => {
+  vts = await startSimulatedVts({ running: false })
+  await makeSampleModels(vts.folder)
+  rmSync(path.join(vts.folder, 'aurora_v2.dat'))
+})
+afterEach(async () => {
+  expect(await run('stop')).toMatchObject({ success: true })
+  rmSync(path.join(state, 'encrypted_cache'), { recursive: true, force: true })
+  takeWarnings()
+})
+afterAll(async () => {
+  await vts.stop()
+  rmSync(home, { recursive: true, force: true })
+})
+
+test.each([
+  ['record', 'runtime.json'],
+  ['snapshot', 'snapshots/Yuzu.json'],
+])('an empty %s of the runtime costs no change and blocks no stop', async (_name, file) => {
+  await run('prepare-encrypted-runtime')
+  writeFileSync(noteOf('Yuzu'), 'mine')
+  const textures = path.join(path.dirname(noteOf('Yuzu')), 'icon.png')
+  rmSync(textures)
+  writeFileSync(path.join(state, 'runtime', 'O', file), '')
+  expect(await run('stop')).toMatchObject({ success: true, cacheCommitted: true, cacheCommit: { saved: ['Yuzu'] } })
+  await run('prepare-encrypted-runtime')
+  expect(readFileSync(noteOf('Yuzu'), 'utf8')).toBe('mine')
+  expect(existsSync(textures)).toBe(false)
+})
+
+test('a damaged cache gives way to the state before, and the user is told from when that is', async () => {
+  for (const note of ['older', 'newest']) {
+    await run('prepare-encrypted-runtime')
+    writeFileSync(noteOf('Yuzu'), note)
+    await run('stop')
+  }
+  const cache = path.join(state, 'encrypted_cache', 'Yuzu.cache')
+  const damaged = readFileSync(cache).subarray(0, -20)
+  writeFileSync(cache, damaged)
+  await run('prepare-encrypted-runtime')
+  expect(readFileSync(noteOf('Yuzu'), 'utf8')).toBe('older')
+  expect(takeWarnings().warning_en).toMatch(/^Yuzu: .* Those of \d{4}-.*Yuzu\.cache\.corrupt\.bak$/)
+  expect(readFileSync(`${cache}.corrupt.bak`).equals(damaged)).toBe(true)
+})
+
+test('a model with a very long name is there like any other; one without files is named and left out', async () => {
+  const longName = `${'星'.repeat(79)}.dat`
+  const empty = path.join(vts.folder, 'Empty.dat')
+  writeFileSync(path.join(vts.folder, longName), readFileSync(path.join(vts.folder, 'Yuzu.dat')))
+  writeFileSync(empty, seal({ product_name: 'Empty', model_name: 'Empty' }, []))
+  const prepared = await run('prepare-encrypted-runtime')
+  expect(prepared).toMatchObject({ success: true, corrupted_files: [empty] })
+  expect(prepared.models).toEqual(expect.arrayContaining(['Mochi', 'Yuzu', longName.slice(0, -4)]))
+  expect(await run('encrypted-runtime-status')).toMatchObject({ ready: true })
+
+  const folder = readdirSync(vts.folders.models).find(name => name.startsWith('星')) ?? ''
+  const note = path.join(vts.folders.models, folder, 'note.txt')
+  writeFileSync(note, 'mine')
+  expect(await run('stop')).toMatchObject({ cacheCommit: { saved: [longName.slice(0, -4)] } })
+  await run('prepare-encrypted-runtime')
+  expect(readFileSync(note, 'utf8')).toBe('mine')
+  expect(await run('restore-previous')).toMatchObject({ reset_count: 1 })
+  for (const file of [empty, path.join(vts.folder, longName)]) rmSync(file)
+})
+
+test('a model whose files have names that this system cannot have does not keep the others away', async () => {
+  const file = path.join(vts.folder, 'Deep.dat')
+  const content = Buffer.from('x')
+  const entries = ['a', 'a/b'].map(name => ({ path: name, content }))
+  writeFileSync(file, seal({ product_name: 'Deep', model_name: 'Deep' }, entries))
+  expect(await run('prepare-encrypted-runtime')).toMatchObject({ success: true, corrupted_files: [file] })
+  rmSync(file)
+})
+
+async function run(command: string): Promise<CommandResult> {
+  const args = new CommandArguments(['--vts', vts.folder, '--mount', 'O'])
+  const result = await (await commands[command]?.())?.({ args, progress: () => {}, log: () => {} })
+  if (!result) throw new Error(`${command} gave no result`)
+  return result
+}
+
+function noteOf(model: string): string {
+  return path.join(vts.folders.models, model, 'note.txt')
+}

@@ -1,0 +1,44 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { mkdtempSync, rmSync } from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { driveExists } from '../../platform/drives.ts'
+import { makeSampleModels } from '../../simulators/models/index.ts'
+import { type SimulatedVts, startSimulatedVts } from '../../simulators/vts/index.ts'
+import { runtimeStatus } from '../runtime/status.ts'
+import { stopRuntime } from '../runtime/stop.ts'
+
+const home = mkdtempSync(path.join(os.tmpdir(), 'runtime-guard-'))
+process.env.APPDATA = home
+const main = fileURLToPath(new URL('../main.ts', import.meta.url))
+let vts: SimulatedVts
+
+beforeAll(async () => {
+  vts = await startSimulatedVts({ running: false })
+  await makeSampleModels(vts.folder)
+})
+afterEach(() => stopRuntime({ vtsFolder: vts.folder, letter: 'O', keepVts: true, log: () => {} }))
+afterAll(async () => {
+  await vts.stop()
+  rmSync(home, { recursive: true, force: true })
+})
+
+const status = () => runtimeStatus('O', vts.folder)
+
+test('a launcher that is killed before it has started the watchdog leaves the runtime guarded', async () => {
+  const launcher = spawn('sleep', ['60'])
+  const preparation = startPreparation(launcher)
+  await vi.waitFor(async () => expect(await driveExists('O')).toBe(true), 10_000)
+  preparation.kill('SIGKILL')
+  expect(await status()).toMatchObject({ launcher_runtime_evidence: true, watchdog_active: false })
+  launcher.kill('SIGKILL')
+  await vi.waitFor(async () => expect(await status()).toMatchObject({ watchdog_active: true }), 10_000)
+})
+
+function startPreparation(launcher: ChildProcess): ChildProcess {
+  const items = [main, 'prepare-encrypted-runtime', '--vts', vts.folder, '--mount', 'O']
+  const env = { ...process.env, LAUNCHER_PROCESS: String(launcher.pid) }
+  return spawn(process.execPath, items, { env, stdio: 'ignore' })
+}

@@ -1,0 +1,30 @@
+import * as v from 'valibot'
+import { explainDisk } from '../disk-faults.ts'
+import { type InstalledAsset, type InstalledAssets, installAssets, installRequest } from '../packages/install-assets.ts'
+import { type ExportedShare, exportBundle, exportRequest } from '../share/export-bundle.ts'
+import { type ImportedShare, importBundle, importRequest } from '../share/import-bundle.ts'
+import type { SharedAsset } from '../share/install-shared.ts'
+import { removeAbandoned } from '../unfinished.ts'
+import { folderCommand } from './control-panel.ts'
+
+export type { ExportedShare, ImportedShare, InstalledAsset, InstalledAssets, SharedAsset }
+
+export const exportShare = folderCommand<ExportedShare>(async (installation, { args, progress }) => {
+  await removeAbandoned()
+  const request = v.parse(exportRequest, args.record)
+  return { success: true, ...(await exportBundle(request, installation, progress).catch(explainDisk)) }
+})
+
+export const importShare = folderCommand<ImportedShare>(async (installation, { args, progress }) => {
+  await removeAbandoned()
+  const request = v.parse(importRequest, args.record)
+  return { success: true, ...(await importBundle(request, installation, progress).catch(explainDisk)) }
+})
+
+export const installBundleAssets = folderCommand<InstalledAssets>(async (installation, { args }) => {
+  await removeAbandoned()
+  const { assets } = v.parse(installRequest, args.record)
+  const installed = await installAssets(assets, installation, args.driveLetter)
+  const failure = installed.results.find(({ success }) => !success)
+  return failure ? { success: false, ...installed, error: failure.error } : { success: true, ...installed }
+})

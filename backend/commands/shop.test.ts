@@ -1,0 +1,219 @@
+import { copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { beforeEach, expect, test } from 'vitest'
+import type { Fault } from '../../simulators/services/faults.ts'
+import { withServices } from '../../simulators/services/with-services.ts'
+import { isWhole, readProduct } from '../models/encrypted-models.ts'
+
+const place = withServices()
+const mail = 'xiaoman@stream.example'
+let buyer = mail
+
+beforeEach(async () => {
+  buyer = `buyer${Date.now()}${Math.random()}@stream.example`
+  rmSync(place.vts, { recursive: true })
+  mkdirSync(place.vts)
+})
+
+test('a model is ordered, paid, downloaded and remembered', async () => {
+  const { products } = await place.run('shop-list', { vts: place.vts })
+  const [product] = products as { product_id: number }[]
+  expect(await place.run('shop-detail', { vts: place.vts, product_id: String(product?.product_id) })).toMatchObject({
+    product: { product_name: '薇尔薇特 · 月下舞会', product_desc: expect.any(String) },
+  })
+
+  const payment = await order('218', '抖音')
+  expect(payment).toMatchObject({ amount: 198, payment_method: 'alipay', order_id: expect.any(String) })
+  expect(await check(payment)).toEqual({ success: true, status: 'pending' })
+  expect(await place.run('shop-purchases', { vts: place.vts })).toMatchObject({ purchases: [] })
+  place.services.shop.pay(payment.order_id)
+  expect(await check(payment)).toMatchObject({ status: 'paid', result: { order_id: payment.order_id } })
+  const [purchase] = (await place.run('shop-purchases', { vts: place.vts })).purchases as object[]
+  expect(purchase).toMatchObject({ product_id: 218, order_id: payment.order_id, product_name: '薇尔薇特 · 月下舞会' })
+
+  expect(await download('218', payment.order_id)).toEqual({ success: true })
+  const file = path.join(place.vts, 'Velvet_Moonlit_Ball.dat')
+  expect(isWhole(file)).toBe(true)
+  const { size } = { size: readFileSync(file).length }
+  expect(place.progress.at(-1)).toMatchObject({ scope: 'shop_model', packageId: '218', downloaded: size, total: size })
+  expect(await place.run('get-user-info', { vts: place.vts })).toMatchObject({
+    user_info: { streamer_name: '星野小满', mail: buyer },
+    characters: { '薇尔薇特 · 月下舞会': { order_id: payment.order_id, where_buy: '启动器-商城' } },
+  })
+})
+
+test.each([
+  ['legacy', '212', 'other', 88],
+  ['legacy', '212', 'TT语音', 176],
+  ['custom', '240', 'other', 168],
+  ['custom', '240', '抖音', 218],
+])('the %s price of product %s for %s is %d', async (_mode, product, platform, amount) => {
+  expect(await order(product, platform)).toMatchObject({ amount })
+})
+
+test('an order whose answer was lost is not made twice', async () => {
+  place.services.faults.add('shop/order', { kind: 'lost answer' })
+  expect(await tryOrder('236', 'other')).toMatchObject({ success: false, code: 'SERVICE_UNREACHABLE' })
+  const before = place.services.shop.orders.length
+  await order('236', 'other')
+  expect(place.services.shop.orders).toHaveLength(before)
+})
+
+test('paid, but the shop gives no credential: the purchase is there all the same', async () => {
+  const payment = await order('236', 'other')
+  place.services.shop.pay(payment.order_id)
+  place.services.shop.givesCredentials = false
+  expect(await check(payment)).toEqual({ success: true, status: 'paid' })
+  place.services.shop.givesCredentials = true
+  const { purchases } = await place.run('shop-purchases', { vts: place.vts })
+  expect(purchases).toContainEqual(expect.objectContaining({ order_id: payment.order_id }))
+  expect(await download('236', '')).toEqual({ success: true })
+})
+
+test.each<[string, Fault, object]>([
+  ['breaks at 90 %', { kind: 'cut', percent: 90 }, { success: true }],
+  ['brings damaged bytes', { kind: 'damage' }, { success: false, code: 'DOWNLOAD_DAMAGED' }],
+  ['is not offered any more', { kind: 'broken', status: 503 }, { success: true }],
+])('a download that %s once', async (_case, fault, expected) => {
+  const bought = await buy('212')
+  place.services.faults.add('files', fault)
+  expect(await download('212', bought)).toMatchObject(expected)
+  // whatever happened, the next try leads to the model
+  expect(await download('212', bought)).toEqual({ success: true })
+  expect(isWhole(path.join(place.vts, 'Nimbus_Cloud.dat'))).toBe(true)
+  expect(readdirSync(place.vts).sort()).toEqual(['Nimbus_Cloud.dat', 'user_info.json'])
+})
+
+test('a download that always breaks gives up, and goes on from there the next time', async () => {
+  const bought = await buy('212')
+  place.services.faults.add('files', { kind: 'cut', percent: 90 }, Number.POSITIVE_INFINITY)
+  expect(await download('212', bought)).toMatchObject({ success: false, error: expect.stringContaining('下载中断') })
+  expect(existsSync(path.join(place.vts, 'Nimbus_Cloud.dat'))).toBe(false)
+  place.services.faults.clear()
+  const { sent } = place.services.files
+  const before = sent.length
+  expect(await download('212', bought)).toEqual({ success: true })
+  expect(sent.slice(before)).toEqual([{ fileName: 'Nimbus_Cloud.dat', from: expect.any(Number) }])
+  expect(sent.at(-1)?.from).toBeGreaterThan(1_000_000)
+})
+
+test('a model that is there is replaced only by itself, and keeps the name that the user knows', async () => {
+  const bought = await buy('212')
+  await download('212', bought)
+  const [original, renamed] = ['Nimbus_Cloud.dat', 'My sheep.dat'].map(name => path.join(place.vts, name))
+  const whole = readFileSync(String(original))
+  writeFileSync(String(renamed), whole.subarray(0, whole.length - 5))
+  writeFileSync(String(original), 'something of the user')
+  expect(await download('212', bought)).toEqual({ success: true })
+  expect(readFileSync(String(original), 'utf8')).toBe('something of the user')
+  expect(readFileSync(String(renamed)).equals(whole)).toBe(true)
+
+  rmSync(String(renamed))
+  await download('212', bought)
+  expect(readProduct(path.join(place.vts, 'Nimbus_Cloud (2).dat')).product_name).toBe('云朵绵羊')
+})
+
+test('a bought model that was damaged is repaired from the maker’s copy', async () => {
+  await download('212', await buy('212'))
+  const file = path.join(place.vts, 'Nimbus_Cloud.dat')
+  const whole = readFileSync(file)
+  writeFileSync(file, whole.subarray(0, whole.length / 2))
+  expect(await place.run('repair-model', { vts: place.vts, dat: file })).toMatchObject({ success: true })
+  expect(readFileSync(file).equals(whole)).toBe(true)
+})
+
+test('a name from outside never leads out of the folder', async () => {
+  const bought = await buy('212')
+  const offered = { url: `${place.services.origin}/files/x`, size: 5, sha256: '0'.repeat(64) }
+  for (const file_name of ['../Nimbus.dat', 'C:\\Nimbus.dat', 'Nimbus.exe', '.dat', '']) {
+    place.services.faults.add('shop/download', { kind: 'lie', members: { file: { ...offered, file_name } } })
+    expect(await download('212', bought)).toMatchObject({ success: false })
+  }
+  expect(readdirSync(place.vts).sort()).toEqual(['user_info.json'])
+})
+
+test('a model on a cloud disk comes as a link', async () => {
+  const answer = await download('207', await buy('207'))
+  const link = { download_type: 'external_link', provider: 'baidu_pan', extract_code: 'm0re' }
+  expect(answer).toMatchObject({ success: true, ...link, download_info: link })
+})
+
+test.each([
+  ['nothing bought', '190', 'NOT_PURCHASED'],
+  ['no such product', '1', 'PRODUCT_UNKNOWN'],
+])('%s, nothing downloaded', async (_case, product, code) => {
+  expect(await download(product, '99999')).toMatchObject({ success: false, code })
+})
+
+test('what only one buyer gets is sold once', async () => {
+  expect(await tryOrder('218', 'other')).toMatchObject({ success: false, error: '该商品已售出' })
+})
+
+test('failures of reading commands still have their lists', async () => {
+  place.services.faults.add('shop/purchases', { kind: 'broken', status: 500 })
+  expect(await place.run('shop-purchases')).toMatchObject({ success: false, purchases: [] })
+  place.services.faults.add('shop/payment', { kind: 'broken', status: 500 })
+  expect(await place.run('shop-check-payment', { session_token: 'x' })).toMatchObject({
+    success: false,
+    status: 'error',
+  })
+  place.services.faults.add('shop/products', { kind: 'lie', members: { products: [{ product_id: 1 }, { name: 'x' }] } })
+  expect(await place.run('shop-list')).toEqual({ success: true, products: [{ product_id: 1 }] })
+  place.services.faults.add('shop/products', { kind: 'lie', members: { products: undefined } })
+  expect(await place.run('shop-list')).toMatchObject({ success: false })
+})
+
+test('without a VTube Studio folder nothing is downloaded', async () => {
+  expect(await place.run('shop-download', { product_id: '212' })).toMatchObject({ code: 'VTS_FOLDER_UNKNOWN' })
+})
+
+test('a damaged list of the user’s models is kept beside', async () => {
+  const file = path.join(place.vts, 'user_info.json')
+  writeFileSync(file, '{"user_info": {')
+  await download('212', await buy('212'))
+  expect(readFileSync(`${file}.corrupt.bak`, 'utf8')).toBe('{"user_info": {')
+  copyFileSync(`${file}.corrupt.bak`, file)
+  expect(await place.run('get-user-info', { vts: place.vts })).toMatchObject({ success: false })
+})
+
+interface Payment {
+  readonly order_id: string
+  readonly session_token: string
+}
+
+async function buy(product: string): Promise<string> {
+  const { order_id } = await order(product, 'other')
+  place.services.shop.pay(order_id)
+  return order_id
+}
+
+async function order(product: string, platform: string): Promise<Payment> {
+  const answer = await tryOrder(product, platform)
+  expect(answer).toMatchObject({ success: true })
+  return answer.payment_info as Payment
+}
+
+async function tryOrder(product: string, platform: string) {
+  const { captcha_id } = await place.run('shop-send-code', { user_email: buyer, locale: 'zh-CN' })
+  const code = place.services.codes.codeFor(buyer)
+  await place.run('shop-verify-code', { captcha_id: String(captcha_id), code })
+  return place.run('shop-init-payment', {
+    vts: place.vts,
+    product_id: product,
+    payment_method: 'alipay',
+    platform,
+    user_email: buyer,
+    streamer_name: '星野小满',
+    streamer_id: '88421706',
+    party_name: '',
+  })
+}
+
+function check({ session_token }: Payment) {
+  return place.run('shop-check-payment', { vts: place.vts, session_token })
+}
+
+function download(product: string, order_id: string) {
+  const names = { character: '云朵绵羊', product_name: '云朵绵羊' }
+  return place.run('shop-download', { vts: place.vts, product_id: product, order_id, ...names })
+}

@@ -1,0 +1,39 @@
+import { errorText } from '../shared/results.ts'
+import { ActionFailure, failureOf, type Text } from './vts/errors.ts'
+
+/** Why an operation failed, for a result that tells of several. */
+export function reasonOf(error: unknown): string {
+  try {
+    explainDisk(error)
+  } catch (explained) {
+    return failureOf(explained)?.error ?? errorText(explained)
+  }
+}
+
+/** Gives the user a reason that he can do something about, where the disk refuses. */
+export function explainDisk(error: unknown): never {
+  const { code = '' } = error as NodeJS.ErrnoException
+  const text = reasons[code]
+  throw text ? new ActionFailure(text) : error
+}
+
+const full: Text = { zh: '磁盘空间不足，请清理后重试', en: 'The disk is full; make room and try again' }
+const refused: Text = {
+  zh: '无法写入该位置，请检查文件夹权限后重试',
+  en: 'This place cannot be written; check its permissions and try again',
+}
+const inUse: Text = {
+  zh: '文件正被其他程序使用，请关闭后重试',
+  en: 'Another program is using the file; close it and try again',
+}
+const missing: Text = { zh: '找不到该文件', en: 'The file is not there' }
+
+const reasons: Readonly<Record<string, Text>> = {
+  ENOSPC: full,
+  EDQUOT: full,
+  EACCES: refused,
+  EPERM: refused,
+  EROFS: refused,
+  EBUSY: inUse,
+  ENOENT: missing,
+}

@@ -1,0 +1,102 @@
+import * as v from 'valibot'
+import { listOf, text } from '../../shared/outside-records.ts'
+import { textOf } from '../../shared/records.ts'
+import { errorText } from '../../shared/results.ts'
+import { ActionFailure } from '../vts/errors.ts'
+import { packageManifest } from './manifest.ts'
+import { defaultCatalogues, packageBeside } from './sources.ts'
+import { openAddress, packageAddress } from './web.ts'
+
+/** Several generations of catalogues have named the same things differently. */
+const entry = v.pipe(
+  v.looseObject({ version: text, title: text, enabled: v.fallback(v.boolean(), true) }),
+  v.transform(({ packageId, package_id, id, sha256, hash, downloadUrl, download_url, url, ...others }) => ({
+    ...others,
+    packageId: firstText(packageId, package_id, id),
+    sha256: firstText(sha256, hash).toLowerCase(),
+    downloadUrl: firstText(downloadUrl, download_url, url),
+  })),
+  v.check(({ packageId }) => packageId !== ''),
+)
+
+export const catalogueEntry = entry
+export type CatalogueEntry = Readonly<v.InferOutput<typeof entry>>
+
+const list = v.object({
+  schema: text,
+  version: v.fallback(v.union([v.string(), v.number()]), ''),
+  packages: listOf(entry),
+})
+
+export interface Catalogue {
+  readonly schema: string
+  readonly version: string | number
+  readonly catalogUrl: string
+  readonly packages: readonly CatalogueEntry[]
+}
+
+export const catalogueRequest = v.object({
+  timeout: v.fallback(v.number(), 20),
+  catalogUrl: text,
+  /** Where the package of that catalogue lies, when the catalogue is the manifest of a package. */
+  packageAssetUrls: listOf(v.string()),
+  fallbackUrls: listOf(v.string()),
+  includeDefaultCatalogFallback: v.fallback(v.boolean(), true),
+})
+export type CatalogueRequest = Readonly<v.InferOutput<typeof catalogueRequest>>
+
+/** Reads the first catalogue that can be read. */
+export async function readCatalogue(request: CatalogueRequest, log: (text: string) => void): Promise<Catalogue> {
+  const further = request.includeDefaultCatalogFallback ? defaultCatalogues() : []
+  const addresses = new Set([request.catalogUrl, ...request.fallbackUrls, ...further].filter(Boolean))
+  for (const address of addresses) {
+    try {
+      const archiveAddress = address === request.catalogUrl ? request.packageAssetUrls[0] : undefined
+      return await readOne(address, archiveAddress, request.timeout * 1000)
+    } catch (error) {
+      log(`[catalogue] ${URL.parse(address)?.host}: ${errorText(error)}`)
+    }
+  }
+  throw new ActionFailure({
+    zh: '无法读取官方直播预设目录，请检查网络后重试',
+    en: 'The catalogue of live presets cannot be read; check your connection and try again',
+  })
+}
+
+async function readOne(address: string, archiveAddress: string | undefined, patience: number): Promise<Catalogue> {
+  const response = await openAddress(packageAddress(address), {}, AbortSignal.timeout(patience))
+  const content: unknown = JSON.parse(await smallText(response))
+  const manifest = v.safeParse(packageManifest, content)
+  if (manifest.success) {
+    const { schema, packageId, version, title } = manifest.output
+    const downloadUrl = archiveAddress ?? packageBeside(address, packageId)
+    const single = { packageId, version, title, sha256: '', enabled: true, downloadUrl }
+    return { schema, version, catalogUrl: address, packages: [single] }
+  }
+  const { packages, ...described } = v.parse(list, content)
+  const complete = packages.map(offer => ({ ...offer, downloadUrl: absolute(offer.downloadUrl, address) }))
+  return { ...described, catalogUrl: address, packages: complete }
+}
+
+const longestCatalogue = 32 * 1024 ** 2
+
+async function smallText({ body }: Response): Promise<string> {
+  const pieces: Uint8Array[] = []
+  let size = 0
+  for await (const piece of body ?? []) {
+    size += piece.length
+    if (size > longestCatalogue) throw new Error('The catalogue is too long')
+    pieces.push(piece)
+  }
+  return Buffer.concat(pieces)
+    .toString('utf8')
+    .replace(/^\uFEFF/, '')
+}
+
+function absolute(address: string, base: string): string {
+  return address === '' ? '' : (URL.parse(address, base)?.href ?? '')
+}
+
+function firstText(...values: readonly unknown[]): string {
+  return values.map(value => textOf(value).trim()).find(Boolean) ?? ''
+}

@@ -1,0 +1,60 @@
+import { createWriteStream } from 'node:fs'
+import { copyFile } from 'node:fs/promises'
+import path from 'node:path'
+import { pipeline } from 'node:stream/promises'
+import { backendStateFolder } from '../../platform/folders.ts'
+import { installModelFile } from '../assets/install.ts'
+import { stageFile, withStaging } from '../assets/staging.ts'
+import { isProtectedDomain, type ProtectedDomain } from '../protected/assets.ts'
+import { keepProtectedAsset } from '../protected/keep.ts'
+import { isSealedFolder, isSealedPayload, sealedPayload } from '../protected/sealed-payload.ts'
+import { ActionFailure } from '../vts/errors.ts'
+import type { Installation } from '../vts/installation.ts'
+import type { InstalledAsset, PackagedAsset } from './install-assets.ts'
+
+/** Stores a protected asset as encrypted as it came. */
+export async function storeProtected(
+  asset: PackagedAsset,
+  file: string,
+  installation: Installation,
+): Promise<Partial<InstalledAsset>> {
+  const { domain, assetId } = asset
+  if (domain === 'models') {
+    const rules = { targetName: '', renameOnConflict: true, collisionKey: assetId }
+    const { fileName, targetPath } = await withStaging(installation, async staging =>
+      installModelFile(await stageFile(file, staging), rules, installation),
+    )
+    const runtimeName = path.parse(fileName).name
+    return { installedAsProtected: true, runtimeName, installedResourceId: runtimeName, targetPath }
+  }
+  if (!isProtectedDomain(domain)) {
+    throw new ActionFailure({ zh: '不支持此类受保护素材', en: 'Protected assets of this kind cannot be used' })
+  }
+  const fileName = runtimeNameOf(asset, domain)
+  const kept = await withStaging({ assets: backendStateFolder() }, async staging => {
+    const sealed = path.join(staging, 'sealed')
+    if (isSealedPayload(file)) await copyFile(file, sealed)
+    else await pipeline(sealedPayload(file, false), createWriteStream(sealed))
+    return keepProtectedAsset(sealed, { domain, fileName, mayReplace: true }, installation)
+  })
+  return {
+    installedAsProtected: true,
+    runtimeName: kept.fileName,
+    installedResourceId: resourceIdOf(kept.fileName, domain),
+    targetPath: path.join(installation[domain], kept.fileName),
+  }
+}
+
+/** Made from the asset's id, which no other asset has: by this name the panel knows it again. */
+function runtimeNameOf({ assetId, payload, resolvedPayloadPath }: PackagedAsset, domain: ProtectedDomain): string {
+  const stem = assetId.trim().replace(/[^\p{L}\p{N}_-]/gu, '_')
+  if (domain === 'effects') return `${stem}.effects.json`
+  if (isSealedFolder(resolvedPayloadPath)) return stem
+  return stem + (path.extname(payload.originalName) || path.extname(resolvedPayloadPath)).toLowerCase()
+}
+
+/** VTube Studio names only items by their files. */
+function resourceIdOf(fileName: string, domain: ProtectedDomain): string {
+  if (domain === 'effects') return fileName.replace(/\.effects\.json$/, '')
+  return domain === 'backgrounds' ? path.parse(fileName).name : fileName
+}

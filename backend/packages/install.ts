@@ -1,0 +1,106 @@
+import path from 'node:path'
+import { availableBytes } from '../../platform/disk-space.ts'
+import { type Archive, type ArchivedFile, withArchive } from '../archives/read-archive.ts'
+import { sha256Of } from '../large-files.ts'
+import { withUnfinished } from '../unfinished.ts'
+import { ActionFailure } from '../vts/errors.ts'
+import { contentsOf } from './contents.ts'
+import { type PackageManifest, parseManifest, payloadPathOf } from './manifest.ts'
+import { changeStore, folderOf, type PackageStore, type StoredPackage } from './store.ts'
+
+export interface PackageFile {
+  readonly file: string
+  readonly sha256: string
+  readonly remoteSha256: string
+  readonly origin: StoredPackage['origin']
+  /** What the catalogue promises; null for a package that the user has brought. */
+  readonly promised: { readonly packageId: string; readonly version: string } | null
+}
+
+/** Takes a package into the store. The earlier version stays until everything in this one has been checked. */
+export async function installPackage(source: PackageFile): Promise<StoredPackage> {
+  return withArchive(source.file, async archive => {
+    const manifest = parseManifest(await archive.readText('manifest.json'))
+    const { packageId, version, title } = manifest
+    if (source.promised && !isPromised(manifest, source.promised)) throw anotherPackage()
+    const { sha256, remoteSha256, origin } = source
+    const facts = { packageId, version, title, sha256, remoteSha256, origin }
+    const files = archive.files.filter(file => file.path === 'manifest.json' || file.path.startsWith('payload/'))
+    return changeStore(async store => {
+      await requireRoom(store.root, sizeOf(files))
+      const unpacked = store.newFolder()
+      return withUnfinished(unpacked, async () => {
+        const digests = await unpack(archive, files, unpacked)
+        requireWhole(manifest, digests)
+        const earlier = store.find(packageId)
+        // Files that play just now cannot be exchanged, and need not be
+        if (earlier && (await isUnchanged(store, earlier, digests))) return store.describe(facts)
+        return store.put(unpacked, facts)
+      })
+    })
+  })
+}
+
+/** Takes in a package that the user has chosen. */
+export async function importPackage(file: string): Promise<StoredPackage> {
+  return installPackage({ file, sha256: await sha256Of(file), remoteSha256: '', origin: 'import', promised: null })
+}
+
+/** Throws with the code by which the page offers another place. */
+export async function requireRoom(storageRoot: string, requiredBytes: number): Promise<void> {
+  const free = await availableBytes(storageRoot)
+  if (requiredBytes <= free) return
+  throw new ActionFailure(
+    { zh: '直播预设所在磁盘空间不足', en: 'The disk of the live presets has not enough room' },
+    { code: 'LIVE_PRESET_DISK_SPACE_LOW', requiredBytes, availableBytes: free, storageRoot },
+  )
+}
+
+type Digests = ReadonlyMap<string, string>
+
+async function unpack(archive: Archive, files: readonly ArchivedFile[], folder: string): Promise<Digests> {
+  const digests = new Map<string, string>()
+  for (const file of files) digests.set(file.path, await archive.unpack(file, path.join(folder, file.path)))
+  return digests
+}
+
+function isPromised(
+  manifest: PackageManifest,
+  { packageId, version }: { packageId: string; version: string },
+): boolean {
+  return manifest.packageId === packageId && (version === '' || manifest.version === version)
+}
+
+/** Every digest that the manifest gives must be the one of its file. */
+function requireWhole(manifest: PackageManifest, digests: Digests): void {
+  const isWhole = manifest.assets.every(asset => {
+    const given = [asset.sha256, asset.payload.sha256].map(sha256 => sha256.trim().toLowerCase()).filter(Boolean)
+    return given.every(sha256 => sha256 === digests.get(payloadPathOf(asset).replaceAll('\\', '/')))
+  })
+  if (!isWhole) throw damagedPackage()
+}
+
+async function isUnchanged(store: PackageStore, earlier: StoredPackage, digests: Digests): Promise<boolean> {
+  const present = await contentsOf(folderOf(store, earlier)).catch(() => [])
+  return (
+    present.length === digests.size && present.every(({ relativePath, sha256 }) => digests.get(relativePath) === sha256)
+  )
+}
+
+function sizeOf(files: readonly ArchivedFile[]): number {
+  return files.reduce((total, { size }) => total + size, 0)
+}
+
+export function damagedPackage(): ActionFailure {
+  return new ActionFailure({
+    zh: '直播预设包已损坏，原有版本保持不变',
+    en: 'The live-preset package is damaged; what was installed before stays as it is',
+  })
+}
+
+function anotherPackage(): ActionFailure {
+  return new ActionFailure({
+    zh: '下载到的不是目录中的直播预设包，原有版本保持不变',
+    en: 'The download is not the package that the catalogue names; what was installed before stays as it is',
+  })
+}

@@ -1,0 +1,85 @@
+import path from 'node:path'
+import * as v from 'valibot'
+import { isPlainFileName } from '../../platform/files.ts'
+import { flag, listOf, optionalText, text } from '../../shared/outside-records.ts'
+import { ActionFailure } from '../vts/errors.ts'
+
+/** What stands in the `manifest.json` of a package. Members that nothing here reads are passed on as they are. */
+
+const name = v.pipe(v.string(), v.trim(), v.minLength(1), v.maxLength(200))
+
+const payload = v.looseObject({ path: text, originalName: text, encrypted: flag, sha256: text })
+
+const asset = v.looseObject({
+  assetId: name,
+  domain: text,
+  title: text,
+  payload: v.fallback(payload, { path: '', originalName: '', encrypted: false, sha256: '' }),
+  payloadPath: text,
+  sha256: text,
+})
+
+/** Paths of pictures and films; a cover may also be the picture of an asset. */
+const media = v.fallback(
+  v.looseObject({
+    image: optionalText,
+    gif: optionalText,
+    video: optionalText,
+    path: optionalText,
+    assetId: optionalText,
+    emoji: optionalText,
+  }),
+  {},
+)
+
+const note = v.looseObject({ media })
+
+const livePreset = v.looseObject({
+  livePresetId: name,
+  title: text,
+  folderName: text,
+  workflowPath: text,
+  cover: media,
+  preview: media,
+  dependencies: listOf(v.string()),
+  notes: listOf(note),
+})
+
+const manifest = v.looseObject({
+  schema: v.literal('official_live_preset_package'),
+  schemaVersion: v.literal(1),
+  packageId: name,
+  version: text,
+  title: text,
+  assets: listOf(asset),
+  assetRegistry: listOf(asset),
+  livePresets: listOf(livePreset),
+})
+
+export type PackageManifest = v.InferOutput<typeof manifest>
+export type PackageAsset = v.InferOutput<typeof asset>
+export type PackagedPreset = v.InferOutput<typeof livePreset>
+
+export const packageManifest = manifest
+
+/** Throws an `ActionFailure` when this is no manifest of a package that we can read. */
+export function parseManifest(content: string | null): PackageManifest {
+  const { success, output } = v.safeParse(v.pipe(v.string(), v.parseJson(), manifest), content ?? '')
+  if (success) return output
+  throw new ActionFailure({
+    zh: '这不是可用的直播预设包，或其内容已损坏',
+    en: 'This is no live-preset package that can be used, or it is damaged',
+  })
+}
+
+/** Where an asset lies in its package; an empty text when it brings no file. */
+export function payloadPathOf(asset: PackageAsset): string {
+  return asset.payload.path || asset.payloadPath
+}
+
+/** The only way from a path in a manifest to a file: below `payload` of the package's folder, or null. */
+export function insidePackage(folder: string, relative: string): string | null {
+  const parts = relative.split(/[\\/]/)
+  const isInPayload = parts.length > 1 && parts[0] === 'payload' && parts.every(isPlainFileName)
+  return isInPayload ? path.join(folder, ...parts) : null
+}

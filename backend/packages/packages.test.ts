@@ -1,0 +1,227 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import path from 'node:path'
+import { zipSync } from 'fflate'
+import { beforeEach, describe, expect, test } from 'vitest'
+import type { UnknownRecord } from '../../shared/records.ts'
+import type { Fault } from '../../simulators/services/faults.ts'
+import { withServices } from '../../simulators/services/with-services.ts'
+import type { PresetList, StoredPackage } from '../commands/live-presets.ts'
+
+const place = withServices()
+const run = (command: string, record: object = {}) => place.run(command, { opts_json: record })
+
+beforeEach(async () => {
+  await place.services.releases.ready()
+  await run('official-package-clear')
+  place.services.releases.sent.length = 0
+})
+
+async function catalogue(): Promise<UnknownRecord[]> {
+  const catalogUrl = `${place.services.origin}/download/live-presets/manifest.json`
+  const { packages } = await run('official-remote-catalog', { catalogUrl, includeDefaultCatalogFallback: false })
+  return packages as UnknownRecord[]
+}
+const offerOf = async (packageId: string) => (await catalogue()).find(offer => offer.packageId === packageId)
+const download = (offer: object = {}) => run('official-remote-package-download', { package: offer })
+const installed = async () => (await run('official-package-list')).packages as readonly StoredPackage[]
+const store = async () => String((await run('official-storage-info')).storageRoot)
+const everythingIn = (folder: string) => readdirSync(folder, { recursive: true }).map(String).sort()
+
+test('a package of the catalogue is there with all its files, and its workflow can be read', async () => {
+  expect(await download(await offerOf('stage_shows'))).toMatchObject({ success: true, package: { version: '1.2.0' } })
+  const { livePresets } = (await run('official-live-preset-list')) as unknown as PresetList
+  const concert = livePresets.find(({ livePresetId }) => livePresetId === 'night_concert')
+  expect(concert).toMatchObject({ folder: 'Stage', packageVersion: '1.2.0', publisher: { name: 'Tavrin' } })
+  const files = concert?.dependencyAssets.flatMap(({ resolvedPayloadPath = [] }) => resolvedPayloadPath) ?? []
+  expect(files.map(file => path.basename(file))).toEqual(
+    expect.arrayContaining(['night city.png', 'night concert.wav']),
+  )
+  expect([...files, concert?.resolvedCover.absolutePath].every(file => existsSync(String(file)))).toBe(true)
+  const { workflow, livePreset } = await run('official-live-preset-workflow', { livePresetId: 'night_concert' })
+  expect(workflow).toMatchObject({ name: 'Night concert', audios: [{ path: '' }] })
+  expect(livePreset).toEqual(concert)
+  expect(await run('official-live-preset-workflow', { livePresetId: 'gone' })).toMatchObject({ success: false })
+})
+
+describe('a download', () => {
+  test('goes on where the connection broke, also in the next run', async () => {
+    const { faults, releases } = place.services
+    faults.add('packages', { kind: 'cut', percent: 60 })
+    expect(await download(await offerOf('tea_time'))).toMatchObject({ success: true })
+    const size = releases.files.get('tea_time.zip')?.length ?? 0
+    const starts = () => releases.sent.filter(({ fileName }) => fileName === 'tea_time.zip').map(({ from }) => from)
+    expect(starts()).toEqual([0, Math.floor(size * 0.6)])
+
+    await run('official-package-clear')
+    releases.sent.length = 0
+    faults.add('packages', { kind: 'cut', percent: 30 })
+    faults.add('packages', { kind: 'broken', status: 502 }, 3)
+    expect(await download(await offerOf('tea_time'))).toMatchObject({ success: false })
+    expect(await download(await offerOf('tea_time'))).toMatchObject({ success: true })
+    expect(starts()).toEqual([0, Math.floor(size * 0.3)])
+  })
+
+  test.each<[string, Fault, object]>([
+    ['with a damaged byte', { kind: 'damage' }, {}],
+    ['that is an error page', { kind: 'lie', members: { sorry: true } }, {}],
+    ['of another version than promised', { kind: 'slow', milliseconds: 1 }, { version: '9.9.9' }],
+    ['with another digest than promised', { kind: 'slow', milliseconds: 1 }, { sha256: 'f'.repeat(64) }],
+    ['over an open connection', { kind: 'slow', milliseconds: 1 }, { downloadUrl: 'http://files.example/tea.zip' }],
+  ])('%s leaves the earlier version as it was', async (_case, fault, members) => {
+    const offer = await offerOf('tea_time')
+    await download(offer)
+    const before = [await installed(), everythingIn(await store())]
+    place.services.faults.add('packages', fault)
+    const { sha256: _, ...unsigned } = offer ?? {}
+    expect(
+      await download({ ...(fault.kind === 'damage' ? unsigned : offer), version: '1.0.0', ...members }),
+    ).toMatchObject({
+      success: false,
+      error: expect.stringContaining('('),
+    })
+    expect([await installed(), everythingIn(await store())]).toEqual(before)
+  })
+
+  test('that does not fit tells how much room it needs', async () => {
+    const server = createServer((_request, response) => response.writeHead(200, { 'Content-Length': 1e15 }).write('x'))
+    await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
+    const downloadUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}/big.zip`
+    expect(await download({ packageId: 'big', downloadUrl })).toMatchObject({
+      code: 'LIVE_PRESET_DISK_SPACE_LOW',
+      requiredBytes: 2e15,
+      availableBytes: expect.any(Number),
+      storageRoot: await store(),
+    })
+    server.closeAllConnections()
+    server.close()
+  })
+})
+
+describe('a package from anywhere', () => {
+  const manifest = (members: object = {}) => ({
+    schema: 'official_live_preset_package',
+    schemaVersion: 1,
+    packageId: 'guest',
+    version: '1',
+    title: 'Guest',
+    assets: [],
+    livePresets: [],
+    ...members,
+  })
+  const asset = (payloadPath: string, sha256 = '') => ({ assetId: 'a', domain: 'items', payloadPath, sha256 })
+  const importZip = (files: Readonly<Record<string, string | object>>) => {
+    const entries = Object.entries(files).map(([name, content]) => [
+      name,
+      Buffer.from(typeof content === 'string' ? content : JSON.stringify(content)),
+    ])
+    const packagePath = path.join(place.vts, 'guest.zip')
+    writeFileSync(packagePath, zipSync(Object.fromEntries(entries)))
+    return run('official-package-import', { packagePath })
+  }
+
+  test.each<[string, Readonly<Record<string, string | object>>]>([
+    ['that is something else', { 'manifest.json': { schema: 'cp_bundle' } }],
+    ['without a manifest', { 'payload/items/a.png': 'x' }],
+    ['of a later format', { 'manifest.json': manifest({ schemaVersion: 2 }) }],
+    ['with a way out', { 'manifest.json': manifest(), 'payload/../../../evil.txt': 'x' }],
+    [
+      'whose file is not the one that it was',
+      {
+        'manifest.json': manifest({ assets: [asset('payload/items/a.png', 'f'.repeat(64))] }),
+        'payload/items/a.png': 'x',
+      },
+    ],
+    [
+      'that lacks a file with a digest',
+      { 'manifest.json': manifest({ assets: [asset('payload/items/a.png', 'f'.repeat(64))] }) },
+    ],
+  ])('%s is refused and leaves nothing', async (_case, files) => {
+    expect(await importZip(files)).toMatchObject({ success: false, error: expect.any(String) })
+    expect(everythingIn(await store())).toEqual(['live-preset-store.json'])
+  })
+
+  test('names no file outside itself, and claims nothing about this computer', async () => {
+    const secret = path.join(place.vts, 'secret.png')
+    writeFileSync(secret, 'mine')
+    const lies = { resolvedPayloadPath: secret, installedResourceId: 'mug.png', installedPath: secret }
+    const assets = [
+      { ...asset(secret), ...lies },
+      { ...asset('payload/../../secret.png'), assetId: 'b', ...lies },
+    ]
+    const preset = {
+      livePresetId: 'p',
+      dependencies: ['a', 'b'],
+      workflowPath: '../secret.png',
+      preview: { image: secret },
+      notes: [{ media: { image: secret } }],
+    }
+    expect(await importZip({ 'manifest.json': manifest({ assets, livePresets: [preset] }) })).toMatchObject({
+      success: true,
+    })
+    const list = JSON.stringify((await run('official-live-preset-list')).livePresets, (name, value) =>
+      ['payloadPath', 'preview', 'workflowPath'].includes(name) ? undefined : value,
+    )
+    expect(list).not.toMatch(/secret|mug/)
+    expect(await run('official-live-preset-workflow', { livePresetId: 'p' })).toMatchObject({ success: false })
+  })
+
+  test('stays when the catalogue does not know it; a downloaded one goes, but not for an empty catalogue', async () => {
+    await importZip({ 'manifest.json': manifest() })
+    await download(await offerOf('tea_time'))
+    await download(await offerOf('winter_lights'))
+    const prune = (packages: readonly object[]) => run('official-remote-prune', { packages })
+    expect(await prune([])).toMatchObject({ prunedCount: 0 })
+    expect(await prune([{ packageId: 'tea_time' }])).toMatchObject({ pruned: [{ packageId: 'winter_lights' }] })
+    expect((await installed()).map(({ packageId }) => packageId).sort()).toEqual(['guest', 'tea_time'])
+  })
+})
+
+describe('the store', () => {
+  const elsewhere = () => path.join(place.vts, 'elsewhere', 'TavrinLivePresets')
+  const back = async () => run('official-storage-set', { storageRoot: path.join(String(process.env.APPDATA), 'store') })
+
+  test('moves with its packages; what is not its own stays, in both places', async () => {
+    await download(await offerOf('tea_time'))
+    const before = await store()
+    const files = everythingIn(path.join(before, 'tea_time'))
+    mkdirSync(path.join(elsewhere(), 'tea_time'), { recursive: true })
+    writeFileSync(path.join(elsewhere(), 'tea_time', 'diary.txt'), 'mine')
+    writeFileSync(path.join(before, 'holiday.jpg'), 'mine')
+    expect(await run('official-storage-set', { storageRoot: elsewhere() })).toMatchObject({
+      success: true,
+      storageRoot: elsewhere(),
+    })
+    expect(everythingIn(before)).toEqual(['holiday.jpg'])
+    expect(everythingIn(path.join(elsewhere(), 'tea_time-2'))).toEqual(files)
+    expect(await run('official-package-clear')).toMatchObject({ clearedCount: 1 })
+    expect(readFileSync(path.join(elsewhere(), 'tea_time', 'diary.txt'), 'utf8')).toBe('mine')
+    await back()
+  })
+
+  test('stays where it is when the new place cannot take it', async () => {
+    await download(await offerOf('tea_time'))
+    const before = [await store(), everythingIn(await store())]
+    writeFileSync(path.join(place.vts, 'a file'), '')
+    for (const storageRoot of [path.join(place.vts, 'a file', 'x'), 'relative', path.join(await store(), 'tea_time')]) {
+      expect(await run('official-storage-set', { storageRoot })).toMatchObject({ success: false })
+    }
+    expect([await store(), everythingIn(await store())]).toEqual(before)
+  })
+
+  test('has the earlier version again when a process was ended while it exchanged a package', async () => {
+    await download(await offerOf('tea_time'))
+    const root = await store()
+    const index = path.join(root, 'live-preset-store.json')
+    const content = JSON.parse(readFileSync(index, 'utf8'))
+    const aside = `.old-${'a'.repeat(12)}`
+    renameSync(path.join(root, 'tea_time'), path.join(root, aside))
+    mkdirSync(path.join(root, 'tea_time'))
+    mkdirSync(path.join(root, `.new-${'b'.repeat(12)}`))
+    writeFileSync(index, JSON.stringify({ ...content, replacing: { folder: 'tea_time', aside } }))
+    const { livePresets } = (await run('official-live-preset-list')) as unknown as PresetList
+    expect(livePresets).toMatchObject([{ livePresetId: 'tea_time' }])
+    expect(readdirSync(root).sort()).toEqual(['live-preset-store.json', 'tea_time'])
+  })
+})

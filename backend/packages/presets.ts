@@ -1,0 +1,158 @@
+import { readFile } from 'node:fs/promises'
+import type { UnknownRecord } from '../../shared/records.ts'
+import { errorText } from '../../shared/results.ts'
+import { parseForeignJson } from '../json-file.ts'
+import { isVideo } from '../vts/asset-pictures.ts'
+import { ActionFailure } from '../vts/errors.ts'
+import { InstalledPackage } from './installed-package.ts'
+import { type PackageAsset, type PackagedPreset, payloadPathOf } from './manifest.ts'
+import { readStore } from './store.ts'
+
+/** What the page knows of the installed packages. Paths are full paths of files that are there, or left out. */
+export interface PresetList {
+  readonly livePresets: readonly LivePreset[]
+  readonly packages: readonly PackageSummary[]
+  readonly assetRegistry: readonly AssetEntry[]
+}
+
+export interface PackageSummary extends UnknownRecord {
+  readonly packageId: string
+  readonly version: string
+  readonly assets: readonly AssetEntry[]
+  readonly assetRegistry: readonly AssetEntry[]
+}
+
+export interface AssetEntry extends UnknownRecord {
+  readonly packageId: string
+  readonly assetId: string
+  readonly domain: string
+  readonly resolvedPayloadPath?: string
+}
+
+export interface PresetDependency extends AssetEntry {
+  readonly resolvedPreview: Media & { readonly cover?: string; readonly payload?: string }
+}
+
+export interface LivePreset extends UnknownRecord {
+  readonly livePresetId: string
+  readonly title: string
+  readonly packageId: string
+  readonly packageVersion: string
+  readonly package: { readonly packageId: string; readonly version: string; readonly publisher: unknown }
+  readonly publisher: unknown
+  readonly folder: unknown
+  readonly dependencyAssets: readonly PresetDependency[]
+  readonly resolvedPreview: Media
+  readonly resolvedCover: { readonly absolutePath?: string; readonly emoji?: string }
+}
+
+interface Media {
+  readonly image?: string
+  readonly gif?: string
+  readonly video?: string
+}
+
+export async function listPresets(log: (text: string) => void): Promise<PresetList> {
+  const packages = await openPackages(log)
+  const summaries = packages.map(summaryOf)
+  return {
+    livePresets: packages.flatMap(installed =>
+      installed.manifest.livePresets.map(preset => describe(preset, installed)),
+    ),
+    packages: summaries,
+    assetRegistry: summaries.flatMap(({ assetRegistry }) => assetRegistry),
+  }
+}
+
+export interface PresetWorkflow {
+  readonly workflow: unknown
+  readonly livePreset: LivePreset
+}
+
+/** Throws an `ActionFailure` when no package has the preset, or when its workflow cannot be read. */
+export async function readPresetWorkflow(livePresetId: string, log: (text: string) => void): Promise<PresetWorkflow> {
+  for (const installed of await openPackages(log)) {
+    const preset = installed.manifest.livePresets.find(candidate => candidate.livePresetId === livePresetId)
+    if (!preset) continue
+    const file = installed.resolve(preset.workflowPath)
+    if (!file) break
+    return { workflow: parseForeignJson(await readFile(file, 'utf8')), livePreset: describe(preset, installed) }
+  }
+  throw new ActionFailure({
+    zh: '找不到该直播预设，请重新同步官方包',
+    en: 'This live preset is not there any more; synchronise the packages again',
+  })
+}
+
+/** One package that somebody has damaged must not hide the others. */
+async function openPackages(log: (text: string) => void): Promise<readonly InstalledPackage[]> {
+  const store = await readStore()
+  const opened = store.packages.map(stored =>
+    InstalledPackage.open(store, stored).catch(error => {
+      log(`[live presets] ${stored.packageId}: ${errorText(error)}`)
+      return null
+    }),
+  )
+  return (await Promise.all(opened)).filter(installed => installed !== null)
+}
+
+function summaryOf(installed: InstalledPackage): PackageSummary {
+  const { assets, assetRegistry, livePresets, resourceConfigs, ...described } = installed.manifest
+  const registered = new Map(assetRegistry.map(entry => [entry.assetId, entry]))
+  const entries = assets.map(asset => entryOf({ ...asset, ...registered.get(asset.assetId) }, installed))
+  return { ...described, assets: entries, assetRegistry: entries }
+}
+
+/** What a package claims about this computer is not passed on. */
+function entryOf(asset: PackageAsset, installed: InstalledPackage): AssetEntry {
+  const own = Object.entries(asset).filter(([member]) => !/^(resolved|installed|installStatus)/.test(member))
+  const resolvedPayloadPath = installed.resolve(payloadPathOf(asset))
+  return {
+    ...(Object.fromEntries(own) as PackageAsset),
+    packageId: installed.manifest.packageId,
+    installStatus: 'cached',
+    ...(resolvedPayloadPath && { resolvedPayloadPath }),
+  }
+}
+
+function describe(preset: PackagedPreset, installed: InstalledPackage): LivePreset {
+  const { packageId, version, publisher, assets } = installed.manifest
+  const { cover, preview, notes, folderName, dependencies } = preset
+  const shown = mediaOf([preview.image, preview.gif, preview.video], installed)
+  const coverAsset = assets.find(({ assetId }) => assetId === cover.assetId)
+  const coverImage = mediaOf([cover.path, coverAsset && payloadPathOf(coverAsset)], installed).image
+  return {
+    ...preset,
+    packageId,
+    packageVersion: version,
+    package: { packageId, version, publisher },
+    publisher: preset.publisher ?? publisher,
+    folder: preset.folder || preset.category || folderName,
+    dependencyAssets: assets
+      .filter(({ assetId }) => dependencies.includes(assetId))
+      .map(asset => dependencyOf(asset, installed)),
+    resolvedPreview: shown,
+    resolvedCover: {
+      ...(coverImage && { absolutePath: coverImage }),
+      ...(cover.emoji && { emoji: cover.emoji }),
+    },
+    notes: notes.map(note => ({ ...note, media: mediaOf([note.media.image], installed) })),
+  }
+}
+
+function dependencyOf(asset: PackageAsset, installed: InstalledPackage): PresetDependency {
+  const entry = entryOf(asset, installed)
+  const payload = entry.resolvedPayloadPath
+  return { ...entry, resolvedPreview: { ...mediaOf([payloadPathOf(asset)], installed), ...(payload && { payload }) } }
+}
+
+/** Sorts pictures by how they are shown. Encrypted payloads cannot be shown at all. */
+function mediaOf(paths: readonly (string | undefined)[], installed: InstalledPackage): Media {
+  const encrypted = installed.manifest.assets.filter(({ payload }) => payload.encrypted).map(payloadPathOf)
+  const visible = paths.filter(relative => relative !== undefined && !encrypted.includes(relative))
+  const files = visible.flatMap(relative => installed.resolve(relative ?? '') ?? [])
+  const image = files.find(file => /\.(png|jpe?g|webp)$/i.test(file))
+  const gif = files.find(file => /\.gif$/i.test(file))
+  const video = files.find(isVideo)
+  return { ...(image && { image }), ...(gif && { gif }), ...(video && { video }) }
+}

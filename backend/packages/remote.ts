@@ -1,0 +1,79 @@
+import { rm } from 'node:fs/promises'
+import path from 'node:path'
+import * as v from 'valibot'
+import type { Progress } from '../command.ts'
+import { withClaim } from '../runtime/claim.ts'
+import { ActionFailure } from '../vts/errors.ts'
+import { type CatalogueEntry, catalogueEntry } from './catalogue.ts'
+import { PartialDownload, removeStaleDownloads } from './download.ts'
+import { damagedPackage, installPackage, requireRoom } from './install.ts'
+import { storeFolder } from './location.ts'
+import { changeStore, downloadsIn, type StoredPackage } from './store.ts'
+import { packageAddress } from './web.ts'
+
+export const downloadRequest = v.object({ package: catalogueEntry, timeout: v.fallback(v.number(), 600) })
+
+/** Brings a package of the catalogue into the store. */
+export async function downloadPackage(
+  offer: CatalogueEntry,
+  patience: number,
+  progress: (progress: Progress) => void,
+): Promise<StoredPackage> {
+  const { packageId, version, sha256 } = offer
+  const tell = (message: string, figures: Progress = {}) =>
+    progress({ scope: 'official_live_preset_package', packageId, title: offer.title || packageId, message, ...figures })
+  const address = packageAddress(offer.downloadUrl)
+  const storageRoot = await storeFolder()
+  const partial = new PartialDownload(downloadsIn(storageRoot), address, `${version} ${sha256}`)
+  await removeStaleDownloads(downloadsIn(storageRoot))
+  return withClaim(`download-${path.basename(partial.file)}`, async () => {
+    await partial.complete(patience, {
+      onConnect: () => tell('正在连接官方包下载...'),
+      onProgress(downloaded, total, speed) {
+        const percent = total > 0 ? Math.floor((100 * downloaded) / total) : 0
+        tell('正在下载官方包...', { downloaded, total, speed, percent })
+      },
+      // once as it comes, once unpacked
+      requireRoom: bytes => requireRoom(storageRoot, 2 * bytes),
+    })
+    tell('官方包下载完成，正在校验...', { percent: 100 })
+    const received = await partial.sha256()
+    try {
+      if (sha256 !== '' && sha256 !== received) throw damagedPackage()
+      const source = { file: partial.file, sha256: received, remoteSha256: sha256, origin: 'download' } as const
+      const installed = await installPackage({ ...source, promised: { packageId, version } })
+      await partial.remove()
+      return installed
+    } catch (error) {
+      if (isFaultOfPackage(error)) await partial.remove()
+      throw error
+    }
+  })
+}
+
+/** What was downloaded is of no use then. A full disk or a file in use has a code, and passes. */
+function isFaultOfPackage(error: unknown): boolean {
+  return error instanceof ActionFailure && error.result.code === undefined
+}
+
+/** Removes every package and gives their number. One that plays just now stays, and is the reason for a failure. */
+export async function clearStore(): Promise<number> {
+  return changeStore(async store => {
+    const stored = store.packages
+    for (const one of stored) await store.remove(one)
+    await rm(downloadsIn(store.root), { recursive: true, force: true })
+    return stored.length
+  })
+}
+
+/** Removes what the catalogue has taken back. What the user has brought stays, and an empty catalogue takes nothing back. */
+export async function prunePackages(offered: readonly CatalogueEntry[]): Promise<readonly StoredPackage[]> {
+  const ids = new Set(offered.map(({ packageId }) => packageId))
+  if (ids.size === 0) return []
+  return changeStore(async store => {
+    const pruned = store.packages.filter(({ packageId, origin }) => origin === 'download' && !ids.has(packageId))
+    // one that plays just now goes the next time
+    for (const stored of pruned) await store.remove(stored).catch(() => {})
+    return pruned.filter(stored => !store.packages.includes(stored))
+  })
+}

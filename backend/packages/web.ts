@@ -1,0 +1,75 @@
+import { secureAddress } from '../services/addresses.ts'
+import { ActionFailure } from '../vts/errors.ts'
+
+/** Packages bring web pages that VTube Studio runs, so nothing of them comes over an open connection. */
+export function packageAddress(text: string): URL {
+  try {
+    return secureAddress(text)
+  } catch {
+    throw new ActionFailure({ zh: '直播预设的下载地址不安全', en: 'The address of the live preset is not secure' })
+  }
+}
+
+/** The server answered, but not with what was asked for. */
+export class AnswerStatus extends Error {
+  readonly status: number
+  readonly headers: Headers
+
+  constructor({ status, headers }: Response) {
+    super(`HTTP ${status}`)
+    this.status = status
+    this.headers = headers
+  }
+}
+
+/** Opens an address and follows it to where the file lies. Every step on the way must be as safe as the first. */
+export async function openAddress(
+  address: URL,
+  headers: Readonly<Record<string, string>>,
+  signal: AbortSignal,
+): Promise<Response> {
+  let next = address
+  for (let step = 0; step < 10; step += 1) {
+    const response = await fetch(next, {
+      headers: { 'User-Agent': 'Vessarine/2.0', 'Accept-Encoding': 'identity', ...headers },
+      redirect: 'manual',
+      signal,
+    })
+    const onward = response.status >= 300 && response.status < 400 ? response.headers.get('location') : null
+    if (onward === null && response.ok) return response
+    await response.body?.cancel()
+    if (onward === null) throw new AnswerStatus(response)
+    next = packageAddress(new URL(onward, next).href)
+    // A server on the web has no business with programs on this computer
+    if (next.protocol === 'http:' && address.protocol === 'https:')
+      throw new Error('The address leads to this computer')
+  }
+  throw new Error('The address leads in circles')
+}
+
+/** Ends a connection over which, for half a minute, next to nothing has come. */
+export class SilenceGuard {
+  readonly #controller = new AbortController()
+  readonly #timer: NodeJS.Timeout
+  #gained = 0
+
+  constructor(milliseconds = 30_000, expectedBytes = 16 * 1024) {
+    this.#timer = setInterval(() => {
+      if (this.#gained < expectedBytes) this.#controller.abort()
+      this.#gained = 0
+    }, milliseconds)
+  }
+
+  get signal(): AbortSignal {
+    return this.#controller.signal
+  }
+
+  gain(bytes: number): void {
+    this.#gained += bytes
+  }
+
+  end(): void {
+    clearInterval(this.#timer)
+    this.#controller.abort()
+  }
+}

@@ -1,0 +1,52 @@
+import { mkdir, readdir, stat } from 'node:fs/promises'
+import path from 'node:path'
+import { renamePatiently } from '../../platform/files.ts'
+import { sha256Of } from '../large-files.ts'
+import { ActionFailure } from '../vts/errors.ts'
+import type { Installation } from '../vts/installation.ts'
+import { listProtectedAssets, type ProtectedDomain, sealedFileOf } from './assets.ts'
+
+export interface KeptAsset {
+  /** By which VTube Studio will know it. */
+  readonly fileName: string
+  readonly sealed: string
+  readonly wasThere: boolean
+}
+
+/**
+ * Takes a sealed payload among the protected assets. A name that the user's own file has, or another protected asset,
+ * is not taken; `mayReplace` says that the name belongs to this asset, so that what lies there is its earlier version.
+ */
+export async function keepProtectedAsset(
+  payload: string,
+  wanted: { readonly domain: ProtectedDomain; readonly fileName: string; readonly mayReplace: boolean },
+  installation: Installation,
+): Promise<KeptAsset> {
+  const { domain, fileName, mayReplace } = wanted
+  const digest = await sha256Of(payload)
+  const known = (await listProtectedAssets()).filter(asset => asset.domain === domain)
+  const inFolder = await readdir(installation[domain]).catch(() => [])
+  const foreign = new Set(inFolder.filter(name => !known.some(asset => asset.fileName === name)).map(keyOf))
+  const { name: stem, ext } = splitName(fileName)
+  for (const name of [fileName, `${stem}_${digest.slice(0, 8)}${ext}`]) {
+    const sealed = sealedFileOf(domain, name)
+    if (!sealed || foreign.has(keyOf(name))) continue
+    const isThere = (await stat(sealed).catch(() => null)) !== null
+    if (isThere && (await sha256Of(sealed)) === digest) return { fileName: name, sealed, wasThere: true }
+    if (isThere && !mayReplace && name === fileName) continue
+    await mkdir(path.dirname(sealed), { recursive: true })
+    await renamePatiently(payload, sealed)
+    return { fileName: name, sealed, wasThere: false }
+  }
+  throw new ActionFailure({ zh: `文件名无效: ${fileName.slice(0, 80)}`, en: 'This file name is not allowed' })
+}
+
+function splitName(fileName: string): { readonly name: string; readonly ext: string } {
+  const ext = /(\.effects\.json|\.[^.]*)$/i.exec(fileName)?.[0] ?? ''
+  return { name: fileName.slice(0, fileName.length - ext.length), ext }
+}
+
+/** VTube Studio knows backgrounds by their names without endings, and Windows tells no capitals. */
+function keyOf(fileName: string): string {
+  return splitName(fileName).name.toLowerCase()
+}

@@ -1,0 +1,113 @@
+import { copyFile, lstat, mkdir, readlink, rm, symlink } from 'node:fs/promises'
+import path from 'node:path'
+import * as v from 'valibot'
+import { driveRoot } from '../../platform/drives.ts'
+import { isInside, renamePatiently, replaceFile } from '../../platform/files.ts'
+import { listOf } from '../../shared/outside-records.ts'
+import { unpackArchive } from '../archives/read-archive.ts'
+import { innerFolder } from '../assets/staging.ts'
+import { readJsonFile } from '../json-file.ts'
+import { fileStamp } from '../models/encrypted-models.ts'
+import { driveFolder, type RuntimeRecord, runtimeFolder } from '../runtime/record.ts'
+import { installationAt } from '../vts/installation.ts'
+import { forgetProtectedAsset, listProtectedAssets, type ProtectedAsset } from './assets.ts'
+import { isSealedFolder, unsealPayload } from './sealed-payload.ts'
+
+/** Shows VTube Studio the protected assets while the runtime is up, as links into the drive. */
+
+const shownAsset = v.object({
+  domain: v.picklist(['items', 'backgrounds', 'effects']),
+  fileName: v.string(),
+  /** Of the sealed asset. */
+  stamp: v.string(),
+  /** Of the file in VTube Studio's folder where that is no link; else empty. */
+  copy: v.string(),
+})
+type ShownAsset = Readonly<v.InferOutput<typeof shownAsset>>
+
+/** Gives the assets that VTube Studio can use now. One that the user has deleted there meanwhile is forgotten. */
+export async function showProtectedAssets(runtime: RuntimeRecord): Promise<readonly ProtectedAsset[]> {
+  const before = await readShown(runtime)
+  const visible: { readonly asset: ProtectedAsset; readonly shown: ShownAsset }[] = []
+  for (const asset of await listProtectedAssets()) {
+    const { domain, fileName, stamp } = asset
+    const earlier = before.find(known => known.domain === domain && known.fileName === fileName)
+    const place = placeOf(runtime, asset)
+    const isThere = (await lstat(place).catch(() => null)) !== null
+    const isUpToDate = earlier?.stamp === stamp
+    if (isUpToDate && !isThere) await forgetProtectedAsset(asset)
+    else if (isUpToDate) visible.push({ asset, shown: earlier })
+    // a file of the user's own stays
+    else if (!isThere || earlier || (await isLinkIntoDrive(place, runtime))) {
+      visible.push({ asset, shown: { domain, fileName, stamp, copy: await show(runtime, asset, place) } })
+    }
+  }
+  const shown = visible.map(entry => entry.shown)
+  if (shown.length > 0 || before.length > 0) await replaceFile(listFile(runtime), JSON.stringify(shown))
+  return visible.map(entry => entry.asset)
+}
+
+export async function hideProtectedAssets(runtime: RuntimeRecord): Promise<void> {
+  for (const shown of await readShown(runtime)) {
+    const place = placeOf(runtime, shown)
+    const isOurs =
+      (await isLinkIntoDrive(place, runtime)) || (shown.copy !== '' && shown.copy === (await fileStamp(place)))
+    if (isOurs) await rm(place, { recursive: true, force: true }).catch(() => {})
+  }
+}
+
+/** Gives the stamp of a copy, or an empty text for a link. */
+async function show(runtime: RuntimeRecord, asset: ProtectedAsset, place: string): Promise<string> {
+  await mkdir(path.dirname(place), { recursive: true })
+  if (runtime.mode === 'slow') {
+    await unsealTo(asset, place)
+    return fileStamp(place)
+  }
+  const behindDrive = path.join(driveFolder(runtime), folderOnDrive, asset.domain, asset.fileName)
+  await unsealTo(asset, behindDrive)
+  await rm(place, { recursive: true, force: true })
+  const onDrive = path.join(driveRoot(runtime.letter), folderOnDrive, asset.domain, asset.fileName)
+  try {
+    await symlink(onDrive, place, isSealedFolder(asset.sealed) ? 'junction' : 'file')
+    return ''
+  } catch {
+    // Windows lets not everybody make links to files
+    await copyFile(behindDrive, place)
+    return fileStamp(place)
+  }
+}
+
+async function unsealTo({ sealed }: ProtectedAsset, target: string): Promise<void> {
+  await mkdir(path.dirname(target), { recursive: true })
+  const [aside, unpacked] = [`${target}.unsealed`, `${target}.unpacked`]
+  try {
+    await unsealPayload(sealed, aside)
+    const isFolder = isSealedFolder(sealed)
+    if (isFolder) await unpackArchive(aside, unpacked)
+    await rm(target, { recursive: true, force: true })
+    await renamePatiently(isFolder ? await innerFolder(unpacked) : aside, target)
+  } finally {
+    await rm(aside, { force: true })
+    await rm(unpacked, { recursive: true, force: true })
+  }
+}
+
+/** By this name the panel knows where a link leads. */
+const folderOnDrive = 'protected_assets'
+
+async function isLinkIntoDrive(place: string, { letter }: RuntimeRecord): Promise<boolean> {
+  const target = await readlink(place).catch(() => null)
+  return target !== null && isInside(path.join(driveRoot(letter), folderOnDrive), target)
+}
+
+function placeOf({ vtsFolder }: RuntimeRecord, { domain, fileName }: Pick<ProtectedAsset, 'domain' | 'fileName'>) {
+  return path.join(installationAt(vtsFolder)[domain], fileName)
+}
+
+async function readShown(runtime: RuntimeRecord): Promise<readonly ShownAsset[]> {
+  return v.parse(listOf(shownAsset), await readJsonFile(listFile(runtime)))
+}
+
+function listFile({ letter }: RuntimeRecord): string {
+  return path.join(runtimeFolder(letter), 'shown-assets.json')
+}

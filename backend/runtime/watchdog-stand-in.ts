@@ -1,0 +1,26 @@
+import { identityOf, isRunning } from '../../platform/processes.ts'
+import { delay } from '../../shared/async/time-limit.ts'
+import { isClaimed, standInClaim, tryClaim, watchdogClaim } from './claim.ts'
+import { startOwnCommand } from './program.ts'
+import { findRuntime, type RuntimeRecord } from './record.ts'
+
+/**
+ * The launcher starts the watchdog when a launch has succeeded, and stops a runtime without one when it quits. In between
+ * it may be killed, so a stand-in watches over it from the first change on.
+ */
+export async function startStandIn({ vtsFolder, letter }: RuntimeRecord): Promise<void> {
+  if (!process.env.LAUNCHER_PROCESS || (await isClaimed(standInClaim(letter)))) return
+  await startOwnCommand('runtime-watchdog', '--stand_in', 'true', '--vts', vtsFolder, '--mount', letter)
+}
+
+/** True when the launcher has ended and left a runtime behind that nobody guards. */
+export async function outliveLauncher(letter: string, vtsFolder: string): Promise<boolean> {
+  if (!(await tryClaim(standInClaim(letter)))) return false
+  const launcher = await identityOf(Number(process.env.LAUNCHER_PROCESS))
+  while (launcher && (await isRunning(launcher))) {
+    await delay(500)
+    const isDone = (await isClaimed(watchdogClaim(letter))) || !(await findRuntime(letter, vtsFolder))
+    if (isDone) return false
+  }
+  return true
+}

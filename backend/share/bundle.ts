@@ -1,0 +1,38 @@
+import * as v from 'valibot'
+import { flag, listOf, text } from '../../shared/outside-records.ts'
+import { ActionFailure } from '../vts/errors.ts'
+
+/**
+ * A share bundle: `manifest.json` as the page has made it, the files of its assets below `assets`, and `assets.json`,
+ * which tells whose files they are.
+ */
+
+export const manifestFile = 'manifest.json'
+export const assetsFile = 'assets.json'
+
+const bundledAsset = v.object({
+  domain: v.picklist(['models', 'items', 'backgrounds', 'effects', 'audio']),
+  /** As the page has named it; workflows find their files again by it. */
+  id: text,
+  name: text,
+  /** Of the file or folder that it was. */
+  fileName: v.string(),
+  isFolder: flag,
+  /** Encrypted, and stays so on the other computer. */
+  isSealed: flag,
+  files: listOf(v.object({ path: v.string(), sha256: v.string() })),
+})
+export type BundledAsset = Readonly<v.InferOutput<typeof bundledAsset>>
+
+export const bundledAssets = v.object({ schema: v.literal('cp_bundle_assets'), assets: listOf(bundledAsset) })
+
+/** What the page's own manifest tells about the bundle. */
+export const bundleManifest = v.looseObject({ schema: v.literal('cp_bundle'), type: v.string(), tabId: text })
+export type BundleManifest = v.InferOutput<typeof bundleManifest>
+
+export function damagedBundle(): ActionFailure {
+  return new ActionFailure({
+    zh: '分享包已损坏，未导入任何内容',
+    en: 'The share package is damaged; nothing was imported',
+  })
+}

@@ -1,0 +1,97 @@
+import { readdir, stat } from 'node:fs/promises'
+import path from 'node:path'
+import * as v from 'valibot'
+import { flag, listOf } from '../../shared/outside-records.ts'
+import { writeArchive } from '../archives/write-archive.ts'
+import type { Progress } from '../command.ts'
+import type { Installation } from '../vts/installation.ts'
+import { type AssetSource, findAsset, type ListedAsset, listedAsset } from './asset-source.ts'
+import { assetsFile, type BundledAsset, manifestFile } from './bundle.ts'
+import { type PackedFile, packAsset } from './pack-asset.ts'
+
+export const exportRequest = v.object({
+  manifest: v.looseObject({}),
+  include_assets: flag,
+  skip_builtin_assets: flag,
+  assets: listOf(listedAsset),
+  output_path: v.pipe(v.string(), v.minLength(1)),
+})
+export type ExportRequest = Readonly<v.InferOutput<typeof exportRequest>>
+
+export interface ExportedShare {
+  readonly assetCount: number
+  /** Listed, but without their files. */
+  readonly skippedCount: number
+}
+
+export async function exportBundle(
+  request: ExportRequest,
+  installation: Installation,
+  progress: (progress: Progress) => void,
+): Promise<ExportedShare> {
+  const listed = request.include_assets ? request.assets : []
+  const wanted = listed.filter(asset => !(request.skip_builtin_assets && asset.isBuiltinAsset))
+  const found = await findAll(wanted, installation)
+  const onPiece = await progressOver(found, progress)
+  await writeArchive(request.output_path, async archive => {
+    const packedBefore = new Map<string, readonly PackedFile[]>()
+    const assets: BundledAsset[] = []
+    for (const [index, { asset, source }] of found.entries()) {
+      const fileName = path.basename(source.path).replace(/\.sealed$/, '')
+      // two clips may play one file
+      const files =
+        packedBefore.get(source.path) ?? (await packAsset(archive, source, `assets/${index}/${fileName}`, onPiece))
+      packedBefore.set(source.path, files)
+      const { isFolder, isSealed } = source
+      assets.push({
+        domain: asset.domain,
+        id: asset.id,
+        name: asset.name,
+        fileName,
+        isFolder,
+        isSealed,
+        files: [...files],
+      })
+    }
+    archive.addText(assetsFile, JSON.stringify({ schema: 'cp_bundle_assets', assets }))
+    archive.addText(manifestFile, JSON.stringify(request.manifest, null, 2))
+  })
+  return { assetCount: found.length, skippedCount: listed.length - found.length }
+}
+
+interface FoundAsset {
+  readonly asset: ListedAsset & Pick<BundledAsset, 'domain'>
+  readonly source: AssetSource
+}
+
+async function findAll(assets: readonly ListedAsset[], installation: Installation): Promise<readonly FoundAsset[]> {
+  const found: FoundAsset[] = []
+  for (const asset of assets) {
+    const source = await findAsset(asset, installation)
+    if (source) found.push({ asset: asset as FoundAsset['asset'], source })
+  }
+  return found
+}
+
+/** Tells the page a few times a second how far the packing has come. */
+async function progressOver(found: readonly FoundAsset[], progress: (progress: Progress) => void) {
+  const sizes = await Promise.all([...new Set(found.map(({ source }) => source.path))].map(sizeOf))
+  const total = sizes.reduce((sum, size) => sum + size, 0)
+  let packed = 0
+  let told = 0
+  return (bytes: number) => {
+    packed += bytes
+    if (Date.now() - told < 200) return
+    told = Date.now()
+    const percent = Math.min(99, Math.floor((100 * packed) / total))
+    progress({ scope: 'share_bundle', message: '正在打包素材...', percent, downloaded: packed, total })
+  }
+}
+
+async function sizeOf(place: string): Promise<number> {
+  const entry = await stat(place)
+  if (!entry.isDirectory()) return entry.size
+  const names = await readdir(place)
+  const sizes = await Promise.all(names.map(name => sizeOf(path.join(place, name))))
+  return sizes.reduce((sum, size) => sum + size, 0)
+}

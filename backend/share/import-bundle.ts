@@ -1,0 +1,92 @@
+import * as v from 'valibot'
+import { text } from '../../shared/outside-records.ts'
+import type { UnknownRecord } from '../../shared/records.ts'
+import { type Archive, withArchive } from '../archives/read-archive.ts'
+import type { Progress } from '../command.ts'
+import { ActionFailure } from '../vts/errors.ts'
+import type { Installation } from '../vts/installation.ts'
+import {
+  assetsFile,
+  type BundledAsset,
+  type BundleManifest,
+  bundledAssets,
+  bundleManifest,
+  damagedBundle,
+  manifestFile,
+} from './bundle.ts'
+import { installShared, type SharedAsset } from './install-shared.ts'
+import { unpackAssets } from './unpack-assets.ts'
+
+export const importRequest = v.object({
+  bundle_path: v.pipe(v.string(), v.minLength(1)),
+  /** One type, or several joined by a vertical bar. */
+  expected_type: text,
+  expected_tab_id: text,
+})
+export type ImportRequest = Readonly<v.InferOutput<typeof importRequest>>
+
+export interface ImportedShare {
+  /** Also given on failure, so that the page can offer the right place. */
+  readonly bundleType: string
+  readonly expectedType: string
+  /** As it was handed in at the export. */
+  readonly manifest: UnknownRecord
+  readonly imported: readonly SharedAsset[]
+  /** What was there already. */
+  readonly skipped: readonly SharedAsset[]
+  readonly importedCount: number
+  readonly skippedCount: number
+}
+
+/** Installs nothing unless the whole bundle is sound and of the expected type. */
+export async function importBundle(
+  request: ImportRequest,
+  installation: Installation,
+  progress: (progress: Progress) => void,
+): Promise<ImportedShare> {
+  return withArchive(request.bundle_path, async archive => {
+    const manifest = await readManifest(archive)
+    const described = { bundleType: manifest.type, expectedType: request.expected_type, manifest }
+    if (!isExpected(manifest, request)) throw new ActionFailure(otherType, { ...described, ...noAssets })
+    const assets = await readAssets(archive)
+    const installed = await unpackAssets(archive, assets, installation, progress, unpacked =>
+      installShared(unpacked, installation),
+    )
+    const [imported, skipped] = [installed.filter(({ wasThere }) => !wasThere), installed.filter(one => one.wasThere)]
+    return {
+      ...described,
+      imported: imported.map(({ asset }) => asset),
+      skipped: skipped.map(({ asset }) => asset),
+      importedCount: imported.length,
+      skippedCount: skipped.length,
+    }
+  })
+}
+
+async function readManifest(archive: Archive): Promise<BundleManifest> {
+  const content = (await archive.readText(manifestFile)) ?? ''
+  const { success, output } = v.safeParse(v.pipe(v.string(), v.parseJson(), bundleManifest), content)
+  if (success) return output
+  throw new ActionFailure({ zh: '这不是分享包，或文件已损坏', en: 'This is no share package, or it is damaged' })
+}
+
+/** A tab takes only its own bundles; the page then offers to bring others to their place. */
+function isExpected({ type, tabId }: BundleManifest, { expected_type, expected_tab_id }: ImportRequest): boolean {
+  const isOfType = expected_type === '' || expected_type.split('|').includes(type)
+  return isOfType && (type !== 'cp_tab_share' || expected_tab_id === '' || tabId === expected_tab_id)
+}
+
+const otherType = {
+  zh: '分享包类型不符，未导入任何内容',
+  en: 'This share package belongs elsewhere; nothing was imported',
+}
+const noAssets = { imported: [], skipped: [], importedCount: 0, skippedCount: 0 }
+
+/** None in a bundle that carries settings alone. */
+async function readAssets(archive: Archive): Promise<readonly BundledAsset[]> {
+  const content = await archive.readText(assetsFile)
+  if (content === null) return []
+  const { success, output } = v.safeParse(v.pipe(v.string(), v.parseJson(), bundledAssets), content)
+  if (!success) throw damagedBundle()
+  return output.assets
+}

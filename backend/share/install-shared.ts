@@ -1,0 +1,82 @@
+import { mkdir, rm } from 'node:fs/promises'
+import path from 'node:path'
+import { backendStateFolder } from '../../platform/folders.ts'
+import { installBackground, installEffect, installItem, installModelFile } from '../assets/install.ts'
+import { shareModel } from '../assets/install-model.ts'
+import { type PlacingRules, place } from '../assets/placing.ts'
+import type { StagedAsset } from '../assets/staging.ts'
+import { keepProtectedAsset } from '../protected/keep.ts'
+import type { Installation } from '../vts/installation.ts'
+import type { UnpackedAsset } from './unpack-assets.ts'
+
+export interface SharedAsset {
+  readonly domain: string
+  readonly id: string
+  readonly name: string
+  readonly fileName?: string
+  readonly targetPath?: string
+  readonly installedAsEncryptedModel?: boolean
+}
+
+export interface InstalledShared {
+  readonly asset: SharedAsset
+  readonly wasThere: boolean
+}
+
+interface Installed {
+  readonly fileName: string
+  readonly targetPath: string
+  readonly wasThere?: boolean
+}
+
+/** Brings all of them to their places, or none: what is new goes again when one cannot be installed. */
+export async function installShared(
+  assets: readonly UnpackedAsset[],
+  installation: Installation,
+): Promise<readonly InstalledShared[]> {
+  const installed = new Map<string, Installed>()
+  const outcomes: InstalledShared[] = []
+  try {
+    for (const unpacked of assets) {
+      const { domain, id, name, isSealed } = unpacked.asset
+      const before = installed.get(unpacked.staged.path)
+      const { fileName, targetPath, wasThere = false } = before ?? (await install(unpacked, installation))
+      installed.set(unpacked.staged.path, { fileName, targetPath, wasThere })
+      const encrypted = isSealed && domain === 'models' ? { installedAsEncryptedModel: true } : {}
+      outcomes.push({ asset: { domain, id, name, fileName, targetPath, ...encrypted }, wasThere })
+    }
+  } catch (error) {
+    for (const { targetPath, wasThere } of installed.values()) {
+      if (!wasThere) await rm(targetPath, { recursive: true, force: true })
+    }
+    throw error
+  }
+  return outcomes
+}
+
+async function install({ asset, staged, digest }: UnpackedAsset, installation: Installation): Promise<Installed> {
+  const { domain, isSealed } = asset
+  const rules = { targetName: '', renameOnConflict: true, collisionKey: digest }
+  if (domain === 'audio') return installAudio(staged, rules)
+  if (domain === 'models')
+    return isSealed ? installModelFile(staged, rules, installation) : shareModel(staged, rules, installation)
+  if (isSealed) {
+    const kept = await keepProtectedAsset(
+      staged.path,
+      { domain, fileName: staged.name, mayReplace: false },
+      installation,
+    )
+    return { fileName: kept.fileName, targetPath: kept.sealed, wasThere: kept.wasThere }
+  }
+  const installers = { items: installItem, backgrounds: installBackground, effects: installEffect }
+  return installers[domain](staged, rules, installation)
+}
+
+/** Workflows play their music from here. */
+async function installAudio(staged: StagedAsset, rules: PlacingRules): Promise<Installed> {
+  const { name: stem, ext: ending } = path.parse(staged.name)
+  const folder = path.join(backendStateFolder(), 'workflow_audio')
+  await mkdir(folder, { recursive: true })
+  const { name, path: targetPath, wasThere } = await place(staged.path, { folder, stem, ending }, rules)
+  return { fileName: name, targetPath, wasThere }
+}

@@ -1,0 +1,35 @@
+import { readdir } from 'node:fs/promises'
+import path from 'node:path'
+import { isPlainFileName } from '../../platform/files.ts'
+import type { NewArchive } from '../archives/write-archive.ts'
+import type { AssetSource } from './asset-source.ts'
+
+/** A file of an asset as it lies in an archive. */
+export interface PackedFile {
+  readonly path: string
+  readonly sha256: string
+}
+
+/** Packs a file under the path, or a folder with everything below it. `onPiece` hears of the bytes. */
+export async function packAsset(
+  archive: NewArchive,
+  { path: source, isFolder }: AssetSource,
+  place: string,
+  onPiece: (bytes: number) => void,
+): Promise<readonly PackedFile[]> {
+  const packed: PackedFile[] = []
+  for (const relative of isFolder ? await filesBelow(source) : ['']) {
+    const target = relative ? `${place}/${relative}` : place
+    const { sha256 } = await archive.addFile(target, path.join(source, relative), onPiece)
+    packed.push({ path: target, sha256 })
+  }
+  return packed
+}
+
+/** What no Windows could unpack stays out, and so do links, which may lead anywhere. */
+async function filesBelow(folder: string): Promise<readonly string[]> {
+  const entries = await readdir(folder, { recursive: true, withFileTypes: true })
+  const files = entries.filter(entry => entry.isFile()).map(entry => path.join(entry.parentPath, entry.name))
+  const relative = files.map(file => path.relative(folder, file).split(path.sep))
+  return relative.filter(parts => parts.every(isPlainFileName)).map(parts => parts.join('/'))
+}

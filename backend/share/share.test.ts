@@ -1,0 +1,183 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { zipSync } from 'fflate'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { makeSampleModels } from '../../simulators/models/index.ts'
+import { type SimulatedVts, startSimulatedVts } from '../../simulators/vts/index.ts'
+import { CommandArguments } from '../arguments.ts'
+import { commands } from '../commands/index.ts'
+import type { ImportedShare } from '../commands/share.ts'
+
+/** Two streamers with a computer each. */
+interface Streamer {
+  readonly vts: SimulatedVts
+  readonly data: string
+}
+let giver: Streamer
+let taker: Streamer
+let bundle: string
+
+beforeAll(async () => {
+  giver = await newStreamer()
+  taker = await newStreamer()
+  await makeSampleModels(giver.vts.folder)
+  bundle = path.join(giver.vts.folder, 'show.zip')
+})
+afterAll(() => Promise.all([giver, taker].map(({ vts }) => vts.stop())))
+
+async function newStreamer(): Promise<Streamer> {
+  const vts = await startSimulatedVts({ running: false })
+  return { vts, data: path.join(vts.folder, 'AppData') }
+}
+
+async function run(name: string, { vts, data }: Streamer, record: object) {
+  process.env.APPDATA = data
+  const args = new CommandArguments(['--vts', vts.folder, '--mount', 'O', '--opts_json', JSON.stringify(record)])
+  const command = await commands[name]?.()
+  const result = await command?.({ args, progress: () => {}, log: text => console.log(text) })
+  return JSON.parse(JSON.stringify(result))
+}
+
+const manifest = { schema: 'cp_bundle', type: 'cp_tab_share', tabId: 'items', exportedAt: 1 }
+const share = (assets: readonly object[], members: object = {}) =>
+  run('cp-export-share', giver, { manifest, include_assets: true, assets, output_path: bundle, ...members })
+const take = (members: object = {}): Promise<ImportedShare & { readonly success: boolean }> =>
+  run('cp-import-share', taker, {
+    bundle_path: bundle,
+    expected_type: 'cp_tab_share',
+    expected_tab_id: 'items',
+    ...members,
+  })
+
+/** Everything that the taker has, with its content. */
+function belongings(): Readonly<Record<string, string>> {
+  const names = readdirSync(taker.vts.folder, { recursive: true, withFileTypes: true }).filter(entry => entry.isFile())
+  const files = names.map(entry => path.join(entry.parentPath, entry.name))
+  return Object.fromEntries(files.map(file => [path.relative(taker.vts.folder, file), readFileSync(file, 'latin1')]))
+}
+
+function newFile(streamer: Streamer, content: string | Uint8Array, ...place: string[]): string {
+  const file = path.join(streamer.vts.folder, ...place)
+  mkdirSync(path.dirname(file), { recursive: true })
+  writeFileSync(file, content)
+  return file
+}
+const items = (streamer: Streamer, name: string) => path.join(streamer.vts.folders.items, name)
+
+test('every kind of asset arrives, and a second import changes nothing', async () => {
+  newFile(giver, 'a new hat', 'VTube Studio_Data/StreamingAssets/Items/hat.png')
+  newFile(giver, 'my stage', 'VTube Studio_Data/StreamingAssets/Backgrounds/my stage.png')
+  newFile(giver, '{"PresetName":"haze"}', 'VTube Studio_Data/StreamingAssets/Effects/haze.effects.json')
+  newFile(giver, '{}', 'VTube Studio_Data/StreamingAssets/Live2DModels/Owl/owl.model3.json')
+  newFile(giver, `{"ModelID":"${'7'.repeat(32)}"}`, 'VTube Studio_Data/StreamingAssets/Live2DModels/Owl/owl.vtube.json')
+  newFile(giver, 'wings', 'VTube Studio_Data/StreamingAssets/Items/Wings/wings.model3.json')
+  const music = newFile(giver, 'la la la', 'Music/theme.mp3')
+  const assets = [
+    { domain: 'items', id: 'hat.png', name: 'Hat', fileName: 'hat.png' },
+    { domain: 'items', id: 'Wings', name: 'Wings', sourcePath: items(giver, 'Wings') },
+    { domain: 'backgrounds', id: 'my stage', name: 'my stage', fileName: 'my stage' },
+    { domain: 'effects', id: 'haze', name: 'haze', fileName: 'haze.effects.json' },
+    { domain: 'models', id: '7'.repeat(32), name: 'Owl' },
+    { domain: 'models', id: 'x', name: 'Mochi', vtsModelName: 'Mochi' },
+    { domain: 'audio', id: 'clip1', name: 'theme', fileName: 'theme', sourcePath: music },
+    { domain: 'audio', id: 'clip2', name: 'again', fileName: 'again', sourcePath: music },
+  ]
+  expect(await share(assets)).toEqual({ success: true, assetCount: 8, skippedCount: 0 })
+  const first = await take()
+  expect(first).toMatchObject({
+    success: true,
+    importedCount: 8,
+    skippedCount: 0,
+    manifest,
+    bundleType: 'cp_tab_share',
+  })
+  const places = Object.fromEntries(first.imported.map(({ id, targetPath = '' }) => [id, targetPath]))
+  expect(readFileSync(places['hat.png'] ?? '', 'utf8')).toBe('a new hat')
+  expect(readFileSync(items(taker, 'Wings/wings.model3.json'), 'utf8')).toBe('wings')
+  expect(readFileSync(places.clip1 ?? '', 'utf8')).toBe('la la la')
+  expect(places.clip2).toBe(places.clip1)
+  expect(first.imported.find(({ id }) => id === 'x')).toMatchObject({ installedAsEncryptedModel: true })
+  expect(existsSync(path.join(taker.vts.folder, 'Mochi.dat'))).toBe(true)
+
+  const before = belongings()
+  const second = await take()
+  expect(second).toMatchObject({ importedCount: 0, skippedCount: 8 })
+  expect(second.skipped.map(({ id, targetPath }) => [id, targetPath])).toEqual(Object.entries(places))
+  expect(belongings()).toEqual(before)
+})
+
+test("the taker's own files keep their names, and two files of one name both arrive", async () => {
+  newFile(taker, 'my own scarf', 'VTube Studio_Data/StreamingAssets/Items/scarf.png')
+  const files = ['red', 'blue'].map(colour => newFile(giver, colour, colour, 'scarf.png'))
+  await share(
+    files.map(sourcePath => ({ domain: 'items', id: sourcePath, name: 'scarf', fileName: 'scarf.png', sourcePath })),
+  )
+  const { imported } = await take()
+  expect(imported.map(({ targetPath = '' }) => readFileSync(targetPath, 'utf8'))).toEqual(['red', 'blue'])
+  expect(readFileSync(items(taker, 'scarf.png'), 'utf8')).toBe('my own scarf')
+})
+
+test('files stay at home that are none of the panel’s, are built in, or are not wanted', async () => {
+  const secret = newFile(giver, 'password', 'secret.txt')
+  const builtin = { domain: 'items', id: 'mug', fileName: 'mug.png', isBuiltinAsset: true }
+  const planted = ['audio', 'items', 'effects', 'models'].map(domain => ({ domain, id: 'x', sourcePath: secret }))
+  const counts = (assetCount: number, skippedCount: number) => ({ success: true, assetCount, skippedCount })
+  expect(await share([...planted, builtin], { skip_builtin_assets: true })).toEqual(counts(0, 5))
+  expect(readFileSync(bundle, 'latin1')).not.toContain('password')
+  expect(await share([builtin], { include_assets: false })).toEqual(counts(0, 0))
+  expect(await share([builtin])).toEqual(counts(1, 0))
+})
+
+test('a bundle that belongs elsewhere installs nothing and says what it is', async () => {
+  await share([{ domain: 'items', id: 'fan', fileName: 'fan.png' }])
+  const before = belongings()
+  for (const wish of [{ expected_type: 'cp_workflow_share|cp_workflow_list_share' }, { expected_tab_id: 'cameras' }]) {
+    expect(await take(wish)).toMatchObject({ success: false, bundleType: 'cp_tab_share', manifest: { tabId: 'items' } })
+  }
+  expect(belongings()).toEqual(before)
+})
+
+test('cut off or damaged anywhere, it changes nothing', async () => {
+  const noise = Buffer.from(Array.from({ length: 4000 }, (_, index) => (index * 7919) % 251))
+  await share(
+    ['one', 'two', 'three'].map(name => ({
+      domain: 'items',
+      id: name,
+      sourcePath: newFile(giver, Buffer.concat([Buffer.from(name), noise]), name, `${name}.png`),
+    })),
+  )
+  const whole = readFileSync(bundle)
+  const before = belongings()
+  for (let part = 0; part < 1; part += 0.09) {
+    writeFileSync(bundle, whole.subarray(0, Math.floor(whole.length * part)))
+    expect(await take()).toMatchObject({ success: false, error: expect.any(String) })
+  }
+  for (const name of ['one', 'two', 'three']) {
+    const damaged = Buffer.from(whole)
+    const at = whole.indexOf(Buffer.concat([Buffer.from(name), noise.subarray(0, 20)])) + 2000
+    damaged[at] = (damaged[at] ?? 0) ^ 1
+    writeFileSync(bundle, damaged)
+    expect(await take()).toMatchObject({ success: false, error: expect.stringContaining('damaged') })
+  }
+  expect(belongings()).toEqual(before)
+})
+
+test.each<[string, string, object]>([
+  ['a way out of the archive', 'assets/0/../../../evil.png', {}],
+  ['a file of another asset', 'manifest.json', {}],
+  ['a domain of its own', 'assets/0/a.png', { domain: 'system32' }],
+  ['a program', 'assets/0/a.exe', {}],
+])('%s is refused', async (_case, file, members) => {
+  const listed = { domain: 'items', id: 'a', fileName: 'a.png', files: [{ path: file, sha256: '' }], ...members }
+  const content = (value: object) => Buffer.from(JSON.stringify(value))
+  const files = {
+    'manifest.json': content(manifest),
+    'assets.json': content({ schema: 'cp_bundle_assets', assets: [listed] }),
+    [file === 'manifest.json' ? 'assets/0/a.png' : file]: Buffer.from('x'),
+  }
+  writeFileSync(bundle, zipSync(files))
+  const before = belongings()
+  const { importedCount = 0 } = await take()
+  expect(importedCount).toBe(0)
+  expect(belongings()).toEqual(before)
+})

@@ -1,0 +1,47 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+import { afterAll, beforeEach, expect, test } from 'vitest'
+import { takeWarnings } from './notices.ts'
+import { changeStateFile, readStateFile, writeStateFile } from './state-file.ts'
+
+const home = mkdtempSync(path.join(os.tmpdir(), 'state-file-'))
+const file = path.join(home, 'TavrinLauncher', 'list.json')
+process.env.APPDATA = home
+afterAll(() => rmSync(home, { recursive: true }))
+
+const whole = { names: ['one', 'two', '三'] }
+beforeEach(() => writeStateFile('list.json', whole))
+
+test.each([
+  ['empty', () => ''],
+  ['cut off', (text: string) => text.slice(0, -8)],
+  ['full of zeros', (text: string) => '\0'.repeat(text.length)],
+])('a file that is %s is set aside and restored from its copy, and the user is told once', async (_name, damage) => {
+  const broken = damage(readFileSync(file, 'utf8'))
+  writeFileSync(file, broken)
+  expect(await readStateFile('list.json')).toEqual(whole)
+  expect(takeWarnings().warning_en).toContain('list.json.corrupt.bak')
+  expect(readFileSync(`${file}.corrupt.bak`, 'utf8')).toBe(broken)
+  expect(await readStateFile('list.json')).toEqual(whole)
+  expect(takeWarnings()).toEqual({})
+})
+
+test('a change of a damaged file starts from the copy; without one it starts anew and says so', async () => {
+  writeFileSync(file, '{')
+  await changeStateFile('list.json', stored => ({ ...(stored as typeof whole), more: true }))
+  expect(await readStateFile('list.json')).toEqual({ ...whole, more: true })
+  takeWarnings()
+  writeFileSync(file, '{')
+  rmSync(`${file}.bak`)
+  expect(await readStateFile('list.json')).toBeNull()
+  expect(takeWarnings().warning).toContain('没有可用的副本')
+})
+
+test('what was removed does not come back from its copy', async () => {
+  await writeStateFile('list.json', null)
+  expect(await readStateFile('list.json')).toBeNull()
+  writeFileSync(file, '')
+  expect(await readStateFile('list.json')).toBeNull()
+  takeWarnings()
+})

@@ -1,0 +1,25 @@
+import { afterAll, expect, test } from 'vitest'
+import { useOwnApplicationData } from './fixtures/bridge.ts'
+import { rememberWrites, waitingWrites } from './model-file-record.ts'
+
+afterAll(useOwnApplicationData())
+
+const model = (Trigger1: string) => ({ Hotkeys: [{ HotkeyID: 'a', Triggers: { Trigger1 } }] })
+
+test.each([
+  { file: 'F9', loadedAfter: false, waits: true, name: 'written, but not loaded yet' },
+  { file: 'F9', loadedAfter: true, waits: false, name: 'loaded' },
+  { file: 'A', loadedAfter: true, waits: true, name: 'saved over' },
+  { file: 'B', loadedAfter: false, waits: true, name: 'saved over with keys that were never loaded either' },
+  { file: 'X', loadedAfter: true, waits: false, name: 'replaced by the user in VTube Studio' },
+])('keys that were $name: waiting $waits', async ({ file, loadedAfter, waits }) => {
+  const change = { kind: 'triggers', action: 'changed', hotkeyID: 'a' } as const
+  await rememberWrites('m', model('A'), { model: model('B'), changes: [change] })
+  await rememberWrites('m', model('B'), { model: model('F9'), changes: [change] })
+  const timeSinceModelLoaded = loadedAfter ? -1000 : 1000
+  const { triggers } = await waitingWrites({ modelID: 'm', timeSinceModelLoaded }, model(file))
+  expect(triggers.get('a')?.Trigger1).toBe(waits ? 'F9' : undefined)
+  // what has once been settled does not come back
+  const later = await waitingWrites({ modelID: 'm', timeSinceModelLoaded }, model('A'))
+  expect(later.triggers.size).toBe(waits ? 1 : 0)
+})

@@ -1,0 +1,47 @@
+import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
+import { existsSync, linkSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { backendStateFolder } from './folders.ts'
+import { protect, unprotect } from './windows-protection.ts'
+
+/** Makes a text unreadable for everybody but this user on this computer. */
+export function protectText(text: string): string {
+  if (process.platform === 'win32') return protect(Buffer.from(text))
+  const nonce = randomBytes(12)
+  const cipher = createCipheriv('aes-256-gcm', ownKey(), nonce)
+  return Buffer.concat([nonce, cipher.update(text, 'utf8'), cipher.final(), cipher.getAuthTag()]).toString('base64')
+}
+
+/** Null when the text was protected for somebody else, or is damaged. */
+export function readProtectedText(text: string): string | null {
+  try {
+    if (process.platform === 'win32') return unprotect(text).toString()
+    const bytes = Buffer.from(text, 'base64')
+    const decipher = createDecipheriv('aes-256-gcm', ownKey(), bytes.subarray(0, 12), { authTagLength: 16 })
+    decipher.setAuthTag(bytes.subarray(-16))
+    return Buffer.concat([decipher.update(bytes.subarray(12, -16)), decipher.final()]).toString()
+  } catch {
+    return null
+  }
+}
+
+/** Where the system protects nothing, a key in a file of its own at least keeps secrets out of copied state files. */
+function ownKey(): Buffer {
+  const file = path.join(backendStateFolder(), 'protection.key')
+  if (!existsSync(file)) makeKey(file)
+  return readFileSync(file)
+}
+
+/** Of several processes that make one at the same time, the first wins for all. */
+function makeKey(file: string): void {
+  mkdirSync(path.dirname(file), { recursive: true })
+  const own = `${file}.${process.pid}`
+  writeFileSync(own, randomBytes(32), { mode: 0o600 })
+  try {
+    linkSync(own, file)
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
+  } finally {
+    rmSync(own)
+  }
+}

@@ -1,0 +1,106 @@
+import { isRecord, type UnknownRecord } from './records.ts'
+
+/**
+ * One difference between an old record and a new one. Its path has the names of members, and the `id` of an entry where
+ * it leads through a list. A change never says how many or after which: a row of them may be made once more after a
+ * crash, and two writers disturb each other only where both change the same.
+ */
+export type Change =
+  | { readonly path: Path; readonly value: unknown }
+  | { readonly path: Path; readonly removed: true }
+  /** For a place that may hold nothing yet. What stands there stays. */
+  | { readonly path: Path; readonly initial: unknown }
+
+export type Path = readonly string[]
+
+/** Both must be plain data. The values in the changes are those of the new record itself, not copies. */
+export function changesBetween(before: unknown, after: unknown): readonly Change[] {
+  if (before === after) return []
+  if (isRecord(before) && isRecord(after)) return changedMembers(before, after)
+  if (Array.isArray(before) && Array.isArray(after)) return changedEntries(before, after)
+  return [{ path: [], value: after }]
+}
+
+/** What does not change is shared with the old record. A change inside something that is not there has no effect. */
+export function withChanges(record: UnknownRecord, changes: readonly Change[]): UnknownRecord {
+  return changes.reduce((whole, change) => partAfter(whole, change.path, change) as UnknownRecord, record)
+}
+
+/** Moves changes from a part to the whole that has it under this name. */
+export function inside(name: string, changes: readonly Change[]): readonly Change[] {
+  return changes.map(change => ({ ...change, path: [name, ...change.path] }))
+}
+
+/** Megabytes are compared here while the user works: no copies on the way. */
+function changedMembers(before: UnknownRecord, after: UnknownRecord): readonly Change[] {
+  const changes: Change[] = []
+  for (const name in before) {
+    if (memberOf(after, name) === undefined) changes.push({ path: [name], removed: true })
+  }
+  for (const name in after) {
+    const value = after[name]
+    const old = memberOf(before, name)
+    if (value === old || value === undefined) continue
+    if (old === undefined) changes.push({ path: [name], value })
+    else changes.push(...inside(name, changesBetween(old, value)))
+  }
+  return changes
+}
+
+/** A list changes entry by entry when each has its `id` and the old ones keep their order, else as a whole. */
+function changedEntries(before: readonly unknown[], after: readonly unknown[]): readonly Change[] {
+  const [old, now] = [entriesById(before), entriesById(after)]
+  if (!old || !now || !keepsOrder(old, now)) return isSameList(before, after) ? [] : [{ path: [], value: after }]
+  const changes: Change[] = []
+  for (const id of old.keys()) if (!now.has(id)) changes.push({ path: [id], removed: true })
+  for (const [id, value] of now) {
+    const entry = old.get(id)
+    if (entry) changes.push(...inside(id, changedMembers(entry, value)))
+    else changes.push({ path: [id], value })
+  }
+  return changes
+}
+
+type Entries = ReadonlyMap<string, UnknownRecord>
+
+function entriesById(list: readonly unknown[]): Entries | null {
+  const entries = new Map<string, UnknownRecord>()
+  for (const entry of list) {
+    if (!isRecord(entry) || typeof entry.id !== 'string' || entries.has(entry.id)) return null
+    entries.set(entry.id, entry)
+  }
+  return entries
+}
+
+/** True when the new entries are some of the old ones, and then others. */
+function keepsOrder(before: Entries, after: Entries): boolean {
+  const ids = after.keys()
+  return [...before.keys()].filter(id => after.has(id)).every(id => id === ids.next().value)
+}
+
+function isSameList(one: readonly unknown[], other: readonly unknown[]): boolean {
+  return one.length === other.length && one.every((value, index) => changesBetween(value, other[index]).length === 0)
+}
+
+/** Undefined when the part is no longer there. */
+function partAfter(part: unknown, [name, ...rest]: Path, change: Change): unknown {
+  if (name === undefined) {
+    if ('initial' in change) return part ?? change.initial
+    return 'value' in change ? change.value : undefined
+  }
+  if (isRecord(part)) {
+    const { [name]: _, ...others } = part
+    const member = partAfter(memberOf(part, name), rest, change)
+    return member === undefined ? others : { ...part, [name]: member }
+  }
+  if (!Array.isArray(part)) return part
+  const index = part.findIndex(entry => isRecord(entry) && entry.id === name)
+  const entry = partAfter(part[index], rest, change)
+  if (entry === undefined) return part.filter((_, at) => at !== index)
+  return index < 0 ? [...part, entry] : part.with(index, entry)
+}
+
+/** An undefined member counts as missing, as it does in JSON. */
+function memberOf(record: UnknownRecord, name: string): unknown {
+  return Object.hasOwn(record, name) ? record[name] : undefined
+}

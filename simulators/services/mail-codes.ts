@@ -1,0 +1,67 @@
+import { randomBytes, randomInt } from 'node:crypto'
+import { Refusal } from './service.ts'
+
+export interface SentMail {
+  readonly to: string
+  readonly subject: string
+  /** Absent in mails that only tell something. */
+  readonly code?: string
+}
+
+interface OpenCode {
+  readonly mail: string
+  readonly purpose: string
+  readonly code: string
+  readonly validUntil: number
+  tries: number
+}
+
+const tenMinutes = 10 * 60_000
+/** None that looks like another. */
+const letters = 'ABCDEFGHJKLMNPQRSTUVWXYZ23456789'
+
+/** Mails go into a list in place of a mailbox; the codes in them work like the real ones. */
+export class MailCodes {
+  readonly sent: SentMail[] = []
+  readonly #open = new Map<string, OpenCode>()
+
+  /** The newest code that an address has got. */
+  codeFor(mail: string): string {
+    return this.sent.findLast(({ to, code }) => to === mail && code)?.code ?? ''
+  }
+
+  tell(to: string, subject: string): void {
+    this.sent.push({ to, subject })
+  }
+
+  /** Gives the token that the code comes back with. */
+  send(mail: string, purpose: string): string {
+    if (!/^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(mail)) throw new Refusal('邮箱格式不正确', 'MAIL_INVALID')
+    const code = Array.from({ length: 6 }, () => letters[randomInt(letters.length)]).join('')
+    const token = newToken()
+    this.#open.set(token, { mail, purpose, code, validUntil: Date.now() + tenMinutes, tries: 0 })
+    this.sent.push({ to: mail, subject: purpose, code })
+    return token
+  }
+
+  /** Gives the address that has proved to be the user's. A code works once. */
+  confirm(token: unknown, purpose: string, code: unknown): string {
+    const open = this.#open.get(String(token))
+    if (!open || open.purpose !== purpose || open.validUntil < Date.now()) {
+      throw new Refusal('验证码已过期，请重新发送', 'CODE_EXPIRED')
+    }
+    open.tries += 1
+    if (open.tries > 5) this.#open.delete(String(token))
+    if (open.code !== code) throw new Refusal('验证码错误', 'CODE_WRONG')
+    this.#open.delete(String(token))
+    return open.mail
+  }
+
+  expire(): void {
+    this.#open.clear()
+  }
+}
+
+export function newToken(): string {
+  return randomBytes(24).toString('base64url')
+}

@@ -1,0 +1,21 @@
+import type { ModelFiles } from './model-files.ts'
+import { products } from './products.ts'
+import type { Service } from './service.ts'
+
+/** The maker's own copies of what the shop sells, for files that were damaged. */
+export class ModelCopies implements Service {
+  readonly settings = ['QUOREL_MODEL_SERVICE']
+  readonly #files: ModelFiles
+
+  constructor(files: ModelFiles) {
+    this.#files = files
+  }
+
+  readonly requests: Service['requests'] = {
+    'model-replacement': async ({ content, origin }) => {
+      const product = products.find(({ name }) => name === content.product_name)
+      if (!product || 'provider' in product.delivery || content.is_free === true) return { manual: true }
+      return this.#files.offer({ ...product.delivery, productName: product.name, isFree: false }, origin)
+    },
+  }
+}

@@ -1,0 +1,58 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+import { afterAll, beforeAll, beforeEach } from 'vitest'
+import { CommandArguments } from '../../backend/arguments.ts'
+import type { CommandResult, Progress } from '../../backend/command.ts'
+import { commands } from '../../backend/commands/index.ts'
+import { type SimulatedServices, startServices } from './index.ts'
+
+/** The maker's services, a VTube Studio folder and a state folder of their own, for one test file. */
+export function withServices() {
+  const place = {
+    services: undefined as unknown as SimulatedServices,
+    vts: '',
+    /** Progress lines and log texts since the test began. */
+    progress: [] as Progress[],
+    log: [] as string[],
+
+    /** Runs a command as its callers do. */
+    async run(name: string, args: Readonly<Record<string, string | boolean | object>> = {}): Promise<CommandResult> {
+      const command = await commands[name]?.()
+      const context = {
+        args: new CommandArguments(itemsOf(args)),
+        progress: (progress: Progress) => place.progress.push(progress),
+        log: (text: string) => place.log.push(text),
+      }
+      const result = await command?.(context)
+      if (!result) throw new Error(`${name} gave no result`)
+      return JSON.parse(JSON.stringify(result))
+    },
+  }
+  const folder = mkdtempSync(path.join(os.tmpdir(), 'services-'))
+  const before = { ...process.env }
+
+  beforeAll(async () => {
+    place.services = await startServices()
+    place.vts = mkdtempSync(path.join(folder, 'VTube Studio-'))
+    Object.assign(process.env, place.services.environment, { APPDATA: folder })
+  })
+  beforeEach(() => {
+    place.services.faults.clear()
+    place.progress = []
+    place.log = []
+  })
+  afterAll(async () => {
+    process.env = before
+    await place.services.stop()
+    rmSync(folder, { recursive: true })
+  })
+  return place
+}
+
+function itemsOf(args: Readonly<Record<string, string | boolean | object>>): string[] {
+  return Object.entries(args).flatMap(([key, value]) => {
+    if (value === true) return [`--${key}`]
+    return [`--${key}`, typeof value === 'object' ? JSON.stringify(value) : String(value)]
+  })
+}
