@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { afterAll, expect, test } from 'vitest'
@@ -16,7 +16,8 @@ test('an export that is ended in the middle leaves nothing, and the file that it
   mkdirSync(shares)
   writeFileSync(path.join(shares, 'show.zip'), 'of last week')
   const film = path.join(folder, 'film.webm')
-  writeFileSync(film, Buffer.alloc(400 * 1024 ** 2))
+  writeFileSync(film, '')
+  truncateSync(film, 4 * 1024 ** 3) // takes no room, but its time to read
   const record = {
     manifest: {},
     include_assets: true,

@@ -26,6 +26,8 @@ beforeAll(async () => {
   script.answer(working)
   launcher = await startLauncher({ vtsRoot, backend: script.program, env: script.env })
   await vi.waitUntil(() => launcher.evaluate(`modelsPage.models.length === 2`), slowly)
+  // The control panel would cover the page after the first launch, and ask for things of its own
+  await launcher.evaluate(`configService.setAutoEnterControlPanelAfterLaunch(false)`)
 }, 60_000)
 
 afterAll(async () => {
@@ -65,7 +67,7 @@ test.each<Case>([
     model: inky,
     answers: { 'ensure-vts-ready': broken },
     commands: ['check-vts', 'ensure-vts-ready'],
-    told: 'VTS API 未就绪: broken',
+    told: 'The VTS API is not ready: broken',
   },
   {
     name: 'an encrypted model in a running VTube Studio',
@@ -96,7 +98,7 @@ test.each<Case>([
     model: mochi,
     answers: { 'check-vts': closed, 'launch-all': broken },
     commands: ['check-vts', 'launch-all'],
-    told: '启动失败: broken',
+    told: 'The launch failed: broken',
   },
 ])('$name', async ({ model, opens, answers = {}, commands, told }) => {
   script.answer({

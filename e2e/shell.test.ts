@@ -153,7 +153,9 @@ describe('the global edition', () => {
   test('a toast lies above dialogs and the loading overlay, and a click closes only the toast', async () => {
     await openDialog(`{ message: 'Sure?' }`)
     await launcher.evaluate(`showLoading('A'); showLoading('<b>B</b>'); showError('<i>Gone</i>')`)
-    expect(await launcher.evaluate(`document.querySelector('.loading-overlay').textContent`)).toBe('<b>B</b>')
+    expect(await launcher.evaluate(`document.querySelector('.loading-overlay > span[role=status]').textContent`)).toBe(
+      '<b>B</b>',
+    )
     expect(await launcher.evaluate(`document.querySelector('.toast').textContent`)).toBe('<i>Gone</i>')
     await user.clickOn('.toast')
     await waitFor(() => launcher.evaluate(`!document.querySelector('.toast')`))
@@ -162,6 +164,45 @@ describe('the global edition', () => {
     await launcher.evaluate('hideLoading()')
     await user.press('Escape')
     expect(await launcher.evaluate('answer')).toBeNull()
+  })
+
+  test('one press of Escape closes one dialog, and the focus goes back to the one below', async () => {
+    await openDialog(`{ fields: [{ name: 'name', label: 'Name' }] }`)
+    await launcher.evaluate(`void modelsActions.modelsRestorePrevious(modelsPage)`)
+    await waitFor(() => launcher.evaluate(`document.activeElement.textContent.includes('previous')`))
+    await user.press('Escape')
+    expect(await launcher.evaluate(`[answer, document.activeElement.id]`)).toEqual(['open', 'dialog-field-name'])
+    await user.press('Escape')
+    expect(await launcher.evaluate('answer')).toBeNull()
+  })
+
+  test('a dialog that opens during a long operation waits below until that has ended', async () => {
+    await launcher.evaluate(`showLoading('Working')`)
+    await launcher.evaluate(
+      `void (globalThis.answer = 'open', dialogManager.show({}).then(values => { answer = values }))`,
+    )
+    await new Promise(resolve => setTimeout(resolve, 100))
+    await user.press('Escape')
+    expect(await launcher.evaluate(`[answer, document.elementFromPoint(300, 300).className]`)).toEqual([
+      'open',
+      'loading-overlay',
+    ])
+    await launcher.evaluate('hideLoading()')
+    await user.press('Escape')
+    expect(await launcher.evaluate('answer')).toBeNull()
+  })
+
+  test('an open box speaks the new language at once', async () => {
+    const title = `document.querySelector('#modal-progress .dialog-title').textContent`
+    await launcher.evaluate(`modelsPage.showProgress('启动完成！', 100)`)
+    const english = await launcher.evaluate(`[${title}, modelsPage.elements.progressText.textContent]`)
+    await launcher.evaluate(`i18n.setLanguage('ja-JP')`)
+    const japanese = await launcher.evaluate(`[${title}, modelsPage.elements.progressText.textContent]`)
+    await launcher.evaluate(`(modelsPage.hideProgress(), i18n.setLanguage('en-US'))`)
+    expect([english, japanese]).toEqual([
+      ['Launching Model', 'Launch complete!'],
+      ['モデルを起動中', '起動が完了しました！'],
+    ])
   })
 
   async function openDialog(options: string) {

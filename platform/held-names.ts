@@ -10,7 +10,7 @@ export interface HeldName {
 /** Null when another process holds the name. `onCall` hears of every `callHolder`. */
 export async function holdName(name: string, onCall: () => void = () => {}): Promise<HeldName | null> {
   // Windows may let two listen at one address.
-  if (process.platform === 'win32' && (await holderOf(name))) return null
+  if (process.platform === 'win32' && (await isTaken(name))) return null
   return new Promise((resolve, reject) => {
     const server = createServer({ allowHalfOpen: true }, caller => {
       caller.on('error', () => {}).once('data', onCall)
@@ -41,6 +41,13 @@ export function callHolder(name: string, milliseconds: number): Promise<'answere
     })
     line.on('error', () => resolve('gone'))
     line.on('end', () => resolve('answered')).resume()
+  })
+}
+
+function isTaken(name: string): Promise<boolean> {
+  return new Promise(resolve => {
+    const line = connect(addressOf(name), () => resolve(true))
+    line.on('error', () => resolve(false)).end()
   })
 }
 

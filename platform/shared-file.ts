@@ -84,7 +84,8 @@ function tryClaim(name: string): (() => void) | null {
     return () => database.close()
   } catch (error) {
     database.close()
-    if ((error as { readonly errcode?: number }).errcode !== sqliteBusy) throw error
+    // the low byte tells the kind of error
+    if ((Number((error as { readonly errcode?: number }).errcode) & 0xff) !== sqliteBusy) throw error
     return null
   }
 }

@@ -16,7 +16,7 @@ export const controlPanelRequests = {
 export type ControlPanelRequests = typeof controlPanelRequests
 
 export type { ImportedAssets, ImportOutcome } from '../../backend/commands/control-panel-import.ts'
-export type { SceneLayer, SceneLayers } from '../../backend/commands/control-panel-later.ts'
+export type { SceneLayer, SceneLayers } from '../../backend/commands/item-scene-editor.ts'
 export type {
   ExportedShare,
   ImportedShare,

@@ -7,6 +7,7 @@ import { failure, payloadOf, succeeded } from '../../shared/results.ts'
 import { registerHandlers } from '../bridge/host.ts'
 import { type BackendResult, type ModelCatalogEntry, modelRequests } from '../bridge/models.ts'
 import { openDokanAppsSettings, repairMissingDokan } from '../lib/dokan-repair.ts'
+import { withPictureAddresses } from '../lib/pictures.ts'
 import { type BackendArguments, callPython, withVtsArg } from '../lib/python-bridge.ts'
 import { Registry } from '../lib/registry.ts'
 import { waitForRuntimeStop } from '../lib/runtime-stop-coordinator.ts'
@@ -101,7 +102,7 @@ async function scanModelCatalog(vtsRoot: string, globalEdition: boolean): Promis
   const args = { ...withVtsArg(), ...switches({ global_edition: globalEdition }) }
   const result = await orFailure(ask('scan-catalog', args))
   const list = Array.isArray(result) ? result : result.data
-  if (result.success !== false && Array.isArray(list)) return list
+  if (result.success !== false && Array.isArray(list)) return withPictureAddresses(list)
   log().error('[scan-catalog]', result.error ?? 'The answer holds no list')
   return []
 }

@@ -25,9 +25,24 @@ test('an uncaught exception leaves a crash log and tells the user what is missin
   expect(log).toMatch(/^Crash at \d{4}-.*Z\nError: broken 模型\n/)
   const details = JSON.parse(log.slice(log.indexOf('\nDiagnostics:\n') + '\nDiagnostics:\n'.length))
   expect(details.issues).toEqual(['后端程序文件不存在: /missing/backend.ts'])
-  const [title, text] = showErrorBox.mock.lastCall ?? []
-  expect(title).toBe('启动失败 / Startup Failed')
-  expect(text).toContain('- 后端程序: 不存在\n\n发现的问题:\n- 后端程序文件不存在: /missing/backend.ts\n\n解决方案:')
+  expect(showErrorBox).toHaveBeenCalledOnce()
+})
+
+test.each([
+  [
+    'zh-CN',
+    'en-US',
+    '启动失败',
+    '- 后端程序: 不存在\n\n发现的问题:\n- 后端程序文件不存在: /b.ts\n- EACCES\n\n解决方案:',
+  ],
+  [null, 'ja', '起動に失敗しました', '- バックエンドプログラムが見つかりません: /b.ts'],
+  [undefined, 'de-DE', 'Startup Failed', '- The backend program is missing: /b.ts'],
+])('a user of %s on a system in %s reads one language', async (chosen, system, title, part) => {
+  const { languageOf, startupErrorBox } = await import('./startup-error.ts')
+  const diagnostics = { windowsVersion: '11', backendExists: false, issues: ['后端程序文件不存在: /b.ts', 'EACCES'] }
+  const box = startupErrorBox(diagnostics, languageOf(chosen, system))
+  expect(box.title).toBe(title)
+  expect(box.message).toContain(part)
 })
 
 test('a crash while quitting is written down but shows nothing', async () => {

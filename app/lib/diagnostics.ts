@@ -3,8 +3,11 @@ import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { showErrorBox } from '../../platform/shell/index.ts'
+import { isRecord } from '../../shared/records.ts'
 import { errorText } from '../../shared/results.ts'
+import { readSharedRendererStateKey } from './renderer-state.ts'
 import { CONFIG, isPackaged, state } from './shared.ts'
+import { languageOf, startupErrorBox } from './startup-error.ts'
 import { appVersion } from './version.ts'
 
 export interface Diagnostics {
@@ -46,20 +49,22 @@ export async function reportCrash(error: unknown, issues: readonly string[] = []
 
 /** A process that ends must wait for it. */
 export function showStartupError(diagnostics: Diagnostics): Promise<void> {
-  const lines = [
-    '启动器无法正常启动',
-    '',
-    '系统诊断信息:',
-    `- Windows版本: ${diagnostics.windowsVersion}`,
-    `- 后端程序: ${diagnostics.backendExists ? '存在' : '不存在'}`,
-    '',
-    ...(diagnostics.issues.length > 0 ? ['发现的问题:', ...diagnostics.issues.map(issue => `- ${issue}`), ''] : []),
-    '解决方案:',
-    '1. 请重新启动电脑后再试一次',
-    '2. 如果问题持续，请将桌面上的 launcher_crash_log.txt 发送给客服',
-    '3. 可以尝试使用V1版本的启动器作为临时替代方案',
-  ]
-  return showErrorBox('启动失败 / Startup Failed', lines.join('\n'))
+  const { title, message } = startupErrorBox(diagnostics, languageOf(chosenLanguage(), systemLanguage()))
+  return showErrorBox(title, message)
+}
+
+/** The settings may be what has failed. */
+function chosenLanguage(): unknown {
+  try {
+    const settings = readSharedRendererStateKey('vessarine_config')
+    return isRecord(settings) ? settings.language : null
+  } catch {
+    return null
+  }
+}
+
+function systemLanguage(): string {
+  return new Intl.DateTimeFormat().resolvedOptions().locale
 }
 
 function writeCrashLog(stack: string): void {

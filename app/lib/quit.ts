@@ -1,5 +1,6 @@
 import { isRecord } from '../../shared/records.ts'
 import { errorText, payloadOf, succeeded } from '../../shared/results.ts'
+import { endAttachedBackends } from './backend-process.ts'
 import { callPython } from './python-bridge.ts'
 import { Registry } from './registry.ts'
 import { isVerifiedStop, waitForRuntimeStop } from './runtime-stop-coordinator.ts'
@@ -13,6 +14,8 @@ export async function finishAfterWindow(): Promise<void> {
   await vtsLiveBridge.closeAll()
   // An update stops the runtime itself before it hands over to the installer.
   if (state.isUpdating) return
+  // Nobody waits for these any more, and one that hangs would hold up the stop.
+  await endAttachedBackends()
   if (!state.stopModelOnLauncherExit && (await mayRuntimeStay())) return
   await stopRuntime()
 }

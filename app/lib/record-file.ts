@@ -8,8 +8,8 @@ import { errorText, type Result } from '../../shared/results.ts'
 import { ChangeJournal } from './change-journal.ts'
 import { indentedJson } from './indented-json.ts'
 
-/** Between two writings of the file lies this many times what the last one took, however big the file is. */
-const restAfterWriting = 50
+/** Between two writings of the file lies so many times what the last one took, but never a long time. */
+const rest = { times: 20, longestMs: 5000 }
 
 /**
  * A file of records that change often. They are held here, and nobody else writes the file. What changed goes into a
@@ -83,7 +83,7 @@ export class RecordFile {
       if (records === this.#written) return
       const began = performance.now()
       await replaceFile(this.#file, indentedJson(records))
-      this.#rest = restAfterWriting * (performance.now() - began)
+      this.#rest = Math.min(rest.times * (performance.now() - began), rest.longestMs)
       this.#finishWriting(records)
     })
   }

@@ -5,11 +5,15 @@ import { type Comparison, headline, lineOf } from './bench/comparison.ts'
 import { measureFirstPaint } from './bench/first-paint.ts'
 import { measureLiveRequests } from './bench/live-requests.ts'
 import { measureMemory } from './bench/memory.ts'
+import { measurePanel } from './bench/panel.ts'
+import { measureSaving } from './bench/saving.ts'
 
 /** Measures the program against what nobody could do without: `npm run bench`, or `npm run bench -- memory` for one. */
 const measurements: Readonly<Record<string, () => Promise<readonly Comparison[]>>> = {
   start: measureFirstPaint,
   live: measureLiveRequests,
+  panel: measurePanel,
+  saving: measureSaving,
   command: measureBackend,
   catalogue: measureCatalogue,
   bundles: measureBundles,

@@ -8,6 +8,8 @@ import { CommandArguments } from '../arguments.ts'
 import type { CommandResult } from '../command.ts'
 import { seal } from '../models/sealed-file.ts'
 import { takeWarnings } from '../notices.ts'
+import { hotkeysOf, withTriggers } from '../vts/hotkey-plan.ts'
+import { changeModelFile, listModelFiles } from '../vts/model-file.ts'
 import { commands } from './index.ts'
 
 const home = mkdtempSync(path.join(os.tmpdir(), 'runtime-damage-'))
@@ -17,7 +19,7 @@ process.env.NODE_COMPILE_CACHE = path.join(home, 'compiled')
 let vts: SimulatedVts
 
 beforeAll(async () => {
-  vts = await startSimulatedVts({ running: false })
+  vts = await startSimulatedVts({ running: false, settings: { modelLoadPause: 0, modelLoadTime: 20 } })
   await makeSampleModels(vts.folder)
   rmSync(path.join(vts.folder, 'aurora_v2.dat'))
 })
@@ -90,8 +92,26 @@ test('a model whose files have names that this system cannot have does not keep 
   rmSync(file)
 })
 
-async function run(command: string): Promise<CommandResult> {
-  const args = new CommandArguments(['--vts', vts.folder, '--mount', 'O'])
+test('keys that were changed on stage outlast a stop, but not a reset', async () => {
+  await run('launch-all')
+  await run('load-model', '--product', 'Yuzu')
+  const [file] = (await listModelFiles(vts.folders.models)).filter(({ path: place }) => place.includes('Yuzu'))
+  if (!file) throw new Error('Yuzu is not there')
+  const keys = () => hotkeysOf(JSON.parse(readFileSync(file.path, 'utf8'))).map(({ Triggers }) => Triggers)
+  const keyF9 = { Trigger1: 'F9', Trigger2: '', Trigger3: '' }
+  const [first] = hotkeysOf(JSON.parse(readFileSync(file.path, 'utf8')))
+  await changeModelFile(file, withTriggers(new Map([[String(first?.HotkeyID), keyF9]])))
+
+  expect(await run('stop')).toMatchObject({ cacheCommit: { saved: ['Yuzu'] } })
+  await run('prepare-encrypted-runtime')
+  expect(keys()[0]).toMatchObject(keyF9)
+  await run('reset-model', '--model', 'Yuzu')
+  await run('launch-all')
+  expect(keys()[0]).toEqual(first?.Triggers)
+})
+
+async function run(command: string, ...items: string[]): Promise<CommandResult> {
+  const args = new CommandArguments(['--vts', vts.folder, '--mount', 'O', ...items])
   const result = await (await commands[command]?.())?.({ args, progress: () => {}, log: () => {} })
   if (!result) throw new Error(`${command} gave no result`)
   return result

@@ -81,6 +81,7 @@ test('follows files that come and go, and leaves out the folders of the runtime'
   expect(find('Copy')).toBeUndefined()
   const shown = scanCatalogue(vts, new Set(['linked by the user'])).filter(({ name }) => name === 'rig_test_04')
   expect(shown).toHaveLength(1)
+  rmSync(path.join(models, 'linked by the user'))
 })
 
 test('a large icon is made small once, and the size of a plain model is that of its folder', () => {
@@ -116,7 +117,7 @@ test('what cannot be made small is shown from its own file', () => {
 
 /** Compresses as badly as a painted picture, or worse. */
 function noise(side: number): Buffer {
-  const pixels = randomBytes(side * side * 4)
+  const pixels = randomBytes(side * side * 4).map(value => value & 0x3f)
   return Buffer.from(UPNG.encode([pixels.buffer.slice(pixels.byteOffset) as ArrayBuffer], side, side, 0))
 }
 

@@ -1,4 +1,4 @@
-import { readdirSync, statSync } from 'node:fs'
+import { readdirSync, type Stats, statSync } from 'node:fs'
 import path from 'node:path'
 import type { ModelCatalogEntry } from '../../shared/model-catalog.ts'
 import { spacedJson } from '../output.ts'
@@ -7,7 +7,7 @@ import { loadCatalogue, placesOf, type ReadPlace, saveCatalogue } from './catalo
 import { isModelFile, readProduct, stampOf, stemOf } from './encrypted-models.ts'
 import { configurationEnding, readPlainModels } from './plain-models.ts'
 import { DamagedFile } from './sealed-file.ts'
-import { type IconPicture, SmallPictures } from './small-pictures.ts'
+import { noPicture, SmallPictures } from './small-pictures.ts'
 
 /** Lists the models of a VTube Studio folder, encrypted ones first. */
 export function scanCatalogue(vtsFolder: string, projected?: ReadonlySet<string>): ModelCatalogEntry[] {
@@ -95,7 +95,7 @@ function readModelFolder(folder: string, stampWith: Place['stampWith'], pictures
   const icons = models.flatMap(({ icon }) => icon ?? [])
   const stampOfAll = [stamp, ...icons.map(stampAt)].join(' ')
   const size = sizeOf(folder)
-  const made = models.map(({ icon }) => (icon ? pictures.of(icon) : noPicture))
+  const made = models.map(({ icon }) => (icon ? pictures.of(icon, stampAt(icon)) : noPicture))
   return {
     path: folder,
     stamp: made.some(({ address, source }) => address !== '' && source === '') ? '' : stampOfAll,
@@ -107,7 +107,6 @@ function readModelFolder(folder: string, stampWith: Place['stampWith'], pictures
     }),
   }
 }
-const noPicture: IconPicture = { address: '', source: '' }
 
 /** Of everything in the folder. */
 function sizeOf(folder: string): number {
@@ -166,8 +165,13 @@ function stampAt(file: string): string {
   return found ? stampOf(found) : ''
 }
 
-function factsAt(file: string) {
-  return statSync(file, { throwIfNoEntry: false })
+/** A link that leads nowhere, or in a circle, must not keep the others out of the list. */
+function factsAt(file: string): Stats | undefined {
+  try {
+    return statSync(file, { throwIfNoEntry: false })
+  } catch {
+    return undefined
+  }
 }
 
 function listFolder(folder: string, recursive = false) {

@@ -7,14 +7,27 @@ import UPNG from 'upng-js'
  * about the size of a card. Null for one that cannot be read here; the browser may be able to show its file.
  */
 export function smallPicture(file: string): string | null {
+  return pictureAsItIs(file) ?? shrunkPicture(file)
+}
+
+/** Null for a picture that is not small; takes hardly any time. */
+export function pictureAsItIs(file: string): string | null {
   const type = imageTypes[path.extname(file).toLowerCase()]
   try {
-    if (!type || statSync(file).size > longestFile) return null
-    const content = readFileSync(file)
-    if (content.length <= smallEnough) return dataAddress(type, content)
+    return type && statSync(file).size <= smallEnough ? dataAddress(type, readFileSync(file)) : null
+  } catch {
+    return null
+  }
+}
+
+function shrunkPicture(file: string): string | null {
+  try {
+    const content = statSync(file).size > longestFile ? Buffer.alloc(0) : readFileSync(file)
     if (!isPng(content) || content.readUInt32BE(16) * content.readUInt32BE(20) > mostPixels) return null
     const { data, width, height } = shrunk(decoded(content), cardWidth)
-    return dataAddress('image/png', Buffer.from(UPNG.encode([data], width, height, colours)))
+    const small = Buffer.from(UPNG.encode([data], width, height, colours))
+    // the encoder cuts off what does not fit into its buffer, as with a picture that is one pixel high
+    return small.includes('IEND', -8) ? dataAddress('image/png', small) : null
   } catch {
     return null
   }
@@ -45,38 +58,49 @@ function decoded(content: Buffer): Pixels {
   return { data, width: image.width, height: image.height }
 }
 
-/** Each new pixel is the mean of those that it covers; transparent ones do not colour it. */
+/** Each new pixel is the mean of those that it covers. */
 export function shrunk(picture: Pixels, longestSide: number): Pixels {
   const scale = longestSide / Math.max(picture.width, picture.height)
   if (scale >= 1) return picture
-  const [width, height] = [picture.width, picture.height].map(side => Math.max(1, Math.round(side * scale))) as [
-    number,
-    number,
-  ]
+  const width = Math.max(1, Math.round(picture.width * scale))
+  const height = Math.max(1, Math.round(picture.height * scale))
   const source = new Uint8Array(picture.data)
-  const target = new Uint8Array(width * height * 4)
+  const pixels = new Uint8Array(width * height * 4)
   for (let y = 0; y < height; y += 1) {
-    const top = Math.floor((y * picture.height) / height)
-    const bottom = Math.max(top + 1, Math.floor(((y + 1) * picture.height) / height))
+    const rows = covered(y, height, picture.height)
     for (let x = 0; x < width; x += 1) {
-      const left = Math.floor((x * picture.width) / width)
-      const right = Math.max(left + 1, Math.floor(((x + 1) * picture.width) / width))
-      let [red, green, blue, opacity] = [0, 0, 0, 0]
-      for (let row = top; row < bottom; row += 1) {
-        for (let at = (row * picture.width + left) * 4; at < (row * picture.width + right) * 4; at += 4) {
-          const weight = source[at + 3] as number
-          red += (source[at] as number) * weight
-          green += (source[at + 1] as number) * weight
-          blue += (source[at + 2] as number) * weight
-          opacity += weight
-        }
-      }
-      if (opacity === 0) continue
-      const mean = [red / opacity, green / opacity, blue / opacity, opacity / ((bottom - top) * (right - left))]
-      target.set(mean.map(Math.round), (y * width + x) * 4)
+      pixels.set(meanOf(source, picture.width, rows, covered(x, width, picture.width)), (y * width + x) * 4)
     }
   }
-  return { data: target.buffer, width, height }
+  return { data: pixels.buffer, width, height }
+}
+
+/** From the first to behind the last. */
+type Range = readonly [from: number, to: number]
+
+function covered(index: number, newLength: number, length: number): Range {
+  const from = Math.floor((index * length) / newLength)
+  return [from, Math.max(from + 1, Math.floor(((index + 1) * length) / newLength))]
+}
+
+/** What is transparent gives no colour. */
+function meanOf(source: Uint8Array, width: number, [top, bottom]: Range, [left, right]: Range): readonly number[] {
+  let red = 0
+  let green = 0
+  let blue = 0
+  let opacity = 0
+  for (let row = top; row < bottom; row += 1) {
+    for (let at = (row * width + left) * 4; at < (row * width + right) * 4; at += 4) {
+      const weight = source[at + 3] as number
+      red += (source[at] as number) * weight
+      green += (source[at + 1] as number) * weight
+      blue += (source[at + 2] as number) * weight
+      opacity += weight
+    }
+  }
+  if (opacity === 0) return [0, 0, 0, 0]
+  const pixels = (bottom - top) * (right - left)
+  return [red / opacity, green / opacity, blue / opacity, opacity / pixels].map(Math.round)
 }
 
 function isPng(content: Buffer): boolean {

@@ -1,8 +1,6 @@
-import { statSync } from 'node:fs'
 import { pathToFileURL } from 'node:url'
 import type { ReadPlace } from './catalogue-memory.ts'
-import { stampOf } from './encrypted-models.ts'
-import { smallPicture } from './small-picture.ts'
+import { pictureAsItIs, smallPicture } from './small-picture.ts'
 
 export interface IconPicture {
   /** Usable as an image source; empty when there is no such file. */
@@ -10,6 +8,8 @@ export interface IconPicture {
   /** Names the file and its state; empty when the picture is still to be made small. */
   readonly source: string
 }
+
+export const noPicture: IconPicture = { address: '', source: '' }
 
 /**
  * Makes icons small, each of them once. That takes some hundredths of a second for each, so of many new ones the list
@@ -26,11 +26,11 @@ export class SmallPictures {
     this.#made = new Map(pictures.filter(([source]) => source !== ''))
   }
 
-  of(file: string): IconPicture {
-    const found = statSync(file, { throwIfNoEntry: false })
-    if (!found?.isFile()) return { address: '', source: '' }
-    const source = `${file} ${stampOf(found)}`
-    const made = this.#made.get(source)
+  /** `stamp` tells the state of the file; empty when there is none. */
+  of(file: string, stamp: string): IconPicture {
+    if (stamp === '') return noPicture
+    const source = `${file} ${stamp}`
+    const made = this.#made.get(source) ?? pictureAsItIs(file)
     if (made) return { address: made, source }
     const ownFile = pathToFileURL(file).href
     if (performance.now() > this.#deadline) return { address: ownFile, source: '' }

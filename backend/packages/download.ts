@@ -38,6 +38,7 @@ export class PartialDownload {
       try {
         return await this.#goOn(before, watch)
       } catch (error) {
+        if (isRefusal(error)) throw notOffered()
         if (isFinal(error)) throw error
         const hasGained = (await this.#received()) > before
         if (hasGained) lastGain = Date.now()
@@ -167,8 +168,20 @@ class SpeedMeter {
 /** Another try would end in the same way. */
 function isFinal(error: unknown): boolean {
   const isOfDisk = /^E(NOSPC|ACCES|PERM|ROFS|DQUOT)$/.test((error as NodeJS.ErrnoException).code ?? '')
-  const isRefusal = error instanceof AnswerStatus && error.status >= 400 && error.status < 500
-  return error instanceof ActionFailure || isOfDisk || isRefusal
+  return error instanceof ActionFailure || isOfDisk
+}
+
+/** "Too slow" and "too many requests" pass; whoever asks for something that isn't there is answered so again. */
+function isRefusal(error: unknown): boolean {
+  if (!(error instanceof AnswerStatus)) return false
+  return error.status >= 400 && error.status < 500 && error.status !== 408 && error.status !== 429
+}
+
+function notOffered(): ActionFailure {
+  return new ActionFailure({
+    zh: '服务器上找不到该直播预设包，请稍后再同步',
+    en: 'The server does not have this package at the moment; synchronise again later',
+  })
 }
 
 function brokenOff(): ActionFailure {

@@ -30,7 +30,7 @@ export const exportRecord = v.looseObject({
   vtsRoot: text,
   /** The payload is written from `data`. */
   allowGeneratedPayload: flag,
-  data: v.unknown(),
+  data: v.optional(v.unknown()),
 })
 export type ExportRecord = Readonly<v.InferOutput<typeof exportRecord>>
 

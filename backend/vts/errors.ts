@@ -1,4 +1,5 @@
 import { errorText } from '../../shared/results.ts'
+import { inBoth } from '../../shared/text.ts'
 import type { Failure } from './action.ts'
 
 /** VTube Studio answered with an error. Its own text is free English and goes to the log only. */
@@ -31,11 +32,6 @@ export class ActionFailure extends Error {
 export interface Text {
   readonly zh: string
   readonly en: string
-}
-
-/** For places that show one text whatever the user's language. */
-export function inBoth({ zh, en }: Text): string {
-  return `${zh} (${en})`
 }
 
 export function failed(text: Text, members: Readonly<Record<string, unknown>> = {}): Failure {

@@ -100,7 +100,7 @@ function source(layer: UnknownRecord, file: string, itemsFolder: string): Unknow
   return { ItemName: file, ItemFileName: file }
 }
 
-function overridden(layer: UnknownRecord, override: UnknownRecord | undefined): UnknownRecord {
+export function overridden(layer: UnknownRecord, override: UnknownRecord | undefined): UnknownRecord {
   if (!override) return layer
   const number = (value: unknown, otherwise: unknown) => (Number.isFinite(value) ? value : otherwise)
   const flag = (value: unknown, otherwise: unknown) => (typeof value === 'boolean' ? value : otherwise)

@@ -1,6 +1,7 @@
+import { inBoth } from '../../shared/text.ts'
 import type { Progress } from '../command.ts'
 import type { ActionResult } from './action.ts'
-import { inBoth, type Text, texts } from './errors.ts'
+import { type Text, texts } from './errors.ts'
 import {
   closeProgram,
   type Installation,

@@ -1,5 +1,5 @@
 import type { CopiedItem, ItemFrames, VideoPage } from '../../../backend/commands/control-panel-assets.ts'
-import type { SavedSceneLayers, SceneLayer, SceneLayers } from '../../../backend/commands/control-panel-later.ts'
+import type { SavedSceneLayers, SceneLayer, SceneLayers } from '../../../backend/commands/item-scene-editor.ts'
 import type { MovedItem } from '../../../backend/vts/actions/item-moves.ts'
 import type { PreparedItemScene } from '../../../backend/vts/actions/item-scenes.ts'
 import type {

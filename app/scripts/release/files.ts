@@ -1,8 +1,7 @@
 import { type SpawnOptions, spawn } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { once } from 'node:events'
-import { createReadStream } from 'node:fs'
-import { stat } from 'node:fs/promises'
+import { open, stat } from 'node:fs/promises'
 import { errorText } from '../../../shared/results.ts'
 import { ReleaseFailure } from './workshop.ts'
 
@@ -18,8 +17,23 @@ export async function digestOf(
   encoding: 'hex' | 'base64' = 'hex',
 ): Promise<string> {
   const hash = createHash(algorithm)
-  for await (const bytes of createReadStream(file)) hash.update(bytes)
+  for await (const bytes of partsOf(file)) hash.update(bytes)
   return hash.digest(encoding)
+}
+
+/** Parts of a megabyte, one after the other in the same memory: installers have hundreds. */
+export async function* partsOf(file: string): AsyncGenerator<Buffer> {
+  const memory = Buffer.allocUnsafe(1024 * 1024)
+  const opened = await open(file)
+  try {
+    for (;;) {
+      const { bytesRead } = await opened.read(memory, 0, memory.length)
+      if (bytesRead === 0) return
+      yield memory.subarray(0, bytesRead)
+    }
+  } finally {
+    await opened.close()
+  }
 }
 
 /** Runs a tool with its output on the console. */

@@ -13,7 +13,7 @@ import path from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { installDebianPackages } from '../setup.mjs'
 import { makeStandIn } from './fixtures/stand-in.ts'
-import { startWine, type Wine } from './fixtures/wine.ts'
+import { Wine } from './fixtures/wine.ts'
 import { buildInstaller } from './installer.ts'
 import { products } from './products.ts'
 import { placesIn, workshopFrom } from './workshop.ts'
@@ -28,23 +28,22 @@ const home = mkdtempSync(path.join(os.tmpdir(), 'installer-'))
 const { productName, launcherKey, appId } = products.global
 const vtsKey = String.raw`SOFTWARE\Tavrin\VTubeStudio`
 const uninstallKey = String.raw`Software\Microsoft\Windows\CurrentVersion\Uninstall`
-let wine: Wine
-let installation = ''
+const wine = new Wine({ STAND_IN: `Z:${home.replaceAll('/', '\\')}` })
+const installation = path.join(wine.programs, productName)
 /** The second one answers OK, where a silent installer otherwise takes Cancel for the answer. */
 let installers: { readonly usual: string; readonly agreeing: string }
 
 beforeAll(async () => {
   installDebianPackages(['wine', 'wine64', 'nsis', 'osslsigncode'])
-  const starting = startWine({ STAND_IN: `Z:${home.replaceAll('/', '\\')}` })
+  const starting = wine.start()
   await Promise.all(['2.3.1.1000', '2.2.9.0'].map(version => makeStandIn(standIn(version), version)))
   const [usual, agreeing] = await Promise.all([pack('usual', {}), pack('agreeing', { TVR_SILENT_ANSWER: 'IDOK' })])
   installers = { usual, agreeing }
-  wine = await starting
-  installation = path.join(wine.drive, 'users', os.userInfo().username, 'AppData', 'Local', 'Programs', productName)
+  await starting
 }, 300_000)
 
 afterAll(async () => {
-  await wine?.stop()
+  await wine.stop()
   rmSync(home, { recursive: true, force: true })
 })
 
@@ -159,7 +158,7 @@ test('an update replaces the program and keeps what is the user’s', async () =
   expect((await install(installers.usual, {})).exitCode).toBe(0)
   place('TavrinLivePresets/show.zip')
   place('resources/old.js')
-  const shortcut = path.join(wine.drive, 'users', os.userInfo().username, 'Desktop', `${productName}.lnk`)
+  const shortcut = path.join(wine.desktop, `${productName}.lnk`)
   rmSync(shortcut)
   const updated = await install(installers.usual, {})
   expect(updated).toEqual({

@@ -35,20 +35,20 @@ export async function makeProgram(program: Program, node: Uint8Array, icon: Uint
 async function packScript({ entry, version }: Program): Promise<Buffer> {
   const folder = await mkdtemp(path.join(os.tmpdir(), 'launcher-program-'))
   try {
-    const place = (name: string) => path.join(folder, name)
-    await bundleProgram(entry, place('main.cjs'))
-    await writeFile(place('package.json'), JSON.stringify({ version }))
+    await bundleProgram(entry, path.join(folder, 'main.cjs'))
+    await writeFile(path.join(folder, 'package.json'), JSON.stringify({ version }))
+    // these names stand in the program for good, in its error reports too
     const settings = {
-      main: place('main.cjs'),
-      output: place('main.blob'),
-      assets: { 'package.json': place('package.json') },
+      main: 'main.cjs',
+      output: 'main.blob',
+      assets: { 'package.json': 'package.json' },
       disableExperimentalSEAWarning: true,
       // what a user sets for another program's Node must not reach this one
       execArgvExtension: 'none',
     }
-    await writeFile(place('settings.json'), JSON.stringify(settings))
-    await promisify(execFile)(process.execPath, ['--experimental-sea-config', place('settings.json')])
-    return await readFile(place('main.blob'))
+    await writeFile(path.join(folder, 'settings.json'), JSON.stringify(settings))
+    await promisify(execFile)(process.execPath, ['--experimental-sea-config', 'settings.json'], { cwd: folder })
+    return await readFile(path.join(folder, 'main.blob'))
   } finally {
     await rm(folder, { recursive: true })
   }

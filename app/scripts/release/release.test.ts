@@ -1,14 +1,167 @@
-import { spawn } from 'node:child_process'
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { writeModelFile } from '../../../simulators/models/index.ts'
+import { sampleModels } from '../../../simulators/vts/sample-models.ts'
+import type { Edition } from '../build-page.ts'
 import { installDebianPackages } from '../setup.mjs'
+import { digestOf } from './files.ts'
 import { makeAuthority } from './fixtures/certificates.ts'
 import { makeStandIn } from './fixtures/stand-in.ts'
-import { startWine, type Wine } from './fixtures/wine.ts'
-import { digestOf } from './files.ts'
+import { Wine } from './fixtures/wine.ts'
 import { products } from './products.ts'
 import { runRelease } from './release.ts'
 import { signatureInfo, signFile } from './signatures.ts'
 import { installerOf, placesIn, type Workshop, workshopFrom } from './workshop.ts'
+
+vi.setConfig({ testTimeout: 240_000 })
+
+const home = mkdtempSync(path.join(os.tmpdir(), 'release-'))
+const version = '9.8.7'
+let workshops: Readonly<Record<Edition, Workshop>>
+const wine = new Wine({ STAND_IN: 'C:\\stand-in' })
+
+/** Both editions, by the command that makes a release, with a certificate of the test's own. */
+beforeAll(async () => {
+  installDebianPackages(['wine', 'wine64', 'nsis', 'osslsigncode'])
+  const starting = wine.start()
+  const authority = await makeAuthority(home)
+  const driverSetup = path.join(home, 'DokanSetup.exe')
+  await makeStandIn(driverSetup, '2.3.1.1000')
+  await signFile(driverSetup, 'Driver', await authority.issue('LEOSAC'))
+  const common: Workshop = {
+    ...workshopFrom({}),
+    compression: 'none',
+    authorities: authority.file,
+    signing: await authority.issue('Quorel'),
+    driverSetupDigest: await digestOf(driverSetup),
+    prepareNode: fitForWine,
+    print: () => {},
+  }
+  workshops = { cn: { ...common, root: makeProject('cn') }, global: { ...common, root: makeProject('global') } }
+  const exitCodes = await Promise.all([
+    runRelease(['build', 'cn'], workshops.cn),
+    runRelease(['build', 'global'], workshops.global),
+  ])
+  expect(exitCodes).toEqual([0, 0])
+  await starting
+}, 600_000)
+
+afterAll(async () => {
+  await wine.stop()
+  rmSync(home, { recursive: true, force: true })
+})
+
+test.each(['cn', 'global'] as const)(
+  'the %s edition is signed, inside and outside, and holds no simulator',
+  async edition => {
+    const { root, authorities } = workshops[edition]
+    const { application, backend, driveProgram } = placesIn(root)
+    const launcher = path.join(application, `${products[edition].productName}.exe`)
+    for (const file of [launcher, backend, driveProgram, installerOf(root, products[edition], version)]) {
+      expect(await signatureInfo(file, authorities)).toMatchObject({ status: 'Valid', subject: 'CN=Quorel, O=Quorel' })
+    }
+    const page = readFileSync(path.join(application, 'resources', 'app', 'main.js'), 'utf8')
+    expect(page).toContain(`EDITION = false ? "global" : "${edition}"`)
+    for (const file of [launcher, backend, driveProgram]) {
+      const program = readFileSync(file)
+      expect([program.includes('// shared/results.ts'), program.includes('// simulators/')]).toEqual([true, false])
+    }
+  },
+)
+
+test('the installed program finds all its parts, and an update keeps what is changed in a running model', async () => {
+  const { productName, launcherKey } = products.global
+  const installer = installerOf(workshops.global.root, products.global, version)
+  const installation = path.join(wine.programs, productName)
+    'AppData',
+    'Local',
+    'Programs',
+    productName,
+  )
+  const vtsFolder = path.join(wine.drive, 'VTube Studio')
+  const vts = String.raw`C:\VTube Studio`
+  await makeVtsFolder(vtsFolder)
+  writeDriverAnswer()
+  await wine.writeRegistry({ 'SOFTWARE\\Tavrin\\VTubeStudio': { Path: vts, VirtualDrive: 'Q' } })
+  expect((await wine.run(installer, '/S')).exitCode).toBe(0)
+  expect(await wine.readRegistry(launcherKey)).toMatch(/"DokanReady"=dword:00000001[\s\S]*"Version"="9\.8\.7"/)
+
+  const backend = (command: string, ...items: readonly string[]) =>
+    wine.run(
+      path.join(installation, 'resources', 'backend', 'backend.exe'),
+      command,
+      '--vts',
+      vts,
+      '--mount',
+      'Q',
+      ...items,
+    )
+  expect((await backend('prepare-encrypted-runtime', '--use_slow_mode')).output).toContain('"models": ["Mochi"]')
+  const settings = path.join(
+    vtsFolder,
+    'VTube Studio_Data',
+    'StreamingAssets',
+    'Live2DModels',
+    'Mochi',
+    'Mochi.vtube.json',
+  )
+  const changed = { ...JSON.parse(readFileSync(settings, 'utf8')), Name: 'Renamed on air' }
+  writeFileSync(settings, JSON.stringify(changed))
+  const watchdog = backend('runtime-watchdog')
+  const launcher = wine.run(path.join(installation, `${productName}.exe`))
+  await vi.waitFor(async () => {
+    expect(await wine.readRegistry(String.raw`SOFTWARE\Tavrin\Vessarine`)).toContain('"Version"="9.8.7"')
+  }, 60_000)
+
+  expect((await wine.run(installer, '/S')).exitCode).toBe(0)
+  await Promise.all([watchdog, launcher])
+  expect(existsSync(settings)).toBe(false)
+  expect(readdirSync(path.join(wine.applicationData, 'TavrinLauncher', 'encrypted_cache'))).toEqual(['Mochi.cache'])
+  expect((await backend('prepare-encrypted-runtime', '--use_slow_mode')).exitCode).toBe(0)
+  expect(JSON.parse(readFileSync(settings, 'utf8'))).toMatchObject({ Name: 'Renamed on air' })
+
+  await wine.run(path.join(installation, `Uninstall ${productName}.exe`), '/S')
+  await vi.waitFor(() => expect(existsSync(installation)).toBe(false), 60_000)
+  expect([existsSync(settings), await wine.readRegistry(launcherKey)]).toEqual([false, null])
+})
+
+function makeProject(edition: Edition): string {
+  const root = path.join(home, edition)
+  mkdirSync(path.join(root, 'app'), { recursive: true })
+  writeFileSync(path.join(root, 'app', 'main.ts'), '')
+  const manifest = { name: 'vessarine', version, build: { directories: { output: 'dist' } } }
+  writeFileSync(path.join(root, 'package.json'), JSON.stringify(manifest))
+  copyFileSync(path.join(home, 'DokanSetup.exe'), path.join(root, 'DokanSetup.exe'))
+  return root
+}
+
+/** Wine has this call only by name, so Node must not find it. */
+function fitForWine(node: Uint8Array): Uint8Array {
+  const program = Buffer.from(node)
+  program.write('X', program.indexOf('VirtualAlloc2\0') + 'VirtualAlloc'.length)
+  return program
+}
+
+async function makeVtsFolder(folder: string): Promise<void> {
+  mkdirSync(path.join(folder, 'VTube Studio_Data', 'StreamingAssets', 'Live2DModels'), { recursive: true })
+  writeFileSync(path.join(folder, 'VTube Studio.exe'), '')
+  const [model] = sampleModels.filter(({ folderName }) => folderName === 'Mochi')
+  if (model) await writeModelFile(folder, model)
+}
+
+/** The vendor's setup is a stand-in; it puts a driver in its place. */
+function writeDriverAnswer(): void {
+  mkdirSync(path.join(wine.drive, 'stand-in'))
+  writeFileSync(path.join(wine.drive, 'stand-in', 'answers.ini'), '[/quiet]\r\ndriver=whole\r\n')
+}

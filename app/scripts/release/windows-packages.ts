@@ -4,11 +4,18 @@ import { existsSync } from 'node:fs'
 import { copyFile, cp, mkdir, readdir, readFile, rename, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { promisify } from 'node:util'
+import { SingleFlight } from '../../../shared/async/single-flight.ts'
 import { isRecord } from '../../../shared/records.ts'
 import { sourceRoot } from './workshop.ts'
 
+const installation = new SingleFlight<string>()
+
 /** Installs what the program needs on Windows, in the versions of the project's lock file. Gives the folder. */
-export async function installWindowsPackages(): Promise<string> {
+export function installWindowsPackages(): Promise<string> {
+  return installation.run(install)
+}
+
+async function install(): Promise<string> {
   const [lock = '', ...others] = ['package-lock.json', 'package.json', '.npmrc'].map(name =>
     path.join(sourceRoot, name),
   )

@@ -39,17 +39,26 @@ let alwaysUsable: HTMLElement | undefined
 function raiseAlwaysUsable(): void {
   if (!alwaysUsable) return
   const place = layers.findLast(({ element }) => element.isConnected)?.element ?? document.body
-  if (alwaysUsable.parentElement !== place) place.prepend(alwaysUsable)
+  if (alwaysUsable.parentElement !== place) move(alwaysUsable, place)
   alwaysUsable.hidePopover()
   alwaysUsable.showPopover()
 }
 
+/** What has the focus in it keeps that, in browsers that can do so. */
+function move(element: HTMLElement, place: HTMLElement): void {
+  if ('moveBefore' in place && element.isConnected) place.moveBefore(element, place.firstChild)
+  else place.prepend(element)
+}
+
 /** The browser's own handling would close several dialogs at a time when they were opened without a click. */
 function takeEscape(event: KeyboardEvent): void {
-  if (event.key !== 'Escape' || event.isComposing || document.querySelector('select:open, .toast:focus')) return
+  if (event.key !== 'Escape' || event.isComposing || document.querySelector(aboveDialogs)) return
   const top = layers.findLast(({ element }) => element.isConnected)
   if (!top) return
   event.preventDefault()
   event.stopImmediatePropagation()
   top.escape()
 }
+
+/** What takes the Escape key first. Older browsers do not know `:open`, and only `:is` forgives that. */
+const aboveDialogs = ':is(select:open, .toast:focus)'

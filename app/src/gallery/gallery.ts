@@ -1,4 +1,5 @@
 import '../styles/main.css'
+import '../pages/models/models.css'
 import './gallery.css'
 import { html, render, type TemplateResult } from 'lit-html'
 import { dialogBox } from '../components/dialog-box.ts'
@@ -183,9 +184,24 @@ function fields(): TemplateResult {
         }),
         hint: `${volume} px`,
       })}
+      ${field({ id: 'colour', label: 'Colour', control: html`<input class="swatch-input" id="colour" type="color" value="#58d6a3" />` })}
+      <div class="cp-value-row">
+        <label for="offset">Horizontal offset</label><output>-0.20</output>
+        <input class="slider slider-middle" id="offset" type="range" value="40" style="--at: 40%" />
+      </div>
+      <div>${checks.map(
+        ([kind, text]) => html`<span class="check-hint" data-kind=${kind}><span class="icon"></span>${text}</span>`,
+      )}</div>
     </div>
   `
 }
+
+const checks = [
+  ['', 'Checked when you leave the field'],
+  ['ok', 'Found: Hoshino'],
+  ['soft', 'Not found. You can go on.'],
+  ['error', 'Only digits, please.'],
+] as const
 
 function choices(): TemplateResult {
   return html`
@@ -210,6 +226,10 @@ function choices(): TemplateResult {
         },
       })}
     </div>
+    <div class="choices" role="radiogroup" aria-label="Payment">
+      <label><input type="radio" name="payment" checked />Alipay</label>
+      <label><input type="radio" name="payment" />WeChat Pay</label>
+    </div>
   `
 }
 
@@ -230,10 +250,18 @@ function settings(): TemplateResult {
         disabled: true,
       })}
       <div class="setting-row">
-        <span>V1 Fallback Launcher</span>
+        <span class="setting-text">V1 Fallback Launcher</span>
         <button class="btn" type="button">Use V1 Launcher</button>
       </div>
+      <div class="setting-row">
+        <label for="wait">VTS Startup Wait</label>
+        <span class="setting-number"><input class="input" id="wait" type="number" value="8" /><span>s</span></span>
+      </div>
     </div>
+    <dl class="detail-list">
+      <dt>Free until</dt><dd>31 August, 24:00</dd>
+      <dt>Code</dt><dd class="is-copied">TVR-4821-9937</dd>
+    </dl>
   `
 }
 

@@ -21,6 +21,7 @@ import '../services/web-services-api.ts'
 import '../services/cp-state-store.ts'
 import '../services/saving-notice.ts'
 import '../pages/models/models-page.ts'
+import '../pages/control-panel/control-panel-page.ts'
 import { App } from './app.ts'
 
 const app = new App()

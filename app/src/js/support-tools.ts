@@ -1,8 +1,7 @@
 import { errorText } from '../../../shared/results.ts'
 import { features } from '../config/features.ts'
+import { SLOW_MODE_KEY } from '../services/vts-start.ts'
 import { showSuccess, showToast, showWarning } from '../utils/toast.ts'
-
-const SLOW_MODE_KEY = 'slow_mode_enabled'
 
 /** These messages follow the edition, not the chosen language. */
 const messages = {
@@ -60,15 +59,10 @@ export function switchSlowMode(status: SlowModeStatus): void {
 }
 
 export function cancelSlowMode(): void {
-  if (isSlowModeChosen()) {
+  if (localStorage.getItem(SLOW_MODE_KEY) === 'true') {
     localStorage.removeItem(SLOW_MODE_KEY)
     showSuccess(texts.slowModeCancelled)
   } else {
     showToast(texts.slowModeOff)
   }
-}
-
-/** Whether the next launch is to do without a virtual drive. */
-export function isSlowModeChosen(): boolean {
-  return localStorage.getItem(SLOW_MODE_KEY) === 'true'
 }

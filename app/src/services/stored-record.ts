@@ -1,5 +1,6 @@
 import { type Change, changesBetween, inside, withChanges } from '../../../shared/record-changes.ts'
 import { isRecord, type UnknownRecord } from '../../../shared/records.ts'
+import { LocalCopy, type LocalCopyMessages } from './local-copy.ts'
 import { storeChanges } from './settings-file.ts'
 
 export interface StoredRecordOptions<Content extends UnknownRecord> {
@@ -13,56 +14,52 @@ export interface StoredRecordOptions<Content extends UnknownRecord> {
   readonly messages?: StoredRecordMessages
 }
 
-export type StoredRecordMessages = Readonly<Record<'sharedReadFailed' | 'loadFailed' | 'saveFailed', string>>
+export interface StoredRecordMessages extends LocalCopyMessages {
+  readonly sharedReadFailed: string
+}
 
-/** More than this is sent in portions, with time for a frame between them. */
+/** More characters than this are sent in portions, with time for a frame between them. */
 const portionLength = 100_000
-
-/** Local storage takes a tenth of a second for megabytes. A record longer than this gets there when the page goes. */
-const quicklyCopied = 100_000
 
 /**
  * One record of the user in the settings file, which the main process holds. The owner changes `content` and calls
- * `save`, as often as it likes: only what differs is sent. A copy in local storage is for the day on which the file is
- * missing or damaged.
+ * `save`, as often as it likes: only what differs is sent.
  */
 export class StoredRecord<Content extends UnknownRecord> {
   readonly content: Content
-  /** Whether local storage had a copy when the page began. */
-  readonly hadCopy: boolean
   readonly #key: string
   readonly #messages: StoredRecordMessages
-  /** The record as the settings file will have it when all that was sent has arrived. */
+  readonly #copy: LocalCopy
+  /** The record as the settings file will have it when all that was sent has arrived. Never changed, only replaced. */
   #sent: UnknownRecord
   /** What must come before the record's first change. */
   #opening: readonly Change[]
   /** How many saves still have something to send. */
   #unfinished = 0
-  #copyLength: number
-  #isCopyOld = false
 
-  constructor({ key, blank, complete, messages }: StoredRecordOptions<Content>) {
+  constructor({ key, blank, complete, messages = messagesOf(key) }: StoredRecordOptions<Content>) {
     this.#key = key
-    this.#messages = messages ?? messagesOf(key)
+    this.#messages = messages
+    this.#copy = new LocalCopy(key, messages)
     const shared = this.#readShared()
-    const copy = this.#localText(key)
     const fromFile = isRecord(shared) ? complete(shared) : null
-    this.content = fromFile ?? this.#fromCopy(copy, complete) ?? blank()
+    this.content = fromFile ?? this.#copy.open(complete) ?? blank()
     this.#sent = plainCopy(fromFile && isRecord(shared) ? shared : this.content)
     this.#opening = fromFile ? [] : openingOf(key, shared, this.#sent)
-    this.hadCopy = copy !== null
-    this.#copyLength = copy?.length ?? 0
-    if (fromFile && !copy) this.#writeCopy(this.content)
+    if (fromFile && !this.hadCopy) this.#copy.update(plainCopy(this.content))
     // Later events of a page that goes are too late to send anything
     globalThis.addEventListener?.('beforeunload', () => this.#leave())
   }
 
+  /** Whether local storage had a copy when the page began. */
+  get hadCopy(): boolean {
+    return this.#copy.text !== null
+  }
+
   /** Stores what has changed in the given members, or in all of them. True when it is on disk. */
   async save(...members: readonly (keyof Content & string)[]): Promise<boolean> {
-    const chosen = (record: UnknownRecord) =>
-      members.length === 0 ? record : Object.fromEntries(members.map(name => [name, record[name]]))
     try {
-      const changes = changesBetween(chosen(this.#sent), chosen(this.content))
+      const changes = changesBetween(partOf(this.#sent, members), partOf(this.content, members))
       const portion = firstPortion(changes)
       const isStored = this.#send(portion)
       if (portion.length === changes.length) return await isStored
@@ -80,13 +77,13 @@ export class StoredRecord<Content extends UnknownRecord> {
     const opening = this.#opening
     this.#opening = []
     this.#sent = withChanges(this.#sent, changes)
-    this.#updateCopy(changes)
+    if (changes.length > 0) this.#copy.update(this.#sent, JSON.stringify(changes).length)
     return storeChanges([...opening, ...inside(this.#key, changes)])
   }
 
   #leave(): void {
     if (this.#unfinished > 0) void this.#send(plainCopy(changesBetween(this.#sent, this.content)))
-    if (this.#isCopyOld) this.#writeCopy(this.#sent)
+    this.#copy.finish()
   }
 
   /** Null when nothing is stored under the key, and while the file cannot be read. */
@@ -98,50 +95,11 @@ export class StoredRecord<Content extends UnknownRecord> {
       return null
     }
   }
+}
 
-  #fromCopy(text: string | null, complete: StoredRecordOptions<Content>['complete']): Content | null {
-    if (!text) return null
-    try {
-      const copy: unknown = JSON.parse(text)
-      const content = isRecord(copy) ? complete(copy) : null
-      if (content) return content
-    } catch (error) {
-      console.warn(this.#messages.loadFailed, error)
-    }
-    this.#setLocalText(`${this.#key}.bak`, text)
-    return null
-  }
-
-  #updateCopy(changes: readonly Change[]): void {
-    if (changes.length === 0) return
-    this.#copyLength += JSON.stringify(changes).length
-    this.#isCopyOld = true
-    if (this.#copyLength <= quicklyCopied) this.#writeCopy(this.#sent)
-  }
-
-  #writeCopy(record: UnknownRecord): void {
-    const text = JSON.stringify(record)
-    this.#setLocalText(this.#key, text)
-    this.#copyLength = text.length
-    this.#isCopyOld = false
-  }
-
-  #localText(key: string): string | null {
-    try {
-      return globalThis.localStorage?.getItem(key) ?? null
-    } catch (error) {
-      console.warn(this.#messages.loadFailed, error)
-      return null
-    }
-  }
-
-  #setLocalText(key: string, text: string): void {
-    try {
-      globalThis.localStorage?.setItem(key, text)
-    } catch (error) {
-      console.error(this.#messages.saveFailed, error)
-    }
-  }
+/** The whole record when no members are named. */
+function partOf(record: UnknownRecord, members: readonly string[]): UnknownRecord {
+  return members.length === 0 ? record : Object.fromEntries(members.map(name => [name, record[name]]))
 }
 
 /** Copies, for the owner may go on changing what it has saved. */

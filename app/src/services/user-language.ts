@@ -18,6 +18,30 @@ export function inUserLanguage(message: string): string {
   )
 }
 
+/** Why something failed, as far as the answer says it. Answers have other languages beside the Chinese text. */
+export function reasonOf(answer: object): string {
+  return textBeside(answer, 'error') || messageOf(answer)
+}
+
+/** The text of a member such as `error` or `suggestion` in the user's language, or in the next best one. */
+export function textBeside(answer: object, member: string): string {
+  const texts: UnknownRecord = { ...answer }
+  const text = endingsByLanguage[i18n.getLanguage()].map(ending => textOf(texts[member + ending])).find(Boolean)
+  return inUserLanguage(text ?? '')
+}
+
+const endingsByLanguage = {
+  'zh-CN': ['', '_en'],
+  'en-US': ['_en', ''],
+  'ja-JP': ['_ja', '_en', ''],
+}
+
+/** `apiService` gives a failure without any text the message "error". */
+function messageOf(answer: object): string {
+  const message = 'message' in answer ? textOf(answer.message) : ''
+  return message === 'error' ? '' : inUserLanguage(message)
+}
+
 function translationOf(text: string): string | undefined {
   const messages = textsIn('messages')
   if (Object.hasOwn(messages, text)) return textOf(messages[text])

@@ -48,6 +48,7 @@ export function showToast(message: string, type: ToastType = 'info', duration?: 
 
   container ??= createContainer()
   container.append(toast)
+  keepUsable(container)
   countdown.run()
   void raiseWindow()
 }
@@ -78,8 +79,6 @@ function createContainer(): HTMLElement {
   element.className = 'toast-container'
   element.role = 'status'
   element.popover = 'manual'
-  document.body.append(element)
-  keepUsable(element)
   return element
 }
 

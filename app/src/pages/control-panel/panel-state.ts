@@ -7,6 +7,8 @@ export interface PanelState {
   /** Whether the model is being read and the panel shows nothing else. */
   isLoading: boolean
   currentTab: TabId
+  /** Whether VTube Studio has shown the model since the panel was opened, and still answers. */
+  isModelLive: boolean
   modelInfo: LiveModel | null
   hotkeys: readonly LiveHotkey[]
   /** Null before the first look, empty while VTube Studio shows no model. */
@@ -18,6 +20,7 @@ export function newPanelState(): PanelState {
     isActive: false,
     isLoading: false,
     currentTab: 'expressions',
+    isModelLive: false,
     modelInfo: null,
     hotkeys: [],
     currentModelId: null,

@@ -43,6 +43,10 @@ export interface CardSize {
   readonly height: number
 }
 
+export type CardSizePresets = Readonly<
+  Record<Exclude<CardSize['preset'], 'custom'>, { readonly width: number; readonly height: number }>
+>
+
 export interface ContextRefreshOptions {
   readonly showLoading?: boolean
   readonly rerenderShell?: boolean
@@ -75,6 +79,9 @@ export interface Panel {
   readonly modelInfo: LiveModel | null
   readonly hotkeys: readonly LiveHotkey[]
   readonly settings: PanelSettings
+  /** Null before the first look, empty while VTube Studio shows no model. `modelInfo` may be behind it. */
+  readonly _currentModelId: string | null
+  /** To open the panel on a certain tab, set this before entering it. On an open panel `_switchTab` switches. */
   currentTab: TabId
   readonly _initialized: boolean
 
@@ -82,6 +89,9 @@ export interface Panel {
   isActive(): boolean
   getTab<Id extends TabId>(id: Id): PanelTabs[Id] | undefined
   _switchTab(id: TabId): void
+  /** Draws the frame anew: top bar and navigation. */
+  _renderTabs(): void
+  _renderActiveTab(): void
   enterControlPanel(): Promise<void>
   exitControlPanel(): Promise<void>
 
@@ -102,7 +112,23 @@ export interface Panel {
   lockInteractions(lock?: InteractionLock): string
   clearInteractionLock(token?: string): void
   isInteractionLocked(): boolean
+
+  /** Stores what was changed in `settings` itself. */
+  saveSettings(): void
+  setCardSizeSettings(change: Partial<CardSize>): CardSize
+  setCardActionsMode(mode: PanelSettings['cardActionsMode']): PanelSettings['cardActionsMode']
+  _getCardSizePresets(): CardSizePresets
 }
 
 /** Each tab adds its own class here (`declare module`), so that others reach it with its real type. */
-export interface PanelTabs extends Record<TabId, CPTabBase> {}
+export interface PanelTabs
+  extends Record<Exclude<TabId, 'expressions'>, CPTabBase>,
+    Record<'expressions', ExpressionsTab> {}
+
+/** What the panel itself asks of the expressions tab. */
+interface ExpressionsTab extends CPTabBase {
+  /** The settings have another `pollInterval`. */
+  _startPolling?(): void
+  /** The staged keys are in the model now. */
+  clearPendingWorkflowReloadState?(options: { readonly rerender: boolean }): unknown
+}

@@ -1,34 +1,14 @@
 import type { UnknownRecord } from '../../../../shared/records.ts'
+import type { ReloadStatus } from '../../../bridge/control-panel.ts'
 
-export type ApplyMode = 'none' | 'reload' | 'restart'
-
-export interface ReloadDomain extends UnknownRecord {
-  readonly needsReload: boolean
-  readonly needsRestart: boolean
-  readonly pendingCount?: number
-}
+export type ApplyMode = ReloadStatus['applyMode']
 
 /** What of the tabs' changes VTube Studio has not loaded yet, and what it takes to make it. */
-export interface ModelConfigReloadStatus extends UnknownRecord {
+export interface ModelConfigReloadStatus extends Omit<ReloadStatus, 'success' | 'modelID'> {
+  /** False for what was known before a look that failed. */
   readonly success: boolean
   readonly error?: string
-  readonly needsReload: boolean
-  readonly needsRestart: boolean
-  readonly applyMode: ApplyMode
   readonly modelID?: string
-  readonly domains: {
-    readonly expressions: ReloadDomain & { readonly missingHotkeyIDs?: readonly string[] }
-    readonly backgrounds: ReloadDomain & { readonly items?: readonly UnknownRecord[] }
-    readonly colorOverlay: ReloadDomain & { readonly items?: readonly UnknownRecord[] }
-    readonly itemSceneRuntime?: ReloadDomain
-  }
-  readonly summary: {
-    readonly needsReload: boolean
-    readonly needsRestart: boolean
-    readonly needsApply: boolean
-    readonly applyMode: ApplyMode
-    readonly totalPendingCount: number
-  }
 }
 
 export interface ModelConfigApplyOptions {

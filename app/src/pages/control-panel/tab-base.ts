@@ -1,11 +1,28 @@
 import type { UnknownRecord } from '../../../../shared/records.ts'
+import type { ImportedShare } from '../../../bridge/control-panel.ts'
 import { i18n, type TextParameters } from '../../services/i18n.ts'
-import type { Panel } from './panel.ts'
+import type { CPFolderStore } from './folder-store.ts'
+import type { Panel, TabId } from './panel.ts'
 import type { ModelConfigReloadStatus } from './reload-status.ts'
 import type { TabResource, WorkflowExecutionStrategy } from './resource.ts'
 
 export interface ClickMeta {
   readonly doubleClick?: boolean
+}
+
+interface TabFolders {
+  readonly folderStore: CPFolderStore
+  readonly folderKey: string
+}
+
+export interface TabShareExport extends TabFolders {
+  /** Lets the user choose what goes into the file. */
+  readonly advanced?: boolean
+}
+
+export interface TabShareImport extends TabFolders {
+  /** Called once everything is in its place, with the assets that came along. */
+  readonly afterImport?: (manifest: UnknownRecord, share: ImportedShare) => unknown
 }
 
 /**
@@ -57,6 +74,10 @@ export abstract class CPTabBase {
   getWorkflowExecutionStrategy(_resource: TabResource): WorkflowExecutionStrategy | null {
     return null
   }
+
+  /** Writes the tab's cards into a file for others, or takes such a file in. Absent while the program has none. */
+  exportTabShare?(tabId: TabId, options: TabShareExport): Promise<void>
+  importTabShare?(tabId: TabId, options: TabShareImport): Promise<void>
 
   /** True when the tab has dealt with the event. */
   handleClick?(event: MouseEvent, meta?: ClickMeta): boolean

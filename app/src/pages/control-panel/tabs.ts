@@ -1,3 +1,4 @@
+import { CPModelsTab } from './models/models-tab.ts'
 import type { Panel, TabId } from './panel.ts'
 import { CPSettingsTab } from './settings/settings-tab.ts'
 import type { CPTabBase } from './tab-base.ts'
@@ -8,10 +9,13 @@ export interface TabDefinition {
   readonly labelKey: string
   readonly icon: string
   /** Made once, when the panel is first used. */
-  readonly Tab: new (cp: Panel) => CPTabBase
+  readonly Tab: new (
+    cp: Panel,
+  ) => CPTabBase
 }
 
 /** Every tab of the control panel. A new one is an import and a line here, in the order of `TabId`. */
 export const tabDefinitions: readonly TabDefinition[] = [
+  { id: 'models', labelKey: 'cp.tabModels', icon: '📦', Tab: CPModelsTab },
   { id: 'settings', labelKey: 'cp.tabSettings', icon: '⚙️', Tab: CPSettingsTab },
 ]

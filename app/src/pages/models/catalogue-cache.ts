@@ -21,12 +21,12 @@ export function modelsLoadCachedEntries(folder: string | null): Entries {
   }
 }
 
-/** Of a very long list only the first icons are kept; the others come with the next scan. */
+/** Of a very long list only the first icons are kept; the others come with the next scan. The address of a file is good for this run only. */
 export function modelsSaveCachedEntries(folder: string, entries: Entries): void {
   let space = charactersForIcons
   const kept = entries.map(entry => {
     space -= entry.iconBase64?.length ?? 0
-    return space < 0 ? { ...entry, iconBase64: undefined } : entry
+    return space < 0 || entry.iconBase64?.startsWith('https:') ? { ...entry, iconBase64: undefined } : entry
   })
   try {
     localStorage.setItem(modelsCacheKey(folder), JSON.stringify(kept))

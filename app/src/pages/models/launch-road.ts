@@ -125,7 +125,7 @@ async function takeDirectRoad(launch: Launch): Promise<Result> {
   }
 
   page.updateProgress('检查 VTS API 状态...', 10)
-  const ready = await apiService.ensureVtsReady(launch.folder, launch.useSteam, launch.isGlobal)
+  const ready = await launch.start.ensureVtsReady()
   if (!ready.success) return launch.failInChinese(ready, showError, 'VTS API 未就绪: ')
 
   page.updateProgress('尝试直接切换模型...', 20)
@@ -165,7 +165,7 @@ async function takeFullRoad(launch: Launch): Promise<Result> {
   let loaded = await switchAfterStart(launch)
   if (!loaded.success && isWorthAnotherStart(loaded)) {
     launch.page.updateProgress('检测到模型未进入 VTS 列表，自动重试启动链路...', 94)
-    await apiService.stopModel(launch.folder)
+    await apiService.stopModel(launch.start.folder)
     await delay(1500)
     const restarted = await launchAll(launch)
     if (!restarted.success) {
@@ -179,8 +179,7 @@ async function takeFullRoad(launch: Launch): Promise<Result> {
 }
 
 async function launchAll(launch: Launch): Promise<BackendResult> {
-  const { folder, isGlobal, useSteam, useSlowMode } = launch
-  const result = await apiService.launchAllModels(folder, isGlobal, useSteam, useSlowMode)
+  const result = await launch.start.launchAllModels()
   if (result.success) launch.noticeHeldFile(result)
   return result
 }
@@ -201,13 +200,13 @@ async function switchModel(launch: Launch, wait: Wait): Promise<Result> {
 }
 
 async function prepareEncryptedRuntimeIfNeeded(launch: Launch, percent: number): Promise<BackendResult> {
-  const { page, folder, isGlobal, useSteam, useSlowMode } = launch
+  const { page, start } = launch
   if (!pageHasEncryptedModels(page)) return { success: true, skipped: true, reason: 'no_encrypted_models' }
-  const status = await apiService.encryptedRuntimeStatus(folder)
+  const status = await apiService.encryptedRuntimeStatus(start.folder)
   if (status.success && status.ready) return { success: true, already_prepared: true, status }
 
   page.updateProgress('正在准备加密模型和受保护素材...', percent)
-  const result = await apiService.prepareEncryptedRuntime(folder, isGlobal, useSteam, useSlowMode)
+  const result = await start.prepareEncryptedRuntime()
   if (result.success) watchDrive(launch, result)
   launch.noticeHeldFile(result)
   return result
@@ -240,7 +239,7 @@ async function reportRuntimeFailure(
   if (await isExplainedByFiles(launch, result)) return result
   if (!isDriveFailure(result)) return launch.failInChinese(result, show, opening)
   launch.page.hideProgress()
-  await launch.page._showVfsFailureDialog(result, launch.isGlobal)
+  await launch.page._showVfsFailureDialog(result, launch.start.isGlobal)
   return result
 }
 

@@ -1,30 +1,26 @@
 import type { Result } from '../../../../shared/results.ts'
 import { features } from '../../config/features.ts'
-import { isSlowModeChosen } from '../../js/support-tools.ts'
-import { configService } from '../../services/config-service.ts'
 import { i18n } from '../../services/i18n.ts'
+import { VtsStart } from '../../services/vts-start.ts'
 import { type LaunchTarget, modelsLaunchDisplayName } from './launch-decisions.ts'
 import type { LaunchPage } from './launch-page.ts'
 import { modelsFindProjectionFileInUseWarning } from './repair.ts'
-import { modelsPlainReason, modelsResultReason } from './result-reason.ts'
+import { modelsResultReason } from './result-reason.ts'
 
-/** One launch: what is wanted, and the settings that it began with. */
+/** One launch: what is wanted, and how it begins. */
 export class Launch {
   readonly page: LaunchPage
   readonly target: LaunchTarget
   readonly displayName: string
-  readonly folder: string
-  readonly isGlobal = features.isGlobal()
-  readonly useSteam = configService.getUseSteamLaunch()
-  readonly useSlowMode = isSlowModeChosen()
+  readonly start: VtsStart
   /** A result that tells of a model file held open by another program, which did not stop the launch. */
   heldFile: object | undefined
 
   constructor(page: LaunchPage, target: LaunchTarget) {
     this.page = page
     this.target = target
-    this.displayName = modelsLaunchDisplayName(page, target.productName, target.modelName, this.isGlobal)
-    this.folder = page.vtsPath ?? ''
+    this.displayName = modelsLaunchDisplayName(page, target.productName, target.modelName, features.isGlobal())
+    this.start = new VtsStart(page.vtsPath ?? '')
   }
 
   noticeHeldFile(result: object): void {
@@ -38,10 +34,10 @@ export class Launch {
     return result
   }
 
-  /** The same with a message that is Chinese in every language, like the backend's own words after it. */
+  /** The same with a message that begins in Chinese; its user reads it in another language. */
   failInChinese<Failed extends Result>(result: Failed, show: (message: string) => void, opening: string): Failed {
     this.page.hideProgress()
-    show(opening + modelsPlainReason(result))
+    show(opening + modelsResultReason(result))
     return result
   }
 }

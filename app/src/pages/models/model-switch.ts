@@ -30,7 +30,7 @@ export async function waitAndLoadModelViaApi(launch: Launch, name: string, wait:
 
     const { vts_running: isRunning, error } = await apiService.checkVtsRunning()
     if (isRunning) {
-      const loaded = await apiService.loadModelViaApi(name, launch.folder)
+      const loaded = await apiService.loadModelViaApi(name, launch.start.folder)
       if (loaded.success || isFinalAnswer(loaded)) return loaded
       const text = loaded.error || loaded.message
       lastFailure = text ? { error: text, error_en: textOf(loaded.error_en) } : (lastFailure ?? notReadyYet)

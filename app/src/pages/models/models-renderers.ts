@@ -1,6 +1,7 @@
-import { html, nothing, render, type TemplateResult } from 'lit-html'
+import { html, nothing, type TemplateResult } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import type { ModelCatalogEntry } from '../../../bridge/models.ts'
+import { markupOf } from '../../components/markup-of.ts'
 import { features } from '../../config/features.ts'
 import { i18n } from '../../services/i18n.ts'
 import { formatSize } from '../../utils/format.ts'
@@ -228,17 +229,6 @@ export const modelsRenderers = {
     const empty = !models?.length
     return { empty, html: empty ? '' : markupOf(modelSections(models.filter(Boolean))) }
   },
-}
-
-/** Without the marks that templates leave behind for their next drawing. */
-function markupOf(template: TemplateResult): string {
-  const place = document.createElement('div')
-  render(template, place)
-  const marks = document.createTreeWalker(place, NodeFilter.SHOW_COMMENT)
-  const found: Node[] = []
-  while (marks.nextNode()) found.push(marks.currentNode)
-  for (const mark of found) mark.parentNode?.removeChild(mark)
-  return place.innerHTML.trim()
 }
 
 Object.assign(globalThis, { modelsRenderers })

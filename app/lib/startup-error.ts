@@ -1,0 +1,80 @@
+import type { Text } from '../../shared/text.ts'
+import type { Diagnostics } from './diagnostics.ts'
+
+/** What the box about a failed start says, in the user's language. */
+export function startupErrorBox(diagnostics: Diagnostics, language: keyof Text): { title: string; message: string } {
+  const { title, opening, system, windows, backend, present, missing, problems, noBackend, advice } = texts[language]
+  const issues = diagnostics.issues.map(issue => `- ${issue.replace(texts.zh.noBackend, noBackend)}`)
+  const message = [
+    opening,
+    '',
+    system,
+    `- ${windows}: ${diagnostics.windowsVersion}`,
+    `- ${backend}: ${diagnostics.backendExists ? present : missing}`,
+    '',
+    ...(issues.length > 0 ? [problems, ...issues, ''] : []),
+    ...advice,
+  ]
+  return { title, message: message.join('\n') }
+}
+
+/** The language that the user has chosen, or else that of the system. */
+export function languageOf(chosen: unknown, system: string): keyof Text {
+  const code = typeof chosen === 'string' && chosen ? chosen : system
+  if (code.startsWith('zh')) return 'zh'
+  return code.startsWith('ja') ? 'ja' : 'en'
+}
+
+const texts = {
+  zh: {
+    title: '启动失败',
+    opening: '启动器无法正常启动',
+    system: '系统诊断信息:',
+    windows: 'Windows版本',
+    backend: '后端程序',
+    present: '存在',
+    missing: '不存在',
+    problems: '发现的问题:',
+    noBackend: '后端程序文件不存在',
+    advice: [
+      '解决方案:',
+      '1. 请重新启动电脑后再试一次',
+      '2. 如果问题持续，请将桌面上的 launcher_crash_log.txt 发送给客服',
+      '3. 可以尝试使用V1版本的启动器作为临时替代方案',
+    ],
+  },
+  en: {
+    title: 'Startup Failed',
+    opening: 'The launcher could not start properly',
+    system: 'About this computer:',
+    windows: 'Windows version',
+    backend: 'Backend program',
+    present: 'found',
+    missing: 'missing',
+    problems: 'What was found:',
+    noBackend: 'The backend program is missing',
+    advice: [
+      'What you can do:',
+      '1. Restart the computer and try again',
+      '2. If that does not help, send launcher_crash_log.txt on your desktop to our support',
+      '3. Use the V1 launcher for the time being',
+    ],
+  },
+  ja: {
+    title: '起動に失敗しました',
+    opening: 'ランチャーを正常に起動できませんでした',
+    system: 'パソコンの情報:',
+    windows: 'Windows のバージョン',
+    backend: 'バックエンドプログラム',
+    present: 'あり',
+    missing: 'なし',
+    problems: '見つかった問題:',
+    noBackend: 'バックエンドプログラムが見つかりません',
+    advice: [
+      '対処方法:',
+      '1. パソコンを再起動して、もう一度お試しください',
+      '2. 解決しない場合は、デスクトップの launcher_crash_log.txt をサポートにお送りください',
+      '3. 当面は V1 ランチャーをご利用ください',
+    ],
+  },
+}

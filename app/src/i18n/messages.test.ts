@@ -1,0 +1,25 @@
+import { globSync, readFileSync } from 'node:fs'
+import path from 'node:path'
+import { expect, test } from 'vitest'
+import { translateProgressMessage } from '../utils/progress-texts.ts'
+import { useTexts } from './use-texts.ts'
+
+const root = path.join(import.meta.dirname, '../../..')
+const onlyInChineseEdition =
+  /\/(account|artwork|douyin|filing|free-models|letters|shop)\b|backend\/services|letter|auth|validators|\.test\./
+
+/** Messages that are written where they are shown or returned. Those that bring their other languages along are fine. */
+const messages =
+  /(?:\b(?:show[A-Z]\w+|updateProgress)\(|\b(?:message|error|reason|suggestion): )(?:[\w.()]+ \|\| )?(['"`])((?:(?!\1)[^\n])*\p{Script=Han}(?:(?!\1)[^\n])*)\1(?![^\n]*\n?[^\n]*_en)/gu
+
+test('every Chinese message has its other languages in a texts.json', async () => {
+  await useTexts('en-US')
+  const sources = globSync(['app/{src,lib,ipc}/**/*.ts', 'backend/**/*.ts'], { cwd: root })
+  const left = sources
+    .filter(name => !onlyInChineseEdition.test(`/${name}`))
+    .flatMap(name =>
+      [...readFileSync(path.join(root, name), 'utf8').matchAll(messages)].map(([, , text = '']) => ({ name, text })),
+    )
+    .filter(({ text }) => /\p{Script=Han}/u.test(translateProgressMessage(text.replace(/\$\{[^}]*\}/g, 'x'))))
+  expect(left.map(({ name, text }) => `${text} (${name})`)).toEqual([])
+})

@@ -1,0 +1,21 @@
+import type { DropPosition } from './nav-layout.ts'
+
+/** Alt and an arrow key do what `bindNavDrag` does for the mouse. `move` draws the list anew. */
+export function bindNavKeys(
+  list: HTMLElement,
+  move: (movedId: string, targetId: string, position: DropPosition) => void,
+): void {
+  list.addEventListener('keydown', event => {
+    const down = event.key === 'ArrowDown'
+    if (!event.altKey || (!down && event.key !== 'ArrowUp')) return
+    const entries = [...list.querySelectorAll<HTMLElement>('[data-nav-entry]')]
+    const moved = entries.findIndex(entry => entry.contains(event.target as HTMLElement))
+    const movedId = entries[moved]?.dataset.navEntry
+    const targetId = entries[moved + (down ? 1 : -1)]?.dataset.navEntry
+    if (!movedId || !targetId) return
+    event.preventDefault()
+    move(movedId, targetId, down ? 'after' : 'before')
+    const drawn = list.querySelector<HTMLElement>(`[data-nav-entry="${movedId}"]`)
+    ;(drawn?.querySelector<HTMLElement>('.nav-separator-toggle') ?? drawn)?.focus()
+  })
+}

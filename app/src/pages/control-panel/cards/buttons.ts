@@ -1,0 +1,68 @@
+import { html, type TemplateResult } from 'lit-html'
+import { icon } from '../../../components/icon.ts'
+import { i18n } from '../../../services/i18n.ts'
+import { cpUserData } from '../user-data.ts'
+import type { CardRef } from './card-kind.ts'
+import { dataAttributes } from './data-attributes.ts'
+
+export interface ToolbarButton {
+  readonly action: string
+  readonly label: string
+  readonly title: string
+  /** Name of a picture, and the emoji that it covers. */
+  readonly icon: readonly [name: string, emoji: string]
+}
+
+export function toolbarButton({ action, label, title, icon: [name, emoji] }: ToolbarButton): TemplateResult {
+  return html`
+    <button class="cp-toolbar-btn" type="button" data-cp-action=${action} data-cp-interactive="1" title=${title}>${icon(name, emoji)}${label}</button>
+  `
+}
+
+export function createFolderButton(): TemplateResult {
+  const [label, title] = [i18n.t('cp.folder.folder'), i18n.t('cp.folder.newTitle')]
+  return toolbarButton({ action: 'create-folder', label, title, icon: ['folder-plus', '📁+'] })
+}
+
+export interface CardButton {
+  readonly action: string
+  readonly title: string
+  /** A word beside the picture, where there is room for it. */
+  readonly label?: string
+  readonly icon: readonly [name: string, emoji: string]
+  /** More classes by which others know the button. */
+  readonly className?: string
+  readonly isOn?: boolean
+  /** More data attributes than the card's id. */
+  readonly data?: Readonly<Record<string, string>>
+}
+
+/** A click on it never counts as one on the card. */
+export function cardButton(card: CardRef, button: CardButton): TemplateResult {
+  const { action, title, label = '', className = '', isOn = false, data = {} } = button
+  return html`
+    <button class="cp-action-btn ${className} ${isOn ? 'is-on' : ''}" type="button" title=${title} aria-label=${title}
+      data-cp-action=${action} data-cp-interactive="1" ${dataAttributes({ [card.idKey]: card.id, ...data })}
+    >${icon(...button.icon)}${label}</button>
+  `
+}
+
+export function favoriteButton(card: CardRef): TemplateResult {
+  const isFavorite = cpUserData.isFavorite(card.tabId, card.id)
+  return star('toggle-favorite', isFavorite, i18n.t('cp.favorite'), { [card.idKey]: card.id })
+}
+
+/** Filled while the card or folder is a favourite. */
+export function star(
+  action: string,
+  isFavorite: boolean,
+  title: string,
+  data: Readonly<Record<string, string>>,
+): TemplateResult {
+  const text = isFavorite ? i18n.t('cp.unfavorite') : title
+  return html`
+    <button class="cp-favorite-btn ${isFavorite ? 'active is-favorite' : ''}" type="button"
+      title=${text} aria-label=${text} data-cp-action=${action} data-cp-interactive="1" ${dataAttributes(data)}
+    ><span class="icon" aria-hidden="true">${isFavorite ? '⭐' : '☆'}</span></button>
+  `
+}

@@ -1,0 +1,35 @@
+import type { UnknownRecord } from '../../../../../shared/records.ts'
+import type { Folder } from '../folder-store.ts'
+import type { TabResource } from '../resource.ts'
+import type { CardKind } from './card-kind.ts'
+
+/** What others learn of a card: workflows, key bindings and shares. */
+export function cardResource(kind: CardKind, id: string, name: string, raw: UnknownRecord): TabResource {
+  return {
+    id,
+    type: kind.itemType,
+    moduleId: kind.tabId,
+    moduleLabel: kind.moduleLabel,
+    name,
+    canTrigger: true,
+    canFolderRun: false,
+    raw,
+  }
+}
+
+export function folderResource(kind: CardKind, { id, name, triggerEnabled }: Folder): TabResource {
+  const runs = triggerEnabled === true
+  return {
+    id,
+    type: kind.folderType,
+    moduleId: kind.tabId,
+    moduleLabel: kind.moduleLabel,
+    name,
+    canTrigger: false,
+    canFolderRun: runs,
+    triggerEnabled: runs,
+    folderId: id,
+    resourceKind: 'folder',
+    source: 'store',
+  }
+}

@@ -1,0 +1,294 @@
+import { html, nothing, render, type TemplateResult } from 'lit-html'
+import type { ImportedShare } from '../../../../bridge/control-panel.ts'
+import { showSuccess } from '../../../utils/toast.ts'
+import { showAliasDialog } from '../dialogs.ts'
+import type { CPFolderStore, Folder } from '../folder-store.ts'
+import type { Panel } from '../panel.ts'
+import type { TabResource } from '../resource.ts'
+import { CPCardShortcuts } from '../shortcuts/card-shortcuts.ts'
+import { type ClickMeta, CPTabBase } from '../tab-base.ts'
+import { cpUserData } from '../user-data.ts'
+import { arrange } from './arrangement.ts'
+import type { CardPlace } from './card.ts'
+import { attempt, type CardActions, type CardClicks, workOfClick } from './card-clicks.ts'
+import { CardHands, scopeOf } from './card-hands.ts'
+import { type CardKind, folderDataKey } from './card-kind.ts'
+import { folderResource } from './card-resources.ts'
+import { carryOut, type Drop } from './drop.ts'
+import { askForFolder, askForFolderName, askToDeleteFolder, type FolderPlace } from './folder-dialogs.ts'
+import type { FolderTexts } from './folder-texts.ts'
+import { keepingFocus } from './keep-focus.ts'
+import { type SectionTitles, sections } from './sections.ts'
+import './cards.css'
+
+export type { CardActions } from './card-clicks.ts'
+
+export interface CardTabRules {
+  readonly kind: CardKind
+  readonly folderStore: CPFolderStore
+  readonly folderTexts: FolderTexts
+}
+
+export interface CardGrid<Card> {
+  /** In the order in which they are to stand. */
+  readonly cards: readonly Card[]
+  /** Stands first among the cards. */
+  readonly addCard?: TemplateResult
+  /** Other titles than the usual ones. */
+  readonly titles?: Partial<SectionTitles>
+  readonly gridIds?: { readonly assets: string; readonly folder: string }
+  readonly countsAssets?: boolean
+  readonly repeatsFavoriteFolders?: boolean
+  /** Nothing but the card that adds others. Usual where there are no cards, whatever folders there are. */
+  readonly isEmpty?: boolean
+}
+
+/** A tab whose cards the user sorts into favourites and folders, names, orders, binds to keys and drags. */
+export abstract class CPCardTab<Card> extends CPTabBase {
+  readonly kind: CardKind
+  readonly _folderStore: CPFolderStore
+  _activeFolderId: string | null = null
+  readonly #folderTexts: FolderTexts
+  readonly #hands: CardHands
+
+  constructor(cp: Panel, { kind, folderStore, folderTexts }: CardTabRules) {
+    super(cp)
+    this.kind = kind
+    this._folderStore = folderStore
+    this.#folderTexts = folderTexts
+    this.#hands = new CardHands(kind, {
+      hasOpenFolder: () => this.getFolders().some(({ id }) => id === this._activeFolderId),
+      drop: (drop, cardId, targetId, shownIds) => this.#drop(drop, cardId, targetId, shownIds),
+    })
+  }
+
+  // What makes the tab what it is
+
+  /** The whole tab. Drawn as often as something changes. */
+  protected abstract view(): TemplateResult
+  protected abstract idOf(card: Card): string
+  protected abstract cardAt(card: Card, place: CardPlace): TemplateResult
+  protected abstract folderCard(folder: Folder): TemplateResult
+
+  protected abstract readonly actions: CardActions
+  protected abstract clickCard(id: string, element: HTMLElement): unknown
+  protected clickFolder(folderId: string): unknown {
+    return this.openFolder(folderId)
+  }
+
+  /** Everything that workflows, key bindings and shares may use, also what the grid leaves out. */
+  protected abstract allCards(): readonly Card[]
+  protected abstract resourceOf(card: Card): TabResource
+  protected folderResource(folder: Folder): TabResource {
+    return folderResource(this.kind, folder)
+  }
+
+  /** Which folders count, where each model has its own. */
+  protected folderKey(): string {
+    return '__global__'
+  }
+
+  // Drawing
+
+  render(container: HTMLElement): void {
+    this.#draw(container)
+  }
+
+  /** After a change. Draws nothing while another tab has the place. */
+  redraw(): void {
+    const container = this.getContainer()
+    if (container && this.isShown()) this.#draw(container)
+  }
+
+  isShown(): boolean {
+    return Boolean(this.embeddedIn?.isConnected) || this.cp.currentTab === this.kind.tabId
+  }
+
+  #draw(container: HTMLElement): void {
+    keepingFocus(container, this.kind, () => render(this.view(), container))
+  }
+
+  /** Favourites, folders and the other cards. */
+  protected cardGrid(grid: CardGrid<Card>): TemplateResult {
+    const { tabId } = this.kind
+    const { addCard = nothing, isEmpty = grid.cards.length === 0 } = grid
+    if (isEmpty) return this.cardArea(html`<div class="cp-grid-cards">${addCard}</div>`)
+    const idOf = (card: Card) => this.idOf(card)
+    const arrangement = arrange({
+      cards: grid.cards,
+      idOf,
+      folders: this.getFolders(),
+      membersOf: folderId => this.getFolderMembers(folderId),
+      isFavorite: card => cpUserData.isFavorite(tabId, idOf(card)),
+      isFavoriteFolder: ({ id }) => cpUserData.isFavorite(tabId, folderDataKey(id)),
+      openFolderId: this._activeFolderId,
+      repeatsFavoriteFolders: grid.repeatsFavoriteFolders ?? false,
+    })
+    const titles = {
+      favorites: this.t('cp.favorites'),
+      folders: this.t('cp.folder.folders'),
+      assets: this.t('cp.assets'),
+    }
+    const content = sections(arrangement, {
+      reorderScope: scopeOf(this.kind),
+      idOf,
+      cardAt: (card, place) => this.cardAt(card, place),
+      folderCard: folder => this.folderCard(folder),
+      addCard,
+      titles: { ...titles, ...grid.titles },
+      gridIds: grid.gridIds ?? { assets: `cp-${tabId}-raw-grid`, folder: `cp-${tabId}-folder-grid` },
+      countsAssets: grid.countsAssets ?? false,
+    })
+    return this.cardArea(content)
+  }
+
+  /** Only in here cards can be dragged and used by keyboard. */
+  protected cardArea(content: TemplateResult): TemplateResult {
+    const hands = this.#hands
+    return html`
+      <div class="cp-card-area" @keydown=${hands} @dragstart=${hands} @dragover=${hands} @dragleave=${hands}
+        @drop=${hands} @dragend=${hands}>${content}</div>
+    `
+  }
+
+  // Workflows, key bindings and shares
+
+  override listWorkflowResources(): readonly TabResource[] {
+    const { source } = this.kind
+    const cards = this.allCards().map(card => ({ ...this.resourceOf(card), resourceKind: 'item' as const, source }))
+    return [...this.getFolders().map(folder => this.folderResource(folder)), ...cards]
+  }
+
+  override resolveWorkflowResource(id: string, type?: string | null): TabResource | null {
+    if (!id) return null
+    return this.listWorkflowResources().find(found => found.id === id && (!type || found.type === type)) ?? null
+  }
+
+  override getWorkflowFolderResources(folderId: string): readonly TabResource[] {
+    const byId = new Map(this.allCards().map(card => [this.idOf(card), card]))
+    return this.getFolderMembers(folderId).flatMap(id => {
+      const card = byId.get(id)
+      return card ? this.resourceOf(card) : []
+    })
+  }
+
+  // What the user does
+
+  override handleClick(event: MouseEvent, _meta?: ClickMeta): boolean {
+    const work = workOfClick(event.target as HTMLElement, this.kind, this.#clicks())
+    if (work) void attempt(work)
+    return work !== null
+  }
+
+  #clicks(): CardClicks {
+    const { tabId } = this.kind
+    const folders = { folderStore: this._folderStore, folderKey: this.folderKey() }
+    const afterImport = (_manifest: object, share: ImportedShare) => this.afterShareImport(share)
+    return {
+      tab: {
+        'create-folder': () => this.createFolder(),
+        'close-folder': () => this.closeFolder(),
+        'export-share-select': () => this.exportTabShare?.(tabId, { ...folders, advanced: true }),
+        'import-share': () => this.importTabShare?.(tabId, { ...folders, afterImport }),
+        ...this.actions.tab,
+      },
+      card: { 'toggle-favorite': id => this.toggleFavorite(id), ...this.actions.card },
+      folder: {
+        'open-folder': id => this.openFolder(id),
+        'rename-folder': id => this.renameFolder(id),
+        'delete-folder': id => this.deleteFolder(id),
+        'toggle-folder-favorite': id => this.toggleFolderFavorite(id),
+        'toggle-folder-trigger': id => this.toggleFolderTrigger(id),
+        'remove-from-folder': (id, cardId) => this.removeFromFolder(id, cardId),
+      },
+      clickCard: (id, element) => this.clickCard(id, element),
+      clickFolder: id => this.clickFolder(id),
+    }
+  }
+
+  /** Somebody else's cards came in. */
+  protected afterShareImport(_share: ImportedShare): unknown {
+    return this.redraw()
+  }
+
+  toggleFavorite(id: string): void {
+    cpUserData.toggleFavorite(this.kind.tabId, id)
+    this.redraw()
+  }
+
+  /** Asks for the name under which the card is to stand. */
+  protected async askForAlias(id: string, title: string, subtitle: string): Promise<void> {
+    const { tabId } = this.kind
+    const alias = await showAliasDialog(this, {
+      title,
+      subtitle,
+      defaultValue: cpUserData.getAlias(tabId, id),
+      placeholder: this.t('cp.aliasPlaceholder'),
+      maxLength: 60,
+    })
+    if (alias === undefined) return
+    cpUserData.setAlias(tabId, id, alias)
+    this.redraw()
+    showSuccess(this.t('cp.aliasSaved'))
+  }
+
+  #drop(drop: Drop, cardId: string, targetId: string, shownIds: readonly string[]): void {
+    const { tabId } = this.kind
+    const { _folderStore: folderStore, _activeFolderId: openFolderId } = this
+    carryOut(drop, cardId, targetId, { tabId, folderStore, folderKey: this.folderKey(), openFolderId, shownIds })
+    this.redraw()
+  }
+
+  // Folders
+
+  getFolders(): readonly Folder[] {
+    return this._folderStore.getFolders(this.folderKey())
+  }
+
+  getFolderMembers(folderId: string): readonly string[] {
+    return this._folderStore.getMembers(this.folderKey(), folderId)
+  }
+
+  async createFolder(): Promise<void> {
+    if (await askForFolder(this.#folderPlace())) this.redraw()
+  }
+
+  async renameFolder(folderId: string): Promise<void> {
+    if (await askForFolderName(this.#folderPlace(), folderId)) this.redraw()
+  }
+
+  async deleteFolder(folderId: string): Promise<void> {
+    if (!(await askToDeleteFolder(this.#folderPlace(), folderId))) return
+    CPCardShortcuts.clearResourceShortcut(this.kind.tabId, this.kind.folderType, folderId)
+    if (this._activeFolderId === folderId) this._activeFolderId = null
+    this.redraw()
+  }
+
+  openFolder(folderId: string): void {
+    this._activeFolderId = folderId
+    this.redraw()
+  }
+
+  closeFolder(): void {
+    this._activeFolderId = null
+    this.redraw()
+  }
+
+  removeFromFolder(folderId: string, cardId: string): void {
+    this._folderStore.removeMember(this.folderKey(), folderId, cardId)
+    this.redraw()
+  }
+
+  toggleFolderFavorite(folderId: string): void {
+    this.toggleFavorite(folderDataKey(folderId))
+  }
+
+  toggleFolderTrigger(folderId: string): void {
+    this._folderStore.toggleTrigger(this.folderKey(), folderId)
+    this.redraw()
+  }
+
+  #folderPlace(): FolderPlace {
+    return { tab: this, store: this._folderStore, key: this.folderKey(), texts: this.#folderTexts }
+  }
+}

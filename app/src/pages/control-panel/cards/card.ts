@@ -1,0 +1,89 @@
+import { html, nothing, type TemplateResult } from 'lit-html'
+import { type ClassInfo, classMap } from 'lit-html/directives/class-map.js'
+import { icon } from '../../../components/icon.ts'
+import { i18n } from '../../../services/i18n.ts'
+import type { Folder } from '../folder-store.ts'
+import type { CardRef } from './card-kind.ts'
+import { dataAttributes } from './data-attributes.ts'
+
+/** Where a card stands; the same one can stand in a folder too. */
+export type CardPlace =
+  | { readonly section: 'favorites' }
+  | { readonly section: 'assets'; readonly folders: readonly Folder[] }
+  | { readonly section: 'folder'; readonly folderId: string }
+
+export interface ItemCard {
+  /** The card's class, and its states such as `active` for what viewers see now. */
+  readonly classes: ClassInfo
+  readonly title: string
+  /** Above everything, such as a `cp-card-thumb`. */
+  readonly picture?: TemplateResult
+  /** The button in the upper right corner. */
+  readonly corner?: TemplateResult | typeof nothing
+  readonly content: TemplateResult
+  readonly actions: TemplateResult
+  /** False for cards that no workflow can run. */
+  readonly isResource?: boolean
+}
+
+/** Marks that others set on the element, for example while it is dragged, survive each redraw. */
+export function itemCard(card: CardRef, view: ItemCard): TemplateResult {
+  const { classes, title, picture, corner, content, actions, isResource = true } = view
+  const resource = { wfResourceId: card.id, wfResourceType: card.itemType }
+  return html`
+    <article class="cp-card ${classMap(classes)}" tabindex="0" draggable="true" title=${title}
+      aria-current=${classes.active ? 'true' : nothing} aria-busy=${classes['is-loading'] ? 'true' : nothing}
+      ${dataAttributes({ [card.idKey]: card.id, ...(isResource ? resource : {}) })}>
+      ${picture ?? nothing}${corner ?? nothing}${content}
+      <div class="cp-card-actions">${actions}</div>
+    </article>
+  `
+}
+
+export interface CornerAction {
+  readonly action: string
+  readonly title: string
+  readonly data?: Readonly<Record<string, string>>
+}
+
+/** Inside a folder it takes the card out of the folder; elsewhere it does what the tab says. */
+export function cornerButton(card: CardRef, place: CardPlace, elsewhere: CornerAction): TemplateResult {
+  const isInside = place.section === 'folder'
+  const { action, title, data } = isInside
+    ? { action: 'remove-from-folder', title: i18n.t('cp.folder.removeFromFolder'), data: { folderId: place.folderId } }
+    : elsewhere
+  return html`
+    <button class="cp-delete-btn cp-delete-btn--corner-right ${isInside ? 'cp-folder-item-remove' : ''}" type="button"
+      title=${title} aria-label=${title} data-cp-action=${action} data-cp-interactive="1"
+      ${dataAttributes({ [card.idKey]: card.id, ...data })}>×</button>
+  `
+}
+
+/** The folders that hold the card, where it stands outside of them. */
+export function folderBadge(place: CardPlace): TemplateResult | typeof nothing {
+  if (place.section !== 'assets' || place.folders.length === 0) return nothing
+  const names = place.folders.map(({ name }) => name)
+  const more = names.length > 2 ? ` +${names.length - 2}` : ''
+  const title = i18n.t('cp.folder.belongsTo', { name: names.join('、') })
+  return html`
+    <div class="cp-card-folders" title=${title}>${icon('folder', '📁')}<span>${names.slice(0, 2).join('、')}${more}</span></div>
+  `
+}
+
+export interface AddCard {
+  readonly action: string
+  readonly name: string
+  readonly hint: string
+  readonly className?: string
+}
+
+/** Stands first in the grid. It takes no part in dragging. */
+export function addCard({ action, name, hint, className = '' }: AddCard): TemplateResult {
+  return html`
+    <button class="cp-card cp-add-card ${className}" type="button" title=${name} data-cp-action=${action} data-cp-interactive="1">
+      <span class="icon" aria-hidden="true" style="--icon: var(--i-plus); --icon-size: 22px">+</span>
+      <span class="cp-card-name">${name}</span>
+      <span class="cp-card-file">${hint}</span>
+    </button>
+  `
+}

@@ -1,0 +1,20 @@
+/** Keys of what most tabs say about their folders. A tab that says it in other words lays its own keys over these. */
+export const folderTexts = {
+  favorite: 'cp.folder.favorite',
+  enableTrigger: 'cp.folder.enableTrigger',
+  disableTrigger: 'cp.folder.disableTrigger',
+  open: 'cp.folder.open',
+  createTitle: 'cp.folder.newTitle',
+  createPrompt: 'cp.folder.namePrompt',
+  createDefault: 'cp.folder.defaultName',
+  rename: 'cp.folder.rename',
+  renamePrompt: 'cp.folder.renamePrompt',
+  duplicate: 'cp.folder.duplicateName',
+  delete: 'cp.folder.delete',
+  deleteButton: 'cp.delete',
+}
+
+export interface FolderTexts extends Readonly<typeof folderTexts> {
+  /** Says that the cards inside stay. */
+  readonly deleteMessage: string
+}

@@ -1,0 +1,120 @@
+import { html, nothing, type TemplateResult } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { i18n } from '../../../services/i18n.ts'
+import type { Folder } from '../folder-store.ts'
+import type { Arrangement } from './arrangement.ts'
+import type { CardPlace } from './card.ts'
+
+export interface SectionsView<Card> {
+  /** Marks the grids between whose cards one can be dragged to another place. */
+  readonly reorderScope: string
+  readonly idOf: (card: Card) => string
+  readonly cardAt: (card: Card, place: CardPlace) => TemplateResult
+  readonly folderCard: (folder: Folder) => TemplateResult
+  /** Stands first in the lowest grid. */
+  readonly addCard: TemplateResult | typeof nothing
+  readonly titles: SectionTitles
+  /** Ids of the lowest grid, by what it shows, where others look for it. */
+  readonly gridIds: { readonly assets: string; readonly folder: string }
+  /** Whether the heading of the cards outside of folders tells their number. */
+  readonly countsAssets: boolean
+}
+
+export interface SectionTitles {
+  readonly favorites: string
+  readonly folders: string
+  readonly assets: string
+}
+
+/** Favourites, folders, and below them the other cards or the inside of the open folder. */
+export function sections<Card>(arrangement: Arrangement<Card>, view: SectionsView<Card>): TemplateResult {
+  const { favoriteFolders, favorites, folders, main } = arrangement
+  const hasFavorites = favoriteFolders.length + favorites.length > 0
+  return html`
+    ${hasFavorites ? favoritesSection(arrangement, view) : nothing}
+    ${
+      folders.length > 0
+        ? html`
+          ${hasFavorites ? divider : nothing}
+          <section class="cp-grid-section cp-grid-section-folders">
+            ${heading({ title: view.titles.folders, sign: sign('folder', '📁'), count: folders.length })}
+            <div class="cp-grid-cards">${folderCards(folders, view)}</div>
+          </section>
+        `
+        : nothing
+    }
+    ${main.kind === 'folder' ? folderInside(main, view) : assets(main, view, hasFavorites || folders.length > 0)}
+  `
+}
+
+const divider = html`<div class="cp-grid-divider"></div>`
+
+function favoritesSection<Card>({ favoriteFolders, favorites }: Arrangement<Card>, view: SectionsView<Card>) {
+  const count = favoriteFolders.length + favorites.length
+  return html`
+    <section class="cp-grid-section cp-grid-section-favorites">
+      ${heading({ title: view.titles.favorites, sign: sign('star', '⭐'), count })}
+      <div class="cp-grid-cards" data-cp-reorder-scope=${view.reorderScope}>
+        ${folderCards(favoriteFolders, view)}${itemCards(favorites, view, () => ({ section: 'favorites' }))}
+      </div>
+    </section>
+  `
+}
+
+type Main<Card, Kind> = Extract<Arrangement<Card>['main'], { readonly kind: Kind }>
+
+function assets<Card>({ cards, foldersOf }: Main<Card, 'assets'>, view: SectionsView<Card>, hasOthers: boolean) {
+  const count = view.countsAssets ? cards.length : undefined
+  return html`
+    ${hasOthers ? divider : nothing}
+    <section class="cp-grid-section cp-grid-section-raw">
+      ${hasOthers ? heading({ title: view.titles.assets, count }) : nothing}
+      <div class="cp-grid-cards" id=${view.gridIds.assets} data-cp-reorder-scope=${view.reorderScope}>
+        ${view.addCard}${itemCards(cards, view, card => ({ section: 'assets', folders: foldersOf(card) }))}
+      </div>
+    </section>
+  `
+}
+
+function folderInside<Card>({ folder, cards }: Main<Card, 'folder'>, view: SectionsView<Card>) {
+  const back = html`
+    <button class="cp-toolbar-btn" type="button" data-cp-action="close-folder" data-cp-interactive="1">← ${i18n.t('cp.back')}</button>
+  `
+  return html`
+    ${divider}
+    <section class="cp-grid-section cp-grid-section-folder-inside">
+      ${heading({ title: folder.name, sign: html`${back}${sign('folder', '📁')}`, count: cards.length, className: 'cp-expr-folder-enter-header' })}
+      <div class="cp-grid-cards" id=${view.gridIds.folder} data-cp-reorder-scope=${view.reorderScope}>
+        ${view.addCard}${itemCards(cards, view, () => ({ section: 'folder', folderId: folder.id }))}
+      </div>
+    </section>
+  `
+}
+
+interface Heading {
+  readonly title: string
+  readonly sign?: TemplateResult
+  readonly count?: number | undefined
+  readonly className?: string
+}
+
+export function heading({ title, sign, count, className = '' }: Heading): TemplateResult {
+  return html`
+    <header class="cp-grid-section-header ${className}">
+      ${sign ?? nothing}<span class="cp-grid-section-title">${title}</span>
+      ${count === undefined ? nothing : html`<span class="cp-grid-section-count">(${count})</span>`}
+    </header>
+  `
+}
+
+function sign(name: string, emoji: string): TemplateResult {
+  return html`<span class="icon cp-grid-section-icon" aria-hidden="true" style="--icon: var(--i-${name})">${emoji}</span>`
+}
+
+function itemCards<Card>(cards: readonly Card[], view: SectionsView<Card>, placeOf: (card: Card) => CardPlace) {
+  return repeat(cards, view.idOf, card => view.cardAt(card, placeOf(card)))
+}
+
+function folderCards(folders: readonly Folder[], view: Pick<SectionsView<never>, 'folderCard'>) {
+  return repeat(folders, ({ id }) => id, view.folderCard)
+}

@@ -1,0 +1,171 @@
+import type { UnknownRecord } from '../../../../shared/records.ts'
+import type { FlatResult } from '../../services/api-service.ts'
+import { getCardSizePresets } from './frame/view-settings.ts'
+import type {
+  CardSize,
+  CardSizePresets,
+  ContextRefreshOptions,
+  InteractionLock,
+  LiveHotkey,
+  LiveModel,
+  ModelWaitOptions,
+  Panel,
+  PanelSettings,
+  PanelTabs,
+  TabId,
+} from './panel.ts'
+import { PanelParts } from './panel-parts.ts'
+import type { ModelConfigApplyOptions, ModelConfigApplyResult, ModelConfigReloadStatus } from './reload-status.ts'
+import type { CPTabBase } from './tab-base.ts'
+import { tabDefinitions } from './tabs.ts'
+import './control-panel.css'
+
+/** The full-screen panel that drives the running VTube Studio, as its tabs and other features see it. */
+export class ControlPanelPage implements Panel {
+  readonly #parts = new PanelParts()
+  _initialized = false
+
+  get modelInfo(): LiveModel | null {
+    return this.#parts.state.modelInfo
+  }
+
+  get hotkeys(): readonly LiveHotkey[] {
+    return this.#parts.state.hotkeys
+  }
+
+  get _currentModelId(): string | null {
+    return this.#parts.state.currentModelId
+  }
+
+  get currentTab(): TabId {
+    return this.#parts.state.currentTab
+  }
+
+  /** Chooses where the panel opens next. An open panel is switched with `_switchTab`. */
+  set currentTab(id: TabId) {
+    this.#parts.state.currentTab = id
+  }
+
+  /** Makes the tabs, also for features that use them while the panel is closed. */
+  async init({ skipRefresh = false }: { readonly skipRefresh?: boolean } = {}): Promise<void> {
+    if (!this._initialized) {
+      this._initialized = true
+      for (const { id, labelKey, icon, Tab } of tabDefinitions) this.registerTab(id, labelKey, icon, new Tab(this))
+      this.#parts.shell.bind(this)
+    }
+    if (!skipRefresh) await this.refresh()
+  }
+
+  async enterControlPanel(): Promise<void> {
+    await this.init({ skipRefresh: true })
+    await this.#parts.entry.enter()
+  }
+
+  async exitControlPanel(): Promise<void> {
+    this.#parts.entry.exit()
+  }
+
+  isActive(): boolean {
+    return this.#parts.state.isActive
+  }
+
+  // Tabs
+
+  registerTab(id: TabId, labelKey: string, icon: string, tab: CPTabBase): void {
+    this.#parts.registry.registerTab(id, labelKey, icon, tab)
+  }
+
+  getTab<Id extends TabId>(id: Id): PanelTabs[Id] | undefined {
+    return this.#parts.registry.getTab(id)
+  }
+
+  _switchTab(id: TabId): void {
+    this.#parts.shell.switchTab(id)
+  }
+
+  _renderTabs(): void {
+    this.#parts.screen.drawFrame()
+  }
+
+  _renderActiveTab(): void {
+    this.#parts.screen.drawTab()
+  }
+
+  // The model on stage
+
+  refresh(reason?: string): Promise<FlatResult> {
+    return this.#parts.context.refresh(reason)
+  }
+
+  refreshModelContext(options?: ContextRefreshOptions): Promise<FlatResult> {
+    return this.#parts.context.refreshModelContext(options)
+  }
+
+  waitForModelContext(expectedModelId?: string, options?: ModelWaitOptions): Promise<FlatResult> {
+    return this.#parts.context.waitForModelContext(expectedModelId, options)
+  }
+
+  // Changes that wait for a reload of the model
+
+  getModelConfigReloadState(): ModelConfigReloadStatus {
+    return this.#parts.reload.status
+  }
+
+  refreshModelConfigReloadState(options?: {
+    readonly notifyTabs?: boolean
+    readonly payload?: UnknownRecord
+  }): Promise<ModelConfigReloadStatus> {
+    return this.#parts.reload.refresh(options)
+  }
+
+  applyUnifiedModelConfigReload(options?: ModelConfigApplyOptions): Promise<ModelConfigApplyResult> {
+    return this.#parts.reload.apply(options)
+  }
+
+  _buildModelConfigReloadPayload(): UnknownRecord {
+    return this.#parts.reload.buildPayload()
+  }
+
+  _emitModelConfigReloadStatus(status: ModelConfigReloadStatus | null): void {
+    this.#parts.reload.emit(status)
+  }
+
+  // The user's hands
+
+  lockInteractions(lock?: InteractionLock): string {
+    return this.#parts.lock.lockInteractions(lock)
+  }
+
+  clearInteractionLock(token?: string): void {
+    this.#parts.lock.clearInteractionLock(token)
+  }
+
+  isInteractionLocked(): boolean {
+    return this.#parts.lock.isInteractionLocked()
+  }
+
+  // The user's taste
+
+  get settings(): PanelSettings {
+    return this.#parts.view.settings
+  }
+
+  saveSettings(): void {
+    this.#parts.view.saveSettings()
+  }
+
+  setCardSizeSettings(change: Partial<CardSize>): CardSize {
+    return this.#parts.view.setCardSizeSettings(change)
+  }
+
+  setCardActionsMode(mode: PanelSettings['cardActionsMode']): PanelSettings['cardActionsMode'] {
+    return this.#parts.view.setCardActionsMode(mode)
+  }
+
+  _getCardSizePresets(): CardSizePresets {
+    return getCardSizePresets()
+  }
+}
+
+export const controlPanelPage = new ControlPanelPage()
+Object.assign(globalThis, { ControlPanelPage, controlPanelPage })

@@ -1,0 +1,121 @@
+import { render } from 'lit-html'
+import { emptyState } from '../../../components/empty-state.ts'
+import { i18n } from '../../../services/i18n.ts'
+import type { TabId } from '../panel.ts'
+import type { PanelParts } from '../panel-parts.ts'
+import { type Cover, panelView } from './panel-view.ts'
+
+/** The panel on the page: draws its frame and gives the current tab its place. */
+export class PanelFrame {
+  readonly #parts: Pick<PanelParts, 'root' | 'state' | 'registry' | 'navigation' | 'view' | 'lock' | 'recovery'>
+  #cover: Cover | null = null
+  #focusBefore: HTMLElement | null = null
+  #coveredFocus: HTMLElement | null = null
+  #drawnTab: TabId | null = null
+  /** How far the user had scrolled each tab. */
+  readonly #scrolled = new Map<TabId, number>()
+
+  constructor(parts: PanelParts) {
+    this.#parts = parts
+  }
+
+  /** Covers the launcher, at once and with what the panel held last. */
+  show(): void {
+    const { root, view } = this.#parts
+    if (root.hidden) this.#focusBefore = document.activeElement as HTMLElement | null
+    // Behind the panel the pages are neither drawn nor reached by the keyboard, and what they poll rests
+    launcherPages()?.style.setProperty('content-visibility', 'hidden')
+    root.hidden = false
+    view.apply()
+    this.#showCover(this.#parts.state.currentModelId === null ? { kind: 'loading', isPatient: false } : null)
+    this.#drawTab()
+  }
+
+  hide(): void {
+    this.#parts.root.hidden = true
+    launcherPages()?.style.removeProperty('content-visibility')
+    this.#focusBefore?.focus()
+  }
+
+  /** Top bar, navigation, lock, and what lies over the tab. */
+  drawFrame(): void {
+    const { root, state, navigation, view, lock, recovery } = this.#parts
+    const picture = {
+      modelName: state.modelInfo?.modelName ?? '',
+      isModelLive: state.isModelLive,
+      isModelKnown: state.currentModelId !== null || recovery.isRunning,
+      lostBecause: recovery.lastResult,
+      lock: lock.notice,
+      sidebar: { isCollapsed: view.sidebarCollapsed, width: view.sidebarWidth },
+      entries: navigation.entries(state.currentTab),
+      currentTab: state.currentTab,
+      cover: this.#cover,
+    }
+    root.classList.toggle('cp-is-interaction-locked', lock.notice !== null)
+    render(panelView(picture), root)
+  }
+
+  /** Draws the current tab and uncovers it. */
+  drawTab(): void {
+    this.#showCover(null)
+    this.#drawTab()
+  }
+
+  /** The same in another language, with what lies over the tab. */
+  redraw(): void {
+    this.drawFrame()
+    this.#drawTab()
+  }
+
+  #drawTab(): void {
+    const { state, registry } = this.#parts
+    const content = this.#content
+    if (!content) return
+    const isOther = state.currentTab !== this.#drawnTab
+    if (isOther && this.#drawnTab) this.#scrolled.set(this.#drawnTab, content.scrollTop)
+    this.#drawnTab = state.currentTab
+    removeWorkflowLayout(content)
+    const tab = registry.getTab(state.currentTab)
+    if (tab) tab.render(content)
+    else render(emptyState({ message: i18n.t('cp.tabNotFound'), isError: true }), content)
+    if (isOther) content.scrollTop = this.#scrolled.get(state.currentTab) ?? 0
+  }
+
+  setLoading(isLoading: boolean): void {
+    this.#parts.state.isLoading = isLoading
+    if (isLoading) this.#showCover({ kind: 'loading', isPatient: this.#cover === null })
+    else if (this.#cover?.kind === 'loading') this.#showCover(null)
+  }
+
+  showError(message: string): void {
+    this.#showCover({ kind: 'error', message })
+  }
+
+  /** An error takes the focus away from the tab, which gets it back afterwards. */
+  #showCover(cover: Cover | null): void {
+    const focused = this.#content?.querySelector<HTMLElement>(':focus')
+    if (cover && focused) this.#coveredFocus = focused
+    this.#cover = cover
+    this.drawFrame()
+    if (cover) return
+    if (document.activeElement === document.body) this.#coveredFocus?.focus({ preventScroll: true })
+    this.#coveredFocus = null
+  }
+
+  get #content(): HTMLElement | null {
+    return this.#parts.root.querySelector('#cp-content')
+  }
+}
+
+function launcherPages(): HTMLElement | null {
+  return document.querySelector('.app-shell')
+}
+
+/** The workflow tab marks the area that all tabs share. */
+function removeWorkflowLayout(content: HTMLElement): void {
+  content.className = 'cp-content'
+  for (const mark of ['workflowRender', 'viewMode', 'layoutMode']) delete content.dataset[mark]
+}
+
+/** What the other parts ask of it. */
+export type PanelScreen = Pick<PanelFrame, keyof PanelFrame>

@@ -1,0 +1,65 @@
+import type { Panel, TabId } from '../panel.ts'
+import type { PanelParts } from '../panel-parts.ts'
+import { CPCardShortcuts } from '../shortcuts/card-shortcuts.ts'
+
+type RoutedParts = Pick<PanelParts, 'root' | 'state' | 'registry' | 'lock' | 'shell'>
+
+/** One listener for each kind of event, whatever the tabs draw. */
+export function bindRouting(parts: RoutedParts, panel: Panel): void {
+  const { root, state, registry, lock } = parts
+  const currentTab = () => registry.getTab(state.currentTab)
+
+  root.addEventListener('click', event => {
+    const target = event.target as HTMLElement
+    if (target.matches(inputs) || followFrame(target, parts.shell)) return
+    const shortcutButton = target.closest<HTMLElement>('[data-cp-action="configure-card-shortcut"]')
+    if (lock.isInteractionLocked()) lock.announce()
+    else if (shortcutButton) void CPCardShortcuts.configureFromButton(panel, shortcutButton)
+    else currentTab()?.handleClick?.(event)
+  })
+
+  root.addEventListener('dblclick', event => {
+    const target = event.target as HTMLElement
+    if (target.matches(inputs) || target.closest('button')) return
+    if (lock.isInteractionLocked()) return lock.announce()
+    const tab = currentTab()
+    if (!tab?.handleDoubleClick?.(event)) tab?.handleClick?.(event, { doubleClick: true })
+  })
+
+  const holdDrag = (event: DragEvent) => {
+    if (!lock.isInteractionLocked()) return
+    event.preventDefault()
+    event.stopPropagation()
+    lock.announce()
+  }
+  root.addEventListener('dragstart', holdDrag, { capture: true })
+  root.addEventListener('dragstart', event => {
+    const target = event.target as Element
+    if (!target.closest?.('.cp-nav-entry')) currentTab()?.handleDragStart?.(event)
+  })
+
+  // Before anything on the page takes the key
+  const pressKey = (event: KeyboardEvent) => {
+    CPCardShortcuts.handleKeydown(panel, event).catch(error => console.warn('[CP] card shortcut failed:', error))
+  }
+  document.addEventListener('keydown', pressKey, { capture: true })
+}
+
+/** Tabs listen to these themselves. */
+const inputs = 'input, select, textarea'
+
+/** True when the click was for the frame of the panel, which works while the panel is locked, too. */
+function followFrame(target: HTMLElement, shell: PanelParts['shell']): boolean {
+  const separatorId = target.closest<HTMLElement>('[data-separator-id]')?.dataset.separatorId
+  const tabId = target.closest<HTMLElement>('[data-cp-tab]')?.dataset.cpTab
+  const action = target.closest<HTMLElement>('[data-cp-action]')?.dataset.cpAction
+  if (separatorId !== undefined && action === 'delete-nav-separator') shell.deleteSeparator(separatorId)
+  else if (separatorId !== undefined) shell.toggleSeparator(separatorId)
+  else if (tabId !== undefined) shell.switchTab(tabId as TabId)
+  else if (action === 'toggle-sidebar') shell.toggleSidebar()
+  else if (action === 'open-account') shell.openAccount()
+  else if (action === 'back' || target.closest('.cp-btn-back')) shell.leave()
+  else if (action === 'refresh' || target.closest('.cp-btn-refresh')) shell.refresh()
+  else return false
+  return true
+}

@@ -1,0 +1,79 @@
+import { bindNavDrag } from '../../../js/nav-drag.ts'
+import { bindNavKeys } from '../../../js/nav-keys.ts'
+import type { DropPosition } from '../../../js/nav-layout.ts'
+import { neighbours } from '../neighbours.ts'
+import type { Panel, TabId } from '../panel.ts'
+import type { PanelParts } from '../panel-parts.ts'
+import { bindRouting } from './panel-routing.ts'
+import { bindSidebarResize } from './sidebar-resize.ts'
+
+/** What the user does with the frame around the tabs. */
+export class PanelShell {
+  readonly #parts: PanelParts
+
+  constructor(parts: PanelParts) {
+    this.#parts = parts
+  }
+
+  /** Once, when the tabs are there. */
+  bind(panel: Panel): void {
+    const { root, view, navigation, screen } = this.#parts
+    const draw = () => screen.drawFrame()
+    draw()
+    bindRouting(this.#parts, panel)
+    bindSidebarResize(root, view, draw)
+    const list = root.querySelector<HTMLElement>('#cp-tabs')
+    const move = (moved: string, target: string, position: DropPosition) => {
+      if (navigation.moveEntry(moved, target, position)) draw()
+    }
+    if (list) bindNavDrag(list, move)
+    if (list) bindNavKeys(list, move)
+    window.addEventListener('languageChanged', () => screen.redraw())
+    window.addEventListener('account-profile-changed', draw)
+  }
+
+  switchTab(id: TabId): void {
+    const { state, registry, navigation, screen } = this.#parts
+    const next = registry.getTab(id)
+    if (!next) return
+    const isOpened = navigation.expandGroupOf(id)
+    if (id === state.currentTab) {
+      if (isOpened) screen.drawFrame()
+      return
+    }
+    registry.getTab(state.currentTab)?.onDeactivate()
+    state.currentTab = id
+    screen.drawTab()
+    next.onActivate()
+  }
+
+  toggleSeparator(id: string): void {
+    const { state, navigation, screen } = this.#parts
+    const fallback = navigation.toggleGroup(id, state.currentTab)
+    if (fallback) this.switchTab(fallback)
+    else screen.drawFrame()
+  }
+
+  deleteSeparator(id: string): void {
+    this.#parts.navigation.deleteSeparator(id)
+    this.#parts.screen.drawFrame()
+  }
+
+  toggleSidebar(): void {
+    this.#parts.view.toggleSidebar()
+    this.#parts.screen.drawFrame()
+  }
+
+  openAccount(): void {
+    void neighbours.accountPage?.open?.()
+  }
+
+  leave(): void {
+    this.#parts.entry.exit()
+  }
+
+  refresh(): void {
+    const { context } = this.#parts
+    context.refresh('manual-refresh').catch(error => console.warn('[CP] refresh failed:', error))
+  }
+}

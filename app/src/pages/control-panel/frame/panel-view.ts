@@ -1,0 +1,132 @@
+import { html, nothing, type TemplateResult } from 'lit-html'
+import { icon } from '../../../components/icon.ts'
+import { features } from '../../../config/features.ts'
+import { i18n } from '../../../services/i18n.ts'
+import { inUserLanguage } from '../../../services/user-language.ts'
+import { accountName, neighbours } from '../neighbours.ts'
+import { sidebarWidth } from './view-settings.ts'
+
+/** What the frame of the panel shows at a moment. The tab draws itself into the content area. */
+export interface PanelPicture {
+  readonly modelName: string
+  /** Whether VTube Studio has shown the model since the panel was opened, and still answers. */
+  readonly isModelLive: boolean
+  /** Whether anybody has looked yet which model there is. */
+  readonly isModelKnown: boolean
+  /** Why VTube Studio could not be reached last, while the panel goes on trying; null while all is well. */
+  readonly lostBecause: string | null
+  readonly lock: { readonly title: string; readonly detail: string } | null
+  readonly sidebar: { readonly isCollapsed: boolean; readonly width: number }
+  readonly entries: readonly TemplateResult[]
+  readonly currentTab: string
+  readonly cover: Cover | null
+}
+
+/** What lies over the tab, which stays as it is below: its place, its focus and its sound. */
+export type Cover =
+  /** `isPatient`: there are cards to be seen, which a short wait would only make flicker. */
+  { readonly kind: 'loading'; readonly isPatient: boolean } | { readonly kind: 'error'; readonly message: string }
+
+export function panelView(picture: PanelPicture): TemplateResult {
+  const { lock, sidebar, currentTab, cover } = picture
+  return html`
+    <div class="cp-container">
+      ${topBar(picture)}
+      ${
+        lock
+          ? html`
+            <div class="cp-interaction-lock-banner" id="cp-interaction-lock-banner" role="status">
+              ${icon('hourglass', '⏳')}<strong>${inUserLanguage(lock.title)}</strong><span>${inUserLanguage(lock.detail)}</span>
+            </div>
+          `
+          : nothing
+      }
+      <div class="cp-body ${sidebar.isCollapsed ? 'cp-sidebar-collapsed' : ''}" style="--cp-sidebar-width: ${sidebar.width}px">
+        <nav class="cp-sidebar" id="cp-tabs" aria-label=${i18n.t('cp.enterBtn')}>
+          ${sidebarToggle(sidebar.isCollapsed)}
+          ${picture.entries}
+        </nav>
+        <div class="cp-sidebar-resize" id="cp-sidebar-resize" role="separator" aria-orientation="vertical" tabindex="0"
+          aria-valuemin=${sidebarWidth.min} aria-valuemax=${sidebarWidth.max} aria-valuenow=${sidebar.width}
+          title=${i18n.t('cp.nav.resizeSidebar')}></div>
+        <main class="cp-content" id="cp-content" data-active-tab=${currentTab} .inert=${cover?.kind === 'error'}></main>
+        ${cover ? coverView(cover, picture.lostBecause) : nothing}
+      </div>
+    </div>
+  `
+}
+
+function topBar(picture: PanelPicture): TemplateResult {
+  const { modelName, isModelKnown, cover } = picture
+  return html`
+    <header class="cp-topbar" id="cp-model-bar">
+      <div class="cp-model">
+        <span class="icon" aria-hidden="true">🎭</span>
+        <span class="cp-model-name">${modelName || i18n.t(isModelKnown ? 'cp.noModelLoaded' : 'cp.loading')}</span>
+        ${cover?.kind === 'error' ? nothing : stageBadge(picture)}
+      </div>
+      ${features.isEnabled('showAccountEntry') && neighbours.accountPage?.open ? accountButton() : nothing}
+      <button class="btn btn-ghost cp-btn-refresh" type="button" data-cp-action="refresh" title=${i18n.t('cp.refresh')}>
+        <span class="icon" aria-hidden="true">🔄</span>${i18n.t('cp.refresh')}
+      </button>
+      <button class="btn btn-ghost cp-btn-back" type="button" data-cp-action="back" title=${i18n.t('cp.backToLauncher')}>
+        <span class="icon" aria-hidden="true">←</span>${i18n.t('cp.backToLauncher')}
+      </button>
+    </header>
+  `
+}
+
+/** While VTube Studio is away, nobody knows what viewers see. */
+function stageBadge({ isModelLive, lostBecause }: PanelPicture): TemplateResult | typeof nothing {
+  if (lostBecause !== null) {
+    const title = inUserLanguage(lostBecause)
+    return html`<span class="badge badge-warning" role="status" title=${title}><span class="spinner"></span>${i18n.t('cp.waitingForVts')}</span>`
+  }
+  return isModelLive ? html`<span class="badge badge-live">${i18n.t('cp.modelLoaded')}</span>` : nothing
+}
+
+function accountButton(): TemplateResult {
+  const name = accountName()
+  return html`
+    <button class="btn btn-ghost" type="button" data-cp-action="open-account" title=${i18n.t('cp.openAccount')}>
+      ${icon('circle-user-round', '👤')}${name === null ? i18n.t('cp.account') : name || i18n.t('cp.loggedIn')}
+    </button>
+  `
+}
+
+function sidebarToggle(isCollapsed: boolean): TemplateResult {
+  const title = isCollapsed ? i18n.t('cp.nav.expandSidebar') : i18n.t('cp.nav.collapseSidebar')
+  return html`
+    <button class="cp-sidebar-toggle" type="button" data-cp-action="toggle-sidebar"
+      title=${title} aria-label=${title} aria-expanded=${!isCollapsed}>${isCollapsed ? '☰' : '‹'}</button>
+  `
+}
+
+function coverView(cover: Cover, lastResult: string | null): TemplateResult {
+  if (cover.kind === 'loading') {
+    return html`
+      <div class="cp-cover ${cover.isPatient ? 'is-patient' : ''}">
+        <div class="cp-panel-loading" role="status"><span class="spinner"></span>${i18n.t('cp.loading')}</div>
+      </div>
+    `
+  }
+  return html`
+    <div class="cp-cover">
+      <div class="empty-state is-error">
+        <span class="icon" aria-hidden="true">⚠️</span>
+        <span role="alert">${inUserLanguage(cover.message)}</span>
+        <div class="cp-vts-auto-retry">
+          <span class="spinner"></span><span class="cp-vts-auto-retry-detail">${retryText(lastResult === cover.message ? null : lastResult)}</span>
+        </div>
+        <button class="btn cp-btn-refresh" type="button">
+          <span class="icon" aria-hidden="true">🔄</span>${i18n.t('cp.retry')}
+        </button>
+      </div>
+    </div>
+  `
+}
+
+function retryText(lastResult: string | null): string {
+  if (!lastResult) return i18n.t('cp.vtsAutoRetry')
+  return i18n.t('cp.vtsAutoRetryWithError', { error: inUserLanguage(lastResult) })
+}

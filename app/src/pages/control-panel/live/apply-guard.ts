@@ -1,0 +1,40 @@
+import { isRecord, textOf } from '../../../../../shared/records.ts'
+
+/**
+ * While VTube Studio loads the model anew or restarts for us, its silence is nothing to worry about: the model monitor
+ * pauses, and a lost connection starts no recovery.
+ */
+export class ApplyGuard {
+  #applyingUntil = 0
+  #mutedUntil = 0
+
+  get isApplying(): boolean {
+    return Date.now() < this.#applyingUntil
+  }
+
+  /** Lapses by itself, a moment after the time that an apply may take. */
+  begin(milliseconds = 60_000): void {
+    const end = Date.now() + milliseconds
+    this.#applyingUntil = Math.max(this.#applyingUntil, end + 100)
+    this.#mutedUntil = Math.max(this.#mutedUntil, end)
+  }
+
+  end(coolDown = 10_000): void {
+    this.#applyingUntil = 0
+    this.#mutedUntil = Math.max(this.#mutedUntil, Date.now() + coolDown)
+  }
+
+  mutes(error: string): boolean {
+    return Date.now() < this.#mutedUntil && isTransportError(error)
+  }
+}
+
+const transportWords = ['vts live bridge', 'websocket', 'connection', 'timeout', 'timed out']
+
+/** The connection failed on the way. What was asked may have happened all the same. Takes a result or its error text. */
+export function isTransportError(failure: unknown): boolean {
+  const { error, message, data } = isRecord(failure) ? failure : { error: failure }
+  const inner = isRecord(data) ? data.error : ''
+  const text = (textOf(error) || textOf(message) || textOf(inner)).toLowerCase()
+  return transportWords.some(word => text.includes(word))
+}

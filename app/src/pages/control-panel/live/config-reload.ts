@@ -1,0 +1,167 @@
+import { delay } from '../../../../../shared/async/time-limit.ts'
+import { isRecord, type UnknownRecord } from '../../../../../shared/records.ts'
+import { apiService } from '../../../services/api-service.ts'
+import { configService } from '../../../services/config-service.ts'
+import type { PanelParts } from '../panel-parts.ts'
+import type { ModelConfigApplyOptions, ModelConfigApplyResult, ModelConfigReloadStatus } from '../reload-status.ts'
+import { isTransportError } from './apply-guard.ts'
+import { cleanStatus, isPending, statusAfterFailedRead } from './reload-status-rules.ts'
+
+const restartMs = 60_000
+/** Until VTube Studio has settled after the connection broke. */
+const confirmationMs = 1500
+
+type ReloadParts = Pick<PanelParts, 'registry' | 'screen' | 'guard' | 'context'>
+
+/**
+ * Changes that VTube Studio reads only when it loads the model. All tabs hand theirs in here, so that one reload, or one
+ * restart, makes them all.
+ */
+export class ConfigReload {
+  readonly #parts: ReloadParts
+  #status: ModelConfigReloadStatus | null = null
+
+  constructor(parts: ReloadParts) {
+    this.#parts = parts
+  }
+
+  get status(): ModelConfigReloadStatus {
+    return this.#status ?? cleanStatus
+  }
+
+  /** What the tabs have staged. A later tab's member replaces an earlier one of the same name. */
+  buildPayload(): UnknownRecord {
+    const fragments: readonly unknown[] = this.#parts.registry.tabs.map(tab => tab.getModelConfigReloadPayload())
+    return Object.assign({}, ...fragments.filter(isRecord))
+  }
+
+  emit(status: ModelConfigReloadStatus | null): void {
+    this.#status = status
+    for (const tab of this.#parts.registry.tabs) tab.onModelConfigReloadStatusChanged(status)
+  }
+
+  async refresh({
+    notifyTabs = true,
+    payload = this.buildPayload(),
+  }: {
+    readonly notifyTabs?: boolean
+    readonly payload?: UnknownRecord
+  } = {}): Promise<ModelConfigReloadStatus> {
+    const answer = await apiService.cpGetModelConfigReloadStatus(payload)
+    const status = answer.success ? answer : statusAfterFailedRead(this.status, answer.error ?? '')
+    if (notifyTabs) this.emit(status)
+    else this.#status = status
+    return status
+  }
+
+  async apply(options: ModelConfigApplyOptions = {}): Promise<ModelConfigApplyResult> {
+    const { notifyTabs = true } = options
+    const payload = { ...this.buildPayload(), ...options.payloadPatch }
+    const before = options.statusBefore ?? (await this.refresh({ notifyTabs: false, payload }))
+    if (!before.success) {
+      return { ...notDone, success: false, error: before.error || '无法检查模型配置重载状态', statusAfter: this.status }
+    }
+    if (!before.needsReload) {
+      if (notifyTabs) this.emit(before)
+      const message = '当前模型配置已是最新，无需重载'
+      return { ...notDone, success: true, message, statusBefore: before, statusAfter: before, skipped: true }
+    }
+    const { guard } = this.#parts
+    guard.begin()
+    try {
+      return await this.#sync(payload, before, options)
+    } finally {
+      guard.end()
+    }
+  }
+
+  async #sync(
+    payload: UnknownRecord,
+    statusBefore: ModelConfigReloadStatus,
+    options: ModelConfigApplyOptions,
+  ): Promise<ModelConfigApplyResult> {
+    const { reloadWait = 4.5, notifyTabs = true } = options
+    const answer = await apiService.cpSyncModelConfig({
+      ...payload,
+      reload_wait: reloadWait,
+      use_steam: Boolean(configService.getUseSteamLaunch()),
+    })
+    const syncResult = { ...answer }
+    if (!answer.success) {
+      const confirmed = isTransportError(answer) ? await this.#confirm(payload, notifyTabs) : null
+      if (confirmed) {
+        this.#clearStagedKeys(statusBefore)
+        return {
+          success: true,
+          message: '模型配置已应用，连接中断后已通过状态检查确认',
+          syncResult,
+          statusBefore,
+          statusAfter: confirmed,
+          reloadDone: true,
+          restartDone: false,
+          applyMode: statusBefore.applyMode || 'reload',
+          skipped: false,
+          recoveredAfterBridgeError: true,
+        }
+      }
+      if (notifyTabs) this.emit(statusBefore)
+      const error = answer.error || answer.message || '模型配置总重载失败'
+      const { applyMode = 'none' } = statusBefore
+      return { ...notDone, success: false, error, syncResult, statusBefore, statusAfter: statusBefore, applyMode }
+    }
+
+    this.#clearStagedKeys(statusBefore)
+    await this.#readContext(answer.restartDone, answer.modelID || statusBefore.modelID, options)
+    return {
+      success: true,
+      message: answer.message || '模型配置已同步并完成一次重载',
+      syncResult,
+      statusBefore,
+      statusAfter: await this.#statusAfter(answer.statusAfter, notifyTabs),
+      reloadDone: answer.reloadDone,
+      restartDone: answer.restartDone,
+      applyMode: answer.applyMode || statusBefore.applyMode || 'reload',
+      skipped: false,
+    }
+  }
+
+  /** The model may have been loaded anew although the answer got lost. */
+  async #confirm(payload: UnknownRecord, notifyTabs: boolean): Promise<ModelConfigReloadStatus | null> {
+    await delay(confirmationMs)
+    const status = await this.refresh({ payload, notifyTabs })
+    return status.success && !isPending(status) ? status : null
+  }
+
+  async #readContext(isRestarted: boolean, modelID = '', options: ModelConfigApplyOptions): Promise<void> {
+    const { rerenderShell = true, rerenderActiveTab = false, notifyTabs = true } = options
+    const { reason = 'unified-model-config-reload' } = options
+    const { context, screen } = this.#parts
+    if (!isRestarted) {
+      await context.refreshModelContext({ rerenderShell, rerenderActiveTab, notifyTabs, reason })
+      return
+    }
+    await context.waitForModelContext(modelID, { timeoutMs: restartMs, notifyTabs, reason: `${reason}:restart` })
+    if (rerenderShell) screen.drawFrame()
+    if (rerenderActiveTab) screen.drawTab()
+  }
+
+  /** The backend has just seen the model's file, so its word counts where ours cannot be had or is late. */
+  async #statusAfter(
+    backendStatus: ModelConfigReloadStatus | undefined,
+    notifyTabs: boolean,
+  ): Promise<ModelConfigReloadStatus> {
+    const fresh = await this.refresh({ notifyTabs })
+    if (!backendStatus) return fresh
+    const isClean = backendStatus.success !== false && !isPending(backendStatus)
+    if (fresh.success && !(isClean && isPending(fresh))) return fresh
+    if (notifyTabs) this.emit(backendStatus)
+    return backendStatus
+  }
+
+  #clearStagedKeys({ domains }: ModelConfigReloadStatus): void {
+    if (!domains.expressions.needsReload) return
+    this.#parts.registry.getTab('expressions')?.clearPendingWorkflowReloadState?.({ rerender: false })
+  }
+}
+
+const notDone = { reloadDone: false, restartDone: false, applyMode: 'none' } as const

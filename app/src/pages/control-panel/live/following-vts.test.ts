@@ -1,0 +1,186 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { FakePanel, hotkeysOf, noConnection, noModel } from './fake-panel.ts'
+
+const { bridge } = await vi.hoisted(() => import('../../models/fake-bridge.ts'))
+
+vi.mock('../../models/models-page.ts', () => ({ modelsPage: { vtsPath: 'D:\\VTS' } }))
+vi.mock('../../../utils/loading-overlay.ts', () => ({ showLoading: () => {}, hideLoading: () => {} }))
+vi.mock('../../../utils/toast.ts', () => ({
+  showSuccess: (text: string) => bridge.journal.push(`success ${text}`),
+  showWarning: (text: string) => bridge.journal.push(`warning ${text}`),
+}))
+
+const calm = {
+  encryptedRuntimeStatus: { success: true, has_encrypted_models: false, has_protected_assets: false },
+  ensureVtsReady: { success: true },
+  cpGetModelConfigReloadStatus: { success: false },
+  cpModelStyleReapply: { success: true },
+}
+
+let panel: FakePanel
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {})
+  panel = new FakePanel()
+})
+
+afterEach(() => {
+  panel.entry.exit()
+  expect(vi.getTimerCount()).toBe(0)
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+})
+
+/** What happened since the last look, without the questions that do not matter here. */
+function news(...topics: readonly string[]): readonly string[] {
+  const all = bridge.journal.splice(0)
+  return topics.length === 0 ? all : all.filter(entry => topics.some(topic => entry.startsWith(topic)))
+}
+
+async function openOn(modelID: string): Promise<void> {
+  bridge.reset({ ...calm, cpGetHotkeys: hotkeysOf(modelID), cpGetCurrentModel: hotkeysOf(modelID) })
+  await panel.entry.enter()
+  news()
+}
+
+describe('the panel opens', () => {
+  test('at once on a running VTube Studio', async () => {
+    bridge.reset({ ...calm, cpGetHotkeys: hotkeysOf('inky'), cpGetCurrentModel: hotkeysOf('inky') })
+    await panel.entry.enter()
+    expect(news('draw', 'refreshed', 'activate', 'ensureVtsReady')).toEqual([
+      'draw expressions',
+      'refreshed models',
+      'activate expressions',
+    ])
+    expect(panel.state).toMatchObject({ currentModelId: 'inky', isModelLive: true, isLoading: false })
+  })
+
+  test('after it has started a closed one', async () => {
+    bridge.reset({ ...calm, cpGetHotkeys: [noConnection, hotkeysOf('inky')], cpGetCurrentModel: hotkeysOf('inky') })
+    await panel.entry.enter()
+    expect(news('draw', 'activate', 'ensureVtsReady')).toEqual([
+      'ensureVtsReady',
+      'draw expressions',
+      'activate expressions',
+    ])
+  })
+
+  test('on the models while nobody is on stage, which is no fault', async () => {
+    bridge.reset({ ...calm, cpGetHotkeys: noModel, cpGetCurrentModel: noModel })
+    await panel.entry.enter()
+    await vi.advanceTimersByTimeAsync(30_000)
+    expect(news('draw', 'activate', 'error', 'cpGetHotkeys')).toEqual([
+      'cpGetHotkeys',
+      'cpGetHotkeys',
+      'draw models',
+      'activate models',
+    ])
+  })
+
+  test('only once when it is opened twice, and not at all when it was left meanwhile', async () => {
+    bridge.reset({ ...calm, cpGetHotkeys: hotkeysOf('inky'), cpGetCurrentModel: hotkeysOf('inky') })
+    await Promise.all([panel.entry.enter(), panel.entry.enter()])
+    expect(news('activate')).toEqual(['activate expressions'])
+
+    const entering = panel.entry.enter()
+    panel.entry.exit()
+    await entering
+    expect(news('activate', 'deactivate')).toEqual(['deactivate expressions'])
+    expect(vi.getTimerCount()).toBe(0)
+  })
+})
+
+describe('VTube Studio', () => {
+  test('shows another model: the tabs hear of it within the period', async () => {
+    await openOn('inky')
+    Object.assign(bridge.answers, { cpGetHotkeys: hotkeysOf('nimbus'), cpGetCurrentModel: hotkeysOf('nimbus') })
+    await vi.advanceTimersByTimeAsync(10_000)
+    expect(news()).toEqual([
+      'cpGetCurrentModel',
+      'other model expressions',
+      'other model models',
+      'deactivate expressions',
+      'cpModelStyleReapply',
+      'cpGetHotkeys',
+      'draw expressions',
+      'refreshed models',
+      'cpGetModelConfigReloadStatus',
+      'activate expressions',
+      expect.stringContaining('success'),
+    ])
+  })
+
+  test('is closed and started again: the panel looks every 2.5 seconds and comes back by itself', async () => {
+    await openOn('inky')
+    Object.assign(bridge.answers, { cpGetHotkeys: noConnection, cpGetCurrentModel: noConnection })
+    await vi.advanceTimersByTimeAsync(10_000)
+    expect(panel.state.isModelLive).toBe(false)
+    expect(panel.recovery.lastResult).toBe(noConnection.error)
+    news()
+    await vi.advanceTimersByTimeAsync(10_000)
+    expect(news()).toEqual(Array(4).fill('cpGetHotkeys'))
+
+    bridge.answers.cpGetHotkeys = hotkeysOf('nimbus')
+    await vi.advanceTimersByTimeAsync(2500)
+    expect(news('draw', 'other model', 'encryptedRuntimeStatus')).toEqual([
+      'encryptedRuntimeStatus',
+      'other model expressions',
+      'other model models',
+      'draw expressions',
+    ])
+    expect(panel.recovery.isRunning).toBe(false)
+    expect(panel.state.isModelLive).toBe(true)
+  })
+
+  test('is not taken for lost while the model is loaded anew for us', async () => {
+    await openOn('inky')
+    panel.guard.begin()
+    bridge.answers.cpGetCurrentModel = noConnection
+    await vi.advanceTimersByTimeAsync(20_000)
+    expect(news()).toEqual([])
+
+    panel.guard.end()
+    for (const [after, error, isRecovering] of [
+      [39_000, noConnection.error, false],
+      [0, 'The model file is damaged', true],
+    ] as const) {
+      await vi.advanceTimersByTimeAsync(after)
+      panel.recovery.schedule('test', error)
+      expect(panel.recovery.isRunning, error).toBe(isRecovering)
+    }
+  })
+})
+
+describe('waiting for a model', () => {
+  test('tells the tabs when it is another one, and gives it its colours in any case', async () => {
+    await openOn('inky')
+    bridge.answers.cpGetHotkeys = [noConnection, hotkeysOf('inky'), hotkeysOf('nimbus')]
+    const waiting = panel.context.waitForModelContext('nimbus')
+    await vi.advanceTimersByTimeAsync(1000)
+    expect(await waiting).toMatchObject({ success: true, model: { modelID: 'nimbus' } })
+    expect(news('other model models', 'cpModelStyleReapply', 'refreshed models')).toEqual([
+      'other model models',
+      'cpModelStyleReapply',
+      'refreshed models',
+    ])
+    await panel.context.waitForModelContext()
+    expect(news('other model', 'cpModelStyleReapply')).toEqual(['cpModelStyleReapply'])
+  })
+
+  test.each([
+    [0, 12_000],
+    [500, 1000],
+    [15_000, 15_000],
+  ])('with a budget of %i ms ends after %i ms with the last answer', async (timeoutMs, end) => {
+    await openOn('inky')
+    let answer: unknown
+    void panel.context.waitForModelContext('nimbus', { timeoutMs }).then(given => {
+      answer = given
+    })
+    await vi.advanceTimersByTimeAsync(end - 1)
+    expect(answer).toBeUndefined()
+    await vi.advanceTimersByTimeAsync(1)
+    expect(answer).toMatchObject({ success: true, model: { modelID: 'inky' } })
+  })
+})

@@ -1,0 +1,162 @@
+import { SingleFlight } from '../../../../../shared/async/single-flight.ts'
+import { delay } from '../../../../../shared/async/time-limit.ts'
+import { errorText, type Result } from '../../../../../shared/results.ts'
+import type { HotkeyList } from '../../../../bridge/control-panel.ts'
+import { apiService, type FlatAnswer, type FlatResult } from '../../../services/api-service.ts'
+import type { ContextRefreshOptions, ModelWaitOptions, TabId } from '../panel.ts'
+import type { PanelParts } from '../panel-parts.ts'
+import { reapplyModelStyles } from './model-styles-replay.ts'
+
+const lookAgainMs = 500
+
+const everything = { rerenderShell: true, rerenderActiveTab: true, notifyTabs: true, refreshConfigStatus: true }
+
+type Answer = FlatAnswer<HotkeyList>
+type ModelAnswer = Extract<Answer, { readonly success: true }>
+
+type ContextParts = Pick<PanelParts, 'state' | 'registry' | 'screen' | 'reload' | 'recovery'>
+
+/** Reads which model VTube Studio shows and what it can do, and tells the tabs. */
+export class LiveContext {
+  readonly #parts: ContextParts
+  readonly #flight = new SingleFlight<FlatResult>()
+
+  constructor(parts: ContextParts) {
+    this.#parts = parts
+  }
+
+  get isRefreshing(): boolean {
+    return this.#flight.running
+  }
+
+  refresh(reason = 'full-refresh'): Promise<FlatResult> {
+    return this.refreshModelContext({ ...everything, showLoading: true, reason })
+  }
+
+  /** Takes over what VTube Studio shows if it shows anything; whatever else comes back is left to the next refresh. */
+  async lookFirst(): Promise<boolean> {
+    const answer = await apiService.cpGetHotkeys()
+    if (answer.success) await this.#takeOver(answer, everything)
+    return answer.success
+  }
+
+  /** Callers who come while a refresh runs share it, whatever their own options are. */
+  refreshModelContext(options: ContextRefreshOptions = {}): Promise<FlatResult> {
+    return this.#flight.run(() => this.#refreshOnce(options))
+  }
+
+  async #refreshOnce(options: ContextRefreshOptions): Promise<FlatResult> {
+    const { screen } = this.#parts
+    if (options.showLoading) screen.setLoading(true)
+    try {
+      const answer = await apiService.cpGetHotkeys()
+      if (answer.success) await this.#takeOver(answer, options)
+      else if (isNoModelResult(answer)) this.#takeOverEmptyStage(options)
+      else this.#lose('refresh-failed', answer.error || answer.error_en || 'Unknown error', options)
+      return { ...answer }
+    } catch (error) {
+      this.#lose('refresh-exception', errorText(error), options)
+      throw error
+    } finally {
+      if (options.showLoading) screen.setLoading(false)
+    }
+  }
+
+  async #takeOver(answer: ModelAnswer, options: ContextRefreshOptions): Promise<void> {
+    const { state, screen } = this.#parts
+    const { rerenderShell, rerenderActiveTab, notifyTabs = true, refreshConfigStatus } = options
+    this.#store(answer)
+    const isOther = this.#noteModel(answer)
+    // The cards need not wait for the colours
+    const replay = isOther ? reapplyModelStyles('model-context-refresh', answer.model.modelID) : null
+    if (rerenderShell) screen.drawFrame()
+    if (rerenderActiveTab) screen.drawTab()
+    if (notifyTabs) this.#tellTabs(rerenderActiveTab ? state.currentTab : null)
+    if (refreshConfigStatus) await this.#refreshConfigStatus(notifyTabs)
+    await replay
+  }
+
+  #takeOverEmptyStage({ rerenderShell, rerenderActiveTab }: ContextRefreshOptions): void {
+    const { state, screen } = this.#parts
+    Object.assign(state, { isModelLive: false, modelInfo: null, hotkeys: [], currentModelId: '' })
+    // The tab on screen is the one that gets the clicks, so it changes only when it is drawn
+    if (rerenderActiveTab) state.currentTab = 'models'
+    if (rerenderShell) screen.drawFrame()
+    if (rerenderActiveTab) screen.drawTab()
+  }
+
+  #lose(reason: string, error: string, { rerenderShell, rerenderActiveTab }: ContextRefreshOptions): void {
+    const { screen, recovery } = this.#parts
+    if (rerenderShell || rerenderActiveTab) screen.showError(error)
+    recovery.schedule(reason, error)
+  }
+
+  /** Waits until VTube Studio shows the expected model, or any. When the time is over it gives the last answer. */
+  async waitForModelContext(expectedModelId = '', options: ModelWaitOptions = {}): Promise<FlatResult> {
+    const { timeoutMs, reason = 'wait-model-context' } = options
+    const deadline = Date.now() + Math.max(1000, Number(timeoutMs) || 12_000)
+    let answer: Answer
+    do {
+      answer = await apiService.cpGetHotkeys()
+      if (answer.success && answer.model.modelLoaded) {
+        this.#store(answer)
+        if (!expectedModelId || answer.model.modelID === expectedModelId) {
+          await this.#takeOverAwaited(answer, reason, options)
+          return { ...answer }
+        }
+      }
+      await delay(lookAgainMs)
+    } while (Date.now() < deadline)
+    console.warn('[CP] the model did not come:', reason, expectedModelId, answer)
+    return { ...answer }
+  }
+
+  async #takeOverAwaited(answer: ModelAnswer, reason: string, options: ModelWaitOptions): Promise<void> {
+    const { notifyTabs = true, refreshConfigStatus } = options
+    try {
+      this.#noteModel(answer)
+      // Also for the same model: it was loaded anew, without its colours
+      await reapplyModelStyles(reason, answer.model.modelID)
+      if (notifyTabs) this.#tellTabs()
+    } catch (error) {
+      console.error('[CP] a tab failed to take over the model:', error)
+    }
+    if (refreshConfigStatus) await this.#refreshConfigStatus(notifyTabs)
+  }
+
+  #store({ model, hotkeys }: ModelAnswer): void {
+    const { state } = this.#parts
+    state.isModelLive = true
+    state.modelInfo = { ...model }
+    state.hotkeys = hotkeys.map(hotkey => ({ ...hotkey }))
+  }
+
+  /** True when another model was known before. */
+  #noteModel({ model }: ModelAnswer): boolean {
+    const { state, registry } = this.#parts
+    const before = state.currentModelId
+    state.currentModelId = model.modelID || before
+    if (before === null || before === state.currentModelId) return false
+    for (const tab of registry.tabs) tab.onModelChanged()
+    return true
+  }
+
+  #tellTabs(drawn: TabId | null = null): void {
+    const { registry } = this.#parts
+    for (const id of registry.ids) if (id !== drawn) registry.getTab(id)?.onDataRefreshed()
+  }
+
+  async #refreshConfigStatus(notifyTabs: boolean): Promise<void> {
+    try {
+      await this.#parts.reload.refresh({ notifyTabs })
+    } catch (error) {
+      console.warn('[CP] model config reload status:', error)
+    }
+  }
+}
+
+/** VTube Studio answers, but nobody is on stage. That is no fault. */
+export function isNoModelResult(result: Result & { readonly error_en?: string }): boolean {
+  const text = (result.error || result.error_en || '').toLowerCase()
+  return !result.success && ['当前没有加载模型', 'no model'].some(words => text.includes(words))
+}

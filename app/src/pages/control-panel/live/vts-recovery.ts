@@ -1,0 +1,66 @@
+import { Poll } from '../../../../../shared/async/poll.ts'
+import { errorText } from '../../../../../shared/results.ts'
+import { apiService } from '../../../services/api-service.ts'
+import type { PanelParts } from '../panel-parts.ts'
+import { isNoModelResult } from './live-context.ts'
+import { ensureEncryptedRuntime, isNonBlockingRuntimeFailure } from './readiness.ts'
+
+const intervalMs = 2500
+
+type RecoveryParts = Pick<PanelParts, 'state' | 'screen' | 'guard' | 'context'>
+
+/** Tries again and again while VTube Studio does not answer, and brings the panel back when it does. */
+export class VtsRecovery {
+  /** Why the last attempt failed, or null while nothing has to be recovered. */
+  lastResult: string | null = null
+  readonly #parts: RecoveryParts
+  readonly #poll = new Poll(intervalMs, () => this.#attempt())
+
+  constructor(parts: RecoveryParts) {
+    this.#parts = parts
+  }
+
+  get isRunning(): boolean {
+    return this.lastResult !== null
+  }
+
+  schedule(reason: string, lastError: string): void {
+    const { state, guard } = this.#parts
+    if (!state.isActive || this.isRunning || guard.mutes(lastError)) return
+    console.warn('[CP] waiting for VTube Studio:', reason, lastError)
+    this.lastResult = lastError
+    state.isModelLive = false
+    this.#parts.screen.drawFrame()
+    this.#poll.start()
+  }
+
+  stop(): void {
+    this.#poll.stop()
+    this.lastResult = null
+  }
+
+  async #attempt(): Promise<void> {
+    if (this.#parts.state.isLoading) return
+    try {
+      const answer = await apiService.cpGetHotkeys()
+      if (!answer.success && !isNoModelResult(answer)) return this.#tell(answer.error || answer.error_en || '')
+      if (!this.isRunning) return
+      // A VTube Studio that the user started again may lack the drive with the encrypted models
+      const runtime = await ensureEncryptedRuntime()
+      if (!runtime.success && !isNonBlockingRuntimeFailure(runtime)) {
+        return this.#tell(runtime.error || runtime.message || '')
+      }
+      if (!this.isRunning) return
+      this.stop()
+      await this.#parts.context.refresh('vts-recovery-ready')
+    } catch (error) {
+      this.#tell(errorText(error))
+    }
+  }
+
+  #tell(result: string): void {
+    if (!this.isRunning) return
+    this.lastResult = result
+    this.#parts.screen.drawFrame()
+  }
+}

@@ -1,0 +1,262 @@
+import { html, nothing, type TemplateResult } from 'lit-html'
+import { errorText, failure } from '../../../../../shared/results.ts'
+import type { AvailableModel, ImportedShare, LoadedModel, ModelOnStage } from '../../../../bridge/control-panel.ts'
+import { apiService, type FlatAnswer } from '../../../services/api-service.ts'
+import { configService } from '../../../services/config-service.ts'
+import { reasonOf } from '../../../services/user-language.ts'
+import { VtsStart } from '../../../services/vts-start.ts'
+import { showSuccess, showWarning } from '../../../utils/toast.ts'
+import { addCard, type CardPlace } from '../cards/card.ts'
+import { cardResource } from '../cards/card-resources.ts'
+import { type CardActions, CPCardTab } from '../cards/card-tab.ts'
+import { folderCard } from '../cards/folder-card.ts'
+import { folderTexts } from '../cards/folder-texts.ts'
+import { importAssets } from '../cards/import-assets.ts'
+import { failedList, loadingList } from '../cards/list-states.ts'
+import { showConfirmDialog } from '../dialogs.ts'
+import { CPFolderStore, type Folder } from '../folder-store.ts'
+import type { Panel } from '../panel.ts'
+import type { TabResource, WorkflowExecutionStrategy } from '../resource.ts'
+import { CPResourceCatalog, cpUserData } from '../user-data.ts'
+import { modelCard, modelKind } from './model-cards.ts'
+import { modelStrategy } from './model-strategy.ts'
+import { modelsToolbar } from './models-toolbar.ts'
+
+declare module '../panel.ts' {
+  interface PanelTabs {
+    models: CPModelsTab
+  }
+}
+
+const texts = { ...folderTexts, deleteMessage: 'cp.models.deleteFolderConfirm' }
+
+/** `skipped`: nothing had to be done, or nothing could be. */
+export type SwitchResult =
+  | FlatAnswer<LoadedModel>
+  | { readonly success: true; readonly skipped: true; readonly modelID: string }
+  | { readonly success: false; readonly skipped: true; readonly reason: 'switching' }
+  | { readonly success: false; readonly error: string }
+
+/** The models that VTube Studio offers. Hiding, naming and sorting them changes nothing there. */
+export class CPModelsTab extends CPCardTab<AvailableModel> {
+  _models: readonly AvailableModel[] = []
+  _currentModelID = ''
+  _switching = false
+  _fetchPromise: Promise<void> | null = null
+  _hasFetched = false
+  _needsRefresh = true
+  #loadingModelId = ''
+  #isReading = false
+  #failure = ''
+
+  constructor(cp: Panel) {
+    const folderStore = new CPFolderStore('models', { defaultTriggerEnabled: false })
+    super(cp, { kind: modelKind, folderStore, folderTexts: texts })
+  }
+
+  override render(container: HTMLElement): void {
+    // An empty stage is no change of the model, yet its card must be ready for a click again
+    if (this.cp._currentModelId === '') this._currentModelID = ''
+    super.render(container)
+    if (!this._hasFetched) void this._fetchModels()
+  }
+
+  override onActivate(): void {
+    if (this._fetchPromise) return
+    if (this._needsRefresh || !this._hasFetched) void this._fetchModels({ force: true })
+    else this.redraw()
+  }
+
+  override onModelChanged(): void {
+    this._currentModelID = this.cp._currentModelId || this.cp.modelInfo?.modelID || this._currentModelID
+    this._needsRefresh = true
+  }
+
+  override onDataRefreshed(): void {
+    const modelID = this.cp.modelInfo?.modelID
+    if (!modelID) return
+    this._currentModelID = modelID
+    if (this.cp.currentTab === 'models') this.redraw()
+  }
+
+  // The list
+
+  /** A failure leaves the last list to workflows and live presets. Never rejects. */
+  _fetchModels({ force = false, silent = false } = {}): Promise<void> {
+    if (this._fetchPromise && !force) return this._fetchPromise
+    const reading: Promise<void> = this.#read(silent).finally(() => {
+      if (this._fetchPromise === reading) this._fetchPromise = null
+    })
+    this._fetchPromise = reading
+    return reading
+  }
+
+  async #read(silent: boolean): Promise<void> {
+    this.#isReading = !silent
+    this.redraw()
+    const answer = await apiService.cpGetAvailableModels()
+    this.#isReading = false
+    this.#failure = answer.success ? '' : reasonOf(answer) || 'Unknown error'
+    if (answer.success) {
+      this._models = answer.models
+      this._currentModelID = answer.currentModelID
+      this._hasFetched = true
+      this._needsRefresh = false
+    }
+    this.redraw()
+  }
+
+  // Switching
+
+  /** VTube Studio loads one model at a time, with a pause between two. */
+  async switchModel(modelId: string): Promise<SwitchResult> {
+    if (this._switching) return { success: false, skipped: true, reason: 'switching' }
+    if (modelId === this._currentModelID) return { success: true, skipped: true, modelID: modelId }
+    this._switching = true
+    this.#loadingModelId = modelId
+    this.redraw()
+    showSuccess(this.t('cp.loadingModel'))
+    try {
+      const answer = await apiService.cpLoadModel(modelId)
+      if (answer.success) await this.#followSwitch(modelId, answer)
+      else showWarning(`${this.t('cp.modelSwitchFailed')}: ${reasonOf(answer) || 'Unknown error'}`)
+      return answer
+    } catch (error) {
+      showWarning(`${this.t('cp.modelSwitchFailed')}: ${errorText(error)}`)
+      return failure(error)
+    } finally {
+      this._switching = false
+      this.#loadingModelId = ''
+      this.redraw()
+    }
+  }
+
+  async #followSwitch(modelId: string, { model }: ModelOnStage): Promise<void> {
+    this._currentModelID = modelId
+    this.#loadingModelId = ''
+    this.redraw()
+    const options = { timeoutMs: 12_000, notifyTabs: true, refreshConfigStatus: false, reason: 'model-tab-switch' }
+    await this.cp.waitForModelContext(modelId, options)
+    showSuccess([this.t('cp.modelSwitched'), model?.modelName].filter(Boolean).join(': '))
+  }
+
+  protected clickCard(id: string): unknown {
+    return this.switchModel(id)
+  }
+
+  // What the buttons do
+
+  protected readonly actions: CardActions = {
+    tab: {
+      'refresh-models': () => this._fetchModels(),
+      'unhide-models': () => this.unhideAllModels(),
+      'import-models': () => this.importModels(),
+    },
+    card: {
+      'hide-model': id => this.hideModelFromLauncher(id),
+      'edit-model-alias': (id, { dataset }) => this.editAlias(id, dataset.modelName),
+    },
+  }
+
+  importModels(): Promise<void> {
+    return importAssets('models', this.t('cp.pickModelZip'), () => this._fetchModels())
+  }
+
+  /** VTube Studio sees encrypted models only once they are on the virtual drive. */
+  protected override async afterShareImport({ imported, skipped }: ImportedShare): Promise<void> {
+    const folder = configService.getVtsPath()
+    if (folder && [...imported, ...skipped].some(asset => asset.installedAsEncryptedModel)) {
+      showSuccess(this.t('cp.models.encryptedImportLaunching'))
+      await new VtsStart(folder).launchAllModels().catch(error => showWarning(errorText(error)))
+    }
+    this._models = []
+    await this._fetchModels()
+  }
+
+  editAlias(modelId: string, modelName = ''): Promise<void> {
+    return this.askForAlias(modelId, this.t('cp.models.editAliasTitle'), modelName || modelId)
+  }
+
+  async hideModelFromLauncher(modelId: string): Promise<void> {
+    const [title, message, button] = [
+      this.t('cp.models.hideTitle'),
+      this.t('cp.models.hideConfirm'),
+      this.t('cp.models.hideAction'),
+    ]
+    if (!modelId || !(await showConfirmDialog(this, title, message, button))) return
+    for (const { id } of this.getFolders()) this._folderStore.removeMember(this.folderKey(), id, modelId)
+    cpUserData.setMeta('models', modelId, { hiddenFromLauncher: true, folderId: undefined })
+    cpUserData.setSortOrder(
+      'models',
+      cpUserData.getSortOrder('models').filter(id => id !== modelId),
+    )
+    this.redraw()
+    showSuccess(this.t('cp.models.hiddenDone'))
+  }
+
+  unhideAllModels(): void {
+    const hidden = this._models.filter(isHidden)
+    if (hidden.length === 0) return
+    for (const { modelID } of hidden) cpUserData.setMeta('models', modelID, { hiddenFromLauncher: false })
+    this.redraw()
+    showSuccess(this.t('cp.models.unhiddenCount', '', { count: hidden.length }))
+  }
+
+  // What workflows know of the models
+
+  protected allCards(): readonly AvailableModel[] {
+    return this._models
+  }
+
+  protected resourceOf(model: AvailableModel): TabResource {
+    return cardResource(modelKind, model.modelID, model.modelName || model.modelID, { ...model })
+  }
+
+  override getWorkflowExecutionStrategy(resource: TabResource): WorkflowExecutionStrategy | null {
+    return modelStrategy(resource, this._currentModelID)
+  }
+
+  // Drawing
+
+  protected view(): TemplateResult {
+    return html`
+      <div class="cp-models">
+        <div class="cp-toolbar">${modelsToolbar(this, this._models.filter(isHidden).length)}</div>
+        <div class="cp-models-grid" aria-busy=${this.#isReading}>
+          ${this.#isReading ? loadingList(this.t('cp.loadingModels')) : nothing}
+          ${this.#list()}
+        </div>
+      </div>
+    `
+  }
+
+  #list(): TemplateResult | typeof nothing {
+    if (this.#failure) return failedList(this.#failure, 'refresh-models')
+    if (!this._hasFetched) return nothing
+    const shown = this._models.filter(model => !isHidden(model))
+    return this.cardGrid({
+      cards: CPResourceCatalog.sortItems('models', shown, this.idOf),
+      addCard: addCard({ action: 'import-models', name: this.t('cp.addModel'), hint: this.t('cp.addModelHint') }),
+    })
+  }
+
+  protected idOf(model: AvailableModel): string {
+    return model.modelID
+  }
+
+  protected cardAt(model: AvailableModel, place: CardPlace): TemplateResult {
+    const isLoading = model.modelID === this.#loadingModelId
+    const isCurrent = model.modelID === this._currentModelID
+    return modelCard(model, place, isLoading ? 'loading' : isCurrent ? 'current' : null)
+  }
+
+  protected folderCard(folder: Folder): TemplateResult {
+    const count = this.getFolderMembers(folder.id).length
+    const lines = [this.t('cp.models.folderCount', '', { count }), this.t('cp.folder.archiveOnly')]
+    return folderCard(modelKind, { folder, texts, lines, canRun: false })
+  }
+}
+
+function isHidden({ modelID }: AvailableModel): boolean {
+  return cpUserData.getMeta('models', modelID).hiddenFromLauncher === true
+}

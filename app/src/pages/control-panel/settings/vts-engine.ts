@@ -1,0 +1,34 @@
+import { isRecord } from '../../../../../shared/records.ts'
+import { cpStateStore } from '../../../services/cp-state-store.ts'
+
+const usualMs = 50
+
+/** Keeps the pause that rapid sequences, such as camera moves, leave between their requests to VTube Studio. */
+export class VTSEngine {
+  readonly _state = isRecord(cpStateStore.state.engine) ? cpStateStore.state.engine : {}
+
+  constructor() {
+    if (this._state.interval === undefined) this.#store(usualMs)
+  }
+
+  /** In milliseconds. */
+  getInterval(): number {
+    return withinLimits(this._state.interval)
+  }
+
+  setInterval(milliseconds: number): void {
+    this.#store(withinLimits(milliseconds))
+  }
+
+  #store(interval: number): void {
+    this._state.interval = interval
+    cpStateStore.savePatch({ engine: this._state })
+  }
+}
+
+function withinLimits(interval: unknown): number {
+  return Math.min(100, Math.max(10, Number(interval) || usualMs))
+}
+
+export const vtsEngine = new VTSEngine()
+Object.assign(globalThis, { VTSEngine, vtsEngine })

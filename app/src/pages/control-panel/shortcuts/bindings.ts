@@ -1,0 +1,61 @@
+import { isRecord } from '../../../../../shared/records.ts'
+import { cpStateStore } from '../../../services/cp-state-store.ts'
+import type { ShortcutRecord } from '../shortcut-record.ts'
+import { cpUserData } from '../user-data.ts'
+import { type Combination, matchesEvent, readShortcut } from './shortcut-rules.ts'
+
+/** A combination belongs to one card or action; both stand among the user's data of the tab. */
+export interface Binding {
+  readonly tabId: string
+  readonly key: string
+}
+
+const resourcePrefix = 'shortcut:'
+const actionPrefix = 'action:'
+
+export function resourceKey(type: string, id: string): string {
+  return `${resourcePrefix}${type.trim()}:${id.trim()}`
+}
+
+export function actionKey(actionId: string): string {
+  return `${actionPrefix}${actionId.trim()}`
+}
+
+/** The toolbar action of a binding, or null for a card's. */
+export function actionIdOf({ key }: Binding): string | null {
+  return key.startsWith(actionPrefix) ? key.slice(actionPrefix.length) : null
+}
+
+export function resourceShortcut(tabId: string, type: string, id: string): ShortcutRecord | null {
+  return shortcutOf({ tabId, key: resourceKey(type, id) })
+}
+
+export function actionShortcut(tabId: string, actionId: string): ShortcutRecord | null {
+  return shortcutOf({ tabId, key: actionKey(actionId) })
+}
+
+export function shortcutOf({ tabId, key }: Binding): ShortcutRecord | null {
+  return readShortcut(cpUserData.getMeta(tabId, key).shortcut)
+}
+
+/** Takes the combination away from whatever had it. Null unbinds. */
+export function bind(binding: Binding, shortcut: ShortcutRecord | null): void {
+  for (const other of shortcut ? bindingsOf(shortcut) : []) {
+    if (other.tabId !== binding.tabId || other.key !== binding.key) save(other, null)
+  }
+  save(binding, shortcut)
+}
+
+/** All that the combination is bound to, in the order of the tabs. */
+export function bindingsOf(pressed: Combination): Binding[] {
+  return Object.entries(cpStateStore.state.tabs).flatMap(([tabId, { items }]) =>
+    Object.entries(isRecord(items) ? items : {}).flatMap(([key, entry]) => {
+      const isBinding = key.startsWith(resourcePrefix) || key.startsWith(actionPrefix)
+      return isBinding && isRecord(entry) && matchesEvent(readShortcut(entry.shortcut), pressed) ? { tabId, key } : []
+    }),
+  )
+}
+
+function save({ tabId, key }: Binding, shortcut: ShortcutRecord | null): void {
+  cpUserData.setMeta(tabId, key, { shortcut })
+}

@@ -1,0 +1,124 @@
+import { i18n } from '../../../services/i18n.ts'
+import { showSuccess } from '../../../utils/toast.ts'
+import type { Panel, TabId } from '../panel.ts'
+import type { TabResource } from '../resource.ts'
+import type { CPTabBase } from '../tab-base.ts'
+import {
+  actionIdOf,
+  actionKey,
+  actionShortcut,
+  type Binding,
+  bind,
+  bindingsOf,
+  resourceKey,
+  resourceShortcut,
+  shortcutOf,
+} from './bindings.ts'
+import { runAction, runCard } from './run.ts'
+import { openDialog } from './shortcut-dialog.ts'
+import { isEditableTarget, label } from './shortcut-rules.ts'
+
+/** The tabs whose cards can be bound, in the order in which their bindings are tried. */
+const cardModules = ['models', 'items', 'postfx', 'backgrounds', 'cameras', 'expressions'] as const
+
+/** Key combinations for cards and toolbar actions of the control panel. */
+export class CPCardShortcutManager {
+  #isTriggering = false
+
+  /** Asks for the combination that a button of `shortcutButton` stands for. True when it was changed. */
+  async configureFromButton(page: Panel, button: HTMLElement): Promise<boolean> {
+    const {
+      shortcutKind,
+      shortcutTab: tabId,
+      shortcutType = '',
+      shortcutId = '',
+      shortcutActionId = '',
+    } = button.dataset
+    if (!tabId) return false
+    const key = shortcutKind === 'action' ? actionKey(shortcutActionId) : resourceKey(shortcutType, shortcutId)
+    const name = button.dataset.shortcutName || key
+    const answer = await openDialog({
+      title: `${i18n.t('workflow.shortcutTitle')} · ${name}`,
+      currentShortcut: shortcutOf({ tabId, key }),
+      allowClear: true,
+    })
+    if (answer.action === 'cancel') return false
+    if (answer.action === 'clear') bind({ tabId, key }, null)
+    else {
+      const shortcut = { ...answer.shortcut, label: label(answer.shortcut) }
+      bind({ tabId, key }, shortcut)
+      showSuccess(i18n.t('workflow.shortcutBoundNotice', { name, shortcut: shortcut.label }))
+    }
+    redraw(page)
+    return true
+  }
+
+  /** True when the key press was meant for a card or an action, which then runs to its end. */
+  async handleKeydown(page: Panel, event: KeyboardEvent): Promise<boolean> {
+    if (event.defaultPrevented || this.#isTriggering || isTaken(event.target)) return false
+    const bindings = bindingsOf(event)
+    const action = bindings.find(binding => actionIdOf(binding) !== null)
+    const card = action ? null : cardOf(bindings, page)
+    if (!action && !card) return false
+    event.preventDefault()
+    event.stopPropagation()
+    if (action) await runAction(page, action.tabId, actionIdOf(action) ?? '')
+    if (card) await this.#run(page, card)
+    return true
+  }
+
+  resourceShortcut = resourceShortcut
+  actionShortcut = actionShortcut
+
+  /** For a card or folder that is gone. */
+  clearResourceShortcut(tabId: string, type: string, id: string): boolean {
+    if (!tabId || !type || !id) return false
+    bind({ tabId, key: resourceKey(type, id) }, null)
+    return true
+  }
+
+  async #run(page: Panel, card: TabResource): Promise<void> {
+    this.#isTriggering = true
+    try {
+      await runCard(page, card)
+    } finally {
+      this.#isTriggering = false
+    }
+  }
+}
+
+/** The user types, or a dialog waits for him. */
+function isTaken(target: EventTarget | null): boolean {
+  return isEditableTarget(target) || document.querySelector('.cp-dialog-overlay') !== null
+}
+
+/** Of the cards that their tabs offer now, the first that is bound. Workflows have keys of their own. */
+function cardOf(bindings: readonly Binding[], page: Panel): TabResource | null {
+  if (bindings.length === 0 || !page.isActive() || page.currentTab === 'workflow') return null
+  for (const tabId of cardModules) {
+    const keys = new Set(bindings.flatMap(binding => (binding.tabId === tabId ? binding.key : [])))
+    const card =
+      keys.size > 0
+        ? resourcesOf(page.getTab(tabId), tabId).find(({ type, id }) => keys.has(resourceKey(type, id)))
+        : null
+    if (card) return card
+  }
+  return null
+}
+
+function resourcesOf(tab: CPTabBase | undefined, tabId: TabId): readonly TabResource[] {
+  return (tab?.listWorkflowResources() ?? []).filter(
+    ({ moduleId, resourceKind, canFolderRun, canTrigger }) =>
+      moduleId === tabId && (resourceKind === 'folder' ? canFolderRun === true : canTrigger !== false),
+  )
+}
+
+function redraw(page: Panel): void {
+  const tab = page.getTab(page.currentTab)
+  const container = tab?.getContainer()
+  if (container) tab?.render(container)
+}
+
+export const CPCardShortcuts = new CPCardShortcutManager()
+
+Object.assign(globalThis, { CPCardShortcuts })

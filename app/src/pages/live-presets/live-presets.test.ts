@@ -1,0 +1,271 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { LivePreset } from '../../../bridge/live-presets.ts'
+import { features } from '../../config/features.ts'
+import '../../services/live-presets-api.ts'
+import { i18n } from '../../services/i18n.ts'
+import { findFirstReleaseWithPresets, LivePresetCatalogSources } from '../../services/live-preset-catalog-sources.ts'
+import { PresetCatalogue } from './catalogue.ts'
+import { downloadProgress, formatBytes } from './download-progress.ts'
+import { publisherDisplayName } from './publisher-name.ts'
+import { RemoteSync } from './remote-sync.ts'
+import { StorageChoice } from './storage-choice.ts'
+
+const { bridge } = await vi.hoisted(() => import('../models/fake-bridge.ts'))
+const answers = vi.hoisted(() => ({ agrees: true }))
+
+vi.mock('../../utils/toast.ts', () => ({
+  showSuccess: (text: string) => bridge.journal.push(`success ${text}`),
+  showWarning: (text: string) => bridge.journal.push(`warning ${text}`),
+}))
+vi.mock('../../components/message-box.ts', () => ({
+  showMessageBox: async ({ text }: { text: string }) => {
+    bridge.journal.push(`asks ${text}`)
+    return answers.agrees
+  },
+}))
+
+const preset = { livePresetId: 'p', packageId: 'stage', dependencyAssets: [] } as unknown as LivePreset
+const offer = (packageId: string, version = '2') => ({
+  packageId,
+  version,
+  sha256: '',
+  title: packageId,
+  enabled: true,
+})
+const storage = {
+  success: true,
+  storageRoot: 'D:\\Presets',
+  availableBytes: 50 * 1024 ** 3,
+  developmentBuildPath: false,
+}
+
+function openPage(answersOfBackend: Record<string, unknown> = {}) {
+  const status: string[] = []
+  bridge.reset({
+    officialLivePresetList: { success: true, livePresets: [preset], packages: [], assetRegistry: [] },
+    officialStorageInfo: storage,
+    officialReleaseList: { success: true, releases: [] },
+    officialRemotePrune: { success: true, prunedCount: 0, pruned: [] },
+    officialPackageList: { success: true, packages: [] },
+    officialRemoteCatalog: { success: true, packages: [] },
+    officialRemotePackageDownload: { success: true },
+    ...answersOfBackend,
+  })
+  const view = {
+    render: () => {},
+    renderStorageInfo: () => {},
+    setSyncAvailable: () => {},
+    showError: (text: string) => bridge.journal.push(`shows ${text}`),
+    setLoading: (show: boolean, text = '', { progress = 0 } = {}) => show && status.push(`${progress} ${text}`),
+  }
+  const work = {
+    installBackgrounds: async () => ({ total: 3 }),
+    warmUpBackgrounds: async () => bridge.journal.push('warms up'),
+  }
+  const catalogue = new PresetCatalogue(view, work)
+  const choice = new StorageChoice(catalogue, view)
+  return { catalogue, choice, status, sync: new RemoteSync(catalogue, view, work, choice) }
+}
+
+const downloaded = () =>
+  bridge.calls
+    .filter(([name]) => name === 'officialRemotePackageDownload')
+    .map(([, request]) => (request as { package: { packageId: string } }).package.packageId)
+
+beforeEach(() => {
+  answers.agrees = true
+  vi.useRealTimers()
+  vi.spyOn(console, 'warn').mockReturnValue()
+  vi.spyOn(i18n, 't').mockImplementation((key, given) =>
+    [key.split('.').at(-1), ...(typeof given === 'object' ? Object.values(given) : [])].join(' '),
+  )
+})
+
+test('a first visit without presets fetches them and waits; later ones look now and then', async () => {
+  const none = { success: true, livePresets: [], packages: [] }
+  const { catalogue, sync } = openPage({
+    officialLivePresetList: [none, { ...none, livePresets: [preset] }],
+    officialRemoteCatalog: { success: true, packages: [offer('stage')] },
+  })
+  await catalogue.open()
+  expect([catalogue.livePresets.length, downloaded()]).toEqual([1, ['stage']])
+  expect(bridge.journal).toContain('warms up')
+  expect(await sync.autoSync({ repair: false })).toBeUndefined()
+  vi.useFakeTimers({ now: Date.now() + 31 * 60_000, toFake: ['Date'] })
+  expect(await sync.autoSync({ repair: false })).toMatchObject({ success: true, downloadedCount: 1 })
+})
+
+test('only what has changed is downloaded, everything when the user asks; one failure does not stop the others', async () => {
+  const packages = ['a', 'b', 'c'].map(name => offer(name)).concat({ ...offer('off'), enabled: false })
+  const { sync, status, catalogue } = openPage({
+    officialRemoteCatalog: { success: true, packages },
+    officialPackageList: {
+      success: true,
+      packages: [
+        { ...offer('a'), remoteSha256: '' },
+        { ...offer('b', '3'), remoteSha256: '' },
+      ],
+    },
+    officialRemotePackageDownload: [{ success: false, error: 'broken' }, { success: true }],
+  })
+  const automatic = await sync.checkRemoteUpdates({ manual: false, repair: false })
+  expect(automatic).toMatchObject({
+    downloadedCount: 1,
+    failed: [{ packageId: 'b', error: 'broken' }],
+    skippedCount: 1,
+  })
+  expect(bridge.calls).toContainEqual(['officialRemotePrune', { packages: packages.slice(0, 3) }])
+  expect(catalogue.remotePackages).toMatchObject([{ packageId: 'b' }])
+  expect(bridge.journal).toContain('warning remotePartialFailed 1')
+  expect(status.map(text => text.split(' ').slice(0, 2).join(' '))).toEqual(
+    expect.arrayContaining([
+      '32 officialUpdateFound',
+      '35 downloadingPackageProgress',
+      '58 downloadingPackageProgress',
+    ]),
+  )
+
+  bridge.calls = []
+  await sync.checkRemoteUpdates({ manual: true, repair: false })
+  expect(downloaded()).toEqual(['a', 'b', 'c'])
+  expect(bridge.journal).toContain('success remoteUpdated 3')
+})
+
+test('a catalogue that cannot be read changes nothing, and only the user who asked hears of it', async () => {
+  const { sync } = openPage({ officialRemoteCatalog: { success: false, error: 'no network' } })
+  for (const manual of [false, true]) await sync.checkRemoteUpdates({ manual, repair: false })
+  expect(bridge.journal.filter(line => line.startsWith('warning'))).toEqual(['warning no network'])
+  expect(bridge.journal).not.toContain('officialRemotePrune')
+})
+
+test('a full disk is a reason to offer another place, once', async () => {
+  const low = {
+    success: false,
+    code: 'LIVE_PRESET_DISK_SPACE_LOW',
+    requiredBytes: 2048,
+    availableBytes: 1024,
+    storageRoot: 'C:',
+  }
+  const { sync, catalogue } = openPage({
+    officialRemoteCatalog: { success: true, packages: [offer('a'), offer('b')] },
+    officialStorageChoose: { ...storage, storageRoot: 'E:\\Presets' },
+    officialRemotePackageDownload: [low, { success: true }, low],
+  })
+  const result = await sync.checkRemoteUpdates({ manual: false, repair: false })
+  expect(result).toMatchObject({ downloadedCount: 1, failed: [{ packageId: 'b' }] })
+  expect(bridge.journal.filter(line => line.startsWith('asks'))).toEqual(['asks storageSpaceLow 2.0KB 1.0KB C:'])
+  expect(catalogue.storageInfo?.storageRoot).toBe('D:\\Presets')
+})
+
+test('little room is a question before the first automatic download, and no more after it', async () => {
+  const { sync, catalogue } = openPage({
+    officialStorageInfo: { ...storage, availableBytes: 9.5 * 1024 ** 3 },
+    officialRemoteCatalog: { success: true, packages: [offer('a')] },
+  })
+  answers.agrees = false
+  await catalogue.load({ skipRemoteSync: true })
+  for (const _ of [1, 2]) await sync.checkRemoteUpdates({ manual: false, repair: false })
+  expect(bridge.journal.filter(line => line.startsWith('asks'))).toEqual([
+    'asks lowStorageAutoDownloadConfirm 9.50GB 1',
+  ])
+  expect(downloaded()).toEqual(['a', 'a'])
+})
+
+test("a package's own registry entry wins, and a dependency keeps what it brings itself", async () => {
+  const asset = { packageId: 'stage', assetId: 'hat' }
+  const dependencies = [asset, { ...asset, assetRegistry: { mine: true } }, { title: 'nobody' }]
+  const { catalogue } = openPage({
+    officialLivePresetList: {
+      success: true,
+      livePresets: [{ ...preset, dependencyAssets: dependencies }],
+      assetRegistry: [{ ...asset, from: 'list' }],
+      packages: [{ assetRegistry: [{ ...asset, from: 'package' }, { assetId: 'without package' }] }],
+    },
+  })
+  await catalogue.load({ skipRemoteSync: true })
+  const registries = catalogue.livePresets[0]?.dependencyAssets.map(({ assetRegistry }) => assetRegistry)
+  expect(registries).toEqual([{ ...asset, from: 'package' }, { mine: true }, undefined])
+  expect([...catalogue.assetRegistry.keys()]).toEqual(['stage:hat'])
+})
+
+test('clearing asks first; a cancelled import says nothing', async () => {
+  const { catalogue } = openPage({
+    officialPackageClear: { success: true, clearedCount: 2 },
+    officialPackageImport: [{ success: false, cancelled: true }, { success: true }],
+  })
+  await catalogue.load({ skipRemoteSync: true })
+  answers.agrees = false
+  await catalogue.clearLocalPackages()
+  expect(catalogue.livePresets).toHaveLength(1)
+  answers.agrees = true
+  await catalogue.clearLocalPackages()
+  expect(catalogue.livePresets).toHaveLength(0)
+  bridge.journal = []
+  await catalogue.importPackage()
+  expect(bridge.journal).toEqual(['officialPackageImport'])
+  await catalogue.importPackage()
+  expect(bridge.journal).toContain('success importSuccessimportRegisteredSuffix 3')
+})
+
+test.each<[string, object | null]>([
+  ['another scope', { scope: 'shop_model', message: 'x' }],
+  ['', { message: '正在连接官方包下载...' }],
+])('progress of %s is somebody else’s', (_case, event) => {
+  expect(downloadProgress({ type: 'progress', ...event })).toBeNull()
+})
+
+test.each([
+  [{ message: '正在连接官方包下载...' }, 'connectingOfficialDownload', 45],
+  [
+    { message: '官方包下载完成，正在校验...', total: 2048, downloaded: 2048, percent: 100 },
+    'verifyingOfficialPackage（2.0KB / 2.0KB）',
+    100,
+  ],
+  [
+    { title: 'Tea', downloaded: 2048, speed: 1024 ** 2 },
+    'downloadingOfficialPackage Tea（downloadedBytes 2.0KB · 1.0MB/s）',
+    45,
+  ],
+])('progress %j is shown as %s', (event, message, progress) => {
+  const scope = 'official_live_preset_package'
+  expect(downloadProgress({ type: 'progress', scope, ...event })).toEqual({ message, progress })
+})
+
+test.each([
+  [0, '0B'],
+  [-5, '0B'],
+  [1536, '1.5KB'],
+  [10 * 1024 ** 3, '10.00GB'],
+])('%i bytes are %s', (bytes, text) => expect(formatBytes(bytes)).toBe(text))
+
+test.each([
+  ['global', { name: 'tavrin studio' }, 'publisherOfficial'],
+  ['global', { name: 'Mika', type: 'creator' }, 'Mika'],
+  ['global', {}, ''],
+  ['cn', { name: 'Mika' }, 'Mika'],
+  ['cn', {}, 'publisherOfficial'],
+])('in the %s edition the publisher %j is called "%s"', (edition, publisher, name) => {
+  vi.spyOn(features, 'isGlobal').mockReturnValue(edition === 'global')
+  expect(publisherDisplayName({ publisher })).toBe(name)
+})
+
+test('the newest release with a catalogue counts, with the package of the fixed name, else with any', () => {
+  const { MANIFEST_ASSET_NAME: manifest, PACKAGE_ASSET_NAME: archive } = LivePresetCatalogSources
+  const asset = (name: string) => ({ name, browser_download_url: `https://host/${name.trim()}` })
+  const release = (...names: string[]) => ({ tag_name: 'v1', assets: names.map(asset) })
+  const found = (...releases: unknown[]) => {
+    const source = findFirstReleaseWithPresets(releases)
+    return source?.success && [source.manifestUrl, source.packageAssetUrl]
+  }
+  const url = `https://host/${manifest}`
+  expect(found(release('other.zip'), release(` ${manifest} `, 'renamed.ZIP'))).toEqual([
+    url,
+    'https://host/renamed.ZIP',
+  ])
+  expect(found(release('a.zip', manifest, archive))).toEqual([url, `https://host/${archive}`])
+  expect(found({ assets: [{ name: manifest }] }, null, release(manifest), release(manifest, archive))).toEqual([
+    url,
+    '',
+  ])
+  expect(findFirstReleaseWithPresets({ message: 'rate limit' })).toBeNull()
+})

@@ -1,0 +1,33 @@
+import { features } from '../config/features.ts'
+import { apiService } from './api-service.ts'
+import { configService } from './config-service.ts'
+
+export const SLOW_MODE_KEY = 'slow_mode_enabled'
+
+/** Brings up VTube Studio and the encrypted models, with the settings that the user has at the beginning. */
+export class VtsStart {
+  readonly folder: string
+  readonly isGlobal = features.isGlobal()
+  readonly #useSteam = configService.getUseSteamLaunch()
+  /** Does without a virtual drive. */
+  readonly #useSlowMode = localStorage.getItem(SLOW_MODE_KEY) === 'true'
+
+  constructor(folder: string) {
+    this.folder = folder
+  }
+
+  /** Starts VTube Studio where it does not run, and waits until it answers. */
+  ensureVtsReady() {
+    return apiService.ensureVtsReady(this.folder, this.#useSteam, this.isGlobal)
+  }
+
+  /** Shows the encrypted models to VTube Studio, which may have to start again for it. */
+  prepareEncryptedRuntime() {
+    return apiService.prepareEncryptedRuntime(this.folder, this.isGlobal, this.#useSteam, this.#useSlowMode)
+  }
+
+  /** Starts VTube Studio together with all encrypted models. */
+  launchAllModels() {
+    return apiService.launchAllModels(this.folder, this.isGlobal, this.#useSteam, this.#useSlowMode)
+  }
+}

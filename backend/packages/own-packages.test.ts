@@ -1,0 +1,100 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { strToU8, zipSync } from 'fflate'
+import { expect, test } from 'vitest'
+import { withServices } from '../../simulators/services/with-services.ts'
+import type { PresetList } from '../commands/live-presets.ts'
+import { installationAt } from '../vts/installation.ts'
+
+/** A package that a streamer makes, and what the VTube Studio of another one gets from it. */
+
+const place = withServices()
+const run = (command: string, record: object) => place.run(command, { opts_json: record, vts: place.vts, mount: 'O' })
+
+const manifest = {
+  schema: 'official_live_preset_package',
+  schemaVersion: 1,
+  packageId: 'own',
+  version: '1',
+  title: 'Own',
+  livePresets: [{ livePresetId: 'own', workflowPath: 'payload/own.json', dependencies: ['red', 'blue'] }],
+}
+
+async function filesAfterImport(packagePath: string): Promise<string[]> {
+  expect(await run('official-package-import', { packagePath })).toMatchObject({ success: true })
+  const { livePresets } = (await run('official-live-preset-list', {})) as unknown as PresetList
+  return livePresets.flatMap(({ dependencyAssets }) => dependencyAssets).map(asset => String(asset.resolvedPayloadPath))
+}
+
+test('two pictures of one name both arrive, and a missing one is told', async () => {
+  const pictures = [
+    { assetId: 'red', payloadPath: 'payload/items/mug.png', sourcePath: newFile('red/mug.png') },
+    { assetId: 'blue', payloadPath: 'payload/items/MUG.png', sourcePath: newFile('blue/mug.png') },
+    { assetId: 'gone', payloadPath: 'payload/items/gone.png', sourcePath: path.join(place.vts, 'gone.png') },
+  ]
+  const outputPath = path.join(place.vts, 'own.zip')
+  const exported = await run('official-package-export', {
+    outputPath,
+    manifest: { ...manifest, assets: pictures.map(({ sourcePath, ...asset }) => ({ ...asset, domain: 'items' })) },
+    workflows: [{ workflowPath: 'payload/own.json', workflow: { name: 'Own' } }],
+    assets: pictures.map(picture => ({ ...picture, domain: 'items', vtsRoot: place.vts })),
+  })
+  expect(exported).toMatchObject({ assetCount: 2, skippedCount: 1, skippedAssets: [{ assetId: 'gone' }] })
+  const contents = (await filesAfterImport(outputPath)).map(file => readFileSync(file, 'utf8'))
+  expect(contents).toEqual(['red/mug.png', 'blue/mug.png'])
+})
+
+test('files of an item scene come from the store alone, and only to names of the launcher', async () => {
+  const packagePath = path.join(place.vts, 'scene.zip')
+  const assets = [
+    { assetId: 'red', domain: 'items', payloadPath: 'payload/mug.png' },
+    { assetId: 'blue', domain: 'webCompositions', payloadPath: 'payload/page.zip' },
+  ]
+  const files = {
+    'manifest.json': strToU8(JSON.stringify({ ...manifest, assets })),
+    'payload/mug.png': strToU8('mug'),
+    'payload/page.zip': zipSync({ 'site/index.html': strToU8('page') }),
+  }
+  writeFileSync(packagePath, zipSync(files))
+  const [mugFile, pageFile] = await filesAfterImport(packagePath)
+  const { items } = installationAt(place.vts)
+  mkdirSync(items, { recursive: true })
+  const mug = {
+    assetId: 'red',
+    domain: 'items',
+    resolvedPayloadPath: mugFile,
+    configData: { runtimeFileName: 'TVR_SCENE_mug.png' },
+  }
+  const page = {
+    assetId: 'blue',
+    domain: 'webCompositions',
+    resolvedPayloadPath: pageFile,
+    configData: { entry: 'site/index.html' },
+  }
+
+  const refused = [
+    { ...mug, resolvedPayloadPath: newFile('secret.png') },
+    { ...mug, sha256: 'f'.repeat(64) },
+    { ...mug, configData: { runtimeFileName: 'mug.png' } },
+    { ...mug, configData: { runtimeFileName: 'TVR_SCENE_/../../mug.png' } },
+    { ...page, configData: { entry: 'site/gone.html' } },
+    { ...page, configData: { entry: '../../../secret.png' } },
+  ]
+  const answer = await run('cp-install-bundle-assets', { assets: refused })
+  expect(answer).toMatchObject({ success: false, partialSuccess: false, failedCount: refused.length })
+  expect(readdirSync(items)).toEqual([])
+
+  expect(await run('cp-install-bundle-assets', { assets: [mug, page] })).toMatchObject({
+    success: true,
+    results: [{ targetPath: path.join(items, 'TVR_SCENE_mug.png') }, { success: true }],
+  })
+  expect(existsSync(path.join(items, 'TVR_SCENE_WEB', 'blue', 'site', 'index.html'))).toBe(true)
+})
+
+/** Its content is its name. */
+function newFile(name: string): string {
+  const file = path.join(place.vts, name)
+  mkdirSync(path.dirname(file), { recursive: true })
+  writeFileSync(file, name)
+  return file
+}

@@ -1,0 +1,49 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { Poll } from './poll.ts'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+/** A poll of one second whose looks take as long as told, and the times at which they began. */
+function pollTaking(milliseconds: number) {
+  const began: number[] = []
+  const start = Date.now()
+  const poll = new Poll(1000, async () => {
+    began.push(Date.now() - start)
+    await new Promise(resolve => setTimeout(resolve, milliseconds))
+    if (began.length === 1) throw new Error('no answer')
+  })
+  return { poll, began }
+}
+
+test('looks at once and then in its rhythm, whatever became of the look before', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const { poll, began } = pollTaking(100)
+  poll.start()
+  poll.start()
+  await vi.advanceTimersByTimeAsync(2500)
+  poll.stop()
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(began).toEqual([0, 1000, 2000])
+})
+
+test('never looks twice at once', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const { poll, began } = pollTaking(1500)
+  poll.start()
+  await vi.advanceTimersByTimeAsync(4500)
+  expect(began).toEqual([0, 2000, 4000])
+  poll.stop()
+})
+
+test('what changed during a pause is looked at as soon as the look before it has ended', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const { poll, began } = pollTaking(500)
+  poll.start()
+  await vi.advanceTimersByTimeAsync(100)
+  poll.stop()
+  poll.start()
+  await vi.advanceTimersByTimeAsync(600)
+  expect(began).toEqual([0, 500])
+  poll.stop()
+})
