@@ -164,6 +164,9 @@ describe('files of the user', () => {
       name: 'intro 1.mp3',
       size: 5,
     })
+    const playable = { success: true, address: expect.stringMatching(/^blob:/) }
+    expect(await panel('cpPlayableFile', `file://${folder}/intro%201.mp3`)).toMatchObject(playable)
+    expect(await panel('cpPlayableFile', 'file:///gone.mp3')).toMatchObject({ success: false })
     script.answerDialogs({})
     expect(await panel('cpSelectAudioFile')).toMatchObject({ success: false, cancelled: true })
   })

@@ -16,6 +16,8 @@ beforeAll(async () => {
   vts = await startSimulatedVts({ running: false, settings: quickModels })
   await makeSampleModels(vts.folder)
   launcher = await startLauncher({ userData, vtsRoot: vts.folder })
+  // The control panel would cover the cards after the first launch
+  await launcher.evaluate(`configService.setAutoEnterControlPanelAfterLaunch(false)`)
 }, 60_000)
 
 afterAll(async () => {

@@ -27,12 +27,12 @@ afterAll(async () => {
 }, 60_000)
 
 test('shows what VTube Studio offers', async () => {
-  await page(`void (controlPanelPage.currentTab = 'models', controlPanelPage.enterControlPanel())`)
+  await page(`(controlPanelPage.currentTab = 'models', controlPanelPage.enterControlPanel())`)
   await eventually(cards).toEqual(['+', 'Ember', '*Inky', 'Morel', 'Nimbus', 'Velvet Noctis'])
 })
 
 test('a click brings the model on stage, and only what VTube Studio has confirmed is lit', async () => {
-  await vts.addFault('ModelLoadRequest', { answer: 153, times: 'always' })
+  await vts.addFault('ModelLoadRequest', { answer: 152, times: 'always' })
   await user.clickOn(card('Ember'))
   await eventually(toasts).toContainEqual(expect.stringContaining('Model switch failed'))
   expect(await cards()).toContain('*Inky')
@@ -55,6 +55,101 @@ test('a list that cannot be read says why, and the button beside it tries again'
   await eventually(cards).toHaveLength(6)
 })
 
+test('a folder is made, filled and opened by keyboard alone', async () => {
+  await focus('[data-cp-action=create-folder]')
+  await press('Enter')
+  await eventually(() => page('document.activeElement.value')).toBe('New Group')
+  await user.type(' Karaoke ')
+  await press('Enter')
+  await eventually(cards).toContain('Karaoke')
+  expect(await page('document.activeElement.dataset.cpAction')).toBe('create-folder')
+
+  for (const name of ['Nimbus', 'Morel']) {
+    await focus(card(name))
+    await press('Control+x')
+    await focus('.cp-folder-card')
+    await press('Control+v')
+  }
+  await press('Enter')
+  await eventually(cards).toEqual(['Karaoke', '+', 'Nimbus', 'Morel'])
+  await focus(card('Nimbus'))
+  await press('Alt+ArrowRight')
+  expect(await cards()).toEqual(['Karaoke', '+', 'Morel', 'Nimbus'])
+  expect(await page('document.activeElement.title')).toBe('Nimbus')
+  await focus(`${card('Morel')} [data-cp-action=remove-from-folder]`)
+  await press('Enter')
+  expect(await cards()).toEqual(['Karaoke', '+', 'Nimbus'])
+  expect(await page('document.activeElement.title')).toBe('Nimbus')
+  await focus('[data-cp-action=close-folder]')
+  await press('Enter')
+  await eventually(cards).toHaveLength(7)
+})
+
+test('cards are dragged to another place and into folders; other things on the page are not', async () => {
+  const before = (await cards()) as string[]
+  await drag(card('Velvet Noctis'), card('Ember'))
+  expect(await cards()).toEqual(['Karaoke', '+', 'Velvet Noctis', '*Ember', 'Inky', 'Morel', 'Nimbus'])
+  await drag('[data-cp-tab=settings]', '.cp-folder-card')
+  await drag(card('Inky'), '.cp-folder-card')
+  const count = `document.querySelector('.cp-folder-card .cp-card-file').textContent`
+  expect(await page(count)).toBe('2 models')
+  expect(before).toHaveLength(7)
+})
+
+test('a key belongs to the card that got it last, and works as its click does', async () => {
+  for (const name of ['Morel', 'Nimbus']) {
+    await user.clickOn(`${card(name)} .cp-card-shortcut-btn`)
+    await eventually(() => page(`document.activeElement.dataset.wfShortcutDialog`)).toBe('1')
+    await press('Control+Shift+F')
+    await user.clickOn('.cp-dialog-btn.primary')
+    await eventually(() => page(`document.querySelector('.cp-dialog-overlay')`)).toBeNull()
+  }
+  expect(
+    await page(`[...document.querySelectorAll('.cp-card-shortcut-label')].map(label => label.textContent)`),
+  ).toEqual(['Ctrl+Shift+F'])
+  await press('Control+Shift+F')
+  await eventually(cards).toContain('*Nimbus')
+})
+
+test('a hidden model leaves list, folders and order, and comes back with one click', async () => {
+  await user.clickOn(`${card('Inky')} [data-cp-action=hide-model]`)
+  await user.clickOn('.cp-dialog-btn.primary')
+  await eventually(cards).not.toContain('Inky')
+  await user.clickOn('[data-cp-action=unhide-models]')
+  await eventually(cards).toContain('Inky')
+  expect(
+    await page(`controlPanelPage.getTab('models').getFolders().map(({ id }) =>
+    controlPanelPage.getTab('models').getFolderMembers(id).length)`),
+  ).toEqual([1])
+})
+
+test('after a look at an empty stage every model can be called, also the last one', async () => {
+  await vts.user.loadModel(null)
+  await page('controlPanelPage.refresh()')
+  await eventually(cards).not.toContainEqual(expect.stringMatching(/^\*/))
+  await user.clickOn(card('Nimbus'))
+  await eventually(cards).toContain('*Nimbus')
+})
+
+test('the workflow tab shows the cards inside itself, where they draw themselves', async () => {
+  await page(`(() => {
+    const [tab, host] = [controlPanelPage.getTab('models'), document.createElement('section')]
+    controlPanelPage._switchTab('settings')
+    document.querySelector('.cp-container').append(host)
+    tab.embeddedIn = host
+    tab.render(host)
+    tab.handleClick({ target: host.querySelector('[data-cp-action=open-folder]') })
+    globalThis.host = host
+  })()`)
+  expect(await page(`host.querySelector('.cp-grid-section-folder-inside .cp-grid-section-title').textContent`)).toBe(
+    'Karaoke',
+  )
+  expect(await page(`document.querySelector('#cp-content .cp-models')`)).toBeNull()
+  await page('host.remove()')
+  await page(`controlPanelPage._switchTab('models')`)
+  expect(await page(`document.querySelector('#cp-content .cp-grid-section-folder-inside') !== null`)).toBe(true)
+})
+
 const page = (expression: string) => launcher.evaluate(expression)
 
 const card = (name: string) => `.cp-model-card[title="${name}"]`
@@ -65,3 +160,15 @@ const cards = () =>
     card.matches('.cp-add-card') ? '+' : (card.matches('.active') ? '*' : '') + card.querySelector('.cp-card-name').textContent)`)
 
 const toasts = () => page(`[...document.querySelectorAll('.toast')].map(toast => toast.textContent)`)
+
+const press = (key: string) => user.press(key)
+const focus = (selector: string) => page(`document.querySelector(${JSON.stringify(selector)}).focus()`)
+
+const drag = (from: string, to: string) =>
+  page(`(() => {
+    const [from, to] = ${JSON.stringify([from, to])}.map(selector => document.querySelector(selector))
+    const dataTransfer = new DataTransfer()
+    for (const [type, target] of [['dragstart', from], ['dragover', to], ['drop', to], ['dragend', from]]) {
+      target.dispatchEvent(new DragEvent(type, { bubbles: true, cancelable: true, dataTransfer }))
+    }
+  })()`)

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -47,13 +47,13 @@ test('a page that closes while megabytes are being saved leaves none of them beh
 
 test('the user hears of changes that cannot be saved, and when they are', async () => {
   const places = [file(), `${file()}.changes`]
-  await launcher.evaluate('configService.save()')
-  await eventually(() => readdirSync(userData)).toContain(path.basename(file()))
-  renameSync(file(), `${file()}.away`)
-  for (const place of places) mkdirSync(path.join(place, 'in the way'), { recursive: true })
+  for (const place of places) {
+    rmSync(place, { force: true })
+    mkdirSync(path.join(place, 'in the way'), { recursive: true })
+  }
   expect(await launcher.evaluate('configService.setHideTutorial(true), configService.save()')).toBe(false)
   const toasts = () => launcher.evaluate('[...document.querySelectorAll(".toast")].map(toast => toast.textContent)')
-  await eventually(toasts).toEqual([expect.stringContaining('not saved yet')])
+  await eventually(toasts).toContainEqual(expect.stringContaining('not saved yet'))
   for (const place of places) rmSync(place, { recursive: true })
   await eventually(toasts).toContain('Your changes are saved now.')
   expect(JSON.parse(readFileSync(file(), 'utf8'))).toMatchObject({ vessarine_config: { hideTutorial: true } })

@@ -124,6 +124,9 @@ describe('the global edition', () => {
   })
 
   test('a dialog holds the keyboard until it is answered', async () => {
+    await launcher.evaluate(
+      `(globalThis.heard = [], document.addEventListener('keydown', ({ key }) => heard.push(key)))`,
+    )
     await launcher.evaluate(`document.querySelector('[data-page=models]').focus()`)
     await openDialog(
       `{ fields: [{ name: 'name', label: 'Name', required: true }, { name: 'agreed', label: 'Agreed', type: 'checkbox' }] }`,
@@ -132,7 +135,7 @@ describe('the global edition', () => {
     await user.type(' Nagi ')
     for (const key of ['Tab', ' ', 'Tab', 'Tab', 'Enter']) await user.press(key)
     expect(await launcher.evaluate('answer')).toEqual({ name: 'Nagi', agreed: true })
-    expect(await launcher.evaluate('document.activeElement.dataset.page')).toBe('models')
+    expect(await launcher.evaluate('[heard, document.activeElement.dataset.page]')).toEqual([[], 'models'])
 
     await openDialog(`{ message: 'Sure?' }`)
     expect(await launcher.evaluate('dialogManager.show({})')).toBeNull()

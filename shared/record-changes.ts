@@ -31,20 +31,27 @@ export function inside(name: string, changes: readonly Change[]): readonly Chang
   return changes.map(change => ({ ...change, path: [name, ...change.path] }))
 }
 
-/** Megabytes are compared here while the user works: no copies on the way. */
+/** Megabytes are compared here while the user works, so what has stayed the same is passed over quickly. */
 function changedMembers(before: UnknownRecord, after: UnknownRecord): readonly Change[] {
   const changes: Change[] = []
-  for (const name in before) {
-    if (memberOf(after, name) === undefined) changes.push({ path: [name], removed: true })
-  }
+  let kept = 0
   for (const name in after) {
     const value = after[name]
-    const old = memberOf(before, name)
-    if (value === old || value === undefined) continue
-    if (old === undefined) changes.push({ path: [name], value })
-    else changes.push(...inside(name, changesBetween(old, value)))
+    const old = value === before[name] ? value : memberOf(before, name)
+    if (value === undefined) continue
+    if (old === undefined) {
+      changes.push({ path: [name], value })
+    } else {
+      kept += 1
+      if (value !== old) changes.push(...inside(name, changesBetween(old, value)))
+    }
   }
-  return changes
+  return kept === Object.keys(before).length ? changes : [...removedMembers(before, after), ...changes]
+}
+
+function removedMembers(before: UnknownRecord, after: UnknownRecord): readonly Change[] {
+  const names = Object.keys(before).filter(name => memberOf(after, name) === undefined)
+  return names.map(name => ({ path: [name], removed: true }))
 }
 
 /** A list changes entry by entry when each has its `id` and the old ones keep their order, else as a whole. */

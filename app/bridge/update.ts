@@ -1,12 +1,31 @@
 import type { UnknownRecord } from '../../shared/records.ts'
 import type { Result } from '../../shared/results.ts'
-import { positional } from './request.ts'
+import { oneRecord, positional } from './request.ts'
 
-type Answer = Result & UnknownRecord
+/** How an update ended, as far as the launcher is still there to tell. */
+export interface UpdateDownloadResult extends Result {
+  readonly insufficientDiskSpace?: boolean
+  readonly openedReleasePage?: boolean
+  /** The last changes of the running model could not be saved; the user is to know before the installer starts. */
+  readonly requiresRuntimeDecision?: boolean
+  readonly installerPath?: string
+  readonly backupPath?: string
+  readonly backupError?: string
+  readonly cachePath?: string
+  readonly fallbackCache?: UnknownRecord
+}
+
+export interface V1SwitchResult extends Result {
+  readonly launcherPath?: string
+  readonly folderPath?: string
+}
 
 export const updateRequests = {
   /** Tries the addresses in turn; opens the release page when all fail. */
-  downloadUpdate: positional<[addresses: string | readonly string[], releasePageUrl: string], Answer>(),
-  continueUpdateAfterRuntimeBackup: positional<[], Answer>(),
-  switchToV1Launcher: positional<[vtsRoot: string, isCN: boolean], Answer>(),
+  downloadUpdate: positional<[addresses: string | readonly string[], releasePageUrl: string], UpdateDownloadResult>(),
+  continueUpdateAfterRuntimeBackup: oneRecord<
+    { readonly installerPath?: string; readonly backupPath?: string },
+    Result & { readonly backupPath: string }
+  >(),
+  switchToV1Launcher: positional<[vtsRoot: string, isCN: boolean], V1SwitchResult>(),
 }

@@ -24,6 +24,7 @@ import {
 import { withVtsArg } from '../lib/python-bridge.ts'
 import { vtsLiveBridge } from '../lib/vts-live-bridge.ts'
 import { exportShare, importAssets, importShare, installBundleAssets, selectAudioFile } from './control-panel-files.ts'
+import { playableFile } from './playable-file.ts'
 
 export function register(): void {
   registerHandlers(controlPanelRequests, { ...handlersByRoute(controlPanelRequests), ...ownHandlers })
@@ -60,6 +61,7 @@ const ownHandlers: Handlers<Unrouted<ControlPanelRequests>> = {
   cpExportShare: exportShare,
   cpImportShare: importShare,
   cpSelectAudioFile: selectAudioFile,
+  cpPlayableFile: playableFile,
 }
 
 /** A load whose answer got lost may still have worked: the model that VTube Studio shows decides. */

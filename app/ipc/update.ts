@@ -1,6 +1,108 @@
-import { updateRequests } from '../bridge/update.ts'
-import { registerUnavailable } from './unavailable.ts'
+import { mkdir, rm } from 'node:fs/promises'
+import path from 'node:path'
+import { SingleFlight } from '../../shared/async/single-flight.ts'
+import { errorText, failure } from '../../shared/results.ts'
+import { registerHandlers } from '../bridge/host.ts'
+import { type UpdateDownloadResult, updateRequests, type V1SwitchResult } from '../bridge/update.ts'
+import { log, state } from '../lib/shared.ts'
+import {
+  assertUpdateDownloadSpace,
+  previousInstallerEstimate,
+  UPDATE_TEMP_DISK_SPACE_LOW,
+} from '../lib/update/disk-room.ts'
+import { downloadInstaller, sourcesIn } from '../lib/update/installer-download.ts'
+import {
+  UPDATE_INSTALLER_FILENAME,
+  updateFolder,
+  validateDownloadedInstallerPath,
+  validateInstallerFile,
+} from '../lib/update/installer-file.ts'
+import { launchInstaller, quitForUpdate } from '../lib/update/installer-start.ts'
+import { pruneRuntimeRecoveryBackups } from '../lib/update/recovery-backups.ts'
+import { prepareRuntimeForUpdateVerified, RuntimeNotReleased } from '../lib/update/runtime-handover.ts'
+import { switchToV1Launcher } from '../lib/v1-launcher/switch.ts'
 
 export function register(): void {
-  registerUnavailable(updateRequests, 'The self-update')
+  void pruneRuntimeRecoveryBackups().then(
+    counts => log().info('[Update] Recovery retention:', counts),
+    error => log().warn('[Update] Recovery retention skipped:', errorText(error)),
+  )
+  const download = new SingleFlight<UpdateDownloadResult>()
+  const v1Switch = new SingleFlight<V1SwitchResult>()
+  registerHandlers(updateRequests, {
+    // Two downloads would empty each other's folder.
+    downloadUpdate: (addresses, releasePage) => download.run(() => downloadUpdate(addresses, releasePage)),
+    continueUpdateAfterRuntimeBackup: continueUpdate,
+    switchToV1Launcher: (vtsRoot, isCN) => v1Switch.run(() => switchToV1Launcher(vtsRoot, isCN)),
+  })
+}
+
+async function downloadUpdate(addresses: unknown, releasePage: unknown): Promise<UpdateDownloadResult> {
+  const file = path.join(updateFolder(), UPDATE_INSTALLER_FILENAME)
+  let hasStarted = false
+  try {
+    await makeRoom()
+    await downloadInstaller(file, addresses)
+    const size = await validateInstallerFile(file)
+    await prepareRuntimeForUpdateVerified()
+    await launchInstaller(file, size)
+    hasStarted = true
+    quitForUpdate()
+    return { success: true, message: '更新下载完成，正在安装...' }
+  } catch (error) {
+    log().error('[Update] 下载更新失败:', errorText(error))
+    state.isUpdating = hasStarted
+    if (!(error instanceof RuntimeNotReleased)) {
+      await rm(file, { force: true }).catch(() => {})
+      return afterFailedDownload(error, releasePage || sourcesIn(addresses)[0]?.address)
+    }
+    if (error.decision) {
+      return { ...failure(error), requiresRuntimeDecision: true, installerPath: file, ...error.decision }
+    }
+    // Nobody may install by hand either while the runtime could still hold unsaved changes.
+    await rm(file, { force: true }).catch(() => {})
+    return failure(error)
+  }
+}
+
+async function makeRoom(): Promise<void> {
+  const folder = updateFolder()
+  const estimate = await previousInstallerEstimate(folder)
+  await rm(folder, { recursive: true, force: true }).catch(error =>
+    log().warn('[Update] Could not fully clear previous installer:', errorText(error)),
+  )
+  await mkdir(folder, { recursive: true })
+  await assertUpdateDownloadSpace(folder, estimate)
+}
+
+async function afterFailedDownload(error: unknown, wayByHand: unknown): Promise<UpdateDownloadResult> {
+  if ((error as NodeJS.ErrnoException).code === UPDATE_TEMP_DISK_SPACE_LOW) {
+    return { ...failure(error), insufficientDiskSpace: true }
+  }
+  const page = URL.parse(String(wayByHand ?? '').trim())
+  if (!state.shell || (page?.protocol !== 'http:' && page?.protocol !== 'https:')) return failure(error)
+  try {
+    await state.shell.openExternal(page.href)
+    return { success: false, openedReleasePage: true, error: '所有下载源均失败，已打开发布页面，请手动下载安装包' }
+  } catch {
+    return failure(error)
+  }
+}
+
+/** The user has read that the last changes may be lost, and goes on. Everything else stays as strict as before. */
+async function continueUpdate(decision: { readonly installerPath?: string; readonly backupPath?: string }) {
+  const backupPath = String(decision.backupPath ?? '')
+  try {
+    const file = validateDownloadedInstallerPath(decision.installerPath)
+    const size = await validateInstallerFile(file)
+    await prepareRuntimeForUpdateVerified().catch(error => {
+      if (!(error instanceof RuntimeNotReleased && error.decision)) throw error
+    })
+    await launchInstaller(file, size)
+    quitForUpdate()
+    return { success: true, backupPath }
+  } catch (error) {
+    state.isUpdating = false
+    return { ...failure(error), backupPath }
+  }
 }

@@ -32,9 +32,10 @@ test.each([
   [
     'zh-CN',
     'en-US',
-    '启动失败',
+    '启动失败 / Startup Failed',
     '- 后端程序: 不存在\n\n发现的问题:\n- 后端程序文件不存在: /b.ts\n- EACCES\n\n解决方案:',
   ],
+  [null, 'C.UTF-8', '启动失败 / Startup Failed', '启动器无法正常启动'],
   [null, 'ja', '起動に失敗しました', '- バックエンドプログラムが見つかりません: /b.ts'],
   [undefined, 'de-DE', 'Startup Failed', '- The backend program is missing: /b.ts'],
 ])('a user of %s on a system in %s reads one language', async (chosen, system, title, part) => {

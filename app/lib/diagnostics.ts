@@ -64,7 +64,7 @@ function chosenLanguage(): unknown {
 }
 
 function systemLanguage(): string {
-  return new Intl.DateTimeFormat().resolvedOptions().locale
+  return process.platform === 'win32' ? new Intl.DateTimeFormat().resolvedOptions().locale : (process.env.LANG ?? '')
 }
 
 function writeCrashLog(stack: string): void {

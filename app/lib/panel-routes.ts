@@ -3,6 +3,7 @@ import { rm, writeFile } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
 import type { Failure, PanelAnswer } from '../../backend/vts/action.ts'
+import { SingleFlightByKey } from '../../shared/async/single-flight.ts'
 import { delay } from '../../shared/async/time-limit.ts'
 import { liveLimitOf } from '../../shared/live-limits.ts'
 import { isRecord, textOf, type UnknownRecord } from '../../shared/records.ts'
@@ -37,8 +38,11 @@ async function answerBy(route: Route, args: readonly unknown[]): Promise<PanelAn
 
 function askLive({ action, isShared, attempts }: LiveRoute, payload: object): Promise<PanelAnswer> {
   const ask = () => liveVtsRetry(action, payload, { attempts, delayMs: 600 })
-  return isShared ? coalesceLiveRead(`${action} ${JSON.stringify(payload)}`, ask) : ask()
+  return isShared ? sharedReads.run(`${action} ${JSON.stringify(payload)}`, ask) : ask()
 }
+
+/** Callers that read the same thing at the same moment share one request. */
+const sharedReads = new SingleFlightByKey<PanelAnswer>()
 
 function runCommand({ command, travels }: CommandRoute, payload: object): Promise<PanelAnswer> {
   if (travels === 'arguments') return invoke(command, withVtsArg({ ...payload }))
@@ -79,21 +83,6 @@ function liveFailure(answer: unknown, fallbackError: string): Failure {
     ...(textOf(reason) ? { reason } : {}),
     data: answer,
   }
-}
-
-const readsInFlight = new Map<string, Promise<PanelAnswer>>()
-
-/** Callers that read the same thing at the same moment share one request. */
-function coalesceLiveRead(key: string, read: () => Promise<PanelAnswer>): Promise<PanelAnswer> {
-  const running = readsInFlight.get(key)
-  if (running) return running
-  const result = Promise.resolve()
-    .then(read)
-    .finally(() => {
-      if (readsInFlight.get(key) === result) readsInFlight.delete(key)
-    })
-  readsInFlight.set(key, result)
-  return result
 }
 
 export async function liveVtsRetry<Members extends object>(

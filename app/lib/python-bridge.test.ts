@@ -86,8 +86,8 @@ test('an exit without result fails with the text of the error stream', async () 
 
 test('a command that hangs is ended when its time is up', async () => {
   script.answer({ 'check-vts': { hangs: true } })
-  const call = bridge.callPython('check-vts', {}, { timeoutMs: 400 })
-  await expect(call).rejects.toMatchObject({ code: 'BACKEND_TIMEOUT', message: '后端操作超时: check-vts (400ms)' })
+  const call = bridge.callPython('check-vts', {}, { timeoutMs: 1000 })
+  await expect(call).rejects.toMatchObject({ code: 'BACKEND_TIMEOUT', message: '后端操作超时: check-vts (1000ms)' })
   const { pid } = script.starts.findLast(start => start.command === 'check-vts') ?? { pid: 0 }
   expect(() => process.kill(pid, 0)).toThrow()
 })

@@ -58,7 +58,7 @@ export class RecordFile {
     }
   }
 
-  /** For those who cannot wait: the file has the record when this returns. After a failure all is as before. */
+  /** For those who cannot wait: the record is on disk when this returns. After a failure all is as before. */
   replace(name: string, record: unknown): boolean {
     const changes = [{ path: [name], value: record }]
     try {

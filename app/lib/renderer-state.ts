@@ -14,7 +14,7 @@ export function readSharedRendererStateKey(key: string): unknown {
   return Object.hasOwn(file.records, key) ? file.records[key] : null
 }
 
-/** True when the file has the record. */
+/** True when the record is on disk. */
 export function writeSharedRendererStateKey(key: string, value: unknown): boolean {
   return key !== '' && file.replace(key, value)
 }

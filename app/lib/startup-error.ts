@@ -18,16 +18,16 @@ export function startupErrorBox(diagnostics: Diagnostics, language: keyof Text):
   return { title, message: message.join('\n') }
 }
 
-/** The language that the user has chosen, or else that of the system. */
+/** The language that the user has chosen, or else that of the system, where it has one. */
 export function languageOf(chosen: unknown, system: string): keyof Text {
   const code = typeof chosen === 'string' && chosen ? chosen : system
-  if (code.startsWith('zh')) return 'zh'
-  return code.startsWith('ja') ? 'ja' : 'en'
+  if (code.startsWith('ja')) return 'ja'
+  return /^(?!zh)[a-z]{2}/.test(code) ? 'en' : 'zh'
 }
 
 const texts = {
   zh: {
-    title: '启动失败',
+    title: '启动失败 / Startup Failed',
     opening: '启动器无法正常启动',
     system: '系统诊断信息:',
     windows: 'Windows版本',

@@ -1,5 +1,6 @@
 import { measureBackend } from './bench/backend.ts'
 import { measureBundles } from './bench/bundles.ts'
+import { measureCards } from './bench/cards.ts'
 import { measureCatalogue } from './bench/catalogue.ts'
 import { type Comparison, headline, lineOf } from './bench/comparison.ts'
 import { measureFirstPaint } from './bench/first-paint.ts'
@@ -7,17 +8,20 @@ import { measureLiveRequests } from './bench/live-requests.ts'
 import { measureMemory } from './bench/memory.ts'
 import { measurePanel } from './bench/panel.ts'
 import { measureSaving } from './bench/saving.ts'
+import { measureWorkflow } from './bench/workflow.ts'
 
 /** Measures the program against what nobody could do without: `npm run bench`, or `npm run bench -- memory` for one. */
 const measurements: Readonly<Record<string, () => Promise<readonly Comparison[]>>> = {
   start: measureFirstPaint,
   live: measureLiveRequests,
   panel: measurePanel,
+  cards: measureCards,
   saving: measureSaving,
   command: measureBackend,
   catalogue: measureCatalogue,
   bundles: measureBundles,
   memory: measureMemory,
+  workflow: measureWorkflow,
 }
 
 const wanted = process.argv.slice(2)

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import path from 'node:path'
 import { makeSampleModels } from '../../simulators/models/index.ts'
 import { startServices } from '../../simulators/services/index.ts'
+import { welcomeWithShow } from '../../simulators/shows/first-show.ts'
 import { startSimulatedVts } from '../../simulators/vts/index.ts'
 
 export interface Demo {
@@ -22,6 +23,7 @@ export async function startDemo(): Promise<Demo> {
   console.log(`VTube Studio is not installed here. A simulated one takes its place: ${vtsFolder}`)
   const vts = await startSimulatedVts({ folder: vtsFolder })
   if (isNew) await makeSampleModels(vtsFolder)
+  welcomeWithShow(folder, vtsFolder)
 
   const services = await startServices({ folder })
   services.files.bytesPerSecond = 1_500_000

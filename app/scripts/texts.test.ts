@@ -15,13 +15,13 @@ function join(...contents: (object | string)[]) {
 test('gives each language its texts in groups, and Chinese messages their translations', () => {
   const { tables, faults } = join(
     { 'models.list.refresh': all, 'douyin.title': '申请' },
-    { '失败: {reason}': { 'en-US': 'Failed: {reason}', 'ja-JP': '失敗: {reason}' } },
+    { '失败: {reason}{hint}': { 'en-US': 'Failed: {reason}', 'ja-JP': '失敗: {reason}' } },
   )
   expect(faults).toEqual([])
   expect(tables).toEqual({
     'zh-CN': { models: { list: { refresh: '刷新' } }, douyin: { title: '申请' } },
-    'en-US': { models: { list: { refresh: 'Refresh' } }, messages: { '失败: {reason}': 'Failed: {reason}' } },
-    'ja-JP': { models: { list: { refresh: '更新' } }, messages: { '失败: {reason}': '失敗: {reason}' } },
+    'en-US': { models: { list: { refresh: 'Refresh' } }, messages: { '失败: {reason}{hint}': 'Failed: {reason}' } },
+    'ja-JP': { models: { list: { refresh: '更新' } }, messages: { '失败: {reason}{hint}': '失敗: {reason}' } },
   })
 })
 
@@ -31,7 +31,7 @@ test.each([
   ['lacks zh-CN', [{ 'models.refresh': { ...all, 'zh-CN': '' } }]],
   ['stands in 0.json too', [{ 'models.refresh': all }, { 'models.refresh': all }]],
   ['different placeholders', [{ 'models.found': { ...all, 'en-US': '{count} models' } }]],
-  ['different placeholders', [{ '找到 {count}': { 'en-US': 'Found {count}', 'ja-JP': '見つかりました' } }]],
+  ['different placeholders', [{ 找到: { 'en-US': 'Found {count}', 'ja-JP': '見つかりました' } }]],
   ['is a text and a group', [{ 'models.list': all }, { 'models.list.refresh': all }]],
   ['is a text and a group', [{ 'models.list.refresh': all }, { 'models.list': all }]],
   ['SyntaxError', ['{ "models.refresh"', { 'models.list': all }]],

@@ -74,16 +74,23 @@ function entryOf(file: string, key: string, value: unknown): Entry {
 }
 
 function faultsOf({ file, key, texts, needed }: Entry): string[] {
-  const missing = needed.filter(language => !texts[language])
-  const placeholders = [...(isMessage(key) ? [key] : []), ...Object.values(texts)].map(placeholdersIn)
   return [
-    ...missing.map(language => `${file}: "${key}" lacks ${language}`),
-    ...(new Set(placeholders).size > 1 ? [`${file}: "${key}" has different placeholders in its languages`] : []),
+    ...needed.filter(language => !texts[language]).map(language => `${file}: "${key}" lacks ${language}`),
+    ...(havePlacesFor(key, Object.values(texts))
+      ? []
+      : [`${file}: "${key}" has different placeholders in its languages`]),
   ]
 }
 
-function placeholdersIn(text: string): string {
-  return [...new Set(text.match(/\{\w+\}/g))].sort().join(' ')
+/** A translated message may leave out what its language does not need. */
+function havePlacesFor(key: string, texts: readonly string[]): boolean {
+  const [first = new Set(), ...others] = texts.map(placeholdersIn)
+  if (isMessage(key)) return [first, ...others].every(places => places.isSubsetOf(placeholdersIn(key)))
+  return others.every(places => places.symmetricDifference(first).size === 0)
+}
+
+function placeholdersIn(text: string): Set<string> {
+  return new Set(text.match(/\{\w+\}/g))
 }
 
 function isMessage(key: string): boolean {

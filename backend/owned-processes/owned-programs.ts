@@ -1,7 +1,7 @@
 import path from 'node:path'
 import { driveProgramPlace } from '../runtime/program.ts'
 
-/** In the order in which they are stopped: a running launcher could start others anew, but may have started us. */
+/** In the order in which one call ends them. */
 export const allKinds = ['vts', 'backend', 'vfs', 'launcher'] as const
 export type Kind = (typeof allKinds)[number]
 

@@ -1,13 +1,9 @@
 import { failure } from '../../shared/results.ts'
+import type { Text } from '../../shared/text.ts'
 import type { CommandResult } from '../command.ts'
 import { failureOf } from '../vts/errors.ts'
 
-/** What the user reads, in all languages of the interface. */
-export interface Text {
-  readonly zh: string
-  readonly en: string
-  readonly ja: string
-}
+export type { Text }
 
 /** Ends a runtime command with a result of its own. */
 export class RuntimeFailure extends Error {

@@ -242,7 +242,8 @@ async function putBack(session: Session, stage: Stage): Promise<void> {
   }
 }
 
-function withoutAnswer(error: unknown): null {
+/** For a request whose answer may be lost. */
+export function withoutAnswer(error: unknown): null {
   if (!isWithoutAnswer(error)) throw error
   return null
 }

@@ -1,10 +1,11 @@
+import { delay } from '../../shared/async/time-limit.ts'
 import type { PanelAnswer } from './action.ts'
 import { readSides } from './actions/reload-status.ts'
 import { ConnectionLost, failed, type Text } from './errors.ts'
 import type { ModelChange } from './hotkey-plan.ts'
 import { closeProgram, type Installation, startProgram } from './installation.ts'
 import { changeModelFile, readModelFile } from './model-file.ts'
-import { loadModel, reloadModelWithChanges } from './model-file-reload.ts'
+import { loadModel, reloadModelWithChanges, withoutAnswer } from './model-file-reload.ts'
 import { compareSides, type ReloadRequest, type ReloadStatus, wantedChange } from './model-file-status.ts'
 import type { Session } from './session.ts'
 
@@ -77,8 +78,19 @@ async function restart({ session, installation }: SyncOptions, modelID: string, 
   } finally {
     await startProgram(installation, startedWithSteam)
   }
-  if (!(await session.connected(120_000))) throw new ConnectionLost('VTube Studio has not come back')
+  await untilBack(session)
   await bringBack(session, modelID)
+}
+
+/** For a moment the connection to the program that has ended passes for a living one, so only an answer counts. */
+async function untilBack(session: Session): Promise<void> {
+  const deadline = Date.now() + 120_000
+  while (await session.connected(deadline - Date.now())) {
+    const state = await session.request('APIStateRequest').catch(withoutAnswer)
+    if (state) return
+    await delay(50)
+  }
+  throw new ConnectionLost('VTube Studio has not come back')
 }
 
 /** VTube Studio may load its last model by itself; that is given some time first. */

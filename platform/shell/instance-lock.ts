@@ -16,7 +16,7 @@ export async function acquireInstanceLock(folder: string, onSecondStart: () => v
     const running = (await holderOf(name)) ? await tellRunningLauncher(name) : 'gone'
     if (running === 'answered') return null
     if (running === 'silent') throw new Error('The launcher runs already, but does not answer. End it and start again.')
-    if (tries === 10) throw new Error("A program of another user holds the launcher's place")
+    if (tries === 10) throw new Error('The launcher runs already, for another user or as administrator')
     await delay(50)
   }
 }

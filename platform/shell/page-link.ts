@@ -86,7 +86,8 @@ function wantsNewWindow(link: HTMLAnchorElement, event: MouseEvent): boolean {
 
 /** Shortcuts, the page menu and dropped files would show that a browser is at work, or leave the page. */
 function keepBrowserFeaturesAway(): void {
-  addEventListener('keydown', event => isBrowserShortcut(event) && event.preventDefault(), true)
+  // Last of all, since the page's own shortcuts leave alone what counts as handled
+  addEventListener('keydown', event => isBrowserShortcut(event) && event.preventDefault())
   addEventListener('contextmenu', event => {
     if (!isEditable(event.target) && !getSelection()?.toString()) event.preventDefault()
   })

@@ -9,6 +9,8 @@ export const fileRequests = {
   cpExportShare: handledWith<ShareExport, ExportedShare>(),
   cpImportShare: handledWith<ShareImport, ChosenShare>(),
   cpSelectAudioFile: handled<[], AudioFile>(),
+  /** The page can play the file at this address until it is loaded anew. */
+  cpPlayableFile: handled<[fileAddress: string], { readonly address: string }>(),
 }
 
 export interface AssetImport {

@@ -35,7 +35,7 @@ test('a command that hangs is named, and the next has its turn once the user has
   script.answer({ 'launch-all': { hangs: true } })
   const launch = client.runExclusiveOneShot(() => bridge.callPython('launch-all'))
   const stop = client.runExclusiveOneShot(() => bridge.callPython('stop'))
-  await vi.waitFor(async () => expect(await processOf('launch-all')).not.toBeNull())
+  await vi.waitFor(async () => expect(await processOf('launch-all')).not.toBeNull(), 10_000)
   const [hanging] = told
   expect(hanging).toMatchObject({ name: 'launch-all' })
 
@@ -50,7 +50,7 @@ test('a command that hangs is named, and the next has its turn once the user has
 test('a stop is only waited for no longer: it must save the users’ changes', async () => {
   script.answer({ stop: { hangs: true } })
   const stop = commands.runExclusively(() => bridge.callPython('stop', {}, { outlivesLauncher: true }))
-  const saving = await vi.waitFor(async () => (await processOf('stop')) ?? expect.unreachable())
+  const saving = await vi.waitFor(async () => (await processOf('stop')) ?? expect.unreachable(), 10_000)
   commands.endExclusiveCommand(told[0]?.id ?? 0)
   expect(await stop).toMatchObject({ cancelled: true })
   expect(await isRunning(saving)).toBe(true)

@@ -5,7 +5,9 @@ import { type Launcher, startLauncher, startSimulatedVts } from '../../../e2e/la
 import { SHARED_RENDERER_STATE_FILE } from '../../lib/renderer-state.ts'
 import { type Comparison, median, quantile } from './comparison.ts'
 
-const turns = 100
+const turns = 300
+/** The first ones only warm up. */
+const warmingTurns = 10
 const frame = 1000 / 60
 
 /** What the user's changes cost beside 3 MB of workflows: how long the page stands still, and when they are on disk. */
@@ -45,7 +47,7 @@ interface Times {
 function timesOf(launcher: Launcher, change: string): Promise<Times> {
   return launcher.evaluate(`(async () => {
     const times = { blocked: [], onDisk: [] }
-    for (let turn = 0; turn < ${turns}; turn += 1) {
+    for (let turn = -${warmingTurns}; turn < ${turns}; turn += 1) {
       const began = performance.now()
       ${change}
       times.blocked.push(performance.now() - began)
@@ -53,6 +55,7 @@ function timesOf(launcher: Launcher, change: string): Promise<Times> {
       times.onDisk.push(performance.now() - began)
       await new Promise(resolve => setTimeout(resolve, 20))
     }
+    for (const list of Object.values(times)) list.splice(0, ${warmingTurns})
     return times
   })()`) as Promise<Times>
 }

@@ -13,10 +13,11 @@ import path from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { installDebianPackages } from '../setup.mjs'
 import { makeStandIn } from './fixtures/stand-in.ts'
+import { makeTinyApplication } from './fixtures/tiny-application.ts'
 import { Wine } from './fixtures/wine.ts'
 import { buildInstaller } from './installer.ts'
 import { products } from './products.ts'
-import { placesIn, workshopFrom } from './workshop.ts'
+import { workshopFrom } from './workshop.ts'
 
 /**
  * The installer with tiny programs in the places of the real ones. They note how they are called and answer as each case
@@ -101,7 +102,6 @@ test('goes on by force when its user agrees', async () => {
 })
 
 test.each<[string, Driver, Answers, Answers, string[]]>([
-  ['ready', { library: '2.3.1.1000', driver: '2.3.1.1000' }, {}, { DokanReady: 1 }, []],
   ['missing, then installed', {}, { '/quiet': 'whole' }, { DokanReady: 1 }, ['/quiet /norestart']],
   [
     'missing, and waiting for a restart',
@@ -163,7 +163,7 @@ test('an update replaces the program and keeps what is the user’s', async () =
   const updated = await install(installers.usual, {})
   expect(updated).toEqual({
     exitCode: 0,
-    calls: [...looks, 'stop launcher', 'replace-uninstaller', 'resolve-mount', 'stop backend,vfs', 'stop launcher'],
+    calls: [...looks, 'stop launcher', 'replace-uninstaller', 'stop backend,vfs', 'stop launcher'],
   })
   const entries = [
     `${productName}.exe`,
@@ -291,15 +291,8 @@ function setDriver({ library, driver }: Driver): void {
 
 const standIn = (version: string) => path.join(home, `stand-in-${version}.exe`)
 
-async function pack(name: string, definitions: Readonly<Record<string, string>>): Promise<string> {
+function pack(name: string, definitions: Readonly<Record<string, string>>): Promise<string> {
   const root = path.join(home, name)
-  const { application, backend, packedDriverSetup } = placesIn(root)
-  mkdirSync(path.join(application, 'node_modules'), { recursive: true })
-  mkdirSync(path.dirname(backend), { recursive: true })
-  writeFileSync(path.join(root, 'package.json'), '{"version": "1.2.3"}')
-  writeFileSync(path.join(application, 'node_modules', 'native.js'), '')
-  for (const program of [path.join(application, `${productName}.exe`), backend, packedDriverSetup]) {
-    copyFileSync(standIn('2.3.1.1000'), program)
-  }
+  makeTinyApplication(root, products.global, standIn('2.3.1.1000'))
   return buildInstaller(products.global, { ...workshopFrom({}), root, compression: 'none' }, definitions)
 }

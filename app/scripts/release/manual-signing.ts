@@ -75,6 +75,7 @@ export async function finalize(edition: Edition | undefined, workshop: Workshop)
 
 /** All steps at once, where the certificate is at hand. */
 export async function signAll(product: Product, workshop: Workshop, signing: Signing): Promise<void> {
+  if (!signing.timestamp) workshop.print('⚠️ 未设置时间戳服务：签名将随证书一起过期')
   const state = await prepare(product, workshop)
   for (const target of state.targets) await signFile(fileOf(workshop.root, target.file), product.productName, signing)
   const ready = await createInstaller(state, workshop)

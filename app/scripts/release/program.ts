@@ -17,10 +17,10 @@ export interface Program {
   readonly window: 'own' | 'console'
 }
 
-/** Makes one file of Node for Windows, our script and our name. `node` must be of the very version that runs this. */
+/** Makes one file of Node for Windows, our script and our name. `node` has gone through `switchOn`. */
 export async function makeProgram(program: Program, node: Uint8Array, icon: Uint8Array): Promise<void> {
   const script = await packScript(program)
-  const executable = NtExecutable.from(switchedOn(node), { ignoreCert: true })
+  const executable = NtExecutable.from(node, { ignoreCert: true })
   const resources = NtExecutableResource.from(executable)
   setIcon(resources, icon)
   setVersion(resources, program)
@@ -29,6 +29,14 @@ export async function makeProgram(program: Program, node: Uint8Array, icon: Uint
   executable.newHeader.optionalHeader.subsystem = program.window === 'own' ? 2 : 3
   await mkdir(path.dirname(program.file), { recursive: true })
   await writeFile(program.file, Buffer.from(executable.generate()))
+}
+
+/** Node looks for a script inside itself only where this mark says so. Changes the given bytes. */
+export function switchOn(node: Buffer): void {
+  const mark = Buffer.from('NODE_SEA_FUSE_fce680ab2cc467b6e072b8b5df1996b2:0')
+  const place = node.indexOf(mark)
+  if (place < 0 || node.includes(mark, place + 1)) throw new Error('This Node cannot carry a script')
+  node[place + mark.length - 1] = 0x31
 }
 
 /** The form in which Node finds a script inside itself. */
@@ -52,16 +60,6 @@ async function packScript({ entry, version }: Program): Promise<Buffer> {
   } finally {
     await rm(folder, { recursive: true })
   }
-}
-
-/** Node looks for a script inside itself only where this mark says so. */
-function switchedOn(node: Uint8Array): Buffer {
-  const program = Buffer.from(node)
-  const mark = Buffer.from('NODE_SEA_FUSE_fce680ab2cc467b6e072b8b5df1996b2:0')
-  const place = program.indexOf(mark)
-  if (place < 0 || program.includes(mark, place + 1)) throw new Error('This Node cannot carry a script')
-  program[place + mark.length - 1] = 0x31
-  return program
 }
 
 function setIcon(resources: NtExecutableResource, icon: Uint8Array): void {

@@ -84,11 +84,6 @@ test('the installed program finds all its parts, and an update keeps what is cha
   const { productName, launcherKey } = products.global
   const installer = installerOf(workshops.global.root, products.global, version)
   const installation = path.join(wine.programs, productName)
-    'AppData',
-    'Local',
-    'Programs',
-    productName,
-  )
   const vtsFolder = path.join(wine.drive, 'VTube Studio')
   const vts = String.raw`C:\VTube Studio`
   await makeVtsFolder(vtsFolder)
@@ -96,26 +91,14 @@ test('the installed program finds all its parts, and an update keeps what is cha
   await wine.writeRegistry({ 'SOFTWARE\\Tavrin\\VTubeStudio': { Path: vts, VirtualDrive: 'Q' } })
   expect((await wine.run(installer, '/S')).exitCode).toBe(0)
   expect(await wine.readRegistry(launcherKey)).toMatch(/"DokanReady"=dword:00000001[\s\S]*"Version"="9\.8\.7"/)
+  const uninstaller = path.join(installation, `Uninstall ${productName}.exe`)
+  expect(await signatureInfo(uninstaller, workshops.global.authorities)).toMatchObject({ status: 'Valid' })
 
+  const program = path.join(installation, 'resources', 'backend', 'backend.exe')
   const backend = (command: string, ...items: readonly string[]) =>
-    wine.run(
-      path.join(installation, 'resources', 'backend', 'backend.exe'),
-      command,
-      '--vts',
-      vts,
-      '--mount',
-      'Q',
-      ...items,
-    )
+    wine.run(program, command, '--vts', vts, '--mount', 'Q', ...items)
   expect((await backend('prepare-encrypted-runtime', '--use_slow_mode')).output).toContain('"models": ["Mochi"]')
-  const settings = path.join(
-    vtsFolder,
-    'VTube Studio_Data',
-    'StreamingAssets',
-    'Live2DModels',
-    'Mochi',
-    'Mochi.vtube.json',
-  )
+  const settings = path.join(modelsIn(vtsFolder), 'Mochi', 'Mochi.vtube.json')
   const changed = { ...JSON.parse(readFileSync(settings, 'utf8')), Name: 'Renamed on air' }
   writeFileSync(settings, JSON.stringify(changed))
   const watchdog = backend('runtime-watchdog')
@@ -131,7 +114,7 @@ test('the installed program finds all its parts, and an update keeps what is cha
   expect((await backend('prepare-encrypted-runtime', '--use_slow_mode')).exitCode).toBe(0)
   expect(JSON.parse(readFileSync(settings, 'utf8'))).toMatchObject({ Name: 'Renamed on air' })
 
-  await wine.run(path.join(installation, `Uninstall ${productName}.exe`), '/S')
+  await wine.run(uninstaller, '/S')
   await vi.waitFor(() => expect(existsSync(installation)).toBe(false), 60_000)
   expect([existsSync(settings), await wine.readRegistry(launcherKey)]).toEqual([false, null])
 })
@@ -146,15 +129,17 @@ function makeProject(edition: Edition): string {
   return root
 }
 
-/** Wine has this call only by name, so Node must not find it. */
-function fitForWine(node: Uint8Array): Uint8Array {
-  const program = Buffer.from(node)
-  program.write('X', program.indexOf('VirtualAlloc2\0') + 'VirtualAlloc'.length)
-  return program
+/** In Wine this call exists and fails. Where Node does not find it, it takes an older one. */
+function fitForWine(node: Buffer): void {
+  node.write('X', node.indexOf('VirtualAlloc2\0') + 'VirtualAlloc'.length)
+}
+
+function modelsIn(vtsFolder: string): string {
+  return path.join(vtsFolder, 'VTube Studio_Data', 'StreamingAssets', 'Live2DModels')
 }
 
 async function makeVtsFolder(folder: string): Promise<void> {
-  mkdirSync(path.join(folder, 'VTube Studio_Data', 'StreamingAssets', 'Live2DModels'), { recursive: true })
+  mkdirSync(modelsIn(folder), { recursive: true })
   writeFileSync(path.join(folder, 'VTube Studio.exe'), '')
   const [model] = sampleModels.filter(({ folderName }) => folderName === 'Mochi')
   if (model) await writeModelFile(folder, model)

@@ -22,10 +22,13 @@ async function install(): Promise<string> {
   const version = createHash('sha256')
     .update(await readFile(lock))
     .digest('hex')
-  const folder = path.join(sourceRoot, 'build', `windows-${version.slice(0, 12)}`)
+  const build = path.join(sourceRoot, 'build')
+  const folder = path.join(build, `windows-${version.slice(0, 12)}`)
   const packages = path.join(folder, 'node_modules')
   if (existsSync(folder)) return packages
 
+  const earlier = (await readdir(build).catch(() => [])).filter(name => /^windows-\w{12}$/.test(name))
+  for (const name of earlier) await rm(path.join(build, name), { recursive: true, force: true })
   const unfinished = `${folder}.${process.pid}`
   await mkdir(unfinished, { recursive: true })
   for (const source of [lock, ...others]) await copyFile(source, path.join(unfinished, path.basename(source)))
@@ -37,24 +40,14 @@ async function install(): Promise<string> {
 }
 
 /**
- * Copies the packages with native code, those that load them, and what those need: they cannot become part of a script
- * and lie beside the program. Everything else is in the programs already.
+ * Copies the packages with native code and those that load them. They cannot become part of a script and lie beside the
+ * program; everything else is in the programs already.
  */
 export async function copyNativePackages(packages: string, target: string): Promise<void> {
   const found = await readPackages(packages)
-  const kept = new Set(found.filter(({ isNative }) => isNative).map(({ name }) => name))
-  const growing = (grow: () => Iterable<string>) => {
-    for (let size = -1; size !== kept.size; ) {
-      size = kept.size
-      for (const name of [...grow()]) kept.add(name)
-    }
-  }
-  growing(() => found.filter(({ needs }) => needs.some(name => kept.has(name))).map(({ name }) => name))
-  const present = new Set(found.map(({ name }) => name))
-  growing(() =>
-    found.filter(({ name }) => kept.has(name)).flatMap(({ needs }) => needs.filter(need => present.has(need))),
-  )
-  for (const { name, files } of found.filter(({ name }) => kept.has(name))) {
+  const native = found.filter(({ files }) => files.some(file => file.endsWith('.node'))).map(({ name }) => name)
+  const wanted = found.filter(({ name, needs }) => [name, ...needs].some(each => native.includes(each)))
+  for (const { name, files } of wanted) {
     for (const file of files.filter(isForUse)) await cp(path.join(packages, name, file), path.join(target, name, file))
   }
 }
@@ -63,7 +56,6 @@ interface InstalledPackage {
   readonly name: string
   readonly files: readonly string[]
   readonly needs: readonly string[]
-  readonly isNative: boolean
 }
 
 async function readPackages(packages: string): Promise<InstalledPackage[]> {
@@ -77,7 +69,7 @@ async function readPackages(packages: string): Promise<InstalledPackage[]> {
       const { dependencies, optionalDependencies } = isRecord(manifest) ? manifest : {}
       const needs = [dependencies, optionalDependencies].flatMap(list => (isRecord(list) ? Object.keys(list) : []))
       const files = await readdir(path.join(packages, name), { recursive: true })
-      return { name, files, needs, isNative: files.some(item => item.endsWith('.node')) }
+      return { name, files, needs }
     }),
   )
 }

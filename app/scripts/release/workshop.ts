@@ -17,8 +17,8 @@ export interface Workshop {
   /** SHA-256 of the reviewed driver setup, in lower-case hexadecimal. */
   readonly driverSetupDigest: string
   readonly signatureWaitMinutes: number
-  /** Last changes to Node for Windows before it carries a program. */
-  prepareNode(node: Uint8Array): Uint8Array
+  /** Last changes to the bytes of Node for Windows before it carries our programs. */
+  prepareNode(node: Buffer): void
   print(line: string): void
 }
 
@@ -43,7 +43,7 @@ export function workshopFrom(environment: NodeJS.ProcessEnv): Workshop {
     authorities: environment.LAUNCHER_SIGNING_AUTHORITIES || '/etc/ssl/certs/ca-certificates.crt',
     driverSetupDigest: (environment.LAUNCHER_DRIVER_SETUP_SHA256 ?? '').trim().toLowerCase(),
     signatureWaitMinutes: Number.isFinite(minutes) && minutes > 0 ? minutes : 60,
-    prepareNode: node => node,
+    prepareNode: () => {},
     print: line => console.log(line),
   }
 }

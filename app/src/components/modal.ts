@@ -10,7 +10,7 @@ export interface ModalOptions<Answer> {
   readonly className?: string
   readonly id?: string
   /** What closes it without an answer, besides its own buttons: Escape and a click beside the box, one of them, or neither. */
-  readonly closedBy?: 'any' | 'escape' | 'none'
+  readonly closedBy?: 'any' | 'escape' | 'click' | 'none'
 }
 
 const FADE_MS = 300
@@ -35,9 +35,10 @@ export class Modal<Answer> implements ModalLayer {
     this.#fades = layer === 'dialog-overlay' || layer === 'modal'
     this.isLoading = layer === 'loading-overlay'
     this.element.className = `${layer} ${className}`.trim()
-    this.element.id = id
+    if (id) this.element.id = id
     // The layers see to it
     this.element.closedBy = 'none'
+    this.#keepKeys()
     this.#closeByClickBeside()
     this.redraw()
   }
@@ -82,7 +83,7 @@ export class Modal<Answer> implements ModalLayer {
   }
 
   escape(): void {
-    if (this.#options.closedBy !== 'none') this.close()
+    if (['any', 'escape'].includes(this.#options.closedBy ?? 'any')) this.close()
   }
 
   #later(milliseconds: number, step: () => unknown): void {
@@ -90,9 +91,17 @@ export class Modal<Answer> implements ModalLayer {
     setTimeout(() => this.#open === open && step(), milliseconds)
   }
 
+  /** What is pressed in a dialog must not trigger anything on the page below, where the show goes on. */
+  #keepKeys(): void {
+    this.element.tabIndex = -1
+    for (const type of ['keydown', 'keyup', 'keypress']) {
+      this.element.addEventListener(type, event => event.stopPropagation())
+    }
+  }
+
   /** Selecting text may begin in the box and end beside it. */
   #closeByClickBeside(): void {
-    if ((this.#options.closedBy ?? 'any') !== 'any') return
+    if (!['any', 'click'].includes(this.#options.closedBy ?? 'any')) return
     let pressedBeside = false
     this.element.addEventListener('pointerdown', event => {
       pressedBeside = event.target === this.element

@@ -20,6 +20,8 @@ test('every Chinese message has its other languages in a texts.json', async () =
     .flatMap(name =>
       [...readFileSync(path.join(root, name), 'utf8').matchAll(messages)].map(([, , text = '']) => ({ name, text })),
     )
-    .filter(({ text }) => /\p{Script=Han}/u.test(translateProgressMessage(text.replace(/\$\{[^}]*\}/g, 'x'))))
+    .filter(({ text }) =>
+      /\p{Script=Han}/u.test(translateProgressMessage(text.replace(/\$\{[^}]*\}/g, 'x').replaceAll('\\n', '\n'))),
+    )
   expect(left.map(({ name, text }) => `${text} (${name})`)).toEqual([])
 })

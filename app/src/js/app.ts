@@ -5,7 +5,8 @@ import { drawUnfinishedPage } from '../pages/unfinished/unfinished-page.ts'
 import { type Answer, apiService } from '../services/api-service.ts'
 import { configService } from '../services/config-service.ts'
 import { i18n } from '../services/i18n.ts'
-import { showError, showToast, showWarning } from '../utils/toast.ts'
+import { checkForUpdates } from '../updates/update-flow.ts'
+import { showError, showWarning } from '../utils/toast.ts'
 import { Navigation } from './navigation.ts'
 import { pageContainer } from './page-containers.ts'
 import type { PageId } from './page-definitions.ts'
@@ -27,9 +28,10 @@ export class App extends Navigation {
     return this.#started.promise
   }
 
-  /** The settings page and the update check add theirs. */
+  readonly checkForUpdates = checkForUpdates
+
+  /** The settings page adds its own. */
   initSettingsPage?(): Promise<void>
-  checkForUpdates?(options?: { readonly manual?: boolean }): Promise<void>
 
   async init(): Promise<void> {
     this.initTheme()
@@ -49,7 +51,7 @@ export class App extends Navigation {
     this.initLauncherSidebarResize()
 
     void this.displayVersion()
-    void attempt('updates', () => this.checkForUpdates?.())
+    void attempt('updates', () => this.checkForUpdates())
     void attempt('account', () => pageObjects.accountPage?.init?.())
     void attempt('live presets', () => pageObjects.livePresetsPage?.warmupLauncherRuntime?.())
     await attempt('models page', () => pageObjects.modelsPage?.init?.())
@@ -100,9 +102,7 @@ export class App extends Navigation {
   /** The button is drawn by the models page. */
   bindEnterControlPanel(): void {
     pageContainer('models').addEventListener('click', event => {
-      if (!(event.target as Element).closest('#btn-enter-cp')) return
-      if (!pageObjects.controlPanelPage) showToast(i18n.t('unfinished.controlPanel'))
-      void this.enterControlPanel()
+      if ((event.target as Element).closest('#btn-enter-cp')) void this.enterControlPanel()
     })
   }
 
@@ -146,7 +146,7 @@ export class App extends Navigation {
   bindHotkeys(): void {
     if (this.#hotkeysBound) return
     this.#hotkeysBound = true
-    document.addEventListener('keydown', event => {
+    const follow = (event: KeyboardEvent) => {
       if (!event.ctrlKey || !event.shiftKey) return
       if (event.key === 'D') void openLogFolder()
       const key = event.altKey ? event.key.toLowerCase() : ''
@@ -154,7 +154,9 @@ export class App extends Navigation {
       event.preventDefault()
       if (key === 's') void this.showSlowModeDialog()
       else cancelSlowMode()
-    })
+    }
+    // Before an open dialog keeps the key to itself
+    document.addEventListener('keydown', follow, { capture: true })
   }
 
   async showSlowModeDialog(): Promise<void> {
@@ -175,6 +177,9 @@ export class App extends Navigation {
         delete label.dataset.i18n
         label.textContent = version
       }
+      const button = document.querySelector<HTMLButtonElement>('#version-info')
+      button?.toggleAttribute('disabled', false)
+      button?.addEventListener('click', () => void this.checkForUpdates({ manual: true }))
     } catch (error) {
       console.error('[App] version:', error)
     }

@@ -24,6 +24,7 @@ import type { LauncherBridge, RequestName } from '../../bridge/table.ts'
 import type { VtsPathValidation } from '../../bridge/vts-folder.ts'
 import { features } from '../config/features.ts'
 import { showWarningOf } from './backend-warnings.ts'
+import { learnTexts } from './user-language.ts'
 
 /** An answer whose `data` members also stand at the top; they win over the envelope's. */
 export interface FlatResult extends UnknownRecord {
@@ -95,6 +96,7 @@ export class ApiService {
     }
     const [first] = args
     const answer = await operation(...(args.length === 1 && Array.isArray(first) ? first : args))
+    learnTexts(answer)
     showWarningOf(answer)
     return this._toUnified(answer)
   }

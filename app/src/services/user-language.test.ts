@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { inBoth } from '../../../shared/text.ts'
 import { joinTexts } from '../../scripts/texts.ts'
 import { i18n } from './i18n.ts'
-import { inUserLanguage } from './user-language.ts'
+import { inUserLanguage, learnTexts, reasonOf } from './user-language.ts'
 
 const { tables } = joinTexts([
   {
@@ -29,9 +29,11 @@ afterEach(() => {
 })
 
 const noModel = inBoth({ zh: '没有模型', en: 'No model' })
+const busy = { error: '正忙', error_en: 'Busy', error_ja: '処理中' }
 
 test('an English user reads English', async () => {
   await show('en-US')
+  learnTexts({ success: false, data: { error: noModel, error_en: 'No model' } })
   const shown = {
     未找到目标模型: 'Model not found',
     '启动失败: 未找到目标模型': 'Launch failed: Model not found',
@@ -43,11 +45,21 @@ test('an English user reads English', async () => {
     '{reason}': '{reason}',
   }
   expect(Object.keys(shown).map(inUserLanguage)).toEqual(Object.values(shown))
+  expect([busy, { error: '未找到目标模型' }, { message: 'error' }].map(reasonOf)).toEqual([
+    'Busy',
+    'Model not found',
+    '',
+  ])
 })
 
 test('a Chinese user reads Chinese alone, a Japanese one English where Japanese is missing', async () => {
+  learnTexts(busy)
+  learnTexts({ error: noModel, error_en: 'No model' })
   await show('zh-CN')
   expect(inUserLanguage(`启动失败: ${noModel}`)).toBe('启动失败: 没有模型')
   await show('ja-JP')
-  expect(inUserLanguage(`启动失败: ${noModel}`)).toBe('起動失敗: No model')
+  expect([`启动失败: ${noModel}`, '启动失败: 正忙'].map(inUserLanguage)).toEqual([
+    '起動失敗: No model',
+    '起動失敗: 処理中',
+  ])
 })

@@ -1,48 +1,82 @@
-import { textOf, type UnknownRecord } from '../../../shared/records.ts'
-import { replaceBoth } from '../../../shared/text.ts'
+import { isRecord, textOf, type UnknownRecord } from '../../../shared/records.ts'
+import { payloadOf } from '../../../shared/results.ts'
+import type { Language } from '../config/features.ts'
 import { fillIn, i18n, textsIn } from './i18n.ts'
 
 /**
  * Many messages are passed on, returned and stored in Chinese, whatever the user's language. Whoever shows one passes it
- * through here. The other languages stand in a `texts.json`, under the Chinese text itself.
+ * through here. The other languages stand in a `texts.json`, under the Chinese text itself, or came with the message.
  */
 export function inUserLanguage(message: string): string {
-  const text = replaceBoth(message, ({ zh, en }) => translationOf(zh) ?? (i18n.getLanguage() === 'zh-CN' ? zh : en))
-  if (!/\p{Script=Han}/u.test(text)) return text
-  return (
-    translationOf(text) ??
-    text
-      .split('\n')
-      .map(line => translationOf(line) ?? line)
-      .join('\n')
+  if (!/\p{Script=Han}/u.test(message)) return message
+  const text = withoutSecondLanguage(message)
+  const byLine = () => text.split('\n').map(line => translationOf(line) ?? line)
+  return translationOf(text) ?? byLine().join('\n')
+}
+
+/** Some texts bring their translation along in brackets, for places that show them to everybody. */
+function withoutSecondLanguage(message: string): string {
+  return [...learned].reduce(
+    (text, [both, { chinese }]) => (both === chinese ? text : text.replaceAll(both, () => translationOf(both) ?? both)),
+    message,
   )
 }
 
-/** Why something failed, as far as the answer says it. Answers have other languages beside the Chinese text. */
+/** Why something failed, as far as the answer says it. */
 export function reasonOf(answer: object): string {
-  return textBeside(answer, 'error') || messageOf(answer)
+  const message = 'message' in answer ? textOf(answer.message) : ''
+  // `apiService` gives a failure without any text the message "error"
+  return inMember(answer, 'error') || inUserLanguage(message === 'error' ? '' : message)
 }
 
-/** The text of a member such as `error` or `suggestion` in the user's language, or in the next best one. */
-export function textBeside(answer: object, member: string): string {
+/** What a member such as `suggestion` says. The backend writes Chinese, and other languages beside it. */
+export function inMember(answer: object, member: string): string {
+  learnTexts(answer)
   const texts: UnknownRecord = { ...answer }
-  const text = endingsByLanguage[i18n.getLanguage()].map(ending => textOf(texts[member + ending])).find(Boolean)
+  const text = endings[i18n.getLanguage()].map(ending => textOf(texts[member + ending])).find(Boolean)
   return inUserLanguage(text ?? '')
 }
 
-const endingsByLanguage = {
+const endings: Readonly<Record<Language, readonly string[]>> = {
   'zh-CN': ['', '_en'],
   'en-US': ['_en', ''],
   'ja-JP': ['_ja', '_en', ''],
 }
 
-/** `apiService` gives a failure without any text the message "error". */
-function messageOf(answer: object): string {
-  const message = 'message' in answer ? textOf(answer.message) : ''
-  return message === 'error' ? '' : inUserLanguage(message)
+/** What came with its other languages once is known wherever the Chinese text turns up later, such as in an error. */
+export function learnTexts(answer: unknown): void {
+  for (const record of [answer, payloadOf(answer)]) {
+    for (const [member, english] of Object.entries(isRecord(record) ? record : {})) {
+      const name = /(.+)_en$/.exec(member)?.[1]
+      if (name && isRecord(record)) learnText(textOf(record[name]), textOf(english), textOf(record[`${name}_ja`]))
+    }
+  }
+}
+
+interface LearnedText {
+  readonly chinese: string
+  readonly english: string
+  readonly japanese: string
+}
+
+const learned = new Map<string, LearnedText>()
+
+function learnText(text: string, english: string, japanese: string): void {
+  if (!text || !english || text === english) return
+  // Names and paths make ever new ones
+  if (learned.size >= 500) learned.clear()
+  learned.set(text, { chinese: text.replace(` (${english})`, ''), english, japanese })
 }
 
 function translationOf(text: string): string | undefined {
+  const known = learned.get(text)
+  if (!known) return translationInTexts(text)
+  if (i18n.getLanguage() === 'zh-CN') return known.chinese
+  const japanese = i18n.getLanguage() === 'ja-JP' && (known.japanese || translationInTexts(known.chinese))
+  return japanese || known.english
+}
+
+function translationInTexts(text: string): string | undefined {
   const messages = textsIn('messages')
   if (Object.hasOwn(messages, text)) return textOf(messages[text])
   for (const { pattern, translation } of patternsOf(messages)) {

@@ -40,6 +40,7 @@ VIAddVersionKey /LANG=0 "LegalCopyright" "${PRODUCT_NAME}"
 
 !define MUI_ICON "${ICON}"
 !define MUI_UNICON "${ICON}"
+!define MUI_WELCOMEFINISHPAGE_BITMAP "side.bmp"
 !define MUI_ABORTWARNING
 !ifdef BUILD_UNINSTALLER
   Var isUpdated ; 1: an installer runs this uninstaller to make room for a newer version

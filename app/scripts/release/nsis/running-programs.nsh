@@ -60,17 +60,14 @@ Var tvrStillRunning ; 1: a program could not be closed
 
 Function ${UN}tvrCloseAll
   StrCpy $tvrStillRunning 0
-  Call ${UN}tvrFindUserFolders
   !ifdef BUILD_UNINSTALLER
     ${If} $isUpdated = 1
       ; the installer that started this has saved everything
       ${tvrStop} "backend,vfs"
     ${Else}
-      Call un.tvrBackUpCache
       Call un.tvrSaveRuntime
     ${EndIf}
   !else
-    Call tvrBackUpCache
     Call tvrSaveRuntime
   !endif
   ${If} $tvrStillRunning = 0
@@ -133,6 +130,8 @@ FunctionEnd
 
 ; Lets the installed backend save a live runtime. Where it cannot, the user learns what may be lost.
 Function ${UN}tvrSaveRuntime
+  Call ${UN}tvrFindUserFolders
+  Call ${UN}tvrBackUpCache
   ${tvrCleanup} check-runtime '-InstallDir "$INSTDIR" -Kinds "backend,vfs" -LauncherName "${APP_EXECUTABLE_FILENAME}"'
   ${If} $tvrExitCode == 0
     Return

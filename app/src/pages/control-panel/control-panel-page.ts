@@ -18,6 +18,7 @@ import { PanelParts } from './panel-parts.ts'
 import type { ModelConfigApplyOptions, ModelConfigApplyResult, ModelConfigReloadStatus } from './reload-status.ts'
 import type { CPTabBase } from './tab-base.ts'
 import { tabDefinitions } from './tabs.ts'
+import './workflow/page-names.ts'
 import './control-panel.css'
 
 /** The full-screen panel that drives the running VTube Studio, as its tabs and other features see it. */

@@ -64,7 +64,7 @@ function askForText(asker: Asker, title: string, content: TemplateResult, subtit
   return showModal<string>({
     layer: 'cp-dialog-overlay',
     content: dialog => html`
-      <form class="cp-dialog" @submit=${(event: SubmitEvent) => answerWithText(event, dialog)} @keydown=${keepInside}>
+      <form class="cp-dialog" @submit=${(event: SubmitEvent) => answerWithText(event, dialog)}>
         <header>
           <div class="cp-dialog-title">${title}</div>
           ${subtitle ? html`<div class="cp-dialog-subtitle">${subtitle}</div>` : nothing}
@@ -86,11 +86,6 @@ function answerWithText(event: SubmitEvent, dialog: Modal<string>): void {
 
 function selectText(event: FocusEvent): void {
   ;(event.currentTarget as HTMLInputElement).select()
-}
-
-/** What is typed must not reach the keys of the page. */
-function keepInside(event: KeyboardEvent): void {
-  event.stopPropagation()
 }
 
 function cancelButton(asker: Asker, dialog: Pick<Modal<never>, 'close'>): TemplateResult {

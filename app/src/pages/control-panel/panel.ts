@@ -1,4 +1,5 @@
 import type { UnknownRecord } from '../../../../shared/records.ts'
+import type { KeyTriggers } from '../../../bridge/control-panel.ts'
 import type { FlatResult } from '../../services/api-service.ts'
 import type { ModelConfigApplyOptions, ModelConfigApplyResult, ModelConfigReloadStatus } from './reload-status.ts'
 import type { CPTabBase } from './tab-base.ts'
@@ -27,6 +28,10 @@ export interface LiveHotkey extends UnknownRecord {
   readonly name: string
   readonly type: string
   readonly file: string
+  /** Whether its expression shows. The expressions tab keeps it up to date. */
+  active: boolean
+  /** The keys that VTube Studio listens for, or those that it will get with the next reload. */
+  triggers: KeyTriggers
 }
 
 export interface PanelSettings {
@@ -121,14 +126,4 @@ export interface Panel {
 }
 
 /** Each tab adds its own class here (`declare module`), so that others reach it with its real type. */
-export interface PanelTabs
-  extends Record<Exclude<TabId, 'expressions'>, CPTabBase>,
-    Record<'expressions', ExpressionsTab> {}
-
-/** What the panel itself asks of the expressions tab. */
-interface ExpressionsTab extends CPTabBase {
-  /** The settings have another `pollInterval`. */
-  _startPolling?(): void
-  /** The staged keys are in the model now. */
-  clearPendingWorkflowReloadState?(options: { readonly rerender: boolean }): unknown
-}
+export interface PanelTabs extends Record<TabId, CPTabBase> {}

@@ -1,3 +1,4 @@
+import { CPExpressionsTab } from './expressions/expressions-tab.ts'
 import { CPModelsTab } from './models/models-tab.ts'
 import type { Panel, TabId } from './panel.ts'
 import { CPSettingsTab } from './settings/settings-tab.ts'
@@ -16,6 +17,7 @@ export interface TabDefinition {
 
 /** Every tab of the control panel. A new one is an import and a line here, in the order of `TabId`. */
 export const tabDefinitions: readonly TabDefinition[] = [
+  { id: 'expressions', labelKey: 'cp.tabExpressions', icon: '🎭', Tab: CPExpressionsTab },
   { id: 'models', labelKey: 'cp.tabModels', icon: '📦', Tab: CPModelsTab },
   { id: 'settings', labelKey: 'cp.tabSettings', icon: '⚙️', Tab: CPSettingsTab },
 ]

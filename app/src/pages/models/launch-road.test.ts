@@ -283,7 +283,7 @@ describe('an encrypted model', () => {
     [
       'that cannot be started',
       { checkVtsRunning: closed, launchAllModels: { ...failed, error: '坏了', error_en: 'broken' } },
-      ['checkVtsRunning', 'launchAllModels', 'error 启动失败: broken'],
+      ['checkVtsRunning', 'launchAllModels', 'error 启动失败: 坏了'],
     ],
     [
       'that the user stops',

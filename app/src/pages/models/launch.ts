@@ -5,7 +5,7 @@ import { VtsStart } from '../../services/vts-start.ts'
 import { type LaunchTarget, modelsLaunchDisplayName } from './launch-decisions.ts'
 import type { LaunchPage } from './launch-page.ts'
 import { modelsFindProjectionFileInUseWarning } from './repair.ts'
-import { modelsResultReason } from './result-reason.ts'
+import { modelsPlainReason, modelsResultReason } from './result-reason.ts'
 
 /** One launch: what is wanted, and how it begins. */
 export class Launch {
@@ -37,7 +37,7 @@ export class Launch {
   /** The same with a message that begins in Chinese; its user reads it in another language. */
   failInChinese<Failed extends Result>(result: Failed, show: (message: string) => void, opening: string): Failed {
     this.page.hideProgress()
-    show(opening + modelsResultReason(result))
+    show(opening + modelsPlainReason(result))
     return result
   }
 }

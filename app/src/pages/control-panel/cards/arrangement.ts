@@ -48,7 +48,7 @@ function openFolder<Card>({ cards, idOf, folders, membersOf, openFolderId }: Car
   const folder = folders.find(({ id }) => id === openFolderId)
   if (!folder) return null
   const byId = new Map(cards.map(card => [idOf(card), card]))
-  const members = membersOf(folder.id).flatMap(id => byId.get(id) ?? [])
+  const members = [...new Set(membersOf(folder.id))].flatMap(id => byId.get(id) ?? [])
   return { kind: 'folder', folder, cards: members } as const
 }
 

@@ -90,6 +90,7 @@ export abstract class CPCardTab<Card> extends CPTabBase {
 
   // Drawing
 
+  /** Asked by the panel. A tab that reads its cards when it is first seen begins here; `redraw` does not. */
   render(container: HTMLElement): void {
     this.#draw(container)
   }
@@ -267,6 +268,8 @@ export abstract class CPCardTab<Card> extends CPTabBase {
   openFolder(folderId: string): void {
     this._activeFolderId = folderId
     this.redraw()
+    const inside = this.getContainer()?.querySelector('.cp-grid-section-folder-inside')
+    inside?.scrollIntoView({ block: 'nearest', behavior: 'smooth' })
   }
 
   closeFolder(): void {

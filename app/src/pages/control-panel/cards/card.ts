@@ -24,16 +24,18 @@ export interface ItemCard {
   readonly actions: TemplateResult
   /** False for cards that no workflow can run. */
   readonly isResource?: boolean
+  /** More data attributes than the card's id. */
+  readonly data?: Readonly<Record<string, string>>
 }
 
 /** Marks that others set on the element, for example while it is dragged, survive each redraw. */
 export function itemCard(card: CardRef, view: ItemCard): TemplateResult {
-  const { classes, title, picture, corner, content, actions, isResource = true } = view
+  const { classes, title, picture, corner, content, actions, isResource = true, data = {} } = view
   const resource = { wfResourceId: card.id, wfResourceType: card.itemType }
   return html`
     <article class="cp-card ${classMap(classes)}" tabindex="0" draggable="true" title=${title}
       aria-current=${classes.active ? 'true' : nothing} aria-busy=${classes['is-loading'] ? 'true' : nothing}
-      ${dataAttributes({ [card.idKey]: card.id, ...(isResource ? resource : {}) })}>
+      ${dataAttributes({ [card.idKey]: card.id, ...(isResource ? resource : {}), ...data })}>
       ${picture ?? nothing}${corner ?? nothing}${content}
       <div class="cp-card-actions">${actions}</div>
     </article>
@@ -46,12 +48,18 @@ export interface CornerAction {
   readonly data?: Readonly<Record<string, string>>
 }
 
-/** Inside a folder it takes the card out of the folder; elsewhere it does what the tab says. */
-export function cornerButton(card: CardRef, place: CardPlace, elsewhere: CornerAction): TemplateResult {
+/** Inside a folder it takes the card out of the folder; elsewhere it does what the tab says, or is not there. */
+export function cornerButton(
+  card: CardRef,
+  place: CardPlace,
+  elsewhere: CornerAction | null,
+): TemplateResult | typeof nothing {
   const isInside = place.section === 'folder'
-  const { action, title, data } = isInside
+  const corner = isInside
     ? { action: 'remove-from-folder', title: i18n.t('cp.folder.removeFromFolder'), data: { folderId: place.folderId } }
     : elsewhere
+  if (!corner) return nothing
+  const { action, title, data } = corner
   return html`
     <button class="cp-delete-btn cp-delete-btn--corner-right ${isInside ? 'cp-folder-item-remove' : ''}" type="button"
       title=${title} aria-label=${title} data-cp-action=${action} data-cp-interactive="1"

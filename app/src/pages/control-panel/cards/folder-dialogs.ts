@@ -1,6 +1,6 @@
-import { showWarning } from '../../../utils/toast.ts'
+import { showSuccess, showWarning } from '../../../utils/toast.ts'
 import { showConfirmDialog, showInputDialog } from '../dialogs.ts'
-import type { CPFolderStore, Folder } from '../folder-store.ts'
+import type { CPFolderStore } from '../folder-store.ts'
 import type { CPTabBase } from '../tab-base.ts'
 import type { FolderTexts } from './folder-texts.ts'
 
@@ -12,34 +12,35 @@ export interface FolderPlace {
   readonly texts: FolderTexts
 }
 
-/** The new folder, or null when the user backed out or the name is taken. */
-export async function askForFolder({ tab, store, key, texts }: FolderPlace): Promise<Folder | null> {
-  const name = await showInputDialog(
-    tab,
-    tab.t(texts.createTitle),
-    tab.t(texts.createPrompt),
-    tab.t(texts.createDefault),
-  )
-  if (!name) return null
-  const answer = store.createFolder(key, name)
-  if (!answer.success) showWarning(tab.t(texts.duplicate))
-  return answer.success ? answer.folder : null
+/** True when there is a new folder. */
+export async function askForFolder({ tab, store, key, texts }: FolderPlace): Promise<boolean> {
+  const { createTitle, createPrompt, createDefault, created, duplicate } = texts
+  const name = await showInputDialog(tab, tab.t(createTitle), tab.t(createPrompt), tab.t(createDefault))
+  if (!name) return false
+  const { success } = store.createFolder(key, name)
+  if (!success) showWarning(tab.t(duplicate))
+  else if (created) showSuccess(tab.t(created))
+  return success
 }
 
-/** True when the folder has another name now. */
+/** True when the folder has the new name. */
 export async function askForFolderName({ tab, store, key, texts }: FolderPlace, folderId: string): Promise<boolean> {
   const folder = store.getFolder(key, folderId)
   if (!folder) return false
-  const name = await showInputDialog(tab, tab.t(texts.rename), tab.t(texts.renamePrompt), folder.name)
+  const { rename, renamePrompt, renamed, duplicateRename } = texts
+  const name = await showInputDialog(tab, tab.t(rename), tab.t(renamePrompt), folder.name)
   if (!name) return false
   const { success, reason } = store.renameFolder(key, folderId, name)
-  if (reason === 'duplicate') showWarning(tab.t(texts.duplicate))
+  if (reason === 'duplicate') showWarning(tab.t(duplicateRename))
+  else if (success && renamed) showSuccess(tab.t(renamed))
   return success
 }
 
 /** True when the folder is gone. Its cards stay. */
 export async function askToDeleteFolder({ tab, store, key, texts }: FolderPlace, folderId: string): Promise<boolean> {
-  const { delete: title, deleteMessage, deleteButton } = texts
+  const { delete: title, deleteMessage, deleteButton, deleted } = texts
   const agreed = await showConfirmDialog(tab, tab.t(title), tab.t(deleteMessage), tab.t(deleteButton), 'destroys')
-  return agreed && store.deleteFolder(key, folderId)
+  const isGone = agreed && store.deleteFolder(key, folderId)
+  if (isGone && deleted) showSuccess(tab.t(deleted))
+  return isGone
 }

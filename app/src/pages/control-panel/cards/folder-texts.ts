@@ -7,9 +7,10 @@ export const folderTexts = {
   createTitle: 'cp.folder.newTitle',
   createPrompt: 'cp.folder.namePrompt',
   createDefault: 'cp.folder.defaultName',
+  duplicate: 'cp.folder.duplicateName',
   rename: 'cp.folder.rename',
   renamePrompt: 'cp.folder.renamePrompt',
-  duplicate: 'cp.folder.duplicateName',
+  duplicateRename: 'cp.folder.duplicateName',
   delete: 'cp.folder.delete',
   deleteButton: 'cp.delete',
 }
@@ -17,4 +18,8 @@ export const folderTexts = {
 export interface FolderTexts extends Readonly<typeof folderTexts> {
   /** Says that the cards inside stay. */
   readonly deleteMessage: string
+  /** Where the tab tells that it is done. */
+  readonly created?: string
+  readonly renamed?: string
+  readonly deleted?: string
 }

@@ -12,10 +12,11 @@ export function keepingFocus(place: HTMLElement, { idKey }: CardKind, draw: () =
   if (!focused || !card || document.activeElement === focused) return
   const cards = cardsIn(place)
   const identity = ({ dataset }: HTMLElement) => dataset.wfFolderId ?? `item ${dataset[idKey]}`
-  const same = cards.find(other => identity(other) === identity(card)) ?? cards[Math.min(index, cards.length - 1)]
-  const { cpAction } = focused.dataset
-  const button = cpAction && same?.querySelector<HTMLElement>(`[data-cp-action="${CSS.escape(cpAction)}"]`)
-  ;(button || same)?.focus({ preventScroll: true })
+  const same = cards.find(other => identity(other) === identity(card))
+  const { cpAction = '' } = focused.dataset
+  const button = same?.querySelector<HTMLElement>(`[data-cp-action="${CSS.escape(cpAction)}"]`)
+  const next = button ?? same ?? cards[Math.min(index, cards.length - 1)]
+  next?.focus({ preventScroll: true })
 }
 
 function cardsIn(place: HTMLElement): HTMLElement[] {

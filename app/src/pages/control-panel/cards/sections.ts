@@ -4,6 +4,7 @@ import { i18n } from '../../../services/i18n.ts'
 import type { Folder } from '../folder-store.ts'
 import type { Arrangement } from './arrangement.ts'
 import type { CardPlace } from './card.ts'
+import { unlessSame } from './unless-same.ts'
 
 export interface SectionsView<Card> {
   /** Marks the grids between whose cards one can be dragged to another place. */
@@ -112,7 +113,7 @@ function sign(name: string, emoji: string): TemplateResult {
 }
 
 function itemCards<Card>(cards: readonly Card[], view: SectionsView<Card>, placeOf: (card: Card) => CardPlace) {
-  return repeat(cards, view.idOf, card => view.cardAt(card, placeOf(card)))
+  return repeat(cards, view.idOf, card => unlessSame(view.cardAt(card, placeOf(card))))
 }
 
 function folderCards(folders: readonly Folder[], view: Pick<SectionsView<never>, 'folderCard'>) {

@@ -34,21 +34,16 @@ function sketch(entries: NavLayout | null): string {
 }
 
 test.each<[string, unknown, string]>([
-  ['no list', { tabs }, sketch(layout)],
+  ['no list', { items: 'models' }, '| models items |'],
+  ['plain names, unknown tabs and some that stand twice', ['items', 'gone', 'items', 'models'], 'items models'],
+  ['no objects and unknown types', [null, 7, { type: 'page', id: 'items' }, 'models', 'items'], 'models items'],
   [
-    'plain names and tabs that stand twice or are unknown',
-    ['items', 'items', 'gone', { type: 'tab', id: 'models' }],
-    'items models',
-  ],
-  ['no objects and unknown types', [null, 7, { type: 'page', id: 'items' }, 'items'], 'items'],
-  [
-    'a divider that is folded by the word only',
-    [{ type: 'separator', id: 'a', collapsed: 'true' }, 'items'],
-    '| items',
+    'dividers, folded only by a real true',
+    [{ type: 'separator', id: 'a', collapsed: 'true' }, 'items', { type: 'separator', id: 'b', collapsed: true }],
+    '| items > models',
   ],
 ])('a stored layout may hold %s', (_case, stored, expected) => {
-  const known = Array.isArray(stored) ? (['items', 'models'] as const).filter(id => expected.includes(id)) : tabs
-  expect(sketch(normalizeNavLayout(stored, known))).toBe(expected)
+  expect(sketch(normalizeNavLayout(stored, ['models', 'items']))).toBe(expected)
 })
 
 test('names of dividers are made safe for the markup', () => {

@@ -69,7 +69,11 @@ export class PanelShell {
   }
 
   leave(): void {
-    this.#parts.entry.exit()
+    try {
+      this.#parts.entry.exit()
+    } catch (error) {
+      console.warn('[CP] 退出中控面板失败:', error)
+    }
   }
 
   refresh(): void {

@@ -28,15 +28,11 @@ beforeEach(() => {
   vi.useFakeTimers()
   panel = new FakePanel()
   told = []
-  const expressions = Object.assign(panel.registry.getTab('expressions') ?? {}, {
-    getModelConfigReloadPayload: () => ({ expression_updates: { smile: {} }, shared: 'expressions' }),
-    clearPendingWorkflowReloadState: () => told.push('keys are written'),
-  })
-  expect(expressions).toBe(panel.registry.getTab('expressions'))
-  Object.assign(panel.registry.getTab('models') ?? {}, {
-    getModelConfigReloadPayload: () => ({ shared: 'models' }),
-    onModelConfigReloadStatusChanged: (status: UnknownRecord | null) => told.push(String(status?.applyMode)),
-  })
+  const { expressions, models } = panel.tabs
+  expressions.getModelConfigReloadPayload = () => ({ expression_updates: { smile: {} }, shared: 'expressions' })
+  Object.assign(expressions, { clearPendingWorkflowReloadState: () => told.push('keys are written') })
+  models.getModelConfigReloadPayload = () => ({ shared: 'models' })
+  models.onModelConfigReloadStatusChanged = status => told.push(status?.applyMode)
 })
 
 afterEach(() => {

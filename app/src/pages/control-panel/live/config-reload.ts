@@ -1,6 +1,7 @@
 import { delay } from '../../../../../shared/async/time-limit.ts'
 import { isRecord, type UnknownRecord } from '../../../../../shared/records.ts'
-import { apiService } from '../../../services/api-service.ts'
+import type { SyncedModelFile } from '../../../../bridge/control-panel.ts'
+import { apiService, type FlatFailure } from '../../../services/api-service.ts'
 import { configService } from '../../../services/config-service.ts'
 import type { PanelParts } from '../panel-parts.ts'
 import type { ModelConfigApplyOptions, ModelConfigApplyResult, ModelConfigReloadStatus } from '../reload-status.ts'
@@ -54,15 +55,15 @@ export class ConfigReload {
     return status
   }
 
-  async apply(options: ModelConfigApplyOptions = {}): Promise<ModelConfigApplyResult> {
-    const { notifyTabs = true } = options
+  async apply(given: ModelConfigApplyOptions = {}): Promise<ModelConfigApplyResult> {
+    const options = { ...usualOptions, ...given }
     const payload = { ...this.buildPayload(), ...options.payloadPatch }
     const before = options.statusBefore ?? (await this.refresh({ notifyTabs: false, payload }))
     if (!before.success) {
       return { ...notDone, success: false, error: before.error || '无法检查模型配置重载状态', statusAfter: this.status }
     }
     if (!before.needsReload) {
-      if (notifyTabs) this.emit(before)
+      if (options.notifyTabs) this.emit(before)
       const message = '当前模型配置已是最新，无需重载'
       return { ...notDone, success: true, message, statusBefore: before, statusAfter: before, skipped: true }
     }
@@ -78,46 +79,23 @@ export class ConfigReload {
   async #sync(
     payload: UnknownRecord,
     statusBefore: ModelConfigReloadStatus,
-    options: ModelConfigApplyOptions,
+    options: ApplyOptions,
   ): Promise<ModelConfigApplyResult> {
-    const { reloadWait = 4.5, notifyTabs = true } = options
-    const answer = await apiService.cpSyncModelConfig({
-      ...payload,
-      reload_wait: reloadWait,
-      use_steam: Boolean(configService.getUseSteamLaunch()),
-    })
+    const sent = { ...payload, reload_wait: options.reloadWait, use_steam: configService.getUseSteamLaunch() }
+    const answer = await apiService.cpSyncModelConfig(sent)
     const syncResult = { ...answer }
     if (!answer.success) {
-      const confirmed = isTransportError(answer) ? await this.#confirm(payload, notifyTabs) : null
-      if (confirmed) {
-        this.#clearStagedKeys(statusBefore)
-        return {
-          success: true,
-          message: '模型配置已应用，连接中断后已通过状态检查确认',
-          syncResult,
-          statusBefore,
-          statusAfter: confirmed,
-          reloadDone: true,
-          restartDone: false,
-          applyMode: statusBefore.applyMode || 'reload',
-          skipped: false,
-          recoveredAfterBridgeError: true,
-        }
-      }
-      if (notifyTabs) this.emit(statusBefore)
-      const error = answer.error || answer.message || '模型配置总重载失败'
-      const { applyMode = 'none' } = statusBefore
-      return { ...notDone, success: false, error, syncResult, statusBefore, statusAfter: statusBefore, applyMode }
+      const outcome = await this.#afterFailedSync(answer, payload, statusBefore, options)
+      return { ...outcome, syncResult, statusBefore }
     }
-
-    this.#clearStagedKeys(statusBefore)
-    await this.#readContext(answer.restartDone, answer.modelID || statusBefore.modelID, options)
+    this.#clearStagedKeys(statusBefore, payload)
+    await this.#readContext(answer, statusBefore, options)
     return {
       success: true,
       message: answer.message || '模型配置已同步并完成一次重载',
       syncResult,
       statusBefore,
-      statusAfter: await this.#statusAfter(answer.statusAfter, notifyTabs),
+      statusAfter: await this.#statusAfter(answer.statusAfter, options),
       reloadDone: answer.reloadDone,
       restartDone: answer.restartDone,
       applyMode: answer.applyMode || statusBefore.applyMode || 'reload',
@@ -125,22 +103,47 @@ export class ConfigReload {
     }
   }
 
-  /** The model may have been loaded anew although the answer got lost. */
-  async #confirm(payload: UnknownRecord, notifyTabs: boolean): Promise<ModelConfigReloadStatus | null> {
-    await delay(confirmationMs)
-    const status = await this.refresh({ payload, notifyTabs })
-    return status.success && !isPending(status) ? status : null
+  /** When the connection broke, the model may have been loaded anew all the same. */
+  async #afterFailedSync(
+    answer: FlatFailure,
+    payload: UnknownRecord,
+    statusBefore: ModelConfigReloadStatus,
+    { notifyTabs }: ApplyOptions,
+  ): Promise<ModelConfigApplyResult> {
+    if (isTransportError(answer)) {
+      await delay(confirmationMs)
+      const statusAfter = await this.refresh({ payload, notifyTabs })
+      if (statusAfter.success && !isPending(statusAfter)) {
+        this.#clearStagedKeys(statusBefore, payload)
+        return {
+          success: true,
+          message: '模型配置已应用，连接中断后已通过状态检查确认',
+          statusAfter,
+          reloadDone: true,
+          restartDone: false,
+          applyMode: statusBefore.applyMode || 'reload',
+          skipped: false,
+          recoveredAfterBridgeError: true,
+        }
+      }
+    }
+    if (notifyTabs) this.emit(statusBefore)
+    const error = answer.error || answer.message || '模型配置总重载失败'
+    return { ...notDone, success: false, error, statusAfter: statusBefore, applyMode: statusBefore.applyMode }
   }
 
-  async #readContext(isRestarted: boolean, modelID = '', options: ModelConfigApplyOptions): Promise<void> {
-    const { rerenderShell = true, rerenderActiveTab = false, notifyTabs = true } = options
-    const { reason = 'unified-model-config-reload' } = options
+  async #readContext(
+    { restartDone, modelID }: Pick<SyncedModelFile, 'restartDone' | 'modelID'>,
+    statusBefore: ModelConfigReloadStatus,
+    { rerenderShell, rerenderActiveTab, notifyTabs, reason }: ApplyOptions,
+  ): Promise<void> {
     const { context, screen } = this.#parts
-    if (!isRestarted) {
+    if (!restartDone) {
       await context.refreshModelContext({ rerenderShell, rerenderActiveTab, notifyTabs, reason })
       return
     }
-    await context.waitForModelContext(modelID, { timeoutMs: restartMs, notifyTabs, reason: `${reason}:restart` })
+    const wait = { timeoutMs: restartMs, notifyTabs, reason: `${reason}:restart` }
+    await context.waitForModelContext(modelID || statusBefore.modelID, wait)
     if (rerenderShell) screen.drawFrame()
     if (rerenderActiveTab) screen.drawTab()
   }
@@ -148,7 +151,7 @@ export class ConfigReload {
   /** The backend has just seen the model's file, so its word counts where ours cannot be had or is late. */
   async #statusAfter(
     backendStatus: ModelConfigReloadStatus | undefined,
-    notifyTabs: boolean,
+    { notifyTabs }: ApplyOptions,
   ): Promise<ModelConfigReloadStatus> {
     const fresh = await this.refresh({ notifyTabs })
     if (!backendStatus) return fresh
@@ -158,10 +161,21 @@ export class ConfigReload {
     return backendStatus
   }
 
-  #clearStagedKeys({ domains }: ModelConfigReloadStatus): void {
+  /** Those that the user has chosen meanwhile go on waiting. */
+  #clearStagedKeys({ domains }: ModelConfigReloadStatus, { expression_updates: applied }: UnknownRecord): void {
     if (!domains.expressions.needsReload) return
-    this.#parts.registry.getTab('expressions')?.clearPendingWorkflowReloadState?.({ rerender: false })
+    this.#parts.registry.getTab('expressions')?.clearPendingWorkflowReloadState?.({ rerender: false, applied })
   }
 }
+
+const usualOptions = {
+  reloadWait: 4.5,
+  rerenderShell: true,
+  rerenderActiveTab: false,
+  notifyTabs: true,
+  reason: 'unified-model-config-reload',
+}
+
+type ApplyOptions = ModelConfigApplyOptions & typeof usualOptions
 
 const notDone = { reloadDone: false, restartDone: false, applyMode: 'none' } as const

@@ -33,8 +33,10 @@ export class FakePanel {
   readonly monitor = new ModelMonitor(this)
   readonly entry = new PanelEntry(this)
 
+  readonly tabs = { expressions: new ToldTab('expressions'), models: new ToldTab('models') }
+
   constructor() {
-    for (const id of ['expressions', 'models'] as const) this.registry.registerTab(id, id, '', new ToldTab(id))
+    for (const id of ['expressions', 'models'] as const) this.registry.registerTab(id, id, '', this.tabs[id])
   }
 }
 
@@ -73,5 +75,5 @@ export function hotkeysOf(modelID: string) {
   return { success: true, model: { modelID, modelName: modelID, modelLoaded: true }, hotkeys: [] }
 }
 
-export const noModel = { success: false, error: '当前没有加载模型 (No model loaded)' }
+export const noModel = { success: false, error: 'No model loaded' }
 export const noConnection = { success: false, error: 'VTube Studio connection lost or timed out' }

@@ -70,8 +70,7 @@ describe('the panel opens', () => {
     bridge.reset({ ...calm, cpGetHotkeys: noModel, cpGetCurrentModel: noModel })
     await panel.entry.enter()
     await vi.advanceTimersByTimeAsync(30_000)
-    expect(news('draw', 'activate', 'error', 'cpGetHotkeys')).toEqual([
-      'cpGetHotkeys',
+    expect(news('draw', 'activate', 'error', 'cpGetHotkeys', 'ensureVtsReady')).toEqual([
       'cpGetHotkeys',
       'draw models',
       'activate models',
@@ -109,6 +108,16 @@ describe('VTube Studio', () => {
       'activate expressions',
       expect.stringContaining('success'),
     ])
+  })
+
+  test('loses its model: nobody claims any more that viewers see it', async () => {
+    await openOn('inky')
+    bridge.answers.cpGetCurrentModel = [noModel, hotkeysOf('inky')]
+    await vi.advanceTimersByTimeAsync(10_000)
+    expect(panel.state.isModelLive).toBe(false)
+    await vi.advanceTimersByTimeAsync(10_000)
+    expect(panel.state.isModelLive).toBe(true)
+    expect(news()).toEqual(['cpGetCurrentModel', 'cpGetCurrentModel'])
   })
 
   test('is closed and started again: the panel looks every 2.5 seconds and comes back by itself', async () => {
@@ -150,6 +159,12 @@ describe('VTube Studio', () => {
       expect(panel.recovery.isRunning, error).toBe(isRecovering)
     }
   })
+})
+
+test('refreshes at the same time share one look, and one that has to draw does', async () => {
+  await openOn('inky')
+  await Promise.all([panel.context.refreshModelContext(), panel.context.refresh()])
+  expect(news('cpGetHotkeys', 'draw')).toEqual(['cpGetHotkeys', 'draw expressions'])
 })
 
 describe('waiting for a model', () => {

@@ -20,24 +20,32 @@ type ContextParts = Pick<PanelParts, 'state' | 'registry' | 'screen' | 'reload' 
 export class LiveContext {
   readonly #parts: ContextParts
   readonly #flight = new SingleFlight<FlatResult>()
+  #waiting = 0
 
   constructor(parts: ContextParts) {
     this.#parts = parts
   }
 
-  get isRefreshing(): boolean {
-    return this.#flight.running
+  /** Somebody is reading the model, or waits for one. */
+  get isBusy(): boolean {
+    return this.#flight.running || this.#waiting > 0
   }
 
-  refresh(reason = 'full-refresh'): Promise<FlatResult> {
-    return this.refreshModelContext({ ...everything, showLoading: true, reason })
+  async refresh(reason = 'full-refresh'): Promise<FlatResult> {
+    const isShared = this.#flight.running
+    const answer = await this.refreshModelContext({ ...everything, showLoading: true, reason })
+    // The one that was on its way may only have read
+    if (isShared) this.#parts.screen.drawTab()
+    return answer
   }
 
-  /** Takes over what VTube Studio shows if it shows anything; whatever else comes back is left to the next refresh. */
+  /** True when VTube Studio answers. If not, the next refresh tells the user. */
   async lookFirst(): Promise<boolean> {
     const answer = await apiService.cpGetHotkeys()
     if (answer.success) await this.#takeOver(answer, everything)
-    return answer.success
+    else if (isNoModelResult(answer)) this.#takeOverEmptyStage(everything)
+    else return false
+    return true
   }
 
   /** Callers who come while a refresh runs share it, whatever their own options are. */
@@ -93,6 +101,15 @@ export class LiveContext {
 
   /** Waits until VTube Studio shows the expected model, or any. When the time is over it gives the last answer. */
   async waitForModelContext(expectedModelId = '', options: ModelWaitOptions = {}): Promise<FlatResult> {
+    this.#waiting += 1
+    try {
+      return await this.#waitForModel(expectedModelId, options)
+    } finally {
+      this.#waiting -= 1
+    }
+  }
+
+  async #waitForModel(expectedModelId: string, options: ModelWaitOptions): Promise<FlatResult> {
     const { timeoutMs, reason = 'wait-model-context' } = options
     const deadline = Date.now() + Math.max(1000, Number(timeoutMs) || 12_000)
     let answer: Answer

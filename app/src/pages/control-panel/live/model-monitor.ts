@@ -9,7 +9,7 @@ import { reapplyModelStyles } from './model-styles-replay.ts'
 /** The connection is shared with everything live, and the panel's own changes are taken over at once. */
 const intervalMs = 10_000
 
-type MonitorParts = Pick<PanelParts, 'state' | 'registry' | 'guard' | 'context' | 'recovery'>
+type MonitorParts = Pick<PanelParts, 'state' | 'registry' | 'screen' | 'guard' | 'context' | 'recovery'>
 
 /**
  * Notices when the user changes the model in VTube Studio itself. It does not rest while the window is covered: the new
@@ -32,10 +32,15 @@ export class ModelMonitor {
   }
 
   async #look(): Promise<void> {
-    const { state, recovery } = this.#parts
+    const { state, screen, recovery } = this.#parts
     if (this.#mustRest) return
     const answer = await apiService.cpGetCurrentModel()
-    if (isNoModelResult(answer) || this.#mustRest) return
+    if (this.#mustRest) return
+    if (state.isModelLive !== answer.success) {
+      state.isModelLive = answer.success
+      screen.drawFrame()
+    }
+    if (isNoModelResult(answer)) return
     if (!answer.success) {
       recovery.schedule('model-monitor-vts-unavailable', answer.error || answer.error_en || '')
       return
@@ -48,7 +53,7 @@ export class ModelMonitor {
   /** Somebody else is reading the model, or VTube Studio is expected to be silent. */
   get #mustRest(): boolean {
     const { state, guard, context, recovery } = this.#parts
-    return !state.isActive || state.isLoading || guard.isApplying || context.isRefreshing || recovery.isRunning
+    return !state.isActive || state.isLoading || guard.isApplying || context.isBusy || recovery.isRunning
   }
 
   async #takeOver(modelID: string): Promise<void> {

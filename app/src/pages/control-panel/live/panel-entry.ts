@@ -54,7 +54,7 @@ export class PanelEntry {
     state.isActive = false
     monitor.stop()
     recovery.stop()
-    registry.getTab(state.currentTab)?.onDeactivate()
     screen.hide()
+    registry.getTab(state.currentTab)?.onDeactivate()
   }
 }

@@ -17,7 +17,8 @@ import { showConfirmDialog } from '../dialogs.ts'
 import { CPFolderStore, type Folder } from '../folder-store.ts'
 import type { Panel } from '../panel.ts'
 import type { TabResource, WorkflowExecutionStrategy } from '../resource.ts'
-import { CPResourceCatalog, cpUserData } from '../user-data.ts'
+import { CPResourceCatalog } from '../user-data.ts'
+import { hideModel, isHidden, unhideModels } from './hidden-models.ts'
 import { modelCard, modelKind } from './model-cards.ts'
 import { modelStrategy } from './model-strategy.ts'
 import { modelsToolbar } from './models-toolbar.ts'
@@ -114,10 +115,12 @@ export class CPModelsTab extends CPCardTab<AvailableModel> {
     if (modelId === this._currentModelID) return { success: true, skipped: true, modelID: modelId }
     this._switching = true
     this.#loadingModelId = modelId
-    this.redraw()
-    showSuccess(this.t('cp.loadingModel'))
     try {
-      const answer = await apiService.cpLoadModel(modelId)
+      // On its way before anything is drawn
+      const asked = apiService.cpLoadModel(modelId)
+      this.redraw()
+      showSuccess(this.t('cp.loadingModel'))
+      const answer = await asked
       if (answer.success) await this.#followSwitch(modelId, answer)
       else showWarning(`${this.t('cp.modelSwitchFailed')}: ${reasonOf(answer) || 'Unknown error'}`)
       return answer
@@ -178,28 +181,27 @@ export class CPModelsTab extends CPCardTab<AvailableModel> {
   }
 
   async hideModelFromLauncher(modelId: string): Promise<void> {
-    const [title, message, button] = [
+    const question = [
       this.t('cp.models.hideTitle'),
       this.t('cp.models.hideConfirm'),
       this.t('cp.models.hideAction'),
-    ]
-    if (!modelId || !(await showConfirmDialog(this, title, message, button))) return
-    for (const { id } of this.getFolders()) this._folderStore.removeMember(this.folderKey(), id, modelId)
-    cpUserData.setMeta('models', modelId, { hiddenFromLauncher: true, folderId: undefined })
-    cpUserData.setSortOrder(
-      'models',
-      cpUserData.getSortOrder('models').filter(id => id !== modelId),
-    )
-    this.redraw()
-    showSuccess(this.t('cp.models.hiddenDone'))
+    ] as const
+    if (!modelId || !(await showConfirmDialog(this, ...question))) return
+    try {
+      hideModel(modelId, this._folderStore)
+      this.redraw()
+      showSuccess(this.t('cp.models.hiddenDone'))
+    } catch (error) {
+      console.error('[CP:Models]', error)
+      showWarning(this.t('cp.models.hideFailed'))
+    }
   }
 
   unhideAllModels(): void {
-    const hidden = this._models.filter(isHidden)
-    if (hidden.length === 0) return
-    for (const { modelID } of hidden) cpUserData.setMeta('models', modelID, { hiddenFromLauncher: false })
+    const count = unhideModels(this._models)
+    if (count === 0) return
     this.redraw()
-    showSuccess(this.t('cp.models.unhiddenCount', '', { count: hidden.length }))
+    showSuccess(this.t('cp.models.unhiddenCount', '', { count }))
   }
 
   // What workflows know of the models
@@ -257,6 +259,4 @@ export class CPModelsTab extends CPCardTab<AvailableModel> {
   }
 }
 
-function isHidden({ modelID }: AvailableModel): boolean {
-  return cpUserData.getMeta('models', modelID).hiddenFromLauncher === true
-}
+Object.assign(globalThis, { CPModelsTab })

@@ -58,6 +58,13 @@ export interface WorkflowStep extends UnknownRecord {
   uiIcon: string
 }
 
+/** What can be played but is not stored, or not yet. `normalizedStep` completes it. */
+export interface PlayableStep extends Partial<WorkflowStep> {
+  readonly id: string
+  readonly type: string
+  readonly moduleId: string
+}
+
 export interface WorkflowTrack {
   id: string
   label: string
@@ -94,4 +101,15 @@ export interface WorkflowFolder {
   scriptIds: string[]
   createdAt: number
   updatedAt: number
+}
+
+/** The user's workflows as they are stored. */
+export interface WorkflowLibrary extends UnknownRecord {
+  /** In the order in which they came. */
+  scripts: WorkflowScript[]
+  /** May name a workflow that is gone. */
+  activeScriptId: string | null
+  /** The root of the list: `script:` or `folder:` and an id. */
+  order: string[]
+  folders: WorkflowFolder[]
 }

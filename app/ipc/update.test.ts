@@ -1,0 +1,118 @@
+import { appendFile, copyFile, mkdir, mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import os from 'node:os'
+import path from 'node:path'
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { signerOf } from '../../platform/authenticode.ts'
+import type { UpdateDownloadResult } from '../bridge/update.ts'
+import { makeAuthority } from '../scripts/release/fixtures/certificates.ts'
+import { makeStandIn } from '../scripts/release/fixtures/stand-in.ts'
+import { signFile } from '../scripts/release/signatures.ts'
+import { installDebianPackages } from '../scripts/setup.mjs'
+
+const stop = vi.hoisted(() => ({ answer: {} as unknown }))
+vi.mock('../lib/python-bridge.ts', () => ({ callPython: async () => stop.answer }))
+const { answerRequest } = await import('../bridge/host.ts')
+const { state } = await import('../lib/shared.ts')
+const { register } = await import('./update.ts')
+
+const home = await mkdtemp(path.join(os.tmpdir(), 'launcher-update-'))
+const served = (name: string) => path.join(home, name)
+const installer = path.join(home, 'temp', 'vessarine-update', 'update-setup.exe')
+const opened: string[] = []
+const server = createServer(async ({ url = '' }, response) => {
+  const content = await readFile(served(url.slice(1))).catch(() => null)
+  response.writeHead(content ? 200 : 404).end(content)
+})
+
+beforeAll(async () => {
+  installDebianPackages(['nsis', 'osslsigncode'])
+  const authority = await makeAuthority(home)
+  await makeStandIn(served('unsigned.exe'), '2.6.0.0')
+  await appendFile(served('unsigned.exe'), Buffer.alloc(256 * 1024))
+  for (const name of ['ours', 'theirs']) {
+    await copyFile(served('unsigned.exe'), served(`${name}.exe`))
+    await signFile(served(`${name}.exe`), 'Launcher', await authority.issue(name))
+  }
+  const changed = await readFile(served('ours.exe'))
+  changed[5000] = (changed[5000] ?? 0) ^ 1
+  await writeFile(served('changed.exe'), changed)
+  await writeFile(served('page.exe'), '<html>'.padEnd(300_000, ' '))
+  vi.stubEnv('QUOREL_UPDATE_SIGNER', (await signerOf(served('ours.exe'))) ?? '')
+  vi.stubEnv('APPDATA', served('data'))
+  vi.stubEnv('TMPDIR', served('temp'))
+  await mkdir(served('temp'))
+  await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
+  state.logger = { info() {}, warn() {}, error() {} } as never
+  state.currentVtsRoot = '/VTube Studio'
+  state.shell = {
+    openPath: async (file: string) => opened.push(file),
+    openExternal: async (address: string) => opened.push(address),
+  } as never
+  register()
+}, 300_000)
+
+afterAll(async () => {
+  server.close()
+  vi.unstubAllEnvs()
+  await rm(home, { recursive: true })
+})
+
+beforeEach(() => {
+  opened.length = 0
+  state.isUpdating = false
+  stop.answer = { success: true, runtimeWasActive: false }
+})
+
+const address = (name: string) => `http://127.0.0.1:${(server.address() as AddressInfo).port}/${name}`
+const isThere = () =>
+  stat(installer).then(
+    () => true,
+    () => false,
+  )
+
+async function ask(name: string, ...args: readonly unknown[]): Promise<UpdateDownloadResult> {
+  return JSON.parse(await answerRequest(JSON.stringify({ id: 1, name, args }))).answer
+}
+
+test('the second source serves when the first fails, and the installer starts', async () => {
+  const result = await ask('downloadUpdate', [address('missing.exe'), address('ours.exe')], 'https://releases.example/')
+  expect(result).toMatchObject({ success: true })
+  expect(opened).toEqual([installer])
+  expect(state.isUpdating).toBe(true)
+})
+
+test.each(['unsigned.exe', 'theirs.exe', 'changed.exe', 'page.exe', 'missing.exe'])(
+  '%s never starts, and the way by hand opens',
+  async name => {
+    const result = await ask('downloadUpdate', address(name), 'https://releases.example/')
+    expect(result).toMatchObject({ success: false, openedReleasePage: true })
+    expect(opened).toEqual(['https://releases.example/'])
+    expect([await isThere(), state.isUpdating]).toEqual([false, false])
+  },
+)
+
+test('a runtime that may hold unsaved changes keeps every installer from starting', async () => {
+  stop.answer = { success: true, runtimeWasActive: true, cacheCommitted: false, vfsUnmounted: true, error: 'not saved' }
+  expect(await ask('downloadUpdate', address('ours.exe'), '')).toEqual({ success: false, error: 'not saved' })
+  expect([opened, await isThere(), state.isUpdating]).toEqual([[], false, false])
+})
+
+test('older settings are used only after the user has been told', async () => {
+  const fallbackCache = { state: 'verified', newestSavedAt: '2025-05-14T20:42:00Z' }
+  stop.answer = { success: true, runtimeRecovered: true, vfsUnmounted: true, fallbackCache }
+  const result = await ask('downloadUpdate', address('ours.exe'), '')
+  expect(result).toMatchObject({ requiresRuntimeDecision: true, installerPath: installer, fallbackCache })
+  expect(opened).toEqual([])
+  const elsewhere = await ask('continueUpdateAfterRuntimeBackup', { installerPath: served('ours.exe') })
+  expect(elsewhere).toMatchObject({ success: false, error: 'Invalid update installer path' })
+  expect(await ask('continueUpdateAfterRuntimeBackup', result)).toMatchObject({ success: true })
+  expect(opened).toEqual([installer])
+})
+
+test('two requests at once are one download', async () => {
+  const results = await Promise.all([1, 2].map(() => ask('downloadUpdate', address('ours.exe'), '')))
+  expect(results.map(result => result.success)).toEqual([true, true])
+  expect(opened).toEqual([installer])
+})

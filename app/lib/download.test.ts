@@ -1,0 +1,82 @@
+import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { createServer, type RequestListener } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import os from 'node:os'
+import path from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { type DownloadRules, downloadTo } from './download.ts'
+
+const rules: DownloadRules = {
+  addressOf: address => new URL(address),
+  redirectStatuses: [302],
+  mostRedirects: 2,
+  texts: { tooManyRedirects: 'too many', withoutLocation: status => `${status} leads nowhere` },
+  patience: { connect: { milliseconds: 300, text: 'no answer' }, data: { milliseconds: 300, text: 'no data' } },
+}
+
+async function serve(answer: RequestListener) {
+  const server = createServer(answer)
+  await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
+  const folder = await mkdtemp(path.join(os.tmpdir(), 'launcher-download-'))
+  onTestFinished(async () => {
+    server.closeAllConnections()
+    server.close()
+    await rm(folder, { recursive: true })
+  })
+  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  return { address, folder, file: path.join(folder, 'setup.exe') }
+}
+
+test('redirects are followed, each asked for, and the pieces are told', async () => {
+  const asked: string[] = []
+  const { address, file } = await serve(({ url = '' }, response) => {
+    const hop = Number(url.slice(1))
+    if (hop < 2) response.writeHead(302, { location: `/${hop + 1}` }).end('elsewhere')
+    else response.end('installer')
+  })
+  const told: number[][] = []
+  await downloadTo(file, `${address}/0`, {
+    ...rules,
+    addressOf: next => new URL(asked[asked.push(next) - 1] ?? ''),
+    onPiece: (received, length) => void told.push([received, length]),
+  })
+  expect(await readFile(file, 'utf8')).toBe('installer')
+  expect(asked).toEqual([`${address}/0`, `${address}/1`, `${address}/2`])
+  expect(told.at(-1)).toEqual([9, 9])
+})
+
+test.each<[string, RequestListener, Partial<DownloadRules>, string]>([
+  ['a circle', (_, response) => response.writeHead(302, { location: '/' }).end(), {}, 'too many'],
+  ['a redirect to nowhere', (_, response) => response.writeHead(302).end(), {}, '302 leads nowhere'],
+  ['a redirect of another kind', (_, response) => response.writeHead(303, { location: '/' }).end(), {}, 'HTTP 303'],
+  ['a refusal', (_, response) => response.writeHead(404).end(), {}, 'HTTP 404'],
+  ['a server that never answers', () => {}, {}, 'no answer'],
+  ['a transfer that stops', (_, response) => void response.write('inst'), {}, 'no data'],
+  [
+    'a connection that breaks',
+    (_, response) => void response.writeHead(200, { 'content-length': 9 }).write('inst', () => response.destroy()),
+    {},
+    '',
+  ],
+  [
+    'a listener that refuses more',
+    (_, response) => response.end('installer'),
+    {
+      onPiece() {
+        throw new Error('enough')
+      },
+    },
+    'enough',
+  ],
+])('%s fails and leaves nothing behind', async (_case, answer, more, reason) => {
+  const { address, file, folder } = await serve(answer)
+  await expect(downloadTo(file, address, { ...rules, ...more })).rejects.toThrow(reason)
+  expect(await readdir(folder)).toEqual([])
+})
+
+test('a file that must be new never replaces another one', async () => {
+  const { address, file } = await serve((_, response) => response.end('new'))
+  await writeFile(file, 'old')
+  await expect(downloadTo(file, address, { ...rules, isNewFile: true })).rejects.toThrow('EEXIST')
+  expect(await readFile(file, 'utf8')).toBe('old')
+})

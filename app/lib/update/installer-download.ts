@@ -1,0 +1,105 @@
+import { errorText } from '../../../shared/results.ts'
+import { downloadTo } from '../download.ts'
+import { log, sendToPage, state } from '../shared.ts'
+import { assertUpdateDownloadSpace, UPDATE_TEMP_DISK_SPACE_LOW } from './disk-room.ts'
+import { updateFolder } from './installer-file.ts'
+
+/** An address of the installer, and its place among the others. */
+interface Source {
+  readonly address: string
+  readonly tag: string
+  readonly isLast: boolean
+}
+
+/** Takes the installer from the first source that gives it. */
+export async function downloadInstaller(file: string, addresses: unknown): Promise<void> {
+  const sources = sourcesIn(addresses)
+  if (sources.length === 0) throw new Error('没有可用的下载地址')
+  tell(0, '正在连接服务器...')
+  const reasons: string[] = []
+  for (const [index, source] of sources.entries()) {
+    if (index > 0) tell(0, `主下载源不可用，正在切换备用源 ${index + 1}/${sources.length}...`)
+    try {
+      log().info('[Update] 开始下载', source.tag)
+      await downloadFromSource(file, source)
+      return tell(100, '下载完成，正在启动安装程序...')
+    } catch (error) {
+      log().warn('[Update] 下载源失败', source.tag, errorText(error))
+      // All sources write to the same disk.
+      if ((error as NodeJS.ErrnoException).code === UPDATE_TEMP_DISK_SPACE_LOW) throw error
+      reasons.push(`${source.tag} ${errorText(error)}`)
+    }
+  }
+  throw new Error(`所有下载源均失败（共 ${sources.length} 个）`, { cause: reasons })
+}
+
+export function sourcesIn(given: unknown): readonly Source[] {
+  const texts = (Array.isArray(given) ? given : [given]).map(entry => String(entry ?? '').trim())
+  const addresses = [...new Set(texts.filter(text => /^https?:\/\//i.test(text)))]
+  const count = addresses.length
+  return addresses.map((address, index) => ({
+    address,
+    tag: `源 ${index + 1}/${count} [${URL.parse(encodedSpaces(address))?.host || 'unknown'}]`,
+    isLast: index + 1 === count,
+  }))
+}
+
+const slowAfter = 30_000
+const slowBelow = 1.5 * 1024 ** 2
+
+async function downloadFromSource(file: string, source: Source): Promise<void> {
+  const begun = Date.now()
+  let mayAsk = !source.isLast
+  await downloadTo(file, source.address, {
+    addressOf: installerAddress,
+    redirectStatuses: [301, 302, 303, 307, 308],
+    mostRedirects: 5,
+    texts: { tooManyRedirects: '重定向次数过多', withoutLocation: status => `HTTP ${status} 缺少 Location` },
+    patience: {
+      connect: { milliseconds: 20_000, text: '连接超时（20 秒）' },
+      data: { milliseconds: 60_000, text: '下载超时（60 秒无数据）' },
+    },
+    async mayBegin(length) {
+      if (length > 0) await assertUpdateDownloadSpace(updateFolder(), length)
+    },
+    async onPiece(received, length) {
+      if (mayAsk && Date.now() - begun > slowAfter && received < slowBelow) {
+        mayAsk = false
+        if (await wantsAnotherSource(source)) throw new Error('用户选择切换到备用源')
+        log().info('[Update] 用户选择继续等待', source.tag)
+      } else if (length > 0) {
+        const percent = Math.round((received * 100) / length)
+        tell(percent, `正在下载... ${percent}% (${source.tag})`)
+      }
+    },
+  })
+}
+
+function installerAddress(address: string): URL {
+  const url = URL.parse(encodedSpaces(address))
+  if (url?.protocol === 'http:' || url?.protocol === 'https:') return url
+  throw new Error(`无效的下载地址: ${url ? url.protocol : 'Invalid URL'}`)
+}
+
+function encodedSpaces(address: string): string {
+  return address.trim().replaceAll(' ', '%20')
+}
+
+/** Waiting on is the answer of a user who is not there. */
+async function wantsAnotherSource({ tag }: Source): Promise<boolean> {
+  const answer = await state.shell?.dialogs
+    .showMessage({
+      kind: 'warning',
+      title: '下载速度过慢',
+      message: `当前源下载速度过慢（30 秒不足 1.5MB）。\n当前源: ${tag}`,
+      detail: '可以选择继续等待，或切换到备用源重新下载。',
+      buttons: ['继续等待', '切换到备用源'],
+      cancel: 0,
+    })
+    .catch(() => 0)
+  return answer === 1
+}
+
+function tell(percent: number, message: string): void {
+  sendToPage('update-progress', { percent, message })
+}

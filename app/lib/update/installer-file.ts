@@ -1,0 +1,65 @@
+import { open, stat } from 'node:fs/promises'
+import os from 'node:os'
+import path from 'node:path'
+import { signerOf } from '../../../platform/authenticode.ts'
+import { isInside } from '../../../platform/files.ts'
+import { delay } from '../../../shared/async/time-limit.ts'
+
+/** The one name and place of a downloaded installer, whatever its release calls it. */
+export const UPDATE_INSTALLER_FILENAME = 'update-setup.exe'
+
+/** Belongs to the launcher alone, which empties it before each download. */
+export function updateFolder(): string {
+  return path.join(os.tmpdir(), 'vessarine-update')
+}
+
+export function validateDownloadedInstallerPath(file: unknown): string {
+  const absolute = path.resolve(String(file ?? ''))
+  if (!isInside(updateFolder(), absolute)) throw new Error('Invalid update installer path')
+  return absolute
+}
+
+const smallest = 256 * 1024
+
+/** Gives the size of an installer that may be started: whole, and signed by whoever signs our releases. */
+export async function validateInstallerFile(file: string): Promise<number> {
+  const size = await waitForFileReady(file)
+  if (size < smallest) throw new Error(`安装包文件异常偏小 (${size} bytes)`)
+  if (!(await isProgram(file)) || !(await isOurs(file))) throw new Error('下载内容不是有效的 Windows 安装程序')
+  return size
+}
+
+/** A virus scanner may hold a new file for a moment. */
+export async function waitForFileReady(file: string, patience = 5000): Promise<number> {
+  const end = Date.now() + patience
+  for (;;) {
+    const size = await stat(file).then(
+      found => (found.isFile() ? found.size : 0),
+      () => 0,
+    )
+    if (size > 0) return size
+    if (Date.now() >= end) throw new Error('安装包文件未就绪')
+    await delay(200)
+  }
+}
+
+async function isProgram(file: string): Promise<boolean> {
+  const handle = await open(file)
+  try {
+    const { buffer } = await handle.read(Buffer.alloc(2), 0, 2, 0)
+    return buffer.toString('latin1') === 'MZ'
+  } finally {
+    await handle.close()
+  }
+}
+
+/** Any program with a valid signature would do harm as well as another, so it must be the signer of this launcher. */
+async function isOurs(file: string): Promise<boolean> {
+  const [signer, expected] = await Promise.all([signerOf(file), expectedSigner()])
+  return signer !== null && signer === expected
+}
+
+/** A setting, for a launcher whose next version is signed by somebody else. */
+export async function expectedSigner(): Promise<string | null> {
+  return process.env.QUOREL_UPDATE_SIGNER || signerOf(process.execPath)
+}

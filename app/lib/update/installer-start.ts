@@ -1,0 +1,31 @@
+import { spawn } from 'node:child_process'
+import { delay } from '../../../shared/async/time-limit.ts'
+import { errorText } from '../../../shared/results.ts'
+import { log, state } from '../shared.ts'
+
+/** Starts an installer that was just found valid. Rejects when neither the system nor we can start it. */
+export async function launchInstaller(file: string, size: number): Promise<void> {
+  log().info(`[Update] 安装包校验通过: ${file} (${size} bytes)`)
+  try {
+    if (!state.shell) throw new Error('There is no shell')
+    await state.shell.openPath(file)
+    log().info('[Update] 已通过系统 Shell 启动安装程序')
+  } catch (error) {
+    log().warn('[Update] 系统 Shell 启动安装程序失败，尝试直接启动:', errorText(error))
+    log().info(`[Update] 安装程序已直接启动，pid=${await launchInstallerDetached(file)}`)
+  }
+}
+
+async function launchInstallerDetached(file: string): Promise<number | undefined> {
+  const installer = spawn(file, [], { detached: true, stdio: 'ignore', windowsHide: false })
+  const started = new Promise<void>((resolve, reject) => installer.once('spawn', resolve).once('error', reject))
+  await Promise.race([started, delay(1500)])
+  installer.unref()
+  return installer.pid
+}
+
+/** The answer to the page leaves first. The window's end is the launcher's end, and stops no runtime again. */
+export function quitForUpdate(): void {
+  state.isUpdating = true
+  setTimeout(() => void state.mainWindow?.close().catch(() => {}), 100)
+}

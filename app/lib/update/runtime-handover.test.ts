@@ -1,0 +1,76 @@
+import { mkdir, mkdtemp, readdir, rm, utimes, writeFile } from 'node:fs/promises'
+import os from 'node:os'
+import path from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { createRuntimeRecoveryBackup, pruneRuntimeRecoveryBackups } from './recovery-backups.ts'
+import { judgeStop } from './runtime-handover.ts'
+
+const saved = { success: true, runtimeWasActive: true, cacheCommitted: true, vfsUnmounted: true }
+
+test.each([
+  ['was not running', { success: true, runtimeWasActive: false }, 'released'],
+  ['was saved and is down', saved, 'released'],
+  ['still holds the drive', { ...saved, vfsUnmounted: false }, 'blocked'],
+  ['says nothing of having run', { success: true }, 'blocked'],
+  ['speaks only in the envelope', { ...saved, data: {} }, 'blocked'],
+  ['failed inside a successful envelope', { success: true, data: { ...saved, success: false } }, 'blocked'],
+  [
+    'was recovered, and nothing older exists',
+    { ...saved, runtimeRecovered: true, fallbackCache: { state: 'ABSENT ' } },
+    'released',
+  ],
+  [
+    'was recovered',
+    { ...saved, runtimeRecovered: true, recoveryResult: { fallbackCache: { state: 'verified' } } },
+    'recovered',
+  ],
+  ['was recovered, but holds the drive', { ...saved, runtimeRecovered: true, vfsUnmounted: false }, 'blocked'],
+])('a runtime that %s is %s', (_case, answer, kind) => {
+  expect(judgeStop(answer).kind).toBe(kind)
+})
+
+async function applicationData(): Promise<string> {
+  const folder = await mkdtemp(path.join(os.tmpdir(), 'launcher-update-'))
+  vi.stubEnv('APPDATA', folder)
+  onTestFinished(async () => {
+    vi.unstubAllEnvs()
+    await rm(folder, { recursive: true })
+  })
+  return path.join(folder, 'TavrinLauncher')
+}
+
+test('a backup takes the cache files alone, and replaces older backups of updates, not those of others', async () => {
+  const state = await applicationData()
+  const backups = path.join(state, 'recovery_backups')
+  for (const name of ['before-update-old', 'before-installer-update', 'shown-to-the-user']) {
+    await mkdir(path.join(backups, name), { recursive: true })
+  }
+  await mkdir(path.join(state, 'encrypted_cache', 'inner'), { recursive: true })
+  for (const name of ['a.cache', 'a.manifest.bak', 'b.tmp']) {
+    await writeFile(path.join(state, 'encrypted_cache', name), name)
+  }
+  const made = await createRuntimeRecoveryBackup('not saved')
+  expect(await readdir(path.join(made, 'encrypted_cache'))).toEqual(['a.cache', 'a.manifest.bak'])
+  expect((await readdir(backups)).toSorted()).toEqual([path.basename(made), 'shown-to-the-user'])
+})
+
+test('without a cache there is nothing to back up', async () => {
+  const state = await applicationData()
+  expect(await createRuntimeRecoveryBackup('not saved')).toBe('')
+  expect(await readdir(state).catch(() => [])).toEqual([])
+})
+
+test('the newest backup stays', async () => {
+  const backups = path.join(await applicationData(), 'recovery_backups')
+  for (const [name, age] of [
+    ['before-update-a', 3],
+    ['before-installer-update', 1],
+    ['before-update-b', 2],
+  ] as const) {
+    await mkdir(path.join(backups, name), { recursive: true })
+    const time = Date.now() / 1000 - age * 1000
+    await utimes(path.join(backups, name), time, time)
+  }
+  expect(await pruneRuntimeRecoveryBackups()).toEqual({ kept: 1, removed: 2, failed: 0 })
+  expect(await readdir(backups)).toEqual(['before-installer-update'])
+})

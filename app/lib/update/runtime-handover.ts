@@ -1,0 +1,94 @@
+import { isRecord, textOf, type UnknownRecord } from '../../../shared/records.ts'
+import { errorText, payloadOf, succeeded } from '../../../shared/results.ts'
+import { Registry } from '../registry.ts'
+import { fallbackCacheState, waitForRuntimeStop } from '../runtime-stop-coordinator.ts'
+import { log, state } from '../shared.ts'
+import { createRuntimeRecoveryBackup, modelCacheFolder } from './recovery-backups.ts'
+
+/** What the user is told before the update goes on with the model settings of an earlier save. */
+export interface RecoveryDecision {
+  readonly fallbackCache: UnknownRecord
+  readonly cachePath: string
+  /** Empty when nothing was there to copy, or when copying failed. */
+  readonly backupPath: string
+  readonly backupError: string
+}
+
+/** The runtime is not known to be down with everything saved, so no installer may start. */
+export class RuntimeNotReleased extends Error {
+  /** Set when only the user can say whether to go on. */
+  readonly decision: RecoveryDecision | undefined
+
+  constructor(reason: string, decision?: RecoveryDecision) {
+    super(reason || 'Runtime cache could not be verified')
+    this.decision = decision
+  }
+}
+
+export type StopVerdict =
+  | { readonly kind: 'released' }
+  | { readonly kind: 'blocked'; readonly reason: string }
+  | { readonly kind: 'recovered'; readonly reason: string }
+
+/** Judges the backend's answer to a stop. Only what it says outright counts. */
+export function judgeStop(answer: unknown): StopVerdict {
+  const stop = payloadOf(answer)
+  const hasStopped = succeeded(answer)
+  const reason = textOf(stop.error) || textOf(stop.message)
+  if (hasStopped && stop.runtimeRecovered === true) {
+    if (stop.vfsUnmounted !== true) {
+      return { kind: 'blocked', reason: reason || 'Runtime could not be safely unmounted' }
+    }
+    // Nothing was saved before, so nothing older can come back.
+    if (fallbackCacheState(stop) === 'absent') return { kind: 'released' }
+    return { kind: 'recovered', reason: reason || 'Recent model changes may not have been saved' }
+  }
+  const wasIdle = stop.runtimeWasActive === false
+  const isSaved = stop.runtimeWasActive === true && stop.cacheCommitted === true && stop.vfsUnmounted === true
+  if (hasStopped && (wasIdle || isSaved)) return { kind: 'released' }
+  const envelope = isRecord(answer) ? answer : {}
+  return { kind: 'blocked', reason: reason || textOf(envelope.error) || textOf(envelope.message) }
+}
+
+/** Ends the encrypted runtime before its programs are replaced. Throws `RuntimeNotReleased` when that is not certain. */
+export async function prepareRuntimeForUpdateVerified(): Promise<void> {
+  state.isUpdating = true
+  const vts = state.currentVtsRoot || Registry.getVtsPath()
+  if (!vts) return
+  const answer = await stopRuntime(vts)
+  const verdict = judgeStop(answer)
+  if (verdict.kind === 'released') {
+    log().info('[Update] Runtime cache commit verified', payloadOf(answer).cacheCommit ?? {})
+    return
+  }
+  if (verdict.kind === 'blocked') throw new RuntimeNotReleased(verdict.reason)
+  throw new RuntimeNotReleased(verdict.reason, await decisionOn(payloadOf(answer), verdict.reason))
+}
+
+async function stopRuntime(vts: string): Promise<unknown> {
+  const mount = state.launcherSettings.virtualDrive || 'O'
+  try {
+    return await waitForRuntimeStop(
+      { vts, mount, global_edition: true },
+      { timeoutMs: 180_000, timeoutMessage: 'Runtime cache verification timed out' },
+    )
+  } catch (error) {
+    throw new RuntimeNotReleased(errorText(error))
+  }
+}
+
+async function decisionOn(stop: UnknownRecord, reason: string): Promise<RecoveryDecision> {
+  const recovery = isRecord(stop.recoveryResult) ? stop.recoveryResult : {}
+  const told = [stop.fallbackCache, recovery.fallbackCache].find(isRecord)
+  const decision = {
+    fallbackCache: { ...told, state: fallbackCacheState(stop) },
+    cachePath: modelCacheFolder(),
+    backupPath: '',
+    backupError: '',
+  }
+  try {
+    return { ...decision, backupPath: await createRuntimeRecoveryBackup(reason) }
+  } catch (error) {
+    return { ...decision, backupError: errorText(error) }
+  }
+}

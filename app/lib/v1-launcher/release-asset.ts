@@ -1,0 +1,105 @@
+import { isRecord, textOf, type UnknownRecord } from '../../../shared/records.ts'
+import { GITEE_TOKEN, GITHUB_TOKEN } from '../download.ts'
+import { log } from '../shared.ts'
+
+/** Where the previous launcher is published. Settings, since they differ from build to build. */
+export interface V1Releases {
+  readonly giteeApi: string
+  readonly giteeWeb: string
+  readonly giteeFiles: string
+  readonly githubApi: string
+  /** Owner and name. */
+  readonly cnRepository: string
+  readonly globalRepository: string
+}
+
+const unset: V1Releases = {
+  giteeApi: 'https://gitee.invalid',
+  giteeWeb: 'https://gitee.invalid',
+  giteeFiles: 'https://files.invalid',
+  githubApi: 'https://github.invalid',
+  cnRepository: 'launcher/v1',
+  globalRepository: 'launcher/v1-global',
+}
+
+export function v1Releases(): V1Releases {
+  const addresses: unknown = JSON.parse(process.env.LAUNCHER_ADDRESSES || '{}')
+  return { ...unset, ...(isRecord(addresses) && isRecord(addresses.v1Releases) ? addresses.v1Releases : {}) }
+}
+
+const longestAnswer = 1024 ** 2
+
+export async function getGiteeLatestReleaseUrl(repository: string, assetName: string): Promise<string> {
+  const address = new URL(`/api/v5/repos/${repository}/releases/latest`, v1Releases().giteeApi)
+  log().info('[Gitee API]', address.href)
+  if (GITEE_TOKEN) address.searchParams.set('access_token', GITEE_TOKEN)
+  const response = await fetch(address, { headers: { 'User-Agent': 'Vessarine/2.0' } })
+  if (response.status !== 200) throw new Error(`Gitee release API returned HTTP ${response.status}`)
+  const text = await readText(response)
+  if (text === null) throw new Error('Gitee release response is too large')
+  const addresses = assetsIn(text, '[Gitee API] Release:')
+    .filter(asset => asset.name === assetName)
+    .map(addressOf)
+    .filter(Boolean)
+  if (addresses.length !== 1) throw new Error(`Gitee release must contain exactly one ${assetName}`)
+  return addresses[0] ?? ''
+}
+
+/** Null when the release has no program. */
+export async function getGithubLatestReleaseUrl(repository: string, assetName: string): Promise<string | null> {
+  const address = new URL(`/repos/${repository}/releases/latest`, v1Releases().githubApi)
+  log().info('[GitHub API]', address.href)
+  const headers = new Headers({ 'User-Agent': 'Vessarine/2.0', Accept: 'application/vnd.github.v3+json' })
+  if (GITHUB_TOKEN) headers.set('Authorization', `token ${GITHUB_TOKEN}`)
+  const response = await fetch(address, { headers })
+  const text = response.status === 200 ? await readText(response) : null
+  if (text === null) return null
+  const assets = assetsIn(text, '[GitHub API] Release:')
+  const stem = assetName.replace(/\.exe$/, '')
+  const found =
+    assets.find(asset => textOf(asset.name).includes(stem)) ?? assets.find(asset => textOf(asset.name).endsWith('.exe'))
+  return (found && addressOf(found)) || null
+}
+
+/** Only the previous launcher's own releases. Gives the address in its plain form. */
+export function assertDomesticV1DownloadUrl(value: string): URL {
+  const url = URL.parse(value)
+  if (!url) throw new Error('Invalid V1 download URL')
+  if (!isSecure(url) || url.username || url.password) throw new Error('Unsafe V1 download URL')
+  const { giteeWeb, giteeFiles, cnRepository } = v1Releases()
+  const repository = `/${cnRepository}/`
+  const place = url.pathname.startsWith(repository) ? url.pathname.slice(repository.length) : ''
+  const isRelease =
+    url.host === new URL(giteeWeb).host &&
+    /^(releases\/download\/[^/]+|attach_files\/\d+\/download)\/Kestrow\.exe$/.test(place)
+  const isAttachment = url.host === new URL(giteeFiles).host && /^\/attach_file\/\d+\/kestrow\.exe$/i.test(url.pathname)
+  if (!isRelease && !isAttachment) throw new Error('V1 download URL is not an official Kestrow release')
+  return url
+}
+
+/** A program that we are going to start comes over no open connection, except from this computer itself. */
+export function isSecure({ protocol, hostname }: URL): boolean {
+  return protocol === 'https:' || (protocol === 'http:' && ['127.0.0.1', 'localhost', '[::1]'].includes(hostname))
+}
+
+/** Null when it is longer than any release's record. */
+async function readText(response: Response): Promise<string | null> {
+  const decoder = new TextDecoder()
+  let text = ''
+  for await (const piece of response.body ?? []) {
+    text += decoder.decode(piece, { stream: true })
+    if (text.length > longestAnswer) return null
+  }
+  return text + decoder.decode()
+}
+
+function assetsIn(text: string, label: string): readonly UnknownRecord[] {
+  const release: unknown = JSON.parse(text)
+  if (!isRecord(release)) return []
+  log().info(label, release.tag_name || release.name)
+  return Array.isArray(release.assets) ? release.assets.filter(isRecord) : []
+}
+
+function addressOf(asset: UnknownRecord): string {
+  return textOf(asset.browser_download_url)
+}

@@ -1,0 +1,143 @@
+import { lstat, rm } from 'node:fs/promises'
+import path from 'node:path'
+import { signerOf } from '../../../platform/authenticode.ts'
+import { driveExists } from '../../../platform/drives.ts'
+import { delay } from '../../../shared/async/time-limit.ts'
+import { errorText, failure } from '../../../shared/results.ts'
+import { normalizeVirtualDrive } from '../../../shared/virtual-drive.ts'
+import type { V1SwitchResult } from '../../bridge/update.ts'
+import { downloadTo } from '../download.ts'
+import { log, sendToPage, state } from '../shared.ts'
+import { expectedSigner } from '../update/installer-file.ts'
+import { replaceV1LauncherAtomically, validatePortableExecutable } from './program-file.ts'
+import {
+  assertDomesticV1DownloadUrl,
+  getGiteeLatestReleaseUrl,
+  getGithubLatestReleaseUrl,
+  isSecure,
+  v1Releases,
+} from './release-asset.ts'
+
+/** Fetches the launcher of the previous generation into the VTube Studio folder, starts it and ends this one. */
+export async function switchToV1Launcher(vtsRoot: string, isCN: boolean): Promise<V1SwitchResult> {
+  const text = (zh: string, en: string) => (isCN ? zh : en)
+  if (!vtsRoot) return failure(text('VTS路径未设置', 'VTS path not set'))
+  const folder = path.resolve(vtsRoot)
+  const isFolder = await lstat(folder).then(
+    found => found.isDirectory(),
+    () => false,
+  )
+  if (!isFolder) return failure(text('VTS路径无效', 'VTS path is invalid'))
+  const letter = normalizeVirtualDrive(state.launcherSettings.virtualDrive)
+  if (await driveExists(letter)) {
+    const zh = `虚拟盘 ${letter}: 仍在使用中，已取消下载 V1。请先重置全部模型并等待虚拟盘卸载。`
+    const en = `Virtual drive ${letter}: is still active. Reset all models and wait for it to unmount before downloading V1.`
+    return { ...failure(text(zh, en)), code: 'V1_RUNTIME_STILL_ACTIVE' }
+  }
+
+  const program = isCN ? 'Kestrow.exe' : 'launcher.exe'
+  const launcherPath = path.join(vtsRoot, program)
+  try {
+    log().info('[V1 Fallback] 获取并安装最新 V1 启动器...')
+    tell(0, text('正在获取下载链接...', 'Getting download URL...'))
+    const address = isCN
+      ? await getGiteeLatestReleaseUrl(v1Releases().cnRepository, program)
+      : await getGithubLatestReleaseUrl(v1Releases().globalRepository, program)
+    if (!address) return failure(text('无法获取V1启动器下载链接', 'Failed to get V1 launcher download URL'))
+    tell(10, text('正在下载V1启动器...', 'Downloading V1 launcher...'))
+    await install(address, path.join(folder, program), isCN, percent =>
+      tell(10 + percent * 0.8, text(`正在下载... ${percent}%`, `Downloading... ${percent}%`)),
+    )
+    tell(95, text('下载完成，正在启动...', 'Download complete, launching...'))
+    return { ...(await launchV1AndCloseV2(launcherPath, isCN)), launcherPath, folderPath: folder }
+  } catch (error) {
+    log().error('[V1 Fallback] 错误:', errorText(error))
+    return { ...failure(error), launcherPath, folderPath: vtsRoot }
+  }
+}
+
+const mostBytes = 256 * 1024 ** 2
+
+async function install(
+  address: string,
+  destination: string,
+  isCN: boolean,
+  onProgress: (percent: number) => void,
+): Promise<void> {
+  const name = `.${path.basename(destination)}.v1-download-${process.pid}-${Date.now()}.tmp`
+  const temporary = path.join(path.dirname(destination), name)
+  try {
+    await downloadTo(temporary, address, {
+      addressOf: isCN ? assertDomesticV1DownloadUrl : secureAddress,
+      redirectStatuses: [301, 302, 307, 308],
+      mostRedirects: 10,
+      texts: {
+        tooManyRedirects: 'Too many redirects',
+        withoutLocation: () => 'V1 download redirect is missing a location',
+      },
+      isNewFile: true,
+      mayBegin(length) {
+        if (length > mostBytes) throw new Error('V1 launcher download is too large')
+      },
+      onPiece(received, length) {
+        if (received > mostBytes) throw new Error('V1 launcher download exceeded the size limit')
+        if (length > 0) onProgress(Math.round((received * 100) / length))
+      },
+    })
+    await validatePortableExecutable(temporary)
+    await requireSigner(temporary)
+    await replaceV1LauncherAtomically(temporary, destination)
+  } finally {
+    await rm(temporary, { force: true }).catch(() => {})
+  }
+}
+
+function secureAddress(address: string): URL {
+  const url = URL.parse(address)
+  if (!url || !isSecure(url)) throw new Error('Unsafe V1 download URL')
+  return url
+}
+
+/** The previous launcher was not always signed: a build may let one pass that has no signature, never a foreign one. */
+async function requireSigner(file: string): Promise<void> {
+  const signer = await signerOf(file)
+  if (signer === null && process.env.QUOREL_V1_UNSIGNED === 'allowed') return
+  if (signer === null || signer !== (process.env.QUOREL_V1_SIGNER || (await expectedSigner()))) {
+    throw new Error('Downloaded V1 launcher is not signed by its maker')
+  }
+}
+
+async function launchV1AndCloseV2(program: string, isCN: boolean): Promise<V1SwitchResult> {
+  log().info('[V1 Fallback] 启动V1启动器:', program)
+  try {
+    await state.shell?.openPath(program)
+  } catch (error) {
+    log().error('[V1 Fallback] 启动V1失败:', errorText(error))
+    return failure(error)
+  }
+  await delay(2000)
+  await state.shell?.dialogs.showMessage({
+    kind: 'information',
+    title: isCN ? '切换成功' : 'Switch Successful',
+    message: (isCN
+      ? [
+          'V1启动器已启动。',
+          `程序位置：${program}`,
+          'V1 会自动创建桌面快捷方式。使用前请关闭 VTube Studio 内的弹窗，并同意它的 API 请求。',
+        ]
+      : [
+          'V1 launcher started.',
+          `Program: ${program}`,
+          'V1 creates its own desktop shortcut. Close any VTube Studio dialogs and approve its API request before use.',
+        ]
+    ).join('\n\n'),
+    buttons: ['OK'],
+    cancel: 0,
+  })
+  setTimeout(() => void state.mainWindow?.close().catch(() => {}), 100)
+  return { success: true }
+}
+
+function tell(percent: number, message: string): void {
+  sendToPage('v1-download-progress', { percent, message })
+}

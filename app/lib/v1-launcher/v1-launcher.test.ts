@@ -1,0 +1,74 @@
+import { mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises'
+import os from 'node:os'
+import path from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { replaceV1LauncherAtomically, validatePortableExecutable } from './program-file.ts'
+import { assertDomesticV1DownloadUrl } from './release-asset.ts'
+
+async function newFolder(): Promise<string> {
+  const folder = await mkdtemp(path.join(os.tmpdir(), 'launcher-v1-'))
+  onTestFinished(() => rm(folder, { recursive: true }))
+  return folder
+}
+
+function program(change: (bytes: Buffer) => void = () => {}, size = 256): Buffer {
+  const bytes = Buffer.alloc(size)
+  bytes.write('MZ')
+  bytes.writeUInt32LE(64, 60)
+  bytes.write('PE\0\0', 64, 'latin1')
+  change(bytes)
+  return bytes
+}
+
+test.each([
+  ['too short', program(() => {}, 255), 'not a regular executable'],
+  ['something else', program(bytes => bytes.write('PK')), 'DOS header'],
+  ['an early header', program(bytes => bytes.writeUInt32LE(40, 60)), 'PE offset'],
+  ['a header beyond the end', program(bytes => bytes.writeUInt32LE(253, 60)), 'PE offset'],
+  ['no header', program(bytes => bytes.write('NE', 64)), 'PE signature'],
+])('a program that is %s is refused', async (_case, bytes, reason) => {
+  const file = path.join(await newFolder(), 'launcher.exe')
+  await writeFile(file, bytes)
+  await expect(validatePortableExecutable(file)).rejects.toThrow(reason)
+})
+
+test('the new program takes the place of the old one, and nothing else stays', async () => {
+  const folder = await newFolder()
+  const [from, to] = [path.join(folder, 'new.tmp'), path.join(folder, 'launcher.exe')]
+  await writeFile(to, 'old')
+  await writeFile(from, program())
+  await replaceV1LauncherAtomically(from, to)
+  expect(await readdir(folder)).toEqual(['launcher.exe'])
+  expect(await readFile(to)).toEqual(program())
+})
+
+test('a link in its place is left alone', async () => {
+  const folder = await newFolder()
+  const [from, to] = [path.join(folder, 'new.tmp'), path.join(folder, 'launcher.exe')]
+  await writeFile(from, program())
+  await symlink('/somewhere', to)
+  await expect(replaceV1LauncherAtomically(from, to)).rejects.toThrow('unsafe')
+  expect((await readdir(folder)).toSorted()).toEqual(['launcher.exe', 'new.tmp'])
+})
+
+test.each([
+  ['https://gitee.example/owner/v1/releases/download/v1.9 final/Kestrow.exe', 'allowed'],
+  ['https://gitee.example/owner/v1/attach_files/12/download/Kestrow.exe?x=1', 'allowed'],
+  ['https://files.example/attach_file/12/KESTROW.exe', 'allowed'],
+  ['https://gitee.example/other/v1/releases/download/v1/Kestrow.exe', 'official'],
+  ['https://gitee.example/owner/v1/releases/download/a/b/Kestrow.exe', 'official'],
+  ['https://evil.example/owner/v1/releases/download/v1/Kestrow.exe', 'official'],
+  ['http://gitee.example/owner/v1/releases/download/v1/Kestrow.exe', 'Unsafe'],
+  ['https://me:secret@gitee.example/owner/v1/releases/download/v1/Kestrow.exe', 'Unsafe'],
+  ['Kestrow.exe', 'Invalid'],
+])('%s is %s', (address, verdict) => {
+  const v1Releases = {
+    giteeWeb: 'https://gitee.example',
+    giteeFiles: 'https://files.example',
+    cnRepository: 'owner/v1',
+  }
+  vi.stubEnv('LAUNCHER_ADDRESSES', JSON.stringify({ v1Releases }))
+  onTestFinished(() => void vi.unstubAllEnvs())
+  if (verdict === 'allowed') expect(assertDomesticV1DownloadUrl(address).href).toBe(new URL(address).href)
+  else expect(() => assertDomesticV1DownloadUrl(address)).toThrow(verdict)
+})

@@ -1,0 +1,143 @@
+import { appendFileSync, copyFileSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { installDebianPackages } from '../setup.mjs'
+import { isTrustedVendor } from './driver-setup.ts'
+import { digestOf } from './files.ts'
+import { makeAuthority } from './fixtures/certificates.ts'
+import { makeStandIn } from './fixtures/stand-in.ts'
+import { makeTinyApplication } from './fixtures/tiny-application.ts'
+import { finalize, finish, innerTargets, prepare } from './manual-signing.ts'
+import { products } from './products.ts'
+import { signFile } from './signatures.ts'
+import { packUnsignedTest } from './unsigned-test-build.ts'
+import { installerOf, placesIn, type Signing, type Workshop, workshopFrom } from './workshop.ts'
+
+/** A person signs with a tool of their own between our steps. */
+vi.setConfig({ testTimeout: 60_000 })
+const home = mkdtempSync(path.join(os.tmpdir(), 'signing-'))
+const product = products.cn
+const printed: string[] = []
+let person: Signing
+let workshop: Workshop
+let root = ''
+let count = 0
+
+beforeAll(async () => {
+  installDebianPackages(['nsis', 'osslsigncode'])
+  const authority = await makeAuthority(home)
+  person = await authority.issue('Tavrin')
+  await makeStandIn(path.join(home, 'program.exe'), '1.2.3.0')
+  copyFileSync(path.join(home, 'program.exe'), path.join(home, 'DokanSetup.exe'))
+  await signFile(path.join(home, 'DokanSetup.exe'), 'Driver', await authority.issue('LEOSAC'))
+  workshop = {
+    ...workshopFrom({}),
+    compression: 'none',
+    authorities: authority.file,
+    driverSetupDigest: await digestOf(path.join(home, 'DokanSetup.exe')),
+    signatureWaitMinutes: 0.5,
+    print: line => printed.push(line),
+  }
+}, 300_000)
+afterAll(() => rmSync(home, { recursive: true }))
+
+beforeEach(() => {
+  root = path.join(home, `project-${count++}`)
+  workshop = { ...workshop, root }
+  makeTinyApplication(root, product, path.join(home, 'program.exe'))
+  copyFileSync(path.join(home, 'DokanSetup.exe'), placesIn(root).driverSetup)
+  copyFileSync(path.join(home, 'DokanSetup.exe'), placesIn(root).packedDriverSetup)
+  printed.length = 0
+})
+
+const installer = () => installerOf(root, product, '1.2.3')
+const sign = (file: string) => signFile(file, product.productName, person)
+const signPrograms = async () => {
+  for (const { file } of innerTargets(product, root)) await sign(file)
+}
+const stage = () => JSON.parse(readFileSync(placesIn(root).signingState, 'utf8')).stage
+
+test('a release goes from hand to hand and ends with records that fit the signed installer', async () => {
+  await expect(finish('cn', workshop)).rejects.toThrow('找不到签名阶段记录')
+  await prepare(product, workshop)
+  await expect(finalize('cn', workshop)).rejects.toThrow('当前阶段为 inner-ready')
+  await expect(finish('global', workshop)).rejects.toThrow('不能使用 npm run build:global-finish')
+  await expect(finish('cn', workshop)).rejects.toThrow('启动器主程序 的 Authenticode 签名无效（NotSigned）')
+
+  await signPrograms()
+  const finishing = finish('cn', workshop)
+  await vi.waitFor(() => expect(stage()).toBe('installer-ready'), 20_000)
+  await sign(installer())
+  await finishing
+  const record = JSON.parse(readFileSync(placesIn(root).releaseRecord, 'utf8'))
+  expect(record).toMatchObject({
+    edition: 'cn',
+    installer: { file: path.basename(installer()), sha256: await digestOf(installer()) },
+    blockmap: { sha256: await digestOf(`${installer()}.blockmap`) },
+  })
+  expect(record.innerExecutables).toHaveLength(3)
+
+  await finish(undefined, workshop)
+  expect(printed.at(-1)).toBe('签名证书：CN=Tavrin, O=Tavrin')
+  appendFileSync(`${installer()}.blockmap`, 'x')
+  await expect(finalize('cn', workshop)).rejects.toThrow('与发布校验记录不一致')
+})
+
+test('waits no longer than it should, and goes on later', async () => {
+  await prepare(product, workshop)
+  await signPrograms()
+  await expect(finish('cn', { ...workshop, signatureWaitMinutes: 0.01 })).rejects.toThrow('等待签名超过 0.01 分钟')
+  await expect(finalize('cn', workshop)).rejects.toThrow('最终安装包 的 Authenticode 签名无效')
+  await sign(installer())
+  await finalize('cn', workshop)
+  expect(stage()).toBe('finalized')
+})
+
+test.each<[string, () => Promise<void> | void, string]>([
+  [
+    'another version',
+    () => writeFileSync(path.join(root, 'package.json'), '{"version": "1.2.4"}'),
+    '版本或国内/海外配置已经变化',
+  ],
+  ['a program that was signed again', () => sign(placesIn(root).backend), '后端程序 在安装包生成后又被修改'],
+  ['a driver setup with our signature', () => sign(placesIn(root).packedDriverSetup), '不要给 DokanSetup.exe 重新签名'],
+  ['a driver setup that nobody has reviewed', () => sign(placesIn(root).driverSetup), '不是经过审核的'],
+])('stops at %s', async (_, change, message) => {
+  await prepare(product, workshop)
+  await signPrograms()
+  await expect(finish('cn', { ...workshop, signatureWaitMinutes: 0.001 })).rejects.toThrow('等待签名')
+  await change()
+  await expect(finish('cn', workshop)).rejects.toThrow(message)
+})
+
+test('a signature from before the release does not count', async () => {
+  await signPrograms()
+  await prepare(product, workshop)
+  await expect(finish('cn', workshop)).rejects.toThrow('启动器主程序 内容没有变化')
+})
+
+test('an unsigned installer for tests cannot be taken for a release', async () => {
+  for (const name of ['latest.yml', 'old.exe.blockmap', '.manual-signing-state.json']) {
+    mkdirSync(placesIn(root).output, { recursive: true })
+    writeFileSync(path.join(placesIn(root).output, name), '')
+  }
+  const packed = await packUnsignedTest(product, workshop)
+  const { output } = placesIn(root)
+  const manifest = JSON.parse(readFileSync(path.join(output, 'UNSIGNED-TEST-BUILD.json'), 'utf8'))
+  expect(manifest).toMatchObject({ unsigned: true, edition: 'cn', sha256: await digestOf(packed) })
+  expect(path.basename(packed)).toBe('Tavrin启动器 Setup 1.2.3-UNSIGNED-TEST.exe')
+  const { readdirSync } = await import('node:fs')
+  expect(readdirSync(output).sort()).toEqual(
+    [path.basename(packed), 'UNSIGNED-TEST-BUILD.json', 'installer.nsh', 'win-unpacked'].sort(),
+  )
+})
+
+test.each([
+  ['CN=LEOSAC, O=LEOSAC, C=FR', true],
+  ['CN=Somebody,O=leosac', true],
+  ['CN=LEOSAC Ltd, C=FR', false],
+  ['OU=LEOSAC', false],
+])('the vendor of the driver: %s', (subject, expected) => {
+  expect(isTrustedVendor(subject)).toBe(expected)
+})

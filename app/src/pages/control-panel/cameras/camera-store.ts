@@ -1,0 +1,177 @@
+import { isRecord } from '../../../../../shared/records.ts'
+import type { CamerasState } from '../../../services/cp-state.ts'
+import { cpStateStore } from '../../../services/cp-state-store.ts'
+import { CPFolderStore, type Folder } from '../folder-store.ts'
+import { BODY_TYPE_PRESETS, type BodyTypeAdjustments, hasAdjustments } from './body-types.ts'
+import { CAMERA_DEFAULT_TIME, type CameraRecord, newCameraId, normalizedCamera } from './camera-record.ts'
+
+export const CAMERA_FOLDER_KEY = 'cameras'
+
+interface StoredCameras extends CamerasState {
+  /** Others may append a record and save. */
+  cameras: CameraRecord[]
+  globalBodyType: BodyTypeAdjustments | null
+}
+
+/** What a change of a camera may replace. */
+const changeable = [
+  'name',
+  'positionX',
+  'positionY',
+  'rotation',
+  'size',
+  'expressionIds',
+  'timeInSeconds',
+  'bodyTypeAdjustments',
+  'source',
+  'meta',
+  'nameI18n',
+  'bindingHintI18n',
+  'cameraGuide',
+] as const satisfies readonly (keyof CameraRecord)[]
+
+export type CameraPatch = Partial<Pick<CameraRecord, (typeof changeable)[number]>>
+
+export type CameraChange =
+  | { readonly success: true; readonly camera: CameraRecord }
+  | { readonly success: false; readonly reason: 'not_found' }
+
+/** The user's cameras, for their tab, workflows, live presets and shares alike. */
+export class CameraStore {
+  readonly state: StoredCameras
+  readonly _folderStore = new CPFolderStore(CAMERA_FOLDER_KEY)
+
+  constructor() {
+    const { cameras, globalBodyType, ...others } = cpStateStore.getCamerasState()
+    this.state = {
+      ...others,
+      cameras: Array.isArray(cameras) ? cameras.filter(isRecord).map(normalizedCamera) : [],
+      globalBodyType: isRecord(globalBodyType) ? globalBodyType : null,
+    }
+  }
+
+  /** The newest first. */
+  getCameras(): CameraRecord[] {
+    // The records stay the same objects, so that a change made to one of them is not lost
+    for (const camera of this.state.cameras) Object.assign(camera, normalizedCamera(camera))
+    return [...this.state.cameras].sort((one, other) => other.createdAt - one.createdAt)
+  }
+
+  /** The stored record itself. */
+  getCamera(id: string): CameraRecord | null {
+    return this.state.cameras.find(camera => camera.id === id) ?? null
+  }
+
+  createCamera(data: object): { readonly success: true; readonly camera: CameraRecord } {
+    const name = 'name' in data && data.name ? data.name : '新镜头'
+    const camera = normalizedCamera({ ...data, name, id: newCameraId(), createdAt: Date.now() })
+    this.state.cameras.push(camera)
+    this._save()
+    return { success: true, camera }
+  }
+
+  /** Members that are left out stay as they are. */
+  updateCamera(id: string, patch: CameraPatch): CameraChange {
+    const camera = this.getCamera(id)
+    if (!camera) return { success: false, reason: 'not_found' }
+    const given = changeable.filter(member => patch[member] !== undefined).map(member => [member, patch[member]])
+    Object.assign(camera, normalizedCamera({ ...camera, ...Object.fromEntries(given) }))
+    this._save()
+    return { success: true, camera }
+  }
+
+  /** It also leaves its folders. */
+  deleteCamera(id: string): boolean {
+    const { cameras } = this.state
+    this.state.cameras = cameras.filter(camera => camera.id !== id)
+    for (const folder of this.getFolders()) {
+      if (this.getMembers(folder.id).includes(id)) this.removeFromFolder(folder.id, id)
+    }
+    this._save()
+    return this.state.cameras.length < cameras.length
+  }
+
+  getGlobalBodyType(): BodyTypeAdjustments | null {
+    return this.state.globalBodyType
+  }
+
+  setGlobalBodyType(adjustments: BodyTypeAdjustments | null): void {
+    this.state.globalBodyType = adjustments ?? null
+    this._save()
+  }
+
+  /** The camera's own adjustment takes the place of the one for all; they are never added up. */
+  getEffectiveBodyType({ bodyTypeAdjustments }: Pick<CameraRecord, 'bodyTypeAdjustments'>): BodyTypeAdjustments {
+    return hasAdjustments(bodyTypeAdjustments) ? bodyTypeAdjustments : (this.state.globalBodyType ?? {})
+  }
+
+  _normalizeCamera(data: object): CameraRecord {
+    return normalizedCamera(data)
+  }
+
+  _save(): void {
+    cpStateStore.setCamerasState(this.state)
+  }
+
+  // Folders
+
+  getFolders(): Folder[] {
+    return this._folderStore.getFolders()
+  }
+
+  getFolder(folderId: string): Folder | null {
+    return this._folderStore.getFolder(CAMERA_FOLDER_KEY, folderId)
+  }
+
+  createFolder(name: string): ReturnType<CPFolderStore['createFolder']> {
+    return this._folderStore.createFolder(CAMERA_FOLDER_KEY, name)
+  }
+
+  renameFolder(folderId: string, name: string): ReturnType<CPFolderStore['renameFolder']> {
+    return this._folderStore.renameFolder(CAMERA_FOLDER_KEY, folderId, name)
+  }
+
+  /** Its cameras stay. */
+  deleteFolder(folderId: string): boolean {
+    return this._folderStore.deleteFolder(CAMERA_FOLDER_KEY, folderId)
+  }
+
+  toggleTrigger(folderId: string): boolean | null {
+    return this._folderStore.toggleTrigger(CAMERA_FOLDER_KEY, folderId)
+  }
+
+  /** In the order in which they run; may name cameras that are gone. */
+  getMembers(folderId: string): string[] {
+    return this._folderStore.getMembers(CAMERA_FOLDER_KEY, folderId)
+  }
+
+  getFolderCount(folderId: string): number {
+    return this.getMembers(folderId).length
+  }
+
+  addToFolder(folderId: string, cameraId: string): void {
+    this._folderStore.addMember(CAMERA_FOLDER_KEY, folderId, cameraId)
+  }
+
+  removeFromFolder(folderId: string, cameraId: string): void {
+    this._folderStore.removeMember(CAMERA_FOLDER_KEY, folderId, cameraId)
+  }
+
+  setMembers(folderId: string, cameraIds: readonly string[]): void {
+    this._folderStore.setMembers(CAMERA_FOLDER_KEY, folderId, cameraIds)
+  }
+
+  moveFolder(folderId: string, targetId: string): boolean {
+    return this._folderStore.moveFolder(CAMERA_FOLDER_KEY, folderId, targetId)
+  }
+}
+
+export const cameraStoreInstance = new CameraStore()
+
+Object.assign(globalThis, {
+  BODY_TYPE_PRESETS,
+  CAMERA_DEFAULT_TIME,
+  CAMERA_FOLDER_KEY,
+  CameraStore,
+  cameraStoreInstance,
+})

@@ -1,0 +1,261 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { blankState } from '../../../../services/cp-state.ts'
+import { cpStateStore } from '../../../../services/cp-state-store.ts'
+import { vtsEngine } from '../../settings/vts-engine.ts'
+import { BODY_TYPE_PRESETS } from '../body-types.ts'
+import { CameraStore } from '../camera-store.ts'
+import type { ModelPlacement } from '../placement.ts'
+import { CameraMotion } from './camera-motion.ts'
+import { FakeStage } from './fake-stage.ts'
+
+const { bridge } = await vi.hoisted(() => import('../../../models/fake-bridge.ts'))
+
+vi.mock('../../../../utils/toast.ts', () => ({
+  showSuccess: (text: string) => bridge.journal.push(text),
+  showWarning: (text: string) => bridge.journal.push(`warning ${text}`),
+}))
+
+let store: CameraStore
+let stage: FakeStage
+let motion: CameraMotion
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  for (const method of ['log', 'warn'] as const) vi.spyOn(console, method).mockImplementation(() => {})
+  Object.assign(cpStateStore.state, blankState())
+  bridge.reset()
+  store = new CameraStore()
+  stage = new FakeStage()
+  motion = new CameraMotion({ store, stage, onChange: () => {} })
+  vtsEngine.setInterval(50)
+})
+
+afterEach(() => {
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+})
+
+const said = () => bridge.journal.splice(0)
+
+function saved(camera: Partial<ModelPlacement> & { timeInSeconds?: number; expressionIds?: string[]; name?: string }) {
+  return store.createCamera({ name: 'camera', ...camera }).camera.id
+}
+
+function folderOf(...members: readonly string[]): string {
+  const result = store.createFolder('Opening')
+  if (!result.success) throw new Error(result.reason)
+  store.setMembers(result.folder.id, members)
+  return result.folder.id
+}
+
+const pass = (milliseconds: number) => vi.advanceTimersByTimeAsync(milliseconds)
+
+describe('a camera', () => {
+  test('of up to 2 seconds is one move of VTube Studio, with the adjustment for the body added', async () => {
+    store.setGlobalBodyType(BODY_TYPE_PRESETS.adult)
+    const restoring = motion.restoreCamera(saved({ positionX: 1, size: -40, timeInSeconds: 2 }))
+    await pass(1000)
+    expect([motion.state, motion.camera?.isMoving]).toEqual(['running', true])
+    await pass(3000)
+    await restoring
+    expect(stage.moves).toMatchObject([{ way: 'move', seconds: 2, to: { positionX: 1, positionY: 3, size: -35 } }])
+    expect(said()).toEqual(['cp.camRestored'])
+    expect([motion.state, motion.camera, vi.getTimerCount()]).toEqual(['idle', null, 0])
+  })
+
+  test('of more is sent frame by frame: evenly, on its line, and at most one place a frame', async () => {
+    stage.put({ rotation: 350 })
+    void motion.restoreCamera(saved({ positionX: 9, rotation: 10, timeInSeconds: 3 }))
+    await pass(4000)
+    const start = (stage.moves[0]?.at ?? 0) - 33
+    const frames = stage.moves.slice(0, -1)
+    expect(frames.length).toBeGreaterThan(85)
+    for (const [index, { at, to, seconds }] of frames.entries()) {
+      expect(seconds).toBeCloseTo(0.0528, 5)
+      expect(at - (frames[index - 1]?.at ?? start)).toBeGreaterThanOrEqual(32)
+      expect(to.positionX).toBeCloseTo(((at - start) / 3000) * 9, 1)
+      expect(to.rotation > 349 || to.rotation < 11).toBe(true)
+    }
+    expect(stage.moves.at(-1)).toMatchObject({ to: { positionX: 9, rotation: 10 }, seconds: 0 })
+    expect(said()).toEqual(['cp.camRestored'])
+  })
+
+  test('goes on along its line after the machine was busy', async () => {
+    void motion.restoreCamera(saved({ size: 30, timeInSeconds: 3 }))
+    await pass(1000)
+    const frames = stage.moves.length
+    vi.spyOn(performance, 'now').mockImplementation((now => () => now() + 500)(performance.now.bind(performance)))
+    await pass(35)
+    expect(stage.moves.length - frames).toBeLessThanOrEqual(2)
+    expect(stage.moves.at(-1)?.to.size).toBeCloseTo(15.3, 0)
+    await pass(1600)
+    expect(stage.moves.at(-1)).toMatchObject({ to: { size: 30 }, seconds: 0 })
+  })
+
+  test('without duration does not wait for the answer, and is told as done only by it', async () => {
+    stage.answerMs = 500
+    stage.put({ size: 5 })
+    const restoring = motion.restoreCamera(saved({ timeInSeconds: 0 }))
+    await pass(501)
+    await restoring
+    expect(said()).toEqual([])
+    await pass(500)
+    expect(said()).toEqual(['cp.camRestored'])
+  })
+
+  test('where the model stands already moves nothing and asks for no expressions', async () => {
+    stage.put({ positionX: 0.002 })
+    void motion.restoreCamera(saved({ timeInSeconds: 1 }))
+    await pass(10)
+    expect([stage.moves, stage.questions, said()]).toEqual([[], 0, ['cp.camRestored']])
+  })
+
+  test.each([
+    ['nothing', [], ['smile'], ['smile']],
+    ['others', ['angry', 'hat'], ['smile', 'hat'], ['angry', 'hat']],
+  ])('shows its expressions; with %s on before, afterwards %j', async (_case, before, during, after) => {
+    for (const file of before) stage.expressions.add(file)
+    void motion.restoreCamera(saved({ size: 9, timeInSeconds: 1, expressionIds: ['smile', 'hat'].slice(0, during.length) }))
+    await pass(500)
+    expect([...stage.expressions].sort()).toEqual([...new Set([...before, ...during])].sort())
+    await pass(2000)
+    expect([...stage.expressions].sort()).toEqual(after)
+  })
+})
+
+describe('while one moves', () => {
+  test('another takes over from where the model stands, and the same one again changes nothing', async () => {
+    const slow = saved({ positionX: 10, timeInSeconds: 5 })
+    const other = saved({ positionX: 2, timeInSeconds: 1 })
+    void motion.restoreCamera(slow)
+    await pass(2500)
+    void motion.restoreCamera(slow)
+    await pass(10)
+    const restoring = motion.restoreCamera(other)
+    await pass(60)
+    const stopped = stage.now.positionX
+    expect(stopped).toBeCloseTo(5, 0)
+    expect(motion.state).toBe('running')
+    await pass(3000)
+    await restoring
+    expect(stage.now.positionX).toBe(2)
+    const ways = stage.moves.slice(-3).map(({ way, seconds, to }) => [way, seconds, Math.round(to.positionX)])
+    expect(ways.slice(1)).toEqual([
+      ['follow', 0, 5],
+      ['move', 1, 2],
+    ])
+    expect(said()).toEqual(['cp.camRestored'])
+  })
+
+  test('of several clicks the last one counts', async () => {
+    const cameras = [1, 2, 3, 4].map(positionX => saved({ positionX, timeInSeconds: 1 }))
+    for (const camera of cameras) {
+      void motion.restoreCamera(camera)
+      await pass(30)
+    }
+    await pass(3000)
+    expect(stage.now.positionX).toBe(4)
+    expect(said()).toEqual(['cp.camRestored'])
+  })
+
+  test('a stop leaves the model half-way; also one that comes while the next camera waits', async () => {
+    const [far, near] = [saved({ size: 10, timeInSeconds: 2 }), saved({ size: 1 })]
+    const restoring = motion.restoreCamera(far)
+    await pass(1000)
+    const stops = Promise.all([motion.stopCamera(), motion.stopCamera({ silent: true })])
+    await pass(1000)
+    await restoring
+    expect(await stops).toEqual([
+      { success: true, stopped: true },
+      { success: true, stopped: true },
+    ])
+    expect(stage.now.size).toBeCloseTo(5, 0)
+    expect([said(), stage.moves.length]).toEqual([['已停止镜头执行'], 2])
+
+    void motion.restoreCamera(far)
+    await pass(100)
+    void motion.restoreCamera(near)
+    await pass(20)
+    void motion.stopCamera({ silent: true })
+    await pass(2000)
+    expect(stage.now.size).toBeGreaterThan(4)
+    expect([motion.state, said()]).toEqual(['idle', []])
+    const stopping = motion.stopCamera()
+    await pass(10)
+    expect([await stopping, said()]).toEqual([{ success: true, stopped: false }, []])
+  })
+
+  test('a reset stops it first', async () => {
+    void motion.restoreCamera(saved({ size: 10, timeInSeconds: 4 }))
+    await pass(2000)
+    void motion.resetCameraView()
+    await pass(1000)
+    expect(stage.moves.at(-1)).toMatchObject({ seconds: 0.3, to: { size: 0 } })
+    expect([stage.now.size, said()]).toEqual([0, ['已复原到默认位置']])
+  })
+})
+
+describe('a folder', () => {
+  test('runs its cameras in turn and passes over those that are gone', async () => {
+    const folder = folderOf(saved({ size: 1 }), 'gone', saved({ size: 2 }))
+    const running = motion.runFolder(folder)
+    await pass(100)
+    void motion.runFolder(folder)
+    expect(motion.runningFolderId).toBe(folder)
+    await pass(5000)
+    await running
+    expect(stage.moves.map(({ to }) => to.size)).toEqual([1, 2])
+    expect(said()).toEqual(['文件夹「Opening」执行完成'])
+  })
+
+  test('that is empty leaves what runs alone', async () => {
+    void motion.restoreCamera(saved({ size: 1 }))
+    void motion.runFolder(folderOf())
+    await pass(2000)
+    expect(said()).toEqual(['warning 文件夹为空', 'cp.camRestored'])
+  })
+
+  test('ends with a camera that is called out of it', async () => {
+    const first = saved({ size: 1, timeInSeconds: 1 })
+    void motion.runFolder(folderOf(first, saved({ size: 2 })))
+    await pass(500)
+    void motion.restoreCamera(first)
+    await pass(5000)
+    expect([stage.now.size, said()]).toEqual([1, ['cp.camRestored']])
+  })
+})
+
+test('while VTube Studio is gone nothing is told as done', async () => {
+  const [camera, instant] = [saved({ size: 1, name: 'near' }), saved({ size: 2, timeInSeconds: 0 })]
+  stage.isGone = true
+  void motion.restoreCamera(camera)
+  await pass(100)
+  expect(said()).toEqual(['warning cp.camRestoreFailed'])
+  stage.isGone = false
+  void motion.restoreCamera(camera)
+  await pass(2000)
+  said()
+  stage.isGone = true
+
+  // What was known last must not make a camera seem reached
+  void motion.restoreCamera(camera)
+  await pass(2000)
+  void motion.restoreCamera(instant)
+  await pass(2000)
+  void motion.runFolder(folderOf(camera))
+  await pass(2000)
+  void motion.resetCameraView()
+  await pass(2000)
+  expect(said()).toEqual([
+    'warning cp.camRestoreFailed',
+    'warning cp.camRestoreFailed',
+    'warning 镜头「near」执行失败',
+    'warning cp.cameras.resetFailed',
+  ])
+
+  void motion.restoreCamera(camera)
+  await pass(10)
+  void motion.stopCamera()
+  await pass(10)
+  expect(said()).toEqual([expect.stringContaining('warning 停止镜头失败: ')])
+})

@@ -1,0 +1,265 @@
+import { Generation, type Run } from '../../../../../../shared/async/generation.ts'
+import { SingleFlight } from '../../../../../../shared/async/single-flight.ts'
+import { failure, type Result } from '../../../../../../shared/results.ts'
+import { i18n } from '../../../../services/i18n.ts'
+import { reasonOf } from '../../../../services/user-language.ts'
+import { showSuccess, showWarning } from '../../../../utils/toast.ts'
+import { StopSign } from '../../workflow/run/stop-sign.ts'
+import type { CameraRecord } from '../camera-record.ts'
+import type { CameraStore } from '../camera-store.ts'
+import { type ModelPlacement, usualPlacement } from '../placement.ts'
+import { CameraExpressions } from './camera-expressions.ts'
+import { carryOut, untilAtRest } from './model-move.ts'
+import { SeenModel } from './seen-model.ts'
+import type { Stage } from './stage.ts'
+
+/** One camera, or the cameras of a folder in turn. */
+interface Execution {
+  readonly source: 'camera' | 'folder'
+  readonly targetId: string
+  readonly stop: StopSign
+}
+
+export interface CameraOnAir {
+  readonly id: string
+  /** False once the model is there, while the folder goes on. */
+  readonly isMoving: boolean
+}
+
+export type StopResult =
+  | { readonly success: true; readonly stopped: boolean }
+  | { readonly success: false; readonly error: string }
+
+export interface MotionParts {
+  readonly store: CameraStore
+  readonly stage: Stage
+  /** Something else runs now, or nothing. */
+  readonly onChange: () => void
+}
+
+/** Between two cameras of a folder. */
+const pauseMs = 100
+const settling = { limitMs: 420, everyMs: 70 }
+const resetSeconds = 0.3
+
+/**
+ * Moves the model to cameras, one at a time. The newest request counts: what runs is stopped, and the next move begins
+ * where the model has come to rest.
+ */
+export class CameraMotion {
+  readonly #parts: MotionParts
+  readonly #model: SeenModel
+  readonly #expressions: CameraExpressions
+  readonly #requests = new Generation()
+  readonly #stopping = new SingleFlight<StopResult>()
+  #running: Execution | null = null
+  /** The newest request, while it waits for the model to come to rest. */
+  #waiting: Run | null = null
+  #camera: CameraOnAir | null = null
+
+  constructor(parts: MotionParts) {
+    this.#parts = parts
+    this.#model = new SeenModel(parts.stage)
+    this.#expressions = new CameraExpressions(parts.stage)
+  }
+
+  get state(): 'idle' | 'running' | 'stopping' {
+    if (this.#running || this.#waiting?.current) return 'running'
+    return this.#stopping.running ? 'stopping' : 'idle'
+  }
+
+  get camera(): CameraOnAir | null {
+    return this.#camera
+  }
+
+  get runningFolderId(): string | null {
+    return this.#running?.source === 'folder' ? this.#running.targetId : null
+  }
+
+  /** Where the model stands; null when VTube Studio does not tell. */
+  look(): Promise<ModelPlacement | null> {
+    return this.#model.look()
+  }
+
+  /** Settles when the model is there, or when something else has taken over. */
+  async restoreCamera(cameraId: string): Promise<void> {
+    const camera = this.#parts.store.getCamera(cameraId)
+    if (camera) await this.#execute('camera', cameraId, (stop, start) => this.#restore(camera, stop, start))
+  }
+
+  async #restore(camera: CameraRecord, stop: StopSign, start: ModelPlacement | null): Promise<void> {
+    try {
+      const { answer } = await this.#moveTo(camera, stop, start)
+      void this.#tellOfArrival(answer, stop)
+    } catch (error) {
+      if (!stop.isUp) tellOfFailure(i18n.t('cp.camRestoreFailed'), error)
+    }
+  }
+
+  /** A move without duration is over before VTube Studio has answered. */
+  async #tellOfArrival(answer: Promise<Result>, stop: StopSign): Promise<void> {
+    const result = await answer
+    if (stop.isUp) return
+    if (result.success) showSuccess(i18n.t('cp.camRestored'))
+    else tellOfFailure(i18n.t('cp.camRestoreFailed'), reasonOf(result))
+  }
+
+  /** Settles when every camera of the folder has had its turn, or when something else has taken over. */
+  async runFolder(folderId: string): Promise<void> {
+    const { store } = this.#parts
+    const folder = store.getFolder(folderId)
+    if (!folder) return
+    const members = store.getMembers(folderId)
+    if (members.length === 0) return showWarning('文件夹为空')
+    await this.#execute('folder', folderId, async (stop, start) => {
+      const areAllDone = await this.#runMembers(members, stop, start)
+      if (areAllDone && !stop.isUp) showSuccess(`文件夹「${folder.name}」执行完成`)
+    })
+  }
+
+  async #runMembers(members: readonly string[], stop: StopSign, start: ModelPlacement | null): Promise<boolean> {
+    let [place, areAllDone] = [start, true]
+    for (const [index, cameraId] of members.entries()) {
+      if (stop.isUp) break
+      const camera = this.#parts.store.getCamera(cameraId)
+      if (!camera) continue
+      const isDone = await this.#runMember(camera, stop, place)
+      areAllDone &&= isDone
+      if (stop.isUp) break
+      this.#show({ id: cameraId, isMoving: false })
+      place = await this.#model.look()
+      if (index < members.length - 1) await stop.waitFor(pauseMs)
+    }
+    return areAllDone
+  }
+
+  async #runMember(camera: CameraRecord, stop: StopSign, start: ModelPlacement | null): Promise<boolean> {
+    try {
+      const { answer } = await this.#moveTo(camera, stop, start)
+      const result = await answer
+      if (result.success || stop.isUp) return true
+      throw new Error(reasonOf(result))
+    } catch (error) {
+      if (!stop.isUp) tellOfFailure(`镜头「${camera.name}」执行失败`, error)
+      return false
+    }
+  }
+
+  async #moveTo(camera: CameraRecord, stop: StopSign, start: ModelPlacement | null) {
+    this.#show({ id: camera.id, isMoving: true })
+    const seen = start ?? (await this.#model.look())
+    const from = seen ?? this.#model.lastKnown
+    if (!from) throw new Error('获取当前镜头位置失败')
+    const { timeInSeconds: seconds, expressionIds: expressions } = camera
+    const move = { from, isSeen: seen !== null, to: this.#placementFor(camera), seconds, expressions }
+    return carryOut(move, { model: this.#model, expressions: this.#expressions }, stop)
+  }
+
+  #placementFor(camera: CameraRecord): ModelPlacement {
+    const adjustments = this.#parts.store.getEffectiveBodyType(camera)
+    return {
+      positionX: camera.positionX + (adjustments.xOffset ?? 0),
+      positionY: camera.positionY + (adjustments.yOffset ?? 0),
+      rotation: camera.rotation + (adjustments.rotationOffset ?? 0),
+      size: camera.size + (adjustments.sizeOffset ?? 0),
+    }
+  }
+
+  /** Leaves the model where it is. Callers at the same moment share one stop. */
+  stopCamera({ silent = false }: { readonly silent?: boolean } = {}): Promise<StopResult> {
+    const isWaiting = this.#waiting?.current === true
+    this.#requests.cancel()
+    return this.#halt(silent, isWaiting)
+  }
+
+  #halt(isSilent: boolean, isWaiting = false): Promise<StopResult> {
+    const running = this.#clear()
+    running?.stop.raise()
+    const wasRunning = running !== null || isWaiting
+    const halting = this.#stopping.run(() => this.#freeze(wasRunning, isSilent))
+    this.#parts.onChange()
+    void halting.then(() => this.#parts.onChange())
+    return halting
+  }
+
+  async #freeze(wasRunning: boolean, isSilent: boolean): Promise<StopResult> {
+    const place = (await this.#model.look()) ?? this.#model.lastKnown
+    if (!wasRunning) return { success: true, stopped: false }
+    const answer = place ? await this.#model.follow(place, 0) : failure('无法获取当前镜头位置')
+    if (answer.success) {
+      if (!isSilent) showSuccess('已停止镜头执行')
+      return { success: true, stopped: true }
+    }
+    const error = answer.error ?? ''
+    if (!isSilent) showWarning(`停止镜头失败: ${error}`)
+    return { success: false, error }
+  }
+
+  /** Puts the model where VTube Studio puts a new one. */
+  async resetCameraView(): Promise<void> {
+    const request = this.#requests.begin()
+    await this.#takeOver(request)
+    this.#parts.onChange()
+    if (!request.current) return
+    const answer = await this.#parts.stage.move(usualPlacement, resetSeconds)
+    if (answer.success) showSuccess('已复原到默认位置')
+    else tellOfFailure(i18n.t('cp.cameras.resetFailed'), reasonOf(answer))
+  }
+
+  /** Another model is on stage: it has not been moved to the camera, which may be called again. */
+  forgetCamera(): void {
+    if (this.#running?.source === 'camera') this.#running = { ...this.#running, targetId: '' }
+    this.#show(null)
+  }
+
+  async #execute(
+    source: Execution['source'],
+    targetId: string,
+    work: (stop: StopSign, start: ModelPlacement | null) => Promise<void>,
+  ): Promise<void> {
+    if (this.#running?.source === source && this.#running.targetId === targetId) return
+    const request = this.#requests.begin()
+    const start = this.state === 'idle' ? null : await this.#takeOver(request)
+    if (!request.current) return
+    const stop = new StopSign()
+    this.#running = { source, targetId, stop }
+    try {
+      await work(stop, start)
+    } finally {
+      if (this.#running?.stop === stop) this.#clear()
+      this.#parts.onChange()
+    }
+  }
+
+  /** Ends what runs. Gives the place where the model has come to rest, if it was on its way. */
+  async #takeOver(request: Run): Promise<ModelPlacement | null> {
+    this.#waiting = request
+    try {
+      if (!this.#running) {
+        await this.#stopping.current
+        return null
+      }
+      await this.#halt(true)
+      return await untilAtRest(this.#model, settling, new StopSign())
+    } finally {
+      if (this.#waiting === request) this.#waiting = null
+    }
+  }
+
+  #clear(): Execution | null {
+    const running = this.#running
+    this.#running = null
+    this.#camera = null
+    return running
+  }
+
+  #show(camera: CameraOnAir | null): void {
+    this.#camera = camera
+    this.#parts.onChange()
+  }
+}
+
+function tellOfFailure(message: string, reason: unknown): void {
+  console.warn('[CP:Cameras]', message, reason)
+  showWarning(message)
+}

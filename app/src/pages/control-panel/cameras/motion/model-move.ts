@@ -1,0 +1,123 @@
+import type { Result } from '../../../../../../shared/results.ts'
+import { vtsEngine } from '../../settings/vts-engine.ts'
+import type { StopSign } from '../../workflow/run/stop-sign.ts'
+import {
+  between,
+  distance,
+  frameRhythm,
+  frameThreshold,
+  isWithin,
+  type ModelPlacement,
+  restingDistance,
+  unseenDistance,
+} from '../placement.ts'
+import type { CameraExpressions } from './camera-expressions.ts'
+import type { SeenModel } from './seen-model.ts'
+
+/** The longest move that VTube Studio makes by itself, in seconds. */
+const longestOwnMove = 2
+
+export interface ModelMove {
+  readonly from: ModelPlacement
+  /** False when `from` is only what was known last. */
+  readonly isSeen: boolean
+  readonly to: ModelPlacement
+  readonly seconds: number
+  /** On while the model moves. If others were on before, those come back afterwards. */
+  readonly expressions: readonly string[]
+}
+
+export interface MoveEnd {
+  /** What VTube Studio says to the move. One that takes no time does not wait for it. */
+  readonly answer: Promise<Result>
+}
+
+interface MoveParts {
+  readonly model: SeenModel
+  readonly expressions: CameraExpressions
+}
+
+/** Settles when the model stands where it should, or soon after the sign went up. */
+export async function carryOut(move: ModelMove, { model, expressions }: MoveParts, stop: StopSign): Promise<MoveEnd> {
+  const { from, to, seconds } = move
+  const isThere = move.isSeen && isWithin(distance(from, to), unseenDistance)
+  if (isThere && move.expressions.length === 0) return { answer: nothingToDo }
+  if (!isThere && seconds <= 0) return { answer: model.move(to, 0) }
+
+  // Both look at the expressions in turn, and the move waits for neither
+  const hasExpressions = move.expressions.length > 0
+  const earlier = hasExpressions ? expressions.active() : null
+  const showing = hasExpressions ? expressions.add(move.expressions) : null
+  const answer = isThere ? nothingToDo : seconds <= longestOwnMove ? glide(model, move, stop) : film(model, move, stop)
+  await answer
+  if (isThere) {
+    await showing
+    await stop.waitFor(seconds * 1000)
+  }
+  const before = (await earlier) ?? []
+  const restoring = !stop.isUp && before.length > 0 ? expressions.restore(before) : null
+  if (isThere) await restoring
+  return { answer }
+}
+
+const nothingToDo: Promise<Result> = Promise.resolve({ success: true })
+
+/** VTube Studio moves the model by itself. */
+async function glide(model: SeenModel, { to, seconds }: ModelMove, stop: StopSign): Promise<Result> {
+  const answer = await model.move(to, seconds)
+  await stop.waitFor(seconds * 1000)
+  const everyMs = Math.min(90, Math.max(45, Math.round(Math.max(0.1, seconds) * 100)))
+  const limitMs = Math.max(240, seconds * 1000 + 280)
+  if (!(await untilAtRest(model, { everyMs, limitMs }, stop))) model.remember(to)
+  return answer
+}
+
+/**
+ * Sends a place for each frame. Each is taken from the time that has passed, and not from the number of frames, so that a
+ * busy machine leaves some out and the others still lie on the way.
+ */
+async function film(model: SeenModel, { from, to, seconds }: ModelMove, stop: StopSign): Promise<Result> {
+  const rhythm = frameRhythm(vtsEngine.getInterval())
+  const durationMs = seconds * 1000
+  const threshold = frameThreshold(distance(from, to), durationMs, rhythm.everyMs)
+  const start = performance.now()
+  let last = from
+  for (let passedMs = 0; passedMs < durationMs; ) {
+    const nextFrame = (Math.floor(passedMs / rhythm.everyMs) + 1) * rhythm.everyMs
+    await stop.waitUntil(start + Math.min(nextFrame, durationMs))
+    if (stop.isUp) return nothingToDo
+    passedMs = performance.now() - start
+    const place = between(from, to, Math.min(passedMs / durationMs, 1))
+    if (passedMs >= durationMs || isWithin(distance(last, place), threshold)) continue
+    last = place
+    void model.follow(place, rhythm.seconds)
+  }
+  return model.follow(to, 0)
+}
+
+export interface Patience {
+  readonly limitMs: number
+  readonly everyMs: number
+}
+
+/** Where the model has come to rest, or where it was seen last when the time is over. Null when it cannot be seen. */
+export async function untilAtRest(
+  model: SeenModel,
+  { limitMs, everyMs }: Patience,
+  stop: StopSign,
+): Promise<ModelPlacement | null> {
+  const end = performance.now() + limitMs
+  let last = await model.look()
+  if (!last) {
+    await stop.waitFor(Math.min(everyMs, limitMs))
+    return model.look()
+  }
+  while (performance.now() < end && !stop.isUp) {
+    await stop.waitFor(everyMs)
+    const place = await model.look()
+    if (!place) continue
+    if (isWithin(distance(last, place), restingDistance)) return place
+    last = place
+  }
+  return last
+}

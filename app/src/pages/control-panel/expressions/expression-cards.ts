@@ -1,0 +1,48 @@
+import { html, nothing, type TemplateResult } from 'lit-html'
+import type { KeyTriggers } from '../../../../bridge/control-panel.ts'
+import { i18n } from '../../../services/i18n.ts'
+import { cardButton, favoriteButton } from '../cards/buttons.ts'
+import { type CardPlace, cornerButton, itemCard } from '../cards/card.ts'
+import type { CardKind } from '../cards/card-kind.ts'
+import { shortcutTags } from '../cards/shortcut-tags.ts'
+import type { LiveHotkey } from '../panel.ts'
+import { cpUserData } from '../user-data.ts'
+
+export const expressionKind: CardKind = {
+  tabId: 'expressions',
+  moduleLabel: '表情',
+  idKey: 'hotkeyId',
+  itemType: 'expression',
+  folderType: 'expressionFolder',
+  source: 'store',
+}
+
+export function nameOfHotkey({ type, name, file, hotkeyID }: LiveHotkey): string {
+  if (type.trim() === 'RemoveAllExpressions') return i18n.t('globalOnboarding.clearAllExpressions')
+  return name || file || hotkeyID || i18n.t('globalOnboarding.unnamedHotkey')
+}
+
+export function expressionCard(hotkey: LiveHotkey, place: CardPlace, keys: KeyTriggers): TemplateResult {
+  const { hotkeyID: id, file, active } = hotkey
+  const card = { ...expressionKind, id }
+  const name = nameOfHotkey(hotkey)
+  const alias = cpUserData.getAlias('expressions', id)
+  const button = (action: string, title: string, icon: readonly [string, string]) =>
+    cardButton(card, { action, title, icon })
+  return itemCard(card, {
+    classes: { 'cp-expression-card': true, active },
+    title: alias || name,
+    corner: cornerButton(card, place, null),
+    content: html`
+      <div class="cp-card-name">${alias || name}</div>
+      ${alias ? html`<div class="cp-card-note">${name}</div>` : nothing}
+      <div class="cp-card-file">${file}</div>
+      <div class="cp-card-keys">${shortcutTags(keys)}</div>
+    `,
+    actions: html`
+      ${favoriteButton(card)}
+      ${button('edit-alias', i18n.t('cp.editAlias'), ['pencil', '✏'])}
+      ${button('edit-keys', i18n.t('cp.editKeys'), ['keyboard', '⌨'])}
+    `,
+  })
+}

@@ -1,0 +1,92 @@
+import { Poll } from '../../../../../shared/async/poll.ts'
+import { apiService, type FlatAnswer } from '../../../services/api-service.ts'
+import { i18n } from '../../../services/i18n.ts'
+import { reasonOf } from '../../../services/user-language.ts'
+import { showError, showSuccess, showWarning } from '../../../utils/toast.ts'
+import type { LiveHotkey, Panel } from '../panel.ts'
+
+/** Keeps the hotkeys' `active` true to what VTube Studio shows. Only the user's own clicks run ahead of it. */
+export class ExpressionLights {
+  readonly #panel: Panel
+  readonly #draw: () => void
+  #poll: Poll | undefined
+  /** Changes of ours so far. What a look tells that ran beside one of them may be older than the click. */
+  #begun = 0
+  #ended = 0
+
+  constructor(panel: Panel, draw: () => void) {
+    this.#panel = panel
+    this.#draw = draw
+  }
+
+  async trigger(hotkeyID: string): Promise<void> {
+    // On its way before anything is drawn
+    const asked = this.#ahead(apiService.cpTriggerHotkey(hotkeyID))
+    const hotkey = this.#panel.hotkeys.find(candidate => candidate.hotkeyID === hotkeyID)
+    if (hotkey) this.#flip(hotkey)
+    const answer = await asked
+    if (answer.success) return
+    if (hotkey) this.#flip(hotkey)
+    showError(reasonOf(answer) || i18n.t('cp.expressions.triggerFailed'))
+  }
+
+  async turnAllOff(): Promise<void> {
+    const answer = await this.#ahead(apiService.cpDeactivateAllExpressions())
+    const { deactivated = 0, failed = [] } = answer
+    if (answer.success && failed.length === 0) {
+      for (const hotkey of this.#panel.hotkeys) hotkey.active = false
+      this.#draw()
+      showSuccess(
+        deactivated > 0 ? i18n.t('cp.deactivateAllDone', { count: deactivated }) : i18n.t('cp.deactivateAllNone'),
+      )
+    } else if (failed.length > 0) {
+      console.warn('[CP:Expr] still on:', failed)
+      showWarning(i18n.t('cp.deactivateAllPartly', { count: deactivated, failed: failed.length }))
+    } else showError(reasonOf(answer) || i18n.t('cp.deactivateAllFailed'))
+  }
+
+  /** Also when the settings have another interval. */
+  startPolling(): void {
+    this.stopPolling()
+    const seconds = this.#panel.settings.pollInterval || 1
+    console.log(`[CP:Expr] looking at the expressions every ${seconds} s`)
+    this.#poll = new Poll(seconds * 1000, () => this.#look())
+    this.#poll.start()
+  }
+
+  stopPolling(): void {
+    this.#poll?.stop()
+  }
+
+  async #look(): Promise<void> {
+    const begun = this.#begun
+    if (!this.#isWatched || begun !== this.#ended) return
+    const answer = await apiService.cpGetExpressionState()
+    if (!answer.success || begun !== this.#begun) return
+    const changed = this.#panel.hotkeys.filter(({ file, active }) => active !== isOn(answer.expressionStates, file))
+    for (const hotkey of changed) hotkey.active = !hotkey.active
+    if (changed.length > 0) this.#draw()
+  }
+
+  get #isWatched(): boolean {
+    return this.#panel.isActive() && this.#panel.currentTab === 'expressions' && !document.hidden
+  }
+
+  /** Animations and other hotkeys are over at once, so nothing may say that viewers see them. */
+  #flip(hotkey: LiveHotkey): void {
+    if (hotkey.type !== 'ToggleExpression') return
+    hotkey.active = !hotkey.active
+    this.#draw()
+  }
+
+  async #ahead<Members extends object>(change: Promise<FlatAnswer<Members>>): Promise<FlatAnswer<Members>> {
+    this.#begun += 1
+    const answer = await change
+    this.#ended += 1
+    return answer
+  }
+}
+
+function isOn(states: Readonly<Record<string, boolean>>, file: string): boolean {
+  return Object.hasOwn(states, file) && states[file] === true
+}

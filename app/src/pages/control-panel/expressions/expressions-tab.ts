@@ -1,0 +1,254 @@
+import { html, type TemplateResult } from 'lit-html'
+import { delay } from '../../../../../shared/async/time-limit.ts'
+import { textOf, type UnknownRecord } from '../../../../../shared/records.ts'
+import { emptyState } from '../../../components/empty-state.ts'
+import type { CardPlace } from '../cards/card.ts'
+import { cardResource, folderResource } from '../cards/card-resources.ts'
+import { type CardActions, CPCardTab } from '../cards/card-tab.ts'
+import { flashCards } from '../cards/flash.ts'
+import { folderCard } from '../cards/folder-card.ts'
+import { folderTexts } from '../cards/folder-texts.ts'
+import { CPFolderStore, type Folder } from '../folder-store.ts'
+import type { LiveHotkey, Panel } from '../panel.ts'
+import type { ModelConfigReloadStatus } from '../reload-status.ts'
+import type { TabResource, WorkflowExecutionStrategy } from '../resource.ts'
+import { vtsEngine } from '../settings/vts-engine.ts'
+import { cpUserData } from '../user-data.ts'
+import { expressionCard, expressionKind, nameOfHotkey } from './expression-cards.ts'
+import { ExpressionLights } from './expression-lights.ts'
+import { expressionStrategy } from './expression-strategy.ts'
+import { expressionsToolbar } from './expressions-toolbar.ts'
+import { KeyChanges } from './key-changes.ts'
+import type { KeyUpdates } from './staged-keys.ts'
+
+declare module '../panel.ts' {
+  interface PanelTabs {
+    expressions: CPExpressionsTab
+  }
+}
+
+const texts = {
+  ...folderTexts,
+  enableTrigger: 'cp.expressions.enableFolderTrigger',
+  disableTrigger: 'cp.expressions.disableFolderTrigger',
+  open: 'cp.expressions.openFolder',
+  createTitle: 'cp.expressions.newFolderTitle',
+  createDefault: 'cp.expressions.newFolderDefault',
+  duplicate: 'cp.expressions.folderDuplicate',
+  duplicateRename: 'cp.expressions.folderDuplicate',
+  rename: 'cp.expressions.renameFolderTitle',
+  delete: 'cp.expressions.deleteFolderTitle',
+  deleteMessage: 'cp.expressions.deleteFolderMessage',
+}
+
+/** A card for each hotkey of the model on stage. Each model has its own folders. */
+export class CPExpressionsTab extends CPCardTab<LiveHotkey> {
+  readonly #lights: ExpressionLights
+  readonly #keys: KeyChanges
+
+  constructor(cp: Panel) {
+    const folderStore = new CPFolderStore('expressions', { modelScoped: true })
+    super(cp, { kind: expressionKind, folderStore, folderTexts: texts })
+    this.#lights = new ExpressionLights(cp, () => this.redraw())
+    this.#keys = new KeyChanges(this)
+  }
+
+  override onActivate(): void {
+    this._startPolling()
+  }
+
+  override onDeactivate(): void {
+    this._stopPolling()
+  }
+
+  override destroy(): void {
+    this._stopPolling()
+  }
+
+  override onModelChanged(): void {
+    this.#keys.forget()
+  }
+
+  override onDataRefreshed(): void {
+    this.redraw()
+  }
+
+  _startPolling(): void {
+    this.#lights.startPolling()
+  }
+
+  _stopPolling(): void {
+    this.#lights.stopPolling()
+  }
+
+  // Expressions
+
+  /** VTube Studio turns the expression on or off, whichever it is not. */
+  async triggerHotkey(hotkeyId: string, card: HTMLElement | null = null): Promise<void> {
+    if (!hotkeyId) return
+    const triggered = this.#lights.trigger(hotkeyId)
+    if (card) flashCards(this.getContainer(), 'hotkeyId', hotkeyId, 400)
+    await triggered
+  }
+
+  deactivateAllExpressions(): Promise<void> {
+    return this.#lights.turnAllOff()
+  }
+
+  protected clickCard(id: string, card: HTMLElement): Promise<void> {
+    return this.triggerHotkey(id, card)
+  }
+
+  protected override clickFolder(folderId: string): Promise<void> {
+    return this.runFolder(folderId)
+  }
+
+  /** Turns on what is off, or all off when all are on. A folder that only sorts is opened. */
+  async runFolder(folderId: string): Promise<void> {
+    const model = this.folderKey()
+    const folder = this._folderStore.getFolder(model, folderId)
+    if (!folder) return
+    if (folder.triggerEnabled === false) return this.openFolder(folderId)
+    flashCards(this.getContainer(), 'folderId', folderId, 420)
+    const areOn = this.#areOn(folderId) === true
+    for (const id of this.getFolderMembers(folderId)) {
+      if (this.folderKey() !== model) return
+      if (this.#find(id)?.active === areOn) await this.triggerHotkey(id)
+      // Toggled on without a pause, expressions get lost
+      if (!areOn) await delay(vtsEngine.getInterval())
+    }
+  }
+
+  /** Null when some members are on and others off, or when there are none. */
+  #areOn(folderId: string): boolean | null {
+    const states = new Set(this.getFolderMembers(folderId).flatMap(id => this.#find(id)?.active ?? []))
+    return states.size === 1 ? states.has(true) : null
+  }
+
+  #find(id: string): LiveHotkey | undefined {
+    return this.cp.hotkeys.find(({ hotkeyID }) => hotkeyID === id)
+  }
+
+  // Keys of VTube Studio
+
+  showEditKeysDialog(hotkeyId: string): Promise<void> {
+    return this.#keys.edit(hotkeyId)
+  }
+
+  clearAllTriggers(): Promise<void> {
+    return this.#keys.clearAll()
+  }
+
+  override getModelConfigReloadPayload(): UnknownRecord {
+    return { expression_updates: this.getPendingWorkflowReloadUpdates() }
+  }
+
+  getPendingWorkflowReloadUpdates(): KeyUpdates {
+    return this.#keys.updates
+  }
+
+  hasPendingWorkflowReload(): boolean {
+    return !this.#keys.isEmpty
+  }
+
+  /** `applied`: what the model has now. Keys that the user has chosen since go on waiting. */
+  clearPendingWorkflowReloadState({
+    rerender = true,
+    applied,
+  }: {
+    readonly rerender?: boolean
+    readonly applied?: unknown
+  } = {}): void {
+    this.#keys.drop(applied)
+    if (rerender) this.redraw()
+  }
+
+  override onModelConfigReloadStatusChanged(status: ModelConfigReloadStatus | null): void {
+    if (status) this.#keys.forgetUnlessFor(status)
+  }
+
+  // What the buttons do
+
+  protected readonly actions: CardActions = {
+    tab: {
+      'deactivate-all': () => this.deactivateAllExpressions(),
+      'clear-all-triggers': () => this.clearAllTriggers(),
+      'apply-keys': () => this.#keys.apply(),
+      'cancel-keys': () => this.#keys.cancel(),
+    },
+    card: {
+      'edit-keys': id => this.showEditKeysDialog(id),
+      'edit-alias': id => this.showEditAliasDialog(id),
+    },
+  }
+
+  async showEditAliasDialog(hotkeyId: string): Promise<void> {
+    const hotkey = this.#find(hotkeyId)
+    if (hotkey) await this.askForAlias(hotkeyId, this.t('cp.editAliasTitle'), nameOfHotkey(hotkey))
+  }
+
+  // What workflows know of the expressions
+
+  protected allCards(): readonly LiveHotkey[] {
+    return this.cp.hotkeys
+  }
+
+  protected resourceOf(hotkey: LiveHotkey): TabResource {
+    const { hotkeyID } = hotkey
+    return { ...cardResource(expressionKind, hotkeyID, nameOfHotkey(hotkey), hotkey), hotkeyId: hotkeyID }
+  }
+
+  protected override folderResource(folder: Folder): TabResource {
+    return { ...folderResource(expressionKind, folder), canTrigger: folder.triggerEnabled === true }
+  }
+
+  override getWorkflowExecutionStrategy(resource: TabResource): WorkflowExecutionStrategy | null {
+    return expressionStrategy(resource)
+  }
+
+  // Drawing
+
+  protected view(): TemplateResult {
+    const { hotkeys } = this.cp
+    if (hotkeys.length === 0) return emptyState({ icon: 'drama', message: this.t('cp.noExpressions') })
+    return html`
+      ${expressionsToolbar(this)}
+      ${this.cardGrid({ cards: cpUserData.sortItems('expressions', hotkeys, this.idOf) })}
+      ${this.#keys.bar()}
+    `
+  }
+
+  protected idOf(hotkey: LiveHotkey): string {
+    return hotkey.hotkeyID
+  }
+
+  protected cardAt(hotkey: LiveHotkey, place: CardPlace): TemplateResult {
+    return expressionCard(hotkey, place, this.#keys.keysOf(hotkey))
+  }
+
+  protected folderCard(folder: Folder): TemplateResult {
+    const areOn = this.#areOn(folder.id)
+    const count = this.getFolderMembers(folder.id).length
+    const runs = folder.triggerEnabled !== false
+    return folderCard(expressionKind, {
+      folder,
+      texts,
+      lines: [
+        this.t('cp.expressions.expressionCount', '', { count }),
+        this.t(runs ? 'cp.expressions.clickToTrigger' : 'cp.expressions.folderOnly'),
+      ],
+      canRun: true,
+      members: areOn === null ? null : { areOn, title: this.t(areOn ? allOn : allOff) },
+    })
+  }
+
+  protected override folderKey(): string {
+    const model = this.cp.modelInfo
+    return model?.modelID || model?.modelName || textOf(model?.vtsModelName) || '__none__'
+  }
+}
+
+const allOn = 'cp.expressions.folderAllActive'
+const allOff = 'cp.expressions.folderAllInactive'
+
+Object.assign(globalThis, { CPExpressionsTab })

@@ -1,0 +1,166 @@
+import { html, nothing, type TemplateResult } from 'lit-html'
+import { isRecord } from '../../../../../shared/records.ts'
+import { errorText } from '../../../../../shared/results.ts'
+import type { KeyTriggers } from '../../../../bridge/control-panel.ts'
+import { icon } from '../../../components/icon.ts'
+import { apiService } from '../../../services/api-service.ts'
+import { i18n } from '../../../services/i18n.ts'
+import { reasonOf } from '../../../services/user-language.ts'
+import { showError, showSuccess, showToast, showWarning } from '../../../utils/toast.ts'
+import type { CPCardTab } from '../cards/card-tab.ts'
+import { showConfirmDialog } from '../dialogs.ts'
+import type { LiveHotkey } from '../panel.ts'
+import type { ModelConfigReloadStatus } from '../reload-status.ts'
+import { nameOfHotkey } from './expression-cards.ts'
+import { askForKeys } from './keys-dialog.ts'
+import { type KeyUpdates, StagedKeys } from './staged-keys.ts'
+
+/** The keys that VTube Studio listens for. It reads them with the model, so new ones wait until the user applies them. */
+export class KeyChanges {
+  readonly #tab: Pick<CPCardTab<LiveHotkey>, 'cp' | 't' | 'redraw'>
+  readonly #staged = new StagedKeys()
+  #isApplying = false
+
+  constructor(tab: Pick<CPCardTab<LiveHotkey>, 'cp' | 't' | 'redraw'>) {
+    this.#tab = tab
+  }
+
+  get isEmpty(): boolean {
+    return this.#staged.isEmpty
+  }
+
+  get updates(): KeyUpdates {
+    return this.#staged.updates
+  }
+
+  keysOf({ hotkeyID, triggers }: LiveHotkey): KeyTriggers {
+    return this.#staged.wantedFor(hotkeyID) ?? triggers
+  }
+
+  async edit(hotkeyID: string): Promise<void> {
+    const hotkey = this.#find(hotkeyID)
+    if (!hotkey) return
+    const modelID = this.#modelID
+    const wanted = await askForKeys(nameOfHotkey(hotkey), this.keysOf(hotkey))
+    if (!wanted) return
+    // The list may have been read anew meanwhile
+    const present = this.#find(hotkeyID)
+    if (!present || this.#modelID !== modelID) return this.#tellOfOtherModel()
+    this.#staged.stage(modelID, hotkeyID, present.triggers, wanted)
+    present.triggers = { ...wanted }
+    this.#tab.redraw()
+    this.#refreshStatus()
+    showSuccess(i18n.t('cp.pendingChanges'))
+  }
+
+  /** VTube Studio loads the model anew, once for all that waits in the panel. */
+  async apply(): Promise<void> {
+    if (this.#isApplying) return
+    const { cp } = this.#tab
+    this.#showApplying(true)
+    try {
+      const statusBefore = await cp.refreshModelConfigReloadState({ notifyTabs: true })
+      if (this.isEmpty) return this.#tellOfOtherModel()
+      const result = await cp.applyUnifiedModelConfigReload({
+        reloadWait: 4.5,
+        rerenderShell: true,
+        rerenderActiveTab: false,
+        notifyTabs: true,
+        reason: 'expression-pending-reload-applied',
+        statusBefore,
+      })
+      if (!result.success) showError(reasonOf(result) || i18n.t('cp.applyFailed'))
+      else if (result.skipped) showToast(reasonOf(result))
+      else showSuccess(i18n.t('cp.changesApplied'))
+    } catch (error) {
+      showError(errorText(error))
+    } finally {
+      this.#showApplying(false)
+    }
+  }
+
+  /** Nothing has been written yet. */
+  cancel(): void {
+    for (const [hotkeyID, before] of this.#staged.before) {
+      const hotkey = this.#find(hotkeyID)
+      if (hotkey) hotkey.triggers = before
+    }
+    this.drop()
+    this.#tab.redraw()
+    showSuccess(i18n.t('cp.changesCancelled'))
+  }
+
+  /** Without `applied` all that waits is dropped, else what the model has now. */
+  drop(applied?: unknown): void {
+    if (isRecord(applied)) this.#staged.settle(applied)
+    else this.#staged.clear()
+    this.#refreshStatus()
+  }
+
+  /** Another model is on stage: these keys are not for it. */
+  forget(): void {
+    this.#staged.clear()
+  }
+
+  forgetUnlessFor({ success, modelID }: ModelConfigReloadStatus): void {
+    if (!success || !modelID || !this.#staged.isForOtherModel(modelID)) return
+    this.forget()
+    this.#tab.redraw()
+  }
+
+  async clearAll(): Promise<void> {
+    const { cp } = this.#tab
+    const modelID = this.#modelID
+    const question = [
+      i18n.t('cp.clearAllTriggers'),
+      i18n.t('cp.clearAllTriggersConfirm'),
+      i18n.t('dialog.confirm'),
+    ] as const
+    if (!(await showConfirmDialog(this.#tab, ...question, 'destroys'))) return
+    const stage = await apiService.cpGetCurrentModel()
+    if (stage.success && stage.model.modelID !== modelID) return this.#tellOfOtherModel()
+    const answer = stage.success ? await apiService.cpClearAllTriggers() : stage
+    if (!answer.success) return showError(reasonOf(answer) || i18n.t('cp.clearAllTriggersFailed'))
+    showSuccess(i18n.t('cp.clearAllTriggersDone', { count: answer.cleared }))
+    this.forget()
+    const redraws = { rerenderShell: true, rerenderActiveTab: false, notifyTabs: true }
+    await cp.refreshModelContext({ ...redraws, reason: 'expression-triggers-cleared' })
+  }
+
+  /** What waits for the reload, with the way there and back. */
+  bar(): TemplateResult | typeof nothing {
+    if (this.isEmpty) return nothing
+    return html`
+      <div class="cp-reload-bar" role="status">
+        ${icon('info', 'ℹ️')}<span class="cp-reload-text">${i18n.t('cp.pendingChanges')}</span>
+        <button class="btn btn-ghost" type="button" data-cp-action="cancel-keys" data-cp-interactive="1"
+          ?disabled=${this.#isApplying}>${i18n.t('cp.cancelChanges')}</button>
+        <button class="btn btn-primary" type="button" data-cp-action="apply-keys" data-cp-interactive="1"
+          aria-busy=${this.#isApplying}
+        >${i18n.t(this.#isApplying ? 'cp.applyingChanges' : 'cp.applyChanges')}</button>
+      </div>
+    `
+  }
+
+  #showApplying(isApplying: boolean): void {
+    this.#isApplying = isApplying
+    this.#tab.redraw()
+  }
+
+  #refreshStatus(): void {
+    const refresh = this.#tab.cp.refreshModelConfigReloadState({ notifyTabs: true })
+    refresh.catch(error => console.warn('[CP:Expr] model config status:', error))
+  }
+
+  #tellOfOtherModel(): void {
+    showWarning(i18n.t('cp.expressions.otherModel'))
+  }
+
+  #find(hotkeyID: string): LiveHotkey | undefined {
+    return this.#tab.cp.hotkeys.find(hotkey => hotkey.hotkeyID === hotkeyID)
+  }
+
+  get #modelID(): string {
+    return this.#tab.cp.modelInfo?.modelID ?? ''
+  }
+}

@@ -1,0 +1,80 @@
+import { html, type TemplateResult } from 'lit-html'
+import type { KeyTriggers } from '../../../../bridge/control-panel.ts'
+import { Modal } from '../../../components/modal.ts'
+import { i18n } from '../../../services/i18n.ts'
+import { showWarning } from '../../../utils/toast.ts'
+import { vtsShortcutKeys } from '../../../utils/vts-keys.ts'
+import { clear, type KeySlots, press, record, slotsOf, triggersOf } from './key-slots.ts'
+
+/** Lets the user press up to three keys for a hotkey. Undefined when he backs out. */
+export async function askForKeys(hotkeyName: string, present: KeyTriggers): Promise<KeyTriggers | undefined> {
+  let slots = slotsOf(present)
+  const change = (next: KeySlots) => {
+    slots = next
+    dialog.redraw()
+  }
+  const dialog = new Modal<KeyTriggers>({
+    layer: 'cp-dialog-overlay',
+    // Escape is a key that can be chosen; pressed once too often, it must not cost the others
+    closedBy: 'click',
+    content: modal => view(hotkeyName, slots, change, modal),
+  })
+  const listening = new AbortController()
+  const listen = (event: KeyboardEvent) => {
+    if (!slots.recording) return
+    event.preventDefault()
+    event.stopImmediatePropagation()
+    // The key that chose the slot may still be held down
+    if (event.repeat) return
+    const key = vtsShortcutKeys.normalizeEvent(event)
+    if (!key) showWarning(i18n.t('globalOnboarding.unsupportedShortcutKey'))
+    change(press(slots, key))
+  }
+  // Ahead of all that listens for keys, also of the dialogs' own Escape
+  window.addEventListener('keydown', listen, { capture: true, signal: listening.signal })
+  const answer = await dialog.open()
+  listening.abort()
+  return answer
+}
+
+function view(
+  hotkeyName: string,
+  slots: KeySlots,
+  change: (next: KeySlots) => void,
+  dialog: Modal<KeyTriggers>,
+): TemplateResult {
+  return html`
+    <div class="cp-dialog" tabindex="-1">
+      <header>
+        <div class="cp-dialog-title">${i18n.t('cp.editKeysTitle')}</div>
+        <div class="cp-dialog-subtitle">${hotkeyName}</div>
+      </header>
+      <div class="cp-key-slots">${slots.keys.map((_key, slot) => slotView(slots, slot, change))}</div>
+      <span class="field-hint">${i18n.t('cp.editKeysHint')}</span>
+      <div class="cp-dialog-buttons">
+        <button class="cp-dialog-btn cancel" type="button" @click=${() => dialog.close()}>${i18n.t('dialog.cancel')}</button>
+        <button class="cp-dialog-btn primary" type="button" @click=${() => dialog.close(triggersOf(slots))}
+        >${i18n.t('dialog.confirm')}</button>
+      </div>
+    </div>
+  `
+}
+
+function slotView(slots: KeySlots, slot: number, change: (next: KeySlots) => void): TemplateResult {
+  const key = slots.keys[slot] ?? null
+  const label = `${i18n.t('cp.key')} ${slot + 1}`
+  const choose = () => change(record(slots, slot))
+  const chooseByKey = (event: KeyboardEvent) => {
+    if (event.key === 'Enter' || event.key === ' ') choose()
+  }
+  return html`
+    <div class="cp-key-slot ${slots.recording?.slot === slot ? 'recording' : ''}">
+      <label for="cp-key-${slot + 1}">${label}</label>
+      <input id="cp-key-${slot + 1}" readonly placeholder=${i18n.t('cp.clickToRecord')}
+        .value=${key === null ? i18n.t('cp.pressKey') : vtsShortcutKeys.displayName(key)}
+        @click=${choose} @keydown=${chooseByKey} />
+      <button class="cp-key-clear" type="button" title=${i18n.t('cp.clear')} aria-label="${i18n.t('cp.clear')}: ${label}"
+        @click=${() => change(clear(slots, slot))}>✕</button>
+    </div>
+  `
+}

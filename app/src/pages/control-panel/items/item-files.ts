@@ -1,0 +1,62 @@
+import type { Item } from '../../../../bridge/control-panel.ts'
+import { apiService } from '../../../services/api-service.ts'
+import { i18n } from '../../../services/i18n.ts'
+import { reasonOf } from '../../../services/user-language.ts'
+import { showSuccess, showToast, showWarning } from '../../../utils/toast.ts'
+import { importAssets } from '../cards/import-assets.ts'
+import { showConfirmDialog } from '../dialogs.ts'
+import type { CPTabBase } from '../tab-base.ts'
+import { cpUserData } from '../user-data.ts'
+import type { KnownItems } from './known-items.ts'
+
+/** Makes a second item of the same file, with settings of its own. It stands beside the first. */
+export async function duplicateItem(fileName: string, known: KnownItems): Promise<void> {
+  const answer = await apiService.cpCopyItemAsset(fileName)
+  if (!answer.success) return showWarning(`复制失败: ${reasonOf(answer) || 'unknown error'}`)
+  placeBeside(fileName, answer.newFileName, known.items)
+  await known.fetch({ force: true })
+  showSuccess('已复制为独立挂件')
+}
+
+/** All cards get a place in the user's order by this, or the new one would stand somewhere else after the next look. */
+function placeBeside(fileName: string, newFileName: string, items: readonly Item[]): void {
+  const order = cpUserData.sortItems('items', items, item => item.fileName).map(item => item.fileName)
+  const others = order.filter(name => name !== newFileName)
+  const place = others.indexOf(fileName)
+  if (place >= 0) cpUserData.setSortOrder('items', others.toSpliced(place + 1, 0, newFileName))
+}
+
+/** Removes the file from VTube Studio's folder, not only the card. */
+export async function deleteItem(asker: Pick<CPTabBase, 't'>, fileName: string, known: KnownItems): Promise<void> {
+  const question = isCopy(fileName) ? 'cp.items.deleteCopyConfirm' : 'cp.items.deleteOriginalConfirm'
+  const message = asker.t(question, '', { name: fileName })
+  const isMeant = await showConfirmDialog(asker, asker.t('cp.items.deleteTitle'), message, asker.t('cp.delete'), 'destroys')
+  if (!isMeant) return
+  const answer = await apiService.cpDeleteItemAsset(fileName)
+  if (!answer.success) return showWarning(`删除失败: ${reasonOf(answer) || 'unknown error'}`)
+  cpUserData.removeItem('items', fileName)
+  await known.fetch({ force: true })
+  showSuccess('挂件已删除')
+}
+
+export function isCopy(fileName: string): boolean {
+  return /_copy_\d+(\.[^./\\]+)?$/i.test(fileName)
+}
+
+export function importItems(known: KnownItems): Promise<void> {
+  return importAssets('items', i18n.t('cp.pickItemAssets'), () => known.fetch({ force: true }))
+}
+
+/** Makes a page that plays the film. Only the user himself can bring a page on stage, and there are two ways to do it. */
+export async function makeVideoPage({ fileName, filePath }: Item, known: KnownItems): Promise<void> {
+  const answer = await apiService.cpGenerateVideoHtml({ sourceFileName: fileName })
+  if (!answer.success) {
+    const isTaken = answer.code === 'VIDEO_HTML_TARGET_EXISTS'
+    const reason = isTaken ? i18n.t('cp.items.videoGenerateConflict') : reasonOf(answer)
+    return showWarning(reason || i18n.t('cp.items.videoGenerateFailed'))
+  }
+  await known.fetch({ force: true, silent: true })
+  const name = answer.htmlFileName
+  const path = filePath.replace(/[^\\/]+$/, () => name)
+  showToast(i18n.t('cp.items.videoGenerateSuccess', { name, path }), 'success', 30_000)
+}

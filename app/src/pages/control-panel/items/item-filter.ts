@@ -1,0 +1,15 @@
+import type { Item } from '../../../../bridge/control-panel.ts'
+
+/** What the grid shows, in the order of its buttons. */
+export const itemFilters = ['all', 'live2d', 'live2d-sound', 'anime', 'png', 'scene'] as const
+export type ItemFilter = (typeof itemFilters)[number]
+
+export function isItemFilter(name: unknown): name is ItemFilter {
+  return itemFilters.some(filter => filter === name)
+}
+
+export function matchesFilter({ itemClass, hasSound }: Pick<Item, 'itemClass' | 'hasSound'>, filter: ItemFilter): boolean {
+  if (filter === 'all' || filter === 'scene') return true
+  if (filter === 'live2d-sound') return itemClass === 'live2d' && hasSound
+  return itemClass === filter
+}

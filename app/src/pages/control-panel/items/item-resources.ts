@@ -1,0 +1,37 @@
+import type { Item } from '../../../../bridge/control-panel.ts'
+import type { CardKind } from '../cards/card-kind.ts'
+import { cardResource } from '../cards/card-resources.ts'
+import type { ExecutionAction, TabResource, WorkflowExecutionStrategy } from '../resource.ts'
+
+export const itemKind: CardKind = {
+  tabId: 'items',
+  moduleLabel: '挂件',
+  idKey: 'cardId',
+  itemType: 'item',
+  folderType: 'itemFolder',
+  source: 'store',
+}
+
+/** Others know the file by one of three names, which are all the same today. */
+export function itemResource(item: Item): TabResource {
+  const { fileName } = item
+  return cardResource(itemKind, fileName, fileName, { ...item, sourceFileName: fileName, cardId: fileName })
+}
+
+export function itemStrategy({ id, type }: TabResource): WorkflowExecutionStrategy | null {
+  const strategy = Object.hasOwn(strategies, type) ? strategies[type] : null
+  if (!strategy) return null
+  return { ...strategy, targetId: id, requiresReload: false, preflightDelay: 0, postExecuteDelay: 0 }
+}
+
+interface ItemStrategy {
+  readonly kind: string
+  readonly action: ExecutionAction
+  readonly executionPolicy?: string
+}
+
+const strategies: Readonly<Record<string, ItemStrategy>> = {
+  item: { kind: 'load', action: 'loadItem' },
+  itemFolder: { kind: 'folder-run', action: 'runItemFolder' },
+  itemScene: { kind: 'complex-scene', action: 'applyItemScene', executionPolicy: 'exclusive-vts-runtime' },
+}

@@ -1,0 +1,43 @@
+import { html, type TemplateResult } from 'lit-html'
+import { icon } from '../../../components/icon.ts'
+import { i18n } from '../../../services/i18n.ts'
+import { layerAt, layerName } from './layers.ts'
+import { getLayer, getLoadSettings, isKeptOffModel } from './load-settings.ts'
+
+interface Sign {
+  readonly className: string
+  readonly icon: string
+  readonly text: string
+  readonly title: string
+}
+
+/** Small pictures that say how the item comes on stage. `isLocked`: it stands there locked now. */
+export function itemSigns(fileName: string, isLocked: boolean): TemplateResult {
+  return html`
+    <span class="cp-card-signs">${signsOf(fileName, isLocked).map(
+      sign => html`<span class="cp-card-sign ${sign.className}" title=${sign.title}>${icon(sign.icon)}${sign.text}</span>`,
+    )}</span>
+  `
+}
+
+function signsOf(fileName: string, isLocked: boolean): readonly Sign[] {
+  const { uniqueInstance, useTransform, locked } = getLoadSettings(fileName)
+  const layer = getLayer(fileName)
+  return [
+    ...(layer === null ? [] : [layerSign(layer)]),
+    uniqueInstance ? sign('is-unique', 'repeat-1', 'badgeUnique') : sign('is-multi', 'copy-plus', 'badgeMulti'),
+    ...(useTransform ? [sign('is-placed', 'locate-fixed', 'badgeTransform')] : []),
+    ...(isKeptOffModel(fileName) ? [sign('is-unpinned', 'pin-off', 'badgeUnpin')] : []),
+    ...(locked || isLocked ? [sign('is-locked', 'lock', 'badgeLocked')] : []),
+  ]
+}
+
+function layerSign(order: number): Sign {
+  const pictures = { front: 'arrow-up-to-line', middle: 'layers', back: 'arrow-down-to-line' } as const
+  const layer = layerAt(order)
+  return { className: `layer-${layer}`, icon: pictures[layer], text: layerName(order), title: layerName(order) }
+}
+
+function sign(className: string, picture: string, key: string): Sign {
+  return { className, icon: picture, text: i18n.t(`cp.items.${key}`), title: i18n.t(`cp.items.${key}Title`) }
+}

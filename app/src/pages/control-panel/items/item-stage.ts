@@ -1,0 +1,138 @@
+import type { Item, ItemInstance, ItemLoad, LoadedItem } from '../../../../bridge/control-panel.ts'
+import { apiService, type FlatAnswer } from '../../../services/api-service.ts'
+import { i18n } from '../../../services/i18n.ts'
+import { reasonOf } from '../../../services/user-language.ts'
+import { showSuccess, showToast, showWarning } from '../../../utils/toast.ts'
+import { KnownItems } from './known-items.ts'
+import { isKeptOffModel, itemLoad, keepOffModel } from './load-settings.ts'
+import { StageTurn } from './stage-turn.ts'
+import { StageWatch } from './stage-watch.ts'
+
+/** Brings items on stage and takes them away, and follows what happens there by itself. */
+export class ItemStage {
+  readonly known: KnownItems
+  readonly turn: StageTurn
+  readonly watch: StageWatch
+  /** The user has the items tab open. */
+  isWatched = false
+  /** Whether items that are to stay off the model are kept off it. */
+  isGuarding = false
+  /** The user drags an item: VTube Studio pins it on its way, which must not get in his way. */
+  isDragged = false
+
+  constructor(onChange: () => void) {
+    this.known = new KnownItems(onChange)
+    this.turn = new StageTurn(onChange)
+    this.watch = new StageWatch(
+      () => this.#look(),
+      () => ({
+        isWatched: this.isWatched,
+        hasFailed: this.known.needsRefresh,
+        isInDoubt: this.known.changes.areOpen,
+        hasGuarded: this.isGuarding && this.#guarded().length > 0,
+      }),
+    )
+  }
+
+  async load(fileName: string, override: unknown, isSilent = false): Promise<FlatAnswer<LoadedItem>> {
+    return this.turn.take(fileName, async () => {
+      const wish = itemLoad(fileName, override)
+      const answer = await apiService.cpLoadItem(wish)
+      if (!answer.success) warn('cp.itemLoadFailed', reasonOf(answer) || 'Unknown')
+      else {
+        this.noteLoaded(wish, answer)
+        if (!isSilent) showSuccess(i18n.t('cp.itemLoaded'))
+      }
+      return answer
+    })
+  }
+
+  /** The item has come on stage. VTube Studio lists it a moment later. */
+  noteLoaded(wish: ItemLoad, { instanceID }: LoadedItem): void {
+    const { fileName, uniqueInstance, order = 1, flipped = false, locked = false, unpinFromModel = false } = wish
+    const before = this.known.find(fileName)?.instances ?? []
+    const gone = uniqueInstance === false ? [] : before.map(instance => instance.instanceID)
+    const instance = { instanceID, order, flipped, locked, pinnedToModel: !unpinFromModel }
+    this.known.add(fileName, instance, gone)
+    if (unpinFromModel) {
+      keepOffModel(fileName)
+      this.isGuarding = true
+    }
+    this.watch.plan()
+  }
+
+  /** The one that came first, where there are several. */
+  async unload({ fileName, instances }: Item): Promise<void> {
+    const instanceId = instances[0]?.instanceID ?? ''
+    await this.turn.take(fileName, async () => {
+      const answer = await apiService.cpUnloadItem({ instanceId, fileName })
+      if (!answer.success) return warn('cp.itemUnloadFailed', reasonOf(answer))
+      this.known.remove(fileName, [instanceId])
+      this.watch.plan()
+      showSuccess(i18n.t('cp.itemUnloaded'))
+    })
+  }
+
+  async unloadAll(): Promise<void> {
+    if (this.isBusyFor('')) return
+    await this.turn.take('', async () => {
+      const answer = await apiService.cpUnloadAllItems()
+      if (!answer.success) return warn('cp.itemUnloadFailed', reasonOf(answer))
+      this.known.clearStage()
+      showSuccess(i18n.t('cp.allItemsUnloaded', { count: answer.unloadedCount }))
+    })
+    await this.known.fetch({ force: true })
+  }
+
+  async flip(instanceID: string): Promise<void> {
+    const found = this.known.findInstance(instanceID)
+    if (!found || this.isBusyFor(found.item.fileName)) return
+    await this.turn.take(found.item.fileName, async () => {
+      const flipped = !found.instance.flipped
+      const answer = await apiService.cpFlipItem(instanceID, flipped)
+      if (!answer.success) return warn('cp.itemFlipFailed', reasonOf(answer))
+      this.known.update(instanceID, { flipped })
+      showSuccess(i18n.t('cp.itemFlipped'))
+    })
+  }
+
+  /** From now on VTube Studio's pinning is undone. Gives why not, or an empty text. */
+  async takeOffModel({ fileName }: Item, instanceID: string): Promise<string> {
+    return this.turn.take(fileName, async () => {
+      const answer = await this.#unpin(instanceID)
+      return answer.success ? '' : reasonOf(answer) || 'unknown error'
+    })
+  }
+
+  /** A click is refused while something else is at work, and says so; a second one on the same card means nothing. */
+  isBusyFor(fileName: string): boolean {
+    const { worksOn, isTaken } = this.turn
+    if (isTaken && worksOn !== fileName) showToast(i18n.t('cp.items.busy'))
+    return isTaken
+  }
+
+  async #look(): Promise<void> {
+    if (this.turn.isTaken || this.isDragged) return
+    await this.known.fetch({ includeAvailableFiles: false, silent: true })
+    if (!this.isGuarding || this.turn.isTaken || this.isDragged) return
+    for (const { instanceID, pinnedToModel } of this.#guarded()) if (pinnedToModel) await this.#unpin(instanceID)
+  }
+
+  /** Locked ones stay as they are: the user cannot drag them, so they can lie on the model only on purpose. */
+  #guarded(): readonly ItemInstance[] {
+    const onStage = this.known.items.filter(
+      ({ fileName, instances }) => instances.length > 0 && isKeptOffModel(fileName),
+    )
+    return onStage.flatMap(({ instances }) => instances.filter(({ locked }) => !locked))
+  }
+
+  async #unpin(instanceId: string) {
+    const answer = await apiService.cpUpdateItemState({ instanceId, unpinFromModel: true })
+    if (answer.success) this.known.update(instanceId, { pinnedToModel: answer.unpinResult.isPinned })
+    return answer
+  }
+}
+
+function warn(key: string, reason: string): void {
+  showWarning([i18n.t(key), reason].filter(Boolean).join(': '))
+}

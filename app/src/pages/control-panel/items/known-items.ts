@@ -1,0 +1,168 @@
+import { Generation } from '../../../../../shared/async/generation.ts'
+import type { Item, ItemInstance, ItemList, ItemScene } from '../../../../bridge/control-panel.ts'
+import { apiService, type FlatAnswer } from '../../../services/api-service.ts'
+import { reasonOf } from '../../../services/user-language.ts'
+import { showWarning } from '../../../utils/toast.ts'
+import { cpUserData } from '../user-data.ts'
+import { isNamed } from './item-names.ts'
+import { RecentChanges, withInstances } from './recent-changes.ts'
+
+export interface ItemRead {
+  /** False spares VTube Studio a look at its files; the answer has all items just the same. */
+  readonly includeAvailableFiles?: boolean
+  /** The user has not asked for it: shows nothing while it goes on, and no warning when it fails. */
+  readonly silent?: boolean
+  /** Does not share the answer of a read that runs already. */
+  readonly force?: boolean
+}
+
+/** What VTube Studio offers and shows, as last read, with what was done since. */
+export class KnownItems {
+  items: readonly Item[] = []
+  /** Scenes that the user has saved in VTube Studio. */
+  scenes: readonly ItemScene[] = []
+  sceneCount = 0
+  maxCount = 60
+  hasFetched = false
+  /** The last read failed, or was of another model's time. */
+  needsRefresh = true
+  /** The user waits for the list. */
+  isAwaited = false
+  /** Why there is nothing to show. */
+  failure = ''
+  readonly changes = new RecentChanges()
+  readonly #reads = new Generation()
+  readonly #onChange: () => void
+  #reading: Promise<FlatAnswer<ItemList>> | null = null
+
+  constructor(onChange: () => void) {
+    this.#onChange = onChange
+  }
+
+  get isReading(): boolean {
+    return this.#reading !== null
+  }
+
+  fetch(read: ItemRead = {}): Promise<FlatAnswer<ItemList>> {
+    if (this.#reading && !read.force) return this.#reading
+    const reading = this.#read(read).finally(() => {
+      if (this.#reading === reading) this.#reading = null
+    })
+    this.#reading = reading
+    return reading
+  }
+
+  /** Only the newest read counts, whichever answer comes first. */
+  async #read({ includeAvailableFiles = true, silent = false }: ItemRead): Promise<FlatAnswer<ItemList>> {
+    const read = this.#reads.begin()
+    const asked = apiService.cpGetItems(includeAvailableFiles)
+    if (!silent) {
+      this.isAwaited = true
+      this.#onChange()
+    }
+    const answer = await asked
+    if (!read.current) return answer
+    this.isAwaited = false
+    if (answer.success) this.#accept(answer, includeAvailableFiles)
+    else this.#refuse(reasonOf(answer) || 'Unknown error', silent)
+    this.#onChange()
+    return answer
+  }
+
+  #accept(answer: ItemList, hasLookedAtFiles: boolean): void {
+    this.items = this.changes.laidOver(answer.items)
+    this.scenes = answer.itemScenes
+    this.sceneCount = answer.itemsInSceneCount + instancesOf(this.items) - instancesOf(answer.items)
+    this.maxCount = answer.totalItemsAllowedCount || 60
+    this.hasFetched = true
+    this.needsRefresh = false
+    this.failure = ''
+    // A list that is not whole must not cost the names and stars of what it lacks
+    if (hasLookedAtFiles && answer.items.length > 0) forgetAllBut(new Set(answer.items.map(({ fileName }) => fileName)))
+  }
+
+  /** A list that is there stays. */
+  #refuse(reason: string, silent: boolean): void {
+    this.needsRefresh = true
+    if (!this.hasFetched || this.items.length === 0) this.failure = reason
+    else if (!silent) showWarning(`VTS 正在响应挂件状态，稍后自动同步：${reason}`)
+  }
+
+  find(name: string): Item | undefined {
+    return this.items.find(item => isNamed(item, name))
+  }
+
+  findInstance(instanceID: string): { readonly item: Item; readonly instance: ItemInstance } | undefined {
+    for (const item of this.items) {
+      const instance = item.instances.find(other => other.instanceID === instanceID)
+      if (instance) return { item, instance }
+    }
+    return undefined
+  }
+
+  /** `gone`: those that made way for it. */
+  add(fileName: string, instance: ItemInstance, gone: readonly string[]): void {
+    this.changes.remove(fileName, gone)
+    this.changes.add(fileName, instance)
+    this.#change(fileName, instances => [...instances.filter(other => !gone.includes(other.instanceID)), instance])
+  }
+
+  remove(fileName: string, instanceIDs: readonly string[]): void {
+    this.changes.remove(fileName, instanceIDs)
+    this.#change(fileName, instances => instances.filter(({ instanceID }) => !instanceIDs.includes(instanceID)))
+  }
+
+  /** VTube Studio has told something new of an instance, perhaps another id. */
+  update(instanceID: string, news: Partial<ItemInstance>): void {
+    const item = this.findInstance(instanceID)?.item
+    const renewed = (instance: ItemInstance) =>
+      instance.instanceID === instanceID ? { ...instance, ...news } : instance
+    if (item) this.#change(item.fileName, instances => instances.map(renewed))
+  }
+
+  /** Nothing is on stage any more. */
+  clearStage(): void {
+    this.#dropReads()
+    this.changes.clear()
+    for (const { fileName, instances } of this.items) {
+      const ids = instances.map(({ instanceID }) => instanceID)
+      this.changes.remove(fileName, ids)
+    }
+    this.items = this.items.map(item => (item.loadedCount > 0 ? withInstances(item, []) : item))
+    this.sceneCount = 0
+    this.#onChange()
+  }
+
+  /** Another model brings and takes items of its own. The saved scenes are the same for all. */
+  forgetItems(): void {
+    this.#dropReads()
+    this.items = []
+    this.hasFetched = false
+    this.needsRefresh = true
+  }
+
+  /** What they will tell is out of date already. */
+  #dropReads(): void {
+    this.#reads.cancel()
+    this.#reading = null
+    this.isAwaited = false
+  }
+
+  #change(fileName: string, change: (instances: readonly ItemInstance[]) => readonly ItemInstance[]): void {
+    const before = instancesOf(this.items)
+    this.items = this.items.map(item =>
+      item.fileName === fileName ? withInstances(item, change(item.instances)) : item,
+    )
+    this.sceneCount = Math.max(0, this.sceneCount + instancesOf(this.items) - before)
+    this.#onChange()
+  }
+}
+
+function instancesOf(items: readonly Item[]): number {
+  return items.reduce((count, { instances }) => count + instances.length, 0)
+}
+
+/** Names and stars of files that are gone. How they load and the folders that hold them stay, should they come back. */
+function forgetAllBut(present: ReadonlySet<string>): void {
+  for (const id of cpUserData.getSortOrder('items')) if (!present.has(id)) cpUserData.removeItem('items', id)
+}

@@ -1,0 +1,60 @@
+import type { Item, ItemInstance } from '../../../../bridge/control-panel.ts'
+
+/** How long our own view of a change stands against VTube Studio's, in milliseconds. */
+const longestDoubt = 12_000
+
+interface Change {
+  readonly fileName: string
+  /** Null for one that has gone. */
+  readonly instance: ItemInstance | null
+  readonly until: number
+}
+
+/**
+ * What was just done to the stage. VTube Studio lists an item that has come a little late, and one that fades out a
+ * little too long. Until it agrees, what we know counts, but never for long.
+ */
+export class RecentChanges {
+  /** By instance, so that the last change of each one counts. */
+  readonly #changes = new Map<string, Change>()
+
+  /** Whether VTube Studio has still to agree. */
+  get areOpen(): boolean {
+    return this.#changes.size > 0
+  }
+
+  add(fileName: string, instance: ItemInstance): void {
+    this.#changes.set(instance.instanceID, { fileName, instance, until: Date.now() + longestDoubt })
+  }
+
+  remove(fileName: string, instanceIDs: readonly string[]): void {
+    const change = { fileName, instance: null, until: Date.now() + longestDoubt }
+    for (const instanceID of instanceIDs) this.#changes.set(instanceID, change)
+  }
+
+  clear(): void {
+    this.#changes.clear()
+  }
+
+  /** The items as they are, from those that VTube Studio has just listed. */
+  laidOver(items: readonly Item[]): readonly Item[] {
+    const listed = new Set(items.flatMap(item => item.instances.map(({ instanceID }) => instanceID)))
+    for (const [instanceID, { instance, until }] of this.#changes) {
+      const isAgreed = listed.has(instanceID) === (instance !== null)
+      if (isAgreed || until <= Date.now()) this.#changes.delete(instanceID)
+    }
+    if (!this.areOpen) return items
+    const changes = [...this.#changes.values()]
+    return items.map(item => {
+      const left = item.instances.filter(({ instanceID }) => !this.#changes.has(instanceID))
+      const added = changes.flatMap(({ fileName, instance }) => (fileName === item.fileName && instance) || [])
+      return left.length === item.instances.length && added.length === 0
+        ? item
+        : withInstances(item, [...left, ...added])
+    })
+  }
+}
+
+export function withInstances(item: Item, instances: readonly ItemInstance[]): Item {
+  return { ...item, instances, loadedCount: instances.length }
+}

@@ -1,0 +1,58 @@
+import { isRecord, textOf, type UnknownRecord } from '../../../../../shared/records.ts'
+import type { TabResource } from '../resource.ts'
+import { cpUserData } from '../user-data.ts'
+import { getLayer, getLoadSettings } from './load-settings.ts'
+
+/** How one item loads, as bundles and packages carry it. */
+export interface ItemResourceConfig {
+  readonly domain: 'items'
+  readonly id: string
+  readonly type: 'item'
+  readonly fileName: string
+  readonly name: string
+  readonly data: { readonly load: object; readonly order?: object }
+}
+
+export function itemResourceConfig(resource?: TabResource | null): ItemResourceConfig | null {
+  if (resource?.type !== 'item') return null
+  const { cardId, sourceFileName, fileName }: UnknownRecord = resource.raw ?? {}
+  const id = firstText(cardId, sourceFileName, fileName, resource.id)
+  if (!id) return null
+  const order = getLayer(id)
+  return {
+    domain: 'items',
+    id,
+    type: 'item',
+    fileName: firstText(sourceFileName, fileName, resource.id, id),
+    name: firstText(resource.name, fileName, id),
+    data: { load: getLoadSettings(id), ...(order === null ? {} : { order: { order } }) },
+  }
+}
+
+/** Takes over how items load from somebody else's bundle or package. */
+export function applyItemResourceConfigs(configs: unknown = []): void {
+  for (const config of Array.isArray(configs) ? configs.filter(isRecord) : []) {
+    if (config.domain !== 'items' || !config.id || !isRecord(config.data)) continue
+    for (const id of namesIn(config, config.data)) {
+      take('load', id, config.data.load, config)
+      take('order', id, config.data.order, config)
+    }
+  }
+}
+
+/** Official packages may only change how their own files load. */
+function namesIn(config: UnknownRecord, data: UnknownRecord): readonly string[] {
+  const names = [config.id, config.fileName, data.id, data.fileName].map(name => textOf(name).trim())
+  const isOfficial = config.source === 'official_live_preset'
+  return [...new Set(names)].filter(name => name !== '' && (!isOfficial || /^tvr_/i.test(name)))
+}
+
+function take(part: 'load' | 'order', id: string, given: unknown, { preserveExisting }: UnknownRecord): void {
+  const key = `${part}:${id}`
+  const isKnown = Object.keys(cpUserData.getMeta('items', key)).length > 0
+  if (isRecord(given) && !(preserveExisting && isKnown)) cpUserData.setMeta('items', key, given)
+}
+
+function firstText(...values: readonly unknown[]): string {
+  return values.map(textOf).find(Boolean) ?? ''
+}

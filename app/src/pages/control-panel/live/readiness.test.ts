@@ -1,0 +1,70 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { modelsPage } from '../../models/models-page.ts'
+import { ensureEncryptedRuntime, ensureVtsStarted, isNonBlockingRuntimeFailure } from './readiness.ts'
+
+const { bridge } = await vi.hoisted(() => import('../../models/fake-bridge.ts'))
+
+vi.mock('../../models/models-page.ts', () => ({ modelsPage: { vtsPath: null } }))
+vi.mock('../../../utils/loading-overlay.ts', () => ({
+  showLoading: (text: string) => bridge.journal.push(`covered by ${text}`),
+  hideLoading: () => bridge.journal.push('uncovered'),
+}))
+vi.mock('../../../utils/toast.ts', () => ({ showWarning: (text: string) => bridge.journal.push(`warning ${text}`) }))
+
+const covered = ['covered by cp.preparingEncryptedRuntime', 'prepareEncryptedRuntime']
+
+beforeEach(() => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  modelsPage.vtsPath = 'D:\\VTS'
+})
+
+test.each<[string, object, object, readonly string[]]>([
+  ['there is nothing encrypted', { success: true }, {}, []],
+  ['it is up', { success: true, has_encrypted_models: true, ready: true }, {}, []],
+  ['nobody can tell', { success: false, has_encrypted_models: true }, {}, []],
+  ['it is down', { success: true, has_encrypted_models: true }, { success: true }, [...covered, 'uncovered']],
+  [
+    'it is up, but there are protected assets',
+    { success: true, has_protected_assets: true, ready: true },
+    { success: true },
+    [...covered, 'uncovered'],
+  ],
+  [
+    'it does not come up',
+    { success: true, has_encrypted_models: true },
+    { success: false, error: 'No drive' },
+    [...covered, 'warning No drive', 'uncovered'],
+  ],
+  [
+    'another program holds a model file',
+    { success: true, has_encrypted_models: true },
+    { success: false, error: 'EBUSY', code: 'PROJECTION_FILE_IN_USE' },
+    [...covered, 'warning models.projectionFileInUse', 'uncovered'],
+  ],
+])('the runtime for encrypted models: %s', async (_case, status, prepared, expected) => {
+  bridge.reset({ encryptedRuntimeStatus: status, prepareEncryptedRuntime: prepared })
+  const result = await ensureEncryptedRuntime()
+  expect(bridge.journal).toEqual(['encryptedRuntimeStatus', ...expected])
+  expect(result.isUnchanged === true).toBe(expected.length === 0)
+})
+
+test.each([
+  [{ success: false, cancelled: true }, true],
+  [{ success: false, code: 'DECRYPT_FAILED' }, true],
+  [{ success: false, code: 'VFS_START_FAILED' }, false],
+])('%o lets the panel go on: %s', (failure, isNonBlocking) => {
+  expect(isNonBlockingRuntimeFailure(failure)).toBe(isNonBlocking)
+})
+
+test('why VTube Studio does not start is said and passed on', async () => {
+  bridge.reset({ ensureVtsReady: { success: false, error: 'Steam is closed' } })
+  const onFailure = vi.fn()
+  await ensureVtsStarted(onFailure)
+  expect(onFailure).toHaveBeenCalledWith('vts-launch-failed', 'Steam is closed')
+  expect(bridge.journal.slice(1)).toEqual(['ensureVtsReady', 'warning Steam is closed', 'uncovered'])
+
+  modelsPage.vtsPath = null
+  bridge.reset()
+  await ensureVtsStarted(onFailure)
+  expect(bridge.journal).toEqual(['warning models.pleaseSetVts'])
+})

@@ -1,0 +1,138 @@
+import { isRecord, textOf, type UnknownRecord } from '../../../../../shared/records.ts'
+import type { StyleCatalogGroup } from '../../../../bridge/control-panel.ts'
+import { cpStateStore } from '../../../services/cp-state-store.ts'
+import {
+  cpBuildModelStyleSnapshot,
+  cpNormalizeModelStyleState,
+  hexColorOf,
+  type ModelStyleState,
+  type PersonalStyleSnapshot,
+} from './style-snapshot.ts'
+import { standardGroupOf } from './style-tables.ts'
+
+export const CP_MODEL_STYLE_STATE_KEY = 'modelStylesV1'
+
+/** What the user has set for one group of a model's art meshes. */
+export interface ModelStyleGroupSetting {
+  readonly enabled: boolean
+  /** White leaves the model's own colour. */
+  readonly color: string
+  /** Whether a workflow made from it brings this colour along, or leaves it to whoever plays it. */
+  readonly workflowColorPolicy: 'inherit' | 'override'
+  readonly excludeSceneLighting: boolean
+  readonly groupID: string
+  readonly groupName: string
+  readonly standardKey: string
+  /** Milliseconds since 1970: of two groups that share art meshes, the one changed last wins. */
+  readonly updatedAt: number
+}
+
+export type StyleChoice = Partial<
+  Pick<ModelStyleGroupSetting, 'enabled' | 'color' | 'workflowColorPolicy' | 'excludeSceneLighting'>
+>
+
+export const unchanged: Required<StyleChoice> = {
+  enabled: false,
+  color: '#ffffff',
+  workflowColorPolicy: 'inherit',
+  excludeSceneLighting: false,
+}
+
+/** The standard key, unless the group has none or shares its name with another one. */
+export function standardKeyOf({ standardKey, duplicateName }: StyleCatalogGroup): string {
+  return !duplicateName && standardGroupOf(standardKey) ? standardKey : ''
+}
+
+/** Names the group within its model. */
+export function groupKeyOf(group: StyleCatalogGroup): string {
+  const standardKey = standardKeyOf(group)
+  return standardKey ? `standard:${standardKey}` : `custom:${group.groupID}`
+}
+
+/** The user's own colours for every model that was ever on stage. */
+export class StyleRecord {
+  readonly state: ModelStyleState = cpNormalizeModelStyleState(
+    structuredClone(cpStateStore.getUi(CP_MODEL_STYLE_STATE_KEY)),
+  )
+
+  save(): void {
+    cpStateStore.setUi(CP_MODEL_STYLE_STATE_KEY, this.state)
+  }
+
+  raiseRevision(): void {
+    this.state.revision = Math.min(this.state.revision + 1, 2 ** 31 - 1)
+  }
+
+  snapshot(): PersonalStyleSnapshot {
+    return cpBuildModelStyleSnapshot(this.state)
+  }
+
+  /** Empty for a model that has no entry. */
+  nameOf(modelID: string): string {
+    const model = this.state.models[modelID]
+    return isRecord(model) ? textOf(model.modelName) : ''
+  }
+
+  /** Makes room for a model and its groups. */
+  meet(modelID: string, modelName: string, groups: readonly StyleCatalogGroup[]): void {
+    const { models } = this.state
+    const known = models[modelID]
+    models[modelID] = { modelName: modelName || this.nameOf(modelID), groups: isRecord(known) ? known.groups : {} }
+    for (const group of groups) {
+      if (!this.settingOf(modelID, groupKeyOf(group))) this.#set(modelID, newSetting(group))
+    }
+  }
+
+  settingOf(modelID: string, groupKey: string): ModelStyleGroupSetting | null {
+    const groups = this.#groupsOf(modelID)
+    const setting = Object.hasOwn(groups, groupKey) ? groups[groupKey] : null
+    return isRecord(setting) ? checked(setting) : null
+  }
+
+  choose(modelID: string, group: StyleCatalogGroup, choice: StyleChoice): void {
+    const before = this.settingOf(modelID, groupKeyOf(group))
+    const updatedAt = Math.max(Date.now(), (before?.updatedAt ?? 0) + 1)
+    this.#set(modelID, { ...newSetting(group), ...choiceOf(before), ...choice, updatedAt })
+  }
+
+  #set(modelID: string, setting: ModelStyleGroupSetting): void {
+    const { standardKey, groupID } = setting
+    if (standardKey || groupID) {
+      this.#groupsOf(modelID)[standardKey ? `standard:${standardKey}` : `custom:${groupID}`] = setting
+    }
+  }
+
+  #groupsOf(modelID: string): UnknownRecord {
+    const model = this.state.models[modelID]
+    if (!isRecord(model)) return {}
+    if (!isRecord(model.groups)) model.groups = {}
+    return model.groups as UnknownRecord
+  }
+}
+
+function newSetting(group: StyleCatalogGroup): ModelStyleGroupSetting {
+  const { groupID, groupName } = group
+  return { ...unchanged, groupID, groupName, standardKey: standardKeyOf(group), updatedAt: 0 }
+}
+
+function choiceOf(setting: ModelStyleGroupSetting | null): StyleChoice {
+  if (!setting) return {}
+  const { enabled, color, workflowColorPolicy, excludeSceneLighting } = setting
+  return { enabled, color, workflowColorPolicy, excludeSceneLighting }
+}
+
+function checked(setting: UnknownRecord): ModelStyleGroupSetting {
+  const { updatedAt } = setting
+  return {
+    enabled: setting.enabled === true,
+    color: hexColorOf(setting.color),
+    workflowColorPolicy: setting.workflowColorPolicy === 'inherit' ? 'inherit' : 'override',
+    excludeSceneLighting: setting.excludeSceneLighting === true,
+    groupID: textOf(setting.groupID),
+    groupName: textOf(setting.groupName),
+    standardKey: textOf(setting.standardKey),
+    updatedAt: typeof updatedAt === 'number' && updatedAt >= 0 ? updatedAt : 0,
+  }
+}
+
+Object.assign(globalThis, { CP_MODEL_STYLE_STATE_KEY })

@@ -1,0 +1,115 @@
+import type { StyleCatalogGroup, StyleEntry, StyleLayerMode } from '../../../../bridge/control-panel.ts'
+import { i18n } from '../../../services/i18n.ts'
+import type { TabResource, WorkflowExecutionStrategy } from '../resource.ts'
+import { nameOfGroup } from './style-names.ts'
+import { groupKeyOf, type StyleRecord } from './style-record.ts'
+
+export interface StyledModel {
+  readonly id: string
+  readonly name: string
+}
+
+const groupPrefix = 'model-style-group:'
+const modelPrefix = 'model-style:'
+
+/** Both parts may have colons of their own. */
+export function groupResourceID(modelID: string, groupKey: string): string {
+  return `${groupPrefix}${encodeURIComponent(modelID)}:${encodeURIComponent(groupKey)}`
+}
+
+/** Null for the id of a whole model, as earlier workflows have it, and for a damaged one. */
+export function partsOfGroupResource(id: string): { readonly modelID: string; readonly groupKey: string } | null {
+  const [, modelID, groupKey] = /^model-style-group:([^:]*):(.*)$/s.exec(id) ?? []
+  if (modelID === undefined || groupKey === undefined) return null
+  try {
+    return { modelID: decodeURIComponent(modelID), groupKey: decodeURIComponent(groupKey) }
+  } catch {
+    return null
+  }
+}
+
+export function modelOfResource(id: string): string | null {
+  return id.startsWith(modelPrefix) ? id.slice(modelPrefix.length) : null
+}
+
+/** The group's colour at this moment, for a workflow. Null unless the user has enabled it. */
+export function groupResource(
+  record: StyleRecord,
+  { id: modelID, name: modelName }: StyledModel,
+  group: StyleCatalogGroup,
+): TabResource | null {
+  const groupStateKey = groupKeyOf(group)
+  const stateKey = `${modelID}:${groupStateKey}`
+  const entry = group.available && workflowEntries(record, modelID, modelName).find(each => each.stateKey === stateKey)
+  if (!entry) return null
+  const name = nameOfGroup(group)
+  const snapshot = snapshotOf(modelID, modelName, [entry], 'merge_preset_layer')
+  return {
+    ...commonMembers(modelID, modelName, snapshot),
+    id: groupResourceID(modelID, groupStateKey),
+    name,
+    meta: { ...metaOf(modelID, modelName), modelStyleStateKey: stateKey },
+    raw: { modelID, modelName, groupName: name, groupStateKey, modelStyleSnapshot: structuredClone(snapshot) },
+  }
+}
+
+/** All colours of a model, which take the place of those that workflows have set before. */
+export function modelResource(record: StyleRecord, modelID: string, modelName: string): TabResource {
+  const groups = workflowEntries(record, modelID, modelName)
+  const snapshot = snapshotOf(modelID, modelName, groups, 'replace_preset_layer')
+  return {
+    ...commonMembers(modelID, modelName, snapshot),
+    id: `${modelPrefix}${modelID}`,
+    name: i18n.t('cp.modelStyles.workflowResourceName', { model: modelName, count: groups.length }),
+    meta: metaOf(modelID, modelName),
+    raw: { modelID, modelName, modelStyleSnapshot: structuredClone(snapshot) },
+  }
+}
+
+export function styleStrategy({ id, type }: TabResource): WorkflowExecutionStrategy | null {
+  if (type !== 'modelStyle') return null
+  return {
+    action: 'applyModelStyle',
+    executionPolicy: 'apply-model-style-snapshot',
+    exclusiveGroup: id.startsWith(groupPrefix) ? `model-style:${id}` : 'model-style:legacy-replace',
+    requiresReload: false,
+    preflightDelay: 0,
+    postExecuteDelay: 0,
+  }
+}
+
+function commonMembers(modelID: string, modelName: string, modelStyleSnapshot: object) {
+  return {
+    moduleId: 'modelStyles',
+    moduleLabel: i18n.t('cp.tabModelStyles'),
+    type: 'modelStyle',
+    resourceKind: 'special',
+    requireReload: false,
+    params: { modelStyleSnapshot },
+    sharePolicy: { exportMode: 'reference_only' },
+  } as const
+}
+
+function metaOf(modelID: string, modelName: string) {
+  return {
+    assetless: true,
+    optionalCapability: 'model_style_workflow_v1',
+    targetModelID: modelID,
+    targetModelName: modelName,
+  }
+}
+
+function snapshotOf(modelID: string, modelName: string, groups: readonly StyleEntry[], mode: StyleLayerMode) {
+  return { schema: 'cp_model_style_workflow_v1', modelID, modelName, groups, mode }
+}
+
+/** White leaves the colour to the user who plays the workflow. */
+function workflowEntries(record: StyleRecord, modelID: string, modelName: string): StyleEntry[] {
+  const own = record.snapshot().groups.filter(({ selector }) => selector.modelID === modelID)
+  return own.map(entry => {
+    const { color, ...colourless } = { ...entry, selector: { ...entry.selector, modelName } }
+    const setting = record.settingOf(modelID, entry.stateKey.slice(modelID.length + 1))
+    if (setting?.workflowColorPolicy === 'inherit') return { ...colourless, colorPolicy: 'inherit' }
+    return { ...colourless, ...(color && { color }) }
+  })
+}

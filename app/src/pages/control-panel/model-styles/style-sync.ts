@@ -1,0 +1,135 @@
+import { ExclusiveGate } from '../../../../../shared/async/exclusive-gate.ts'
+import { isRecord } from '../../../../../shared/records.ts'
+import type { StyleEntry, StyleStatus, SyncedStyles } from '../../../../bridge/control-panel.ts'
+import { apiService, type FlatAnswer } from '../../../services/api-service.ts'
+import { i18n } from '../../../services/i18n.ts'
+import { reasonOf } from '../../../services/user-language.ts'
+import type { StyleRecord } from './style-record.ts'
+import { modelStyleRuntime, type StyleAnswer } from './style-runtime.ts'
+
+interface StyleEdits {
+  readonly modelID: string
+  /** Groups whose colour comes to lie over that of a workflow. */
+  readonly stateKeys: Set<string>
+}
+
+/** Brings the user's edits and the steps of workflows to the live bridge, one at a time and in their order. */
+export class StyleSync {
+  readonly #record: StyleRecord
+  readonly #draw: () => void
+  readonly #gate = new ExclusiveGate()
+  /** The groups that the live bridge has taken from here, as text; empty makes the next ones count as changed. */
+  #sent = ''
+  #flush: ReturnType<typeof setTimeout> | undefined
+  /** Edits that wait for their turn take the next ones along, so that a slow VTube Studio leaves no backlog. */
+  #waiting: StyleEdits | null = null
+  status: StyleStatus | null = null
+  error = ''
+
+  constructor(record: StyleRecord, draw: () => void) {
+    this.#record = record
+    this.#draw = draw
+  }
+
+  /** A newer edit takes the place of one that has not been sent yet; what that one changed travels along. */
+  sendSoon(milliseconds: number, modelID: string, stateKey: string): void {
+    this.stop()
+    this.#flush = setTimeout(() => {
+      this.#record.save()
+      this.#sendEdits(modelID, [stateKey])
+    }, milliseconds)
+  }
+
+  /** After a change of several groups. */
+  sendAll(modelID: string): void {
+    this.#record.save()
+    this.#sent = ''
+    this.#sendEdits(modelID, [])
+  }
+
+  stop(): void {
+    clearTimeout(this.#flush)
+  }
+
+  /** Gives the model on stage its colours, and the live bridge those that it lacks. */
+  async bringBack(modelID: string, reason: string, isForced: boolean): Promise<void> {
+    if (this.#isChanged) await this.#send(new Set(), isForced)
+    else if (isForced) this.#take(await modelStyleRuntime.reapply({ reason, modelID }))
+  }
+
+  /** A workflow begins with the user's own colours, and without those of the one before. */
+  prepareRun(): Promise<StyleAnswer> {
+    this.stop()
+    this.#record.save()
+    return this.#inTurn(async () => {
+      const groups = this.#nextRevision()
+      const answer = await modelStyleRuntime.syncSaved({ force: true, clearPresetLayer: true })
+      if (answer.success) this.#sent = groups
+      this.#take(answer)
+      return answer
+    })
+  }
+
+  /** Groups of a workflow's step, which may come from anywhere. */
+  runStep(groups: readonly unknown[], isMerged: boolean): Promise<FlatAnswer<SyncedStyles>> {
+    const mode = isMerged ? 'merge_preset_layer' : 'replace_preset_layer'
+    const snapshot = { groups: groups.filter(isStyleEntry), mode, forceApply: true } as const
+    return this.#inTurn(() => apiService.cpModelStyleLayerSync('preset', snapshot))
+  }
+
+  #sendEdits(modelID: string, stateKeys: readonly string[]): void {
+    if (this.#waiting?.modelID === modelID) {
+      for (const key of stateKeys) this.#waiting.stateKeys.add(key)
+      return
+    }
+    const edits = { modelID, stateKeys: new Set(stateKeys) }
+    void this.#inTurn(() => {
+      if (this.#waiting === edits) this.#waiting = null
+      return edits.stateKeys.size > 0 ? this.#send(edits.stateKeys, true) : this.bringBack(modelID, 'model-style-refresh', true)
+    })
+    this.#waiting = edits
+  }
+
+  /** Whoever comes next does not overtake. */
+  #inTurn<Answer>(operation: () => Promise<Answer>): Promise<Answer> {
+    this.#waiting = null
+    return this.#gate.run(operation)
+  }
+
+  async #send(stateKeys: ReadonlySet<string>, isForced: boolean): Promise<void> {
+    const sent = this.#nextRevision()
+    const snapshot = this.#record.snapshot()
+    const answer = await apiService.cpModelStyleSync({
+      ...snapshot,
+      ...(stateKeys.size > 0 && { personalOverrideStateKeys: [...stateKeys] }),
+      ...(isForced && { forceApply: true }),
+    })
+    if (answer.success) {
+      this.#sent = sent
+      modelStyleRuntime.rememberSnapshot(snapshot)
+    }
+    this.#take(answer)
+  }
+
+  get #isChanged(): boolean {
+    return JSON.stringify(this.#record.snapshot().groups) !== this.#sent
+  }
+
+  /** The live bridge takes other colours only under a new number. Gives the groups as text. */
+  #nextRevision(): string {
+    if (this.#isChanged) this.#record.raiseRevision()
+    this.#record.save()
+    return JSON.stringify(this.#record.snapshot().groups)
+  }
+
+  #take(answer: StyleAnswer): void {
+    // An answer without a status tells no more than that something was sent, or was not
+    this.status = answer.status ?? (answer.success ? this.status : { state: 'degraded', lastError: '' })
+    this.error = answer.success ? '' : reasonOf(answer) || i18n.t('cp.modelStyles.syncFailed')
+    this.#draw()
+  }
+}
+
+function isStyleEntry(value: unknown): value is StyleEntry {
+  return isRecord(value) && typeof value.stateKey === 'string' && isRecord(value.selector)
+}

@@ -1,0 +1,114 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { ImportedShare } from '../../../../bridge/control-panel.ts'
+import { configService } from '../../../services/config-service.ts'
+import { blankState } from '../../../services/cp-state.ts'
+import { cpStateStore } from '../../../services/cp-state-store.ts'
+import type { Panel } from '../panel.ts'
+import { cpUserData } from '../user-data.ts'
+import '../../../services/control-panel-api.ts'
+import { CPModelsTab } from './models-tab.ts'
+
+const { bridge } = await vi.hoisted(() => import('../../models/fake-bridge.ts'))
+
+vi.mock('../../../utils/toast.ts', () => ({
+  showSuccess: (text: string) => bridge.journal.push(`success ${text}`),
+  showWarning: (text: string) => bridge.journal.push(`warning ${text}`),
+}))
+
+const models = ['ink', 'nim'].map(modelID => ({ modelID, modelName: `${modelID}!` }))
+const list = { success: true, models, currentModelID: 'ink' }
+
+let panel: { -readonly [Member in 'modelInfo' | '_currentModelId' | 'currentTab']: Panel[Member] }
+let tab: CPModelsTab
+
+beforeEach(async () => {
+  for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {})
+  vi.stubGlobal('document', { getElementById: () => null })
+  Object.assign(cpStateStore.state, blankState())
+  panel = { modelInfo: null, _currentModelId: 'ink', currentTab: 'models' }
+  const waitForModelContext = async (id: string) => void bridge.journal.push(`wait for ${id}`)
+  tab = new CPModelsTab({ ...panel, waitForModelContext } as unknown as Panel)
+  bridge.reset({ cpGetAvailableModels: list })
+  await tab._fetchModels()
+  bridge.journal = []
+})
+
+afterEach(() => {
+  vi.unstubAllGlobals()
+  vi.restoreAllMocks()
+})
+
+test('one model is loaded at a time, and the one on stage not at all', async () => {
+  bridge.reset({ cpLoadModel: { success: true, recovered: true, model: { modelName: 'Nimbus' } } })
+  expect(await tab.switchModel('ink')).toEqual({ success: true, skipped: true, modelID: 'ink' })
+  const switching = tab.switchModel('nim')
+  expect(await tab.switchModel('ink')).toEqual({ success: false, skipped: true, reason: 'switching' })
+  expect(await switching).toMatchObject({ success: true, recovered: true })
+  expect(bridge.calls).toEqual([['cpLoadModel', 'nim']])
+  expect(bridge.journal).toEqual([
+    'cpLoadModel',
+    'success cp.loadingModel',
+    'wait for nim',
+    'success cp.modelSwitched: Nimbus',
+  ])
+  expect([tab._currentModelID, tab._switching]).toEqual(['nim', false])
+})
+
+test.each([
+  ['refused', { success: false, error: '模型不存在', error_en: 'No such model' }, '模型不存在'],
+  ['without an answer', new Error('gone'), 'gone'],
+])('a load that is %s changes nothing and says why', async (_case, answer, reason) => {
+  bridge.reset({ cpLoadModel: answer })
+  expect(await tab.switchModel('nim')).toMatchObject({ success: false })
+  expect(bridge.journal.at(-1)).toBe(`warning cp.modelSwitchFailed: ${reason}`)
+  expect([tab._currentModelID, tab._switching]).toEqual(['ink', false])
+})
+
+test('workflows go on with the last list while VTube Studio does not answer', async () => {
+  bridge.reset({ cpGetAvailableModels: { success: false, error: 'timeout' } })
+  cpUserData.setMeta('models', 'nim', { hiddenFromLauncher: true })
+  tab.onModelChanged()
+  tab.onActivate()
+  await tab._fetchPromise
+  expect(tab._needsRefresh).toBe(true)
+  expect(tab.listWorkflowResources().map(({ name }) => name)).toEqual(['ink!', 'nim!'])
+})
+
+test('an encrypted model from a share comes to VTube Studio, and what fails there is no end', async () => {
+  const share = { imported: [{ installedAsEncryptedModel: true }], skipped: [] } as unknown as ImportedShare
+  const importShare = () => Reflect.get(tab, 'afterShareImport').call(tab, share)
+  bridge.reset({ cpGetAvailableModels: list, launchAllModels: new Error('drive') })
+  vi.spyOn(configService, 'getVtsPath').mockReturnValue('')
+  await importShare()
+  expect(bridge.journal).toEqual(['cpGetAvailableModels'])
+
+  vi.spyOn(configService, 'getVtsPath').mockReturnValue('D:\\VTS')
+  await importShare()
+  expect(bridge.journal.slice(1)).toEqual([
+    'success cp.models.encryptedImportLaunching',
+    'launchAllModels',
+    'warning drive',
+    'cpGetAvailableModels',
+  ])
+})
+
+test('an import that failed in part tells both', async () => {
+  const answer = {
+    success: false,
+    partialSuccess: true,
+    importedCount: 1,
+    failedCount: 1,
+    failed: [{ error: 'no model' }],
+  }
+  bridge.reset({ cpImportAssets: answer, cpGetAvailableModels: list })
+  await tab.importModels()
+  expect(bridge.journal).toEqual([
+    'cpImportAssets',
+    'cpGetAvailableModels',
+    'success cp.importSuccess',
+    'warning cp.importPartial: no model',
+  ])
+  bridge.reset({ cpImportAssets: { success: false, cancelled: true } })
+  await tab.importModels()
+  expect(bridge.journal).toEqual(['cpImportAssets'])
+})

@@ -1,0 +1,104 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { blankState } from '../../../services/cp-state.ts'
+import { cpStateStore } from '../../../services/cp-state-store.ts'
+import type { Panel, TabId } from '../panel.ts'
+import { cpUserData } from '../user-data.ts'
+import { actionKey, bind, resourceKey } from './bindings.ts'
+import { CPCardShortcutManager } from './card-shortcuts.ts'
+
+const keyF = { code: 'KeyF', key: 'f', ctrlKey: true, metaKey: false, altKey: false, shiftKey: false }
+const keyG = { ...keyF, code: 'KeyG' }
+
+let journal: string[]
+let shown: { isActive: boolean; currentTab: TabId; dialogs: number }
+let shortcuts: CPCardShortcutManager
+
+beforeEach(() => {
+  Object.assign(cpStateStore.state, blankState())
+  vi.spyOn(cpStateStore, 'saveTabs').mockImplementation(() => {})
+  journal = []
+  shown = { isActive: true, currentTab: 'models', dialogs: 0 }
+  shortcuts = new CPCardShortcutManager()
+  vi.stubGlobal('document', { querySelector: () => (shown.dialogs > 0 ? {} : null) })
+})
+
+vi.mock('../workflow/run/executor.ts', () => ({
+  WorkflowExecutor: class {
+    async run({ steps }: { steps: { moduleId: string; type: string; targetId: string }[] }): Promise<void> {
+      for (const { moduleId, type, targetId } of steps) journal.push(`play ${moduleId} ${type} ${targetId}`)
+    }
+  },
+}))
+
+/** Items have operations of their own; everything else is played like a step of a workflow. */
+const tabs = {
+  models: {
+    listWorkflowResources: () => [{ moduleId: 'models', type: 'model', id: 'a:b', name: 'Inky', canTrigger: true }],
+  },
+  items: {
+    listWorkflowResources: () => [
+      { moduleId: 'items', type: 'itemFolder', id: 'f', name: 'Hats', resourceKind: 'folder', canFolderRun: false },
+      { moduleId: 'items', type: 'item', id: 'hat', name: 'Hat' },
+    ],
+    toggleItem: async (id: string) => void journal.push(`toggle ${id}`),
+    unloadAllItems: async () => void journal.push('unload all'),
+  },
+}
+
+const panel = {
+  isActive: () => shown.isActive,
+  get currentTab() {
+    return shown.currentTab
+  },
+  getTab: (id: keyof typeof tabs) => tabs[id],
+} as unknown as Panel
+
+async function press(pressed: object = keyF): Promise<boolean> {
+  const event = { ...pressed, defaultPrevented: false, target: null, preventDefault: vi.fn(), stopPropagation: vi.fn() }
+  const isTaken = await shortcuts.handleKeydown(panel, event as unknown as KeyboardEvent)
+  expect(event.preventDefault).toHaveBeenCalledTimes(isTaken ? 1 : 0)
+  return isTaken
+}
+
+test('a combination has one owner: the last one', async () => {
+  bind({ tabId: 'items', key: resourceKey('item', 'hat') }, keyF)
+  bind({ tabId: 'models', key: resourceKey('model', 'a:b') }, keyF)
+  expect(shortcuts.resourceShortcut('items', 'item', 'hat')).toBeNull()
+  expect(cpStateStore.getTab('items').items).toEqual({})
+  expect(await press()).toBe(true)
+  shortcuts.clearResourceShortcut('models', 'model', 'a:b')
+  expect(await press()).toBe(false)
+  expect(journal).toEqual(['play models model a:b'])
+})
+
+test('cards answer only in the panel, actions everywhere, and none while a dialog is open', async () => {
+  bind({ tabId: 'items', key: resourceKey('item', 'hat') }, keyF)
+  bind({ tabId: 'items', key: actionKey('unload-all') }, keyG)
+  for (const place of [{ isActive: false }, { isActive: true, currentTab: 'workflow' as const }]) {
+    Object.assign(shown, place)
+    expect([await press(keyF), await press(keyG)]).toEqual([false, true])
+  }
+  Object.assign(shown, { currentTab: 'settings', dialogs: 1 })
+  expect([await press(keyF), await press(keyG)]).toEqual([false, false])
+  shown.dialogs = 0
+  expect(await press(keyF)).toBe(true)
+  expect(journal).toEqual(['unload all', 'unload all', 'toggle hat'])
+})
+
+test('a folder that does not run leaves the key to others, and so does a card that its tab has not', async () => {
+  for (const [type, id] of [
+    ['itemFolder', 'f'],
+    ['item', 'gone'],
+  ] as const) {
+    cpUserData.setMeta('items', resourceKey(type, id), { shortcut: keyF })
+  }
+  expect(await press()).toBe(false)
+})
+
+test('while a card runs, no other begins', async () => {
+  bind({ tabId: 'items', key: resourceKey('item', 'hat') }, keyF)
+  const running = press()
+  expect(await press()).toBe(false)
+  expect(await running).toBe(true)
+  expect(await press()).toBe(true)
+})

@@ -1,0 +1,109 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+
+const { bridge } = await vi.hoisted(() => import('../../../models/fake-bridge.ts'))
+
+import { type FakeHost, fakeStage } from '../fake-host.ts'
+import { WorkflowAudioService as service } from './audio-service.ts'
+import { readClipFiles } from './clip-files.ts'
+import { FakeAudio } from './fake-audio.ts'
+
+vi.mock('../../../../utils/toast.ts', () => ({ showToast: vi.fn(), showWarning: vi.fn(), showSuccess: vi.fn() }))
+
+let host: FakeHost
+
+beforeEach(() => {
+  host = fakeStage()
+})
+
+/** The current workflow, with these clips as they are stored. */
+function scriptWith(...clips: readonly object[]) {
+  const { id } = host.store.createScript()
+  const script = host.store.updateScript(id, { audios: clips as never })
+  return script as NonNullable<typeof script>
+}
+
+test.each([
+  ['C:\\Music Folder\\bgm #1.mp3', 'file:///C:/Music%20Folder/bgm%20%231.mp3'],
+  ['/home/me/歌.ogg', 'file:///home/me/%E6%AD%8C.ogg'],
+  ['', ''],
+])('the file %s stands in workflows as %s', (path, url) => {
+  expect(service.pathToFileUrl(path)).toBe(url)
+})
+
+test('a local file is opened through the main process', async () => {
+  bridge.reset({ cpPlayableFile: { success: true, address: 'blob:song' } })
+  const script = scriptWith({ id: 'song', path: '/song.ogg' })
+  service.repairWorkflowAudios(host, script)
+  readClipFiles(host, script)
+  await vi.advanceTimersByTimeAsync(50)
+  expect([bridge.calls, FakeAudio.made[0]?.src]).toEqual([[['cpPlayableFile', 'file:///song.ogg']], 'blob:song'])
+  expect(script.audios[0]).toMatchObject({ durationMs: 60_000, trimEndMs: 60_000, missing: false })
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(host._renderWithScroll).toHaveBeenCalledTimes(1)
+})
+
+test('a file that tells no end is no reason to draw for ever', async () => {
+  const script = scriptWith({ id: 'radio', url: 'data:radio', trimEndMs: 5000 })
+  readClipFiles(host, script)
+  const [element] = FakeAudio.made
+  if (element) element.duration = Number.POSITIVE_INFINITY
+  element?.dispatchEvent(new Event('loadedmetadata'))
+  await vi.advanceTimersByTimeAsync(10)
+  expect([host._renderWithScroll.mock.calls, script.audios[0]?.durationMs]).toEqual([[], 0])
+})
+
+test('an address that died with the last window makes its clip a missing one', () => {
+  const script = scriptWith({ id: 'old', url: 'blob:gone', blobUrl: true })
+  service.repairWorkflowAudios(host, script)
+  expect(script.audios[0]).toMatchObject({ url: '', missing: true })
+})
+
+test.each([
+  [4999, 0],
+  [5000, 1],
+  [15_000, 11],
+  [15_001, 0],
+])('with the playhead at %d ms the music waits at %d s', async (playheadMs, place) => {
+  const script = scriptWith({ id: 'song', url: 'data:song', startMs: 5000, trimStartMs: 1000, trimEndMs: 11_000 })
+  service.previewAtPlayhead(host, script, playheadMs)
+  await vi.advanceTimersByTimeAsync(50)
+  expect(FakeAudio.made[0]?.currentTime ?? 0).toBe(place)
+})
+
+test('imported clips are led to the files that came with them', () => {
+  const script = scriptWith(
+    { id: '1', name: 'a.mp3', path: 'old' },
+    { id: '2', name: 'b.mp3' },
+    { id: '3', name: 'c.mp3' },
+  )
+  const file = (name: string) => ({ domain: 'audio', name, targetPath: `/music/${name}` })
+  service.resolveImportedAudio(host, script, { imported: [file('x.mp3'), file('b.mp3'), { domain: 'items' }] })
+  expect(script.audios.map(({ path }) => path)).toEqual(['/music/x.mp3', '/music/b.mp3', '/music/b.mp3'])
+})
+
+test('music that stops by itself, or falls behind, comes back to its place', async () => {
+  scriptWith({ id: 'song', url: 'data:song', durationMs: 60_000 })
+  void host._runScript()
+  await vi.advanceTimersByTimeAsync(5000)
+  const [song] = FakeAudio.made
+  song?.pause()
+  await vi.advanceTimersByTimeAsync(3000)
+  expect([song?.paused, Math.round(song?.currentTime ?? 0)]).toEqual([false, 8])
+  if (song) song.currentTime = 2
+  await vi.advanceTimersByTimeAsync(2000)
+  expect(Math.round(song?.currentTime ?? 0)).toBe(10)
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(song?.paused).toBe(true)
+})
+
+test('music plays on while the user looks at another workflow, but not when its clip is deleted', async () => {
+  const script = scriptWith({ id: 'song', url: 'data:song', durationMs: 60_000 })
+  void host._runScript()
+  await vi.advanceTimersByTimeAsync(1000)
+  service.repairWorkflowAudios(host, scriptWith())
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(FakeAudio.made[0]?.paused).toBe(false)
+  host.store.updateScript(script.id, { audios: [] })
+  service.repairWorkflowAudios(host, script)
+  expect(FakeAudio.made[0]?.paused).toBe(true)
+})

@@ -1,0 +1,97 @@
+import { isRecord, type UnknownRecord } from '../../../../../../shared/records.ts'
+import { apiService } from '../../../../services/api-service.ts'
+import { showWarning } from '../../../../utils/toast.ts'
+import type { PlaybackHost } from '../host.ts'
+import { wfId } from '../ids.ts'
+import { normalizedAudio } from '../normalize.ts'
+import type { WorkflowAudioClip, WorkflowScript } from '../records.ts'
+import { WorkflowTimelineModel } from '../timeline-model.ts'
+import { filledText, lengthOr } from '../values.ts'
+import { saveClips } from './clip-files.ts'
+import { spanOf } from './clip-span.ts'
+import { pathToFileUrl } from './file-address.ts'
+import * as waits from './media-waits.ts'
+
+/** The background music of workflows, apart from its playing. */
+export const WorkflowAudioService = {
+  ...waits,
+  pathToFileUrl,
+  repairWorkflowAudios,
+  previewAtPlayhead,
+  importTimelineAudio,
+  resolveImportedAudio,
+}
+
+/** Before a workflow is drawn: completes its clips and marks those whose file is lost. */
+function repairWorkflowAudios(host: PlaybackHost, script: WorkflowScript | null): void {
+  if (!script) return
+  const clips = WorkflowTimelineModel.getAudios(script)
+  host._sounds.keepOnly([...clips, ...WorkflowTimelineModel.getAudios(host._run?.script)])
+  const repairs = clips.map(repairOf)
+  if (repairs.every(repair => Object.keys(repair).length === 0)) return
+  const repaired = clips.map((clip, index) => ({ ...clip, ...repairs[index] }))
+  saveClips(host, script, repaired)
+}
+
+const mostWaveformPoints = 1600
+
+function repairOf(clip: WorkflowAudioClip): Partial<WorkflowAudioClip> {
+  const { id, path, url, blobUrl, durationMs, trimEndMs, waveform } = clip
+  const isLength = (value: number) => Number.isFinite(value) && value >= 0
+  return {
+    ...(!id && { id: wfId('audio') }),
+    ...(path && !url && { url: pathToFileUrl(path) }),
+    ...(blobUrl && url.startsWith('blob:') && { url: '', missing: true }),
+    ...(!isLength(durationMs) && { durationMs: 0 }),
+    ...(!isLength(trimEndMs) && { trimEndMs: 0 }),
+    ...(waveform?.length > mostWaveformPoints && { waveform: waveform.slice(0, mostWaveformPoints) }),
+  }
+}
+
+/** Music that is to begin in its middle is ready for that. A show that plays keeps its own time. */
+function previewAtPlayhead(host: PlaybackHost, script: WorkflowScript | null, playheadMs: number): void {
+  if (host._run) return
+  for (const clip of WorkflowTimelineModel.getAudios(script)) {
+    const { startMs, endMs, offsetMs } = spanOf(clip)
+    if (playheadMs < startMs || playheadMs > endMs) continue
+    void waits.seekAudio(host._sounds.of(clip), (playheadMs + offsetMs) / 1000)
+  }
+}
+
+/** Lets the user choose a file and puts it where the playhead stands. */
+async function importTimelineAudio(host: PlaybackHost): Promise<void> {
+  try {
+    const script = host._currentScript()
+    if (!script) return
+    const file = await apiService.cpSelectAudioFile()
+    if (!file.success || !file.url) return
+    const startMs = lengthOr(script.playheadMs)
+    const laneId = WorkflowTimelineModel.resolveLaneForClip(script, 'track_1', startMs, 30_000)
+    const { name, path, url, size } = file
+    const clip = normalizedAudio({ name, path, url, size, startMs, laneId, positionMs: 0, shareMode: 'external-file' })
+    saveClips(host, script, [...WorkflowTimelineModel.getAudios(script), clip])
+    host._renderWithScroll(true)
+  } catch (error) {
+    console.error('[Workflow] 选择音频失败:', error)
+    showWarning('选择音频失败')
+  }
+}
+
+/** Leads the clips of an imported workflow, which is not stored yet, to the files that came with it. */
+function resolveImportedAudio(_host: unknown, script: WorkflowScript, bundle: UnknownRecord = {}): void {
+  const clips = WorkflowTimelineModel.getAudios(script)
+  if (clips.length === 0) return
+  const files = audioFilesIn(bundle)
+  for (const clip of clips) {
+    const isItsOwn = ({ id, name, fileName }: UnknownRecord) => id === clip.id || [name, fileName].includes(clip.name)
+    const path = filledText((files.find(isItsOwn) ?? files.shift())?.targetPath)
+    if (path) Object.assign(clip, { path, url: pathToFileUrl(path), shareMode: 'external-file' })
+  }
+  script.audios = clips
+  script.audio = clips[0] ?? null
+}
+
+function audioFilesIn({ imported, manifest }: UnknownRecord): UnknownRecord[] {
+  const listed = [imported, isRecord(manifest) && manifest.assets].find(Array.isArray) ?? []
+  return listed.filter(isRecord).filter(file => file.domain === 'audio' && (file.targetPath || file.bundlePath))
+}

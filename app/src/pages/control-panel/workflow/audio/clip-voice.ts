@@ -1,0 +1,69 @@
+import type { StopSign } from '../run/stop-sign.ts'
+import type { ClipSpan } from './clip-span.ts'
+import { placeAt, waitForCanPlay, waitForMetadata } from './media-waits.ts'
+
+/** Milliseconds that a clip may be away from its place when it begins, and later. Less is not heard, but a jump is. */
+const beginTolerance = 50
+const tolerance = 300
+
+const lookEvery = 1000
+
+/** One clip as one run plays it. Its element may serve the next run as soon as the sign is up. */
+export class ClipVoice {
+  readonly #element: HTMLAudioElement
+  readonly #span: ClipSpan
+  readonly #sign: StopSign
+
+  constructor(element: HTMLAudioElement, span: ClipSpan, sign: StopSign) {
+    this.#element = element
+    this.#span = span
+    this.#sign = sign
+  }
+
+  /** Sounds from its start to its end. `begin` is the moment at which the timeline stood at 0. */
+  async play(begin: number): Promise<void> {
+    const timeline = () => performance.now() - begin
+    const isBeside = () => Math.abs(this.#lagAt(timeline())) > beginTolerance
+    // A slow file enters where the show is by then
+    for (let tries = 0; tries < 2 && isBeside(); tries += 1) await this.enter(timeline)
+    await this.#sign.waitUntil(begin + this.#span.startMs)
+    if (this.#sign.isUp) return
+    this.#sign.whenUp(() => this.#element.pause())
+    await this.#keepUp(begin)
+    if (!this.#sign.isUp) this.#element.pause()
+  }
+
+  /** Goes to where it sounds at that time of the timeline, or to its start while that is still to come. */
+  async enter(timeline: () => number): Promise<void> {
+    await waitForMetadata(this.#element)
+    if (this.#sign.isUp) return
+    placeAt(this.#element, this.#placeAt(timeline()) / 1000)
+    await waitForCanPlay(this.#element)
+  }
+
+  /** Whatever stops the music or holds it up, it comes back to its place. */
+  async #keepUp(begin: number): Promise<void> {
+    const element = this.#element
+    const end = begin + this.#span.endMs
+    let usualLag: number | null = 0
+    while (!this.#sign.isUp && !element.ended && !element.error && performance.now() < end) {
+      if (element.paused) await element.play().catch(() => {})
+      await this.#sign.waitUntil(Math.min(performance.now() + lookEvery, end))
+      const lag = this.#lagAt(performance.now() - begin)
+      // What is left after a correction is the delay of the device
+      if (usualLag === null) usualLag = lag
+      else if (Math.abs(lag - usualLag) > tolerance && !this.#sign.isUp) {
+        placeAt(element, this.#placeAt(performance.now() - begin) / 1000)
+        usualLag = null
+      }
+    }
+  }
+
+  #lagAt(timelineMs: number): number {
+    return this.#placeAt(timelineMs) - 1000 * this.#element.currentTime
+  }
+
+  #placeAt(timelineMs: number): number {
+    return Math.max(this.#span.startMs, timelineMs) + this.#span.offsetMs
+  }
+}

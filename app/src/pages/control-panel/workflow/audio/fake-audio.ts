@@ -1,0 +1,52 @@
+/** For tests: an audio element whose file has been read 20 ms after it got it. */
+export class FakeAudio extends EventTarget {
+  /** All that were made, in their order. */
+  static made: FakeAudio[] = []
+
+  src = ''
+  preload = ''
+  readyState = 0
+  duration = Number.NaN
+  error: object | null = null
+  paused = true
+  ended = false
+  #place = 0
+  #since = 0
+
+  constructor() {
+    super()
+    FakeAudio.made.push(this)
+  }
+
+  get currentTime(): number {
+    return this.#place + (this.paused ? 0 : (performance.now() - this.#since) / 1000)
+  }
+
+  set currentTime(seconds: number) {
+    this.#place = seconds
+    this.#since = performance.now()
+  }
+
+  load(): void {
+    if (!this.src) return
+    setTimeout(() => {
+      this.readyState = 4
+      this.duration = 60
+      for (const event of ['loadedmetadata', 'canplay']) this.dispatchEvent(new Event(event))
+    }, 20)
+  }
+
+  async play(): Promise<void> {
+    this.#since = performance.now()
+    this.paused = false
+  }
+
+  pause(): void {
+    this.#place = this.currentTime
+    this.paused = true
+  }
+
+  removeAttribute(): void {
+    this.src = ''
+  }
+}

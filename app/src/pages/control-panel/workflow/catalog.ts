@@ -1,0 +1,36 @@
+import type { Panel, TabId } from '../panel.ts'
+import type { CPResource } from '../resource.ts'
+import { CPResourceProtocol, type ResourceDefaults } from '../resource-protocol.ts'
+import type { CPTabBase } from '../tab-base.ts'
+import { moduleLabelOf, WORKFLOW_MODULES, type WorkflowModule } from './step-types.ts'
+
+/** The only way from workflows to the tabs. It remembers nothing, so it always tells what the tabs have now. */
+export class WorkflowCatalog {
+  readonly #panel: Pick<Panel, 'getTab'> | null
+
+  constructor(panel: Pick<Panel, 'getTab'> | null) {
+    this.#panel = panel
+  }
+
+  getTab(moduleId: string): CPTabBase | null {
+    return this.#panel?.getTab(moduleId as TabId) ?? null
+  }
+
+  listModules(): WorkflowModule[] {
+    return [...WORKFLOW_MODULES]
+  }
+
+  listResources(moduleId: string): CPResource[] {
+    const resources = this.getTab(moduleId)?.listWorkflowResources() ?? []
+    return resources.flatMap(resource => CPResourceProtocol.normalize(resource, defaultsFor(moduleId)) ?? [])
+  }
+
+  resolveResource(moduleId: string, id: string, type: string | null = null): CPResource | null {
+    const resource = this.getTab(moduleId)?.resolveWorkflowResource(id, type)
+    return CPResourceProtocol.normalize(resource, defaultsFor(moduleId))
+  }
+}
+
+function defaultsFor(moduleId: string): ResourceDefaults {
+  return { moduleId, moduleLabel: moduleLabelOf(moduleId) }
+}

@@ -1,0 +1,54 @@
+import { html, type TemplateResult } from 'lit-html'
+import { type Modal, showModal } from '../../../../components/modal.ts'
+import { i18n } from '../../../../services/i18n.ts'
+import { cleanupActions, labelOf, type PlaybackCleanupSettings, save, settings } from './cleanup-settings.ts'
+import './playback-cleanup.css'
+
+type CleanUp = (wishes: PlaybackCleanupSettings) => Promise<unknown>
+
+/** `cleanNow` clears by what is ticked, which is stored first. */
+export async function askForCleanupSettings(cleanNow: CleanUp): Promise<void> {
+  const stored = settings()
+  let isBusy = false
+  await showModal<void>({
+    layer: 'cp-dialog-overlay',
+    content: dialog => html`
+      <form class="cp-dialog" tabindex="-1" @submit=${(event: SubmitEvent) => saveAndClose(event, dialog)}>
+        <div class="cp-dialog-title">${i18n.t('cp.playbackCleanup.dialogTitle')}</div>
+        ${checkBox('enabled', i18n.t('cp.playbackCleanup.enabledLabel'), stored.enabled)}
+        <div class="cp-playback-cleanup-list">
+          ${cleanupActions.map(action => checkBox(action, labelOf(action), stored[action]))}
+        </div>
+        <div class="cp-dialog-buttons">
+          <button class="cp-dialog-btn cp-dialog-clear btn-live" type="button" ?disabled=${isBusy}
+            @click=${(event: MouseEvent) => clean(event, dialog)}>${i18n.t('cp.playbackCleanup.cleanNow')}</button>
+          <button class="cp-dialog-btn cancel" type="button" @click=${() => dialog.close()}>${i18n.t('dialog.cancel')}</button>
+          <button class="cp-dialog-btn primary" type="submit">${i18n.t('dialog.save')}</button>
+        </div>
+      </form>
+    `,
+  })
+
+  async function clean({ currentTarget }: MouseEvent, dialog: Modal<void>): Promise<void> {
+    const wishes = save(ticked((currentTarget as HTMLButtonElement).form))
+    isBusy = true
+    dialog.redraw()
+    await cleanNow(wishes)
+    dialog.close()
+  }
+}
+
+function saveAndClose(event: SubmitEvent, dialog: Modal<void>): void {
+  event.preventDefault()
+  save(ticked(event.currentTarget as HTMLFormElement))
+  dialog.close()
+}
+
+function ticked(form: HTMLFormElement | null): object {
+  const boxes = [...(form?.querySelectorAll<HTMLInputElement>('input[type=checkbox]') ?? [])]
+  return Object.fromEntries(boxes.map(({ name, checked }) => [name, checked]))
+}
+
+function checkBox(name: string, label: string, isTicked: boolean): TemplateResult {
+  return html`<label class="checkbox"><input type="checkbox" name=${name} ?checked=${isTicked} />${label}</label>`
+}

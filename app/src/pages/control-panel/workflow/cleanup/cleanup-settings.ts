@@ -1,0 +1,91 @@
+import { isRecord, type UnknownRecord } from '../../../../../../shared/records.ts'
+import { cpStateStore } from '../../../../services/cp-state-store.ts'
+import { i18n } from '../../../../services/i18n.ts'
+
+/** What is cleared off the stage before a show. */
+export interface PlaybackCleanupSettings extends UnknownRecord {
+  /** Before every show, without being asked. */
+  readonly enabled: boolean
+  readonly expressions: boolean
+  readonly items: boolean
+  /** With the screen's lighting. */
+  readonly postfx: boolean
+  readonly camera: boolean
+}
+
+export const cleanupActions = ['expressions', 'items', 'postfx', 'camera'] as const
+export type CleanupAction = (typeof cleanupActions)[number]
+/** The screen's lighting goes with the effects, but may fail apart from them. */
+export type CleanupKey = CleanupAction | 'colorOverlay'
+
+export const defaults: PlaybackCleanupSettings = {
+  enabled: true,
+  expressions: false,
+  items: true,
+  postfx: true,
+  camera: false,
+}
+
+const uiKey = 'playbackCleanup'
+/** A copy for versions that know only this place. */
+const localKey = 'cp_playbackCleanup_v1'
+
+export function settings(): PlaybackCleanupSettings {
+  const stored = cpStateStore.getUi(uiKey)
+  return normalizedCleanup(isRecord(stored) ? stored : localCopy())
+}
+
+export function save(given: unknown): PlaybackCleanupSettings {
+  const record = normalizedCleanup(given)
+  cpStateStore.setUi(uiKey, record)
+  try {
+    localStorage.setItem(localKey, JSON.stringify(record))
+  } catch {
+    // The record itself is stored
+  }
+  return record
+}
+
+export function normalizedCleanup(given: unknown): PlaybackCleanupSettings {
+  const record = isRecord(given) ? given : {}
+  return {
+    ...record,
+    enabled: Boolean(record.enabled ?? true),
+    expressions: Boolean(record.expressions),
+    items: Boolean(record.items ?? true),
+    postfx: Boolean(record.postfx ?? true),
+    camera: Boolean(record.camera),
+  }
+}
+
+function localCopy(): unknown {
+  try {
+    return JSON.parse(localStorage.getItem(localKey) ?? 'null')
+  } catch {
+    return null
+  }
+}
+
+export function chosenActions(wishes: PlaybackCleanupSettings): readonly CleanupAction[] {
+  return cleanupActions.filter(action => wishes[action])
+}
+
+/** Names what is cleared, for people. */
+export function summary(wishes: PlaybackCleanupSettings = settings()): string {
+  return labelsOf(chosenActions(wishes)) || i18n.t('cp.playbackCleanup.noneSelected')
+}
+
+export function labelsOf(keys: readonly CleanupKey[]): string {
+  return keys.map(labelOf).join(' / ')
+}
+
+export function labelOf(key: CleanupKey): string {
+  return key === 'colorOverlay' ? '屏幕光源着色' : i18n.t(labels[key])
+}
+
+const labels: Readonly<Record<CleanupAction, string>> = {
+  expressions: 'cp.playbackCleanup.expressions',
+  items: 'cp.playbackCleanup.items',
+  postfx: 'cp.playbackCleanup.postfx',
+  camera: 'cp.playbackCleanup.camera',
+}

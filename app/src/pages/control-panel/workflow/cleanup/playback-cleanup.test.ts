@@ -1,0 +1,74 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+
+const { bridge } = await vi.hoisted(() => import('../../../models/fake-bridge.ts'))
+
+import { useTexts } from '../../../../i18n/use-texts.ts'
+import { blankState } from '../../../../services/cp-state.ts'
+import { cpStateStore } from '../../../../services/cp-state-store.ts'
+import '../../../../services/control-panel-api.ts'
+import { showSuccess, showToast } from '../../../../utils/toast.ts'
+import { countOnStage } from './existing-items.ts'
+import { CPPlaybackCleanup as cleanup } from './playback-cleanup.ts'
+
+vi.mock('../../../../utils/toast.ts', () => ({ showToast: vi.fn(), showWarning: vi.fn(), showSuccess: vi.fn() }))
+
+const lighting = vi.fn()
+const done = { success: true }
+
+beforeEach(async () => {
+  await useTexts('en-US')
+  vi.clearAllMocks()
+  Object.assign(cpStateStore.state, blankState())
+  lighting.mockResolvedValue({ success: true, confirmed: true })
+  vi.stubGlobal('controlPanelPage', {
+    getTab: (id: string) => (id === 'postfx' ? { triggerColorOverlayForWorkflow: lighting } : undefined),
+  })
+  bridge.reset({ cpUnloadAllItems: done, cpDeactivateAllPP: done, cpMoveModel: done, cpDeactivateAllExpressions: done })
+})
+
+test('a new user has items and effects cleared; one who ticks nothing has no automatic clearing', () => {
+  expect(cleanup.summary()).toBe('Items / Post-processing')
+  expect(cleanup.shouldAutoRun()).toBe(true)
+  cleanup.save({ items: false, postfx: false })
+  expect([cleanup.shouldAutoRun(), cleanup.summary()]).toEqual([false, 'None selected'])
+})
+
+test('the lighting goes last, when all else has been cleared', async () => {
+  lighting.mockImplementation(async () => {
+    bridge.journal.push('lighting')
+    return { success: true, confirmed: true }
+  })
+  expect(await cleanup.run()).toMatchObject({ success: true, failed: [] })
+  expect(bridge.journal).toEqual(['cpUnloadAllItems', 'cpDeactivateAllPP', 'lighting'])
+  expect(showSuccess).toHaveBeenCalledWith('Cleaned: Items / Post-processing')
+})
+
+const unsure = { success: true, confirmed: false }
+
+test.each([
+  ['says what it could not clear', {}, 'error', ['items', 'colorOverlay']],
+  ['says so even where it is to be silent, for the lighting', { silent: true }, 'error', ['items', 'colorOverlay']],
+  ['says nothing of the rest then', { silent: true, colorOverlay: false }, undefined, ['items']],
+  ['only warns of the lighting when asked to', { silent: true, strictColorOverlay: false }, 'warning', ['items']],
+])('%s', async (_what, options, toast, failed) => {
+  bridge.answers.cpUnloadAllItems = { success: false, error: 'No connection' }
+  lighting.mockResolvedValue(unsure)
+  expect(await cleanup.run(options)).toMatchObject({ success: false, failed })
+  expect(vi.mocked(showToast).mock.calls.map(([, type]) => type)).toEqual(toast ? [toast] : [])
+})
+
+test.each([
+  [[{ instances: [{ instanceID: 'a' }, { instanceID: ' a' }, { instanceID: 'b' }] }], 0, 2],
+  [[{ instances: [{ instanceID: 'a' }] }], 3, 3],
+  [[{ instances: [{}, {}], loadedCount: 9 }, { loadedCount: 2.5 }, { loadedCount: -1 }], 0, 4],
+  [[], 0, 0],
+])('of %j and a count of %d there are %d items on stage', (items, count, onStage) => {
+  expect(countOnStage(items, count)).toBe(onStage)
+})
+
+test('what cannot be seen is kept', async () => {
+  bridge.answers.cpGetItems = { success: false, error: 'No connection' }
+  expect(await cleanup.chooseExistingItems()).toBe('keep')
+  bridge.answers.cpGetItems = { success: true, items: [], itemsInSceneCount: 0 }
+  expect(await cleanup.chooseExistingItems()).toBe('none')
+})

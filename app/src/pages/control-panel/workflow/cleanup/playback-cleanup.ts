@@ -1,0 +1,110 @@
+import { i18n } from '../../../../services/i18n.ts'
+import { showSuccess, showToast } from '../../../../utils/toast.ts'
+import { refreshControls, renderControls } from './cleanup-controls.ts'
+import { askForCleanupSettings } from './cleanup-dialog.ts'
+import {
+  type CleanupKey,
+  chosenActions,
+  defaults,
+  labelsOf,
+  normalizedCleanup,
+  save,
+  settings,
+  summary,
+} from './cleanup-settings.ts'
+import { chooseExistingItems } from './existing-items.ts'
+import { type ResetFault, reset, resetColorOverlay } from './resets.ts'
+
+export type { PlaybackCleanupSettings } from './cleanup-settings.ts'
+
+export interface CleanupOptions {
+  /** In place of the stored ones. */
+  readonly settings?: unknown
+  /** False leaves the screen's lighting alone. */
+  readonly colorOverlay?: boolean
+  /** False only warns where it stays on. */
+  readonly strictColorOverlay?: boolean
+  /** Only faults of the lighting are told. */
+  readonly silent?: boolean
+}
+
+export interface CleanupResult {
+  /** Nothing failed; warnings do not count. */
+  readonly success: boolean
+  readonly skipped?: true
+  readonly failed: readonly CleanupKey[]
+  /** One for each of `failed`. */
+  readonly errors: readonly string[]
+  readonly warnings: readonly CleanupKey[]
+  readonly warningErrors: readonly string[]
+}
+
+/** Clears the stage of what the last show left there. */
+export const CPPlaybackCleanup = {
+  defaults,
+  settings,
+  save,
+  summary,
+  chooseExistingItems,
+  renderControls,
+  refreshControls,
+
+  shouldAutoRun(): boolean {
+    const wishes = settings()
+    return wishes.enabled && chosenActions(wishes).length > 0
+  },
+
+  /** Never rejects. */
+  run,
+
+  openSettingsDialog(): void {
+    void askForCleanupSettings(wishes => run({ settings: wishes })).then(refreshControls)
+  },
+}
+
+async function run(options: CleanupOptions = {}): Promise<CleanupResult> {
+  const wishes = options.settings ? normalizedCleanup(options.settings) : settings()
+  const actions = chosenActions(wishes)
+  if (actions.length === 0) return { success: true, skipped: true, ...resultOf([], []) }
+
+  const answers = await Promise.all(actions.map(async key => ({ key, error: await reset(key) })))
+  // Last, because VTube Studio may stop answering for seconds while it changes its lighting
+  const overlay = wishes.postfx && options.colorOverlay !== false ? await resetColorOverlay() : null
+  const overlayFaults = faultsIn([{ key: 'colorOverlay', error: overlay }])
+  const isLenient = options.strictColorOverlay === false
+  const failed = [...faultsIn(answers), ...(isLenient ? [] : overlayFaults)]
+  const warned = isLenient ? overlayFaults : []
+
+  const isTold = !options.silent || failed.some(({ key }) => key === 'colorOverlay')
+  if (failed.length > 0 && isTold) tellOfFailed(failed.map(({ key }) => key))
+  if (failed.length === 0 && !options.silent) {
+    showSuccess(i18n.t('cp.playbackCleanup.cleaned', { items: summary(wishes) }))
+  }
+  if (warned.length > 0) showToast(i18n.t('cp.playbackCleanup.colorOverlayStillBusy'), 'warning', 30_000)
+  return { success: failed.length === 0, ...resultOf(failed, warned) }
+}
+
+export function tellOfFailed(failed: readonly CleanupKey[]): void {
+  showToast(i18n.t('cp.playbackCleanup.partialFailed', { items: labelsOf(failed) }), 'error', 30_000)
+}
+
+interface Fault {
+  readonly key: CleanupKey
+  readonly error: string
+}
+
+function faultsIn(answers: readonly { readonly key: CleanupKey; readonly error: ResetFault }[]): readonly Fault[] {
+  return answers.flatMap(({ key, error }) => (error === null ? [] : { key, error }))
+}
+
+function resultOf(failed: readonly Fault[], warned: readonly Fault[]) {
+  return {
+    failed: failed.map(({ key }) => key),
+    errors: failed.map(({ error }) => error),
+    warnings: warned.map(({ key }) => key),
+    warningErrors: warned.map(({ error }) => error),
+  }
+}
+
+// A module of the page may be loaded where there is no window
+globalThis.addEventListener?.('languageChanged', refreshControls)

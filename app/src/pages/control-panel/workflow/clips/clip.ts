@@ -1,0 +1,35 @@
+import type { WorkflowAudioClip, WorkflowScript, WorkflowStep } from '../records.ts'
+import { drawnAudioLength, stepLength, WorkflowTimelineModel } from '../timeline-model.ts'
+
+/** What lies on the lanes: steps and music are moved, copied and deleted alike. */
+export type Clip =
+  | { readonly kind: 'step'; readonly data: WorkflowStep }
+  | { readonly kind: 'audio'; readonly data: WorkflowAudioClip }
+
+/** Steps first. */
+export function clipsOf(script: WorkflowScript | null): readonly Clip[] {
+  const steps = (script?.steps ?? []).map(data => ({ kind: 'step' as const, data }))
+  return [...steps, ...WorkflowTimelineModel.getAudios(script).map(data => ({ kind: 'audio' as const, data }))]
+}
+
+export function stepsIn(clips: readonly Clip[]): WorkflowStep[] {
+  return clips.flatMap(clip => (clip.kind === 'step' ? clip.data : []))
+}
+
+export function audiosIn(clips: readonly Clip[]): WorkflowAudioClip[] {
+  return clips.flatMap(clip => (clip.kind === 'audio' ? clip.data : []))
+}
+
+/** What it is called in selections. */
+export function clipKey(kind: Clip['kind'], id: string | null | undefined): string {
+  return id ? `${kind}:${id}` : ''
+}
+
+export function keyOf({ kind, data }: Clip): string {
+  return clipKey(kind, data.id)
+}
+
+/** As it is drawn, in milliseconds. */
+export function lengthOf(clip: Clip): number {
+  return clip.kind === 'step' ? stepLength(clip.data) : drawnAudioLength(clip.data)
+}

@@ -1,0 +1,26 @@
+import type { EditingHost } from '../host.ts'
+import { lengthOr } from '../values.ts'
+import { addClips, chosenClips, copyOf, earliestOf, shifted, withRoom } from './actions.ts'
+
+/** Without a timeline there is no playhead to paste at: the copies follow their originals. */
+const offsetInList = 100
+
+/** False when nothing is chosen. Then what was copied before stays. */
+export function copySelected(host: EditingHost): boolean {
+  const chosen = chosenClips(host)
+  if (chosen.length === 0) return false
+  host._clipboardStep = chosen.map(clip => copyOf(clip, { id: clip.data.id }))
+  return true
+}
+
+/** Into whatever workflow is open now, the first clip at the playhead and the others behind it as they were. */
+export function paste(host: EditingHost): boolean {
+  const script = host._editedScript()
+  const copied = host._clipboardStep
+  if (!script || copied.length === 0) return false
+  const isTimeline = host._viewMode === 'timeline'
+  const shiftMs = isTimeline ? lengthOr(script.playheadMs) - earliestOf(copied) : offsetInList
+  const pasted = copied.map(clip => shifted(copyOf(clip), shiftMs))
+  addClips(host, script, isTimeline ? pasted.map(clip => withRoom(script, clip, clip.data)) : pasted)
+  return true
+}

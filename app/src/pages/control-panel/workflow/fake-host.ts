@@ -1,0 +1,155 @@
+import { onTestFinished, vi } from 'vitest'
+import type { UnknownRecord } from '../../../../../shared/records.ts'
+import { apiService } from '../../../services/api-service.ts'
+import '../../../services/control-panel-api.ts'
+import { blankState } from '../../../services/cp-state.ts'
+import { cpStateStore } from '../../../services/cp-state-store.ts'
+import { cleanStatus } from '../live/reload-status-rules.ts'
+import type { Panel } from '../panel.ts'
+import type { TabResource, WorkflowExecutionStrategy } from '../resource.ts'
+import { CPTabBase } from '../tab-base.ts'
+import { FakeAudio } from './audio/fake-audio.ts'
+import { CPPlaybackTab } from './playback-tab.ts'
+
+type Traits = Partial<WorkflowExecutionStrategy>
+
+/** For one test: a workflow tab in a page with a clock, music and storage of its own. */
+export function fakeStage(): FakeHost {
+  vi.useFakeTimers()
+  for (const method of ['warn', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {})
+  vi.stubGlobal('Audio', FakeAudio)
+  FakeAudio.made = []
+  Object.assign(cpStateStore.state, blankState())
+  onTestFinished(() => {
+    vi.useRealTimers()
+    vi.unstubAllGlobals()
+    vi.restoreAllMocks()
+  })
+  return new FakeHost()
+}
+
+/** What the tabs say of their resources, by type. */
+const strategies: Readonly<Record<string, readonly [moduleId: string, strategy: WorkflowExecutionStrategy]>> = {
+  expression: ['expressions', { action: 'triggerHotkey' }],
+  expressionFolder: ['expressions', { action: 'runFolder' }],
+  item: ['items', { action: 'loadItem' }],
+  itemFolder: ['items', { action: 'runItemFolder' }],
+  itemScene: ['items', { action: 'applyItemScene' }],
+  camera: ['cameras', { action: 'restoreCamera', exclusiveGroup: 'camera-motion' }],
+  cameraFolder: ['cameras', { action: 'runFolder', exclusiveGroup: 'camera-motion' }],
+  background: ['backgrounds', { action: 'switchBackground' }],
+  backgroundFolder: ['backgrounds', { action: 'runFolder', requiresReload: true, preflightDelay: 5000 }],
+  physicsWind: ['backgrounds', { action: 'applyPhysicsWind' }],
+  postfx: ['postfx', { action: 'activatePreset' }],
+  co_light: ['postfx', { action: 'triggerColorOverlay', apiBarrier: true, deferToPhaseEnd: true }],
+  model: ['models', { action: 'switchModel', postExecuteDelay: 2500, alwaysDelay: true }],
+  modelStyle: ['modelStyles', { action: 'applyModelStyle' }],
+}
+
+export const stepTypes = Object.keys(strategies)
+
+export function moduleOf(type: string): string {
+  return strategies[type]?.[0] ?? 'workflow'
+}
+
+/** Answers for everything but what is listed as gone. */
+class FakeTab extends CPTabBase {
+  readonly gone = new Set<string>()
+  readonly traits = new Map<string, Traits>()
+
+  render(): void {}
+
+  override resolveWorkflowResource(id: string, type?: string | null): TabResource | null {
+    return this.gone.has(id) ? null : { id, type: type ?? '', name: id }
+  }
+
+  override getWorkflowExecutionStrategy({ id, type }: TabResource): WorkflowExecutionStrategy | null {
+    const strategy = strategies[type]?.[1]
+    return strategy ? { ...strategy, ...this.traits.get(id) } : null
+  }
+}
+
+/** The workflow tab among other tabs. What reaches the stage stands in the journal, with its time. */
+export class FakeHost extends CPPlaybackTab {
+  journal: string[] = []
+  /** Milliseconds that an operation takes, and what it answers, by target. */
+  readonly takes = new Map<string, number>()
+  readonly answers = new Map<string, unknown>()
+  status = cleanStatus
+  readonly tabs = new Map<string, FakeTab & UnknownRecord>()
+  override readonly _modelReload = { inProgress: null, run: vi.fn(async () => true) }
+  #began = 0
+
+  constructor() {
+    super({} as Panel)
+    Object.assign(this.cp, this.#panel())
+    const op = (name: string) => (id: string) => this.#reach(name, id)
+    this.#addTab('expressions', { runFolder: op('expressions') })
+    this.#addTab('items', {
+      loadItemForWorkflow: op('item'),
+      runFolderForWorkflow: op('items'),
+      applyItemSceneForWorkflow: op('scene'),
+    })
+    this.#addTab('cameras', {
+      restoreCamera: op('camera'),
+      runFolder: op('cameras'),
+      stopCamera: () => this.note('camera halts'),
+    })
+    this.#addTab('backgrounds', { switchBackground: op('background'), applyPhysicsWind: op('wind') })
+    this.#addTab('postfx', { activatePreset: op('effect'), triggerColorOverlayForWorkflow: op('lighting') })
+    this.#addTab('models', { switchModel: op('model') })
+    this.#addTab('modelStyles', {
+      applyModelStyleForWorkflow: ({ name }: { readonly name: string }) => this.#reach('style', name),
+      prepareWorkflowStartModelStyles: async () => this.answers.get('own styles') ?? { success: true },
+    })
+    vi.spyOn(apiService, 'cpTriggerHotkey').mockImplementation(op('expression') as never)
+  }
+
+  /** Begins a new journal, whose times count from now. */
+  watch(): void {
+    this.journal = []
+    this.#began = performance.now()
+  }
+
+  note(text: string): void {
+    this.journal.push(`${Math.round(performance.now() - this.#began)} ${text}`)
+  }
+
+  async #reach(operation: string, id: string): Promise<unknown> {
+    this.note(`${operation} ${id}`)
+    await new Promise(resolve => setTimeout(resolve, this.takes.get(id) ?? 20))
+    const answer = this.answers.get(id) ?? { success: true }
+    if (answer instanceof Error) throw answer
+    return answer
+  }
+
+  #addTab(id: string, operations: UnknownRecord): void {
+    this.tabs.set(id, Object.assign(new FakeTab(this.cp), operations))
+  }
+
+  #panel(): Partial<Panel> {
+    return {
+      modelInfo: { modelID: 'kohaku', modelName: 'Kohaku', modelLoaded: true },
+      getTab: id => this.tabs.get(id) as never,
+      getModelConfigReloadState: () => this.status,
+      refreshModelConfigReloadState: async () => this.status,
+      refreshModelContext: async () => ({ success: true, code: '', message: '' }),
+      waitForModelContext: async id => {
+        this.note(`${id} is there`)
+        return { success: true, code: '', message: '' }
+      },
+      applyUnifiedModelConfigReload: async ({ reason } = {}) => {
+        this.note(`reload: ${reason}`)
+        return { success: true, reloadDone: true, restartDone: false, applyMode: 'reload' }
+      },
+    }
+  }
+
+  render(): void {}
+  override getContainer = () => null
+  _renderWithScroll = vi.fn()
+  _setPlayheadUi = vi.fn()
+  _followPlayhead = vi.fn()
+  _syncStepState = vi.fn()
+  _scrollStepIntoView = vi.fn()
+}

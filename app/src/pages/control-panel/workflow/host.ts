@@ -1,0 +1,122 @@
+import type { Panel } from '../panel.ts'
+import type { CPResource } from '../resource.ts'
+import type { ClipSounds } from './audio/clip-sounds.ts'
+import type { WorkflowCatalog } from './catalog.ts'
+import type { Clip } from './clips/clip.ts'
+import type { WorkflowScript, WorkflowStep } from './records.ts'
+import type { WorkflowModelReload } from './reload/model-reload.ts'
+import type { WorkflowExecutor } from './run/executor.ts'
+import type { WorkflowRun } from './run/workflow-run.ts'
+import type { WorkflowScriptStore } from './script-store.ts'
+
+/**
+ * The workflow tab, as playing sees it. A live preset plays on the same tab with another script and another place to
+ * draw: ask `_currentScript`, `getContainer` and `_livePresetExistingItemsDecision` anew at every use.
+ */
+export interface PlaybackHost {
+  readonly cp: Panel
+  readonly catalog: WorkflowCatalog
+  readonly store: WorkflowScriptStore
+  readonly executor: WorkflowExecutor
+  /** The audio elements of the clips. No redraw reaches them. */
+  readonly _sounds: ClipSounds
+  readonly _modelReload: Pick<WorkflowModelReload, 'run' | 'inProgress'>
+
+  /** From its first gate to its stop; everything that belongs to it ends with it. Only the run road writes it. */
+  _run: WorkflowRun | null
+  /** What the views show of the run. Playing replaces the set for each run. */
+  _workflowRunning: boolean
+  _runningStepId: string | null
+  _runningStepIds: Set<string>
+  /** For the next run: `keep` or `clear` what is in the scene already. Anything else leaves it to the user's settings. */
+  _livePresetExistingItemsDecision: unknown
+
+  _currentScript(): WorkflowScript | null
+  getContainer(): HTMLElement | null
+  /** Draws the whole tab, and keeps its scroll positions where `preserve` is true. */
+  _renderWithScroll(preserve?: boolean): void
+
+  /** Thirty times a second while a workflow plays, in milliseconds. */
+  _setPlayheadUi(playheadMs: number): void
+  _followPlayhead(playheadMs: number): void
+  /** The run or its steps have another state: marks the clips and the run button. */
+  _syncStepState(): void
+  _scrollStepIntoView(stepId: string): void
+
+  /** Starts the current script, and settles with the end of its run. */
+  _runScript(): Promise<boolean | undefined>
+}
+
+/** What editing needs beside it. Calculations over a script are imported from their modules, not asked of the host. */
+export interface WorkflowHost extends PlaybackHost {
+  /** The workflow that the user works on. `_currentScript` may be that of a live preset, which plays on the same tab. */
+  _editedScript(): WorkflowScript | null
+  /** As before, or a new one where there is none. */
+  _ensureActiveScript(): WorkflowScript
+
+  _activeModule: string
+  _viewMode: WorkflowViewMode
+  _uiState: WorkflowLayout
+  _saveUiState(): void
+  /** Pixels per millisecond, within its bounds. */
+  _timelineScale(): number
+
+  /** Clip keys: `step:` or `audio:` and the id, in the order of their choice. */
+  _selectedStepIds: Set<string>
+  /** The first chosen step. */
+  readonly _selectedStepId: string | null
+  /** The step that the editor shows. */
+  _editedStepId: string | null
+  _clipboardStep: readonly Clip[]
+
+  /** While a card of another tab is dragged. */
+  _dragWorkflowResource: CPResource | null
+
+  _resolveStepDisplay(step: WorkflowStep): StepDisplay
+  _stepHasFixedDuration(step: WorkflowStep): boolean
+  /** True when a step was added. */
+  _addResourceToScript(resource: CPResource, place?: ClipPlace): boolean
+  /** Stays until its time is over, or another one comes. */
+  _showWorkflowNotice(message: string, type?: NoticeType, ttlMs?: number): void
+}
+
+/** What changing clips needs of it. */
+export type EditingHost = Pick<
+  WorkflowHost,
+  | 'store'
+  | '_editedScript'
+  | '_viewMode'
+  | '_selectedStepIds'
+  | '_editedStepId'
+  | '_clipboardStep'
+  | '_renderWithScroll'
+  | '_syncStepState'
+>
+
+export type NoticeType = 'error' | 'warning' | 'success'
+
+export type WorkflowViewMode = 'timeline' | 'vertical'
+
+export interface ClipPlace {
+  readonly laneId: string
+  readonly startMs: number
+}
+
+/** How the user arranged the tab, as it is stored. */
+export interface WorkflowLayout {
+  sidebarCollapsed: boolean
+  /** Pixels. */
+  sidebarWidth: number
+  /** The share of the height that the materials have. */
+  splitRatio: number
+  /** Pixels per millisecond. */
+  timelineScale: number
+}
+
+export interface StepDisplay {
+  readonly name: string
+  readonly icon: string
+  readonly color: string
+  /** Its target is gone. */
+  readonly missing: boolean
+}

@@ -1,0 +1,160 @@
+import { isRecord, type UnknownRecord } from '../../../../../shared/records.ts'
+import { wfId, wfNow } from './ids.ts'
+import type {
+  WaveformPoint,
+  WorkflowAudioClip,
+  WorkflowFolder,
+  WorkflowMeta,
+  WorkflowScript,
+  WorkflowStep,
+} from './records.ts'
+import { arrangement, stepColor } from './step-types.ts'
+import { laneIdOf, workflowNormalizeTracks } from './tracks.ts'
+import { clamp, filledText, lengthOr, numberOr, presentText } from './values.ts'
+
+/** Stored and imported records, whatever is in them, as the workflows use them. */
+
+export const WORKFLOW_DEFAULT_NAME = '新工作流'
+export const defaultFolderName = '工作流文件夹'
+
+const shortestStep = 50
+const mostWaveformPoints = 320
+
+export function normalizedScript(raw: UnknownRecord): WorkflowScript {
+  const steps = normalizedSteps(raw.steps)
+  const audios = normalizedAudios(Array.isArray(raw.audios) ? raw.audios : [raw.audio])
+  return {
+    id: filledText(raw.id) || wfId('wf'),
+    name: nameOr(raw.name, WORKFLOW_DEFAULT_NAME),
+    steps,
+    tracks: workflowNormalizeTracks({ steps, audios, tracks: raw.tracks }),
+    playheadMs: lengthOr(raw.playheadMs),
+    createdAt: timeOf(raw.createdAt),
+    updatedAt: timeOf(raw.updatedAt),
+    tags: Array.isArray(raw.tags) ? raw.tags : [],
+    notes: filledText(raw.notes),
+    audios,
+    audio: audios[0] ?? null,
+    manifest: isRecord(raw.manifest) ? { ...raw.manifest } : { schema: 'cp_bundle', resources: [], missing: [] },
+    meta: copyOf(raw.meta) as WorkflowMeta,
+  }
+}
+
+export function normalizedScripts(raw: unknown): WorkflowScript[] {
+  return all(raw, normalizedScript)
+}
+
+export function normalizedSteps(raw: unknown): WorkflowStep[] {
+  return all(raw, normalizedStep)
+}
+
+export function normalizedAudios(raw: unknown): WorkflowAudioClip[] {
+  return all(raw, normalizedAudio)
+}
+
+export function normalizedFolders(raw: unknown): WorkflowFolder[] {
+  return all(raw, normalizedFolder)
+}
+
+export function normalizedStep(raw: UnknownRecord): WorkflowStep {
+  const type = filledText(raw.type, raw.targetType) || 'wait'
+  const { targetId, refId, resourceId, targetName, refName, resourceName } = raw
+  return {
+    id: filledText(raw.id) || wfId('step'),
+    type,
+    moduleId: filledText(raw.moduleId) || (type === 'wait' || type === 'manual' ? arrangement.id : ''),
+    moduleLabel: filledText(raw.moduleLabel),
+    targetType: filledText(raw.targetType) || type,
+    targetId: presentText(targetId, refId, resourceId),
+    targetName: presentText(targetName, refName, resourceName) ?? '',
+    displayName: presentText(raw.displayName, targetName, resourceName) ?? '',
+    resourceId: presentText(resourceId, targetId, refId),
+    resourceName: presentText(resourceName, targetName, refName) ?? '',
+    waitDuration: numberOr(raw.waitDuration, 0),
+    delay: numberOr(raw.delay, 0),
+    transition: numberOr(raw.transition, 0),
+    startMs: lengthOr(raw.startMs),
+    durationMs: Math.max(shortestStep, numberOr(raw.durationMs, usualDuration(raw))),
+    laneId: laneIdOf(raw.laneId),
+    triggerMode: raw.triggerMode === 'manual' ? 'manual' : 'auto',
+    enabled: raw.enabled !== false,
+    requireReload: Boolean(raw.requireReload),
+    reloadReason: filledText(raw.reloadReason),
+    preDelayMs: lengthOr(raw.preDelayMs),
+    postDelayMs: lengthOr(raw.postDelayMs),
+    retriggerAtEnd: Boolean(raw.retriggerAtEnd),
+    loopTrigger: Boolean(raw.loopTrigger),
+    executionPolicy: filledText(raw.executionPolicy),
+    params: copyOf(raw.params),
+    meta: copyOf(raw.meta),
+    uiColor: stepColor(raw.uiColor),
+    uiIcon: filledText(raw.uiIcon) || '[]',
+  }
+}
+
+/** For steps of earlier versions, which had only a wait. */
+function usualDuration({ waitDuration, delay }: UnknownRecord): number {
+  return Math.max(300, 1000 * numberOr(waitDuration || delay || 0.3, 0.3))
+}
+
+/** What imports and other features put on a clip stays with it. */
+export function normalizedAudio(raw: UnknownRecord): WorkflowAudioClip {
+  return {
+    ...raw,
+    id: filledText(raw.id) || wfId('audio'),
+    name: filledText(raw.name) || 'audio',
+    path: filledText(raw.path),
+    url: filledText(raw.url, raw.dataUrl),
+    size: lengthOr(raw.size),
+    durationMs: lengthOr(raw.durationMs),
+    trimStartMs: lengthOr(raw.trimStartMs),
+    trimEndMs: lengthOr(raw.trimEndMs),
+    startMs: lengthOr(raw.startMs),
+    waveform: Array.isArray(raw.waveform) ? raw.waveform.slice(0, mostWaveformPoints).map(waveformPoint) : [],
+    missing: Boolean(raw.missing),
+    blobUrl: Boolean(raw.blobUrl),
+    laneId: laneIdOf(raw.laneId),
+  }
+}
+
+/** Plain numbers are the earlier form. */
+function waveformPoint(point: unknown): WaveformPoint {
+  if (!isRecord(point)) {
+    const amp = clamp(numberOr(point, 0), 0, 1)
+    return { pos: amp, neg: -amp, amp }
+  }
+  return {
+    pos: clamp(numberOr(point.pos, 0), 0, 1),
+    neg: clamp(numberOr(point.neg, 0), -1, 0),
+    amp: clamp(numberOr(point.amp, 0), 0, 1),
+  }
+}
+
+export function normalizedFolder(raw: UnknownRecord): WorkflowFolder {
+  const members = [raw.scriptIds, raw.children].find(Array.isArray) ?? []
+  return {
+    id: filledText(raw.id) || wfId('wf_folder'),
+    name: nameOr(raw.name, defaultFolderName),
+    collapsed: raw.collapsed !== false,
+    scriptIds: members.map(id => presentText(id) ?? '').filter(Boolean),
+    createdAt: timeOf(raw.createdAt),
+    updatedAt: timeOf(raw.updatedAt),
+  }
+}
+
+export function nameOr(value: unknown, otherwise: string): string {
+  return filledText(value).trim() || otherwise
+}
+
+/** What is no record at all is left out. */
+function all<Item>(raw: unknown, normalized: (item: UnknownRecord) => Item): Item[] {
+  return (Array.isArray(raw) ? raw : []).filter(isRecord).map(normalized)
+}
+
+function timeOf(value: unknown): number {
+  return numberOr(value, 0) || wfNow()
+}
+
+function copyOf(value: unknown): UnknownRecord {
+  return isRecord(value) ? { ...value } : {}
+}

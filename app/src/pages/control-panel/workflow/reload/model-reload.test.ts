@@ -1,0 +1,81 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+
+const { bridge } = await vi.hoisted(() => import('../../../models/fake-bridge.ts'))
+
+import { showSuccess, showWarning } from '../../../../utils/toast.ts'
+import { cleanStatus } from '../../live/reload-status-rules.ts'
+import type { ModelConfigApplyResult } from '../../reload-status.ts'
+import { type FakeHost, fakeStage, moduleOf } from '../fake-host.ts'
+import { WorkflowModelReload } from './model-reload.ts'
+
+vi.mock('../../../../utils/toast.ts', () => ({ showToast: vi.fn(), showWarning: vi.fn(), showSuccess: vi.fn() }))
+
+const { domains, summary } = cleanStatus
+/** A key of an expression waits for the model's reload. */
+const pending = {
+  ...cleanStatus,
+  needsReload: true,
+  domains: { ...domains, expressions: { ...domains.expressions, needsReload: true } },
+  summary: { ...summary, needsApply: true, applyMode: 'reload' as const },
+}
+const reloaded = { success: true, reloadDone: true, restartDone: false, applyMode: 'reload' } as const
+
+let host: FakeHost
+let reload: WorkflowModelReload
+/** What the panel's own reload answers. */
+let answer: ModelConfigApplyResult
+
+beforeEach(() => {
+  host = fakeStage()
+  vi.clearAllMocks()
+  bridge.reset({ cpGetCurrentModel: { success: true, model: { modelLoaded: true } }, cpGetHotkeys: { success: true } })
+  host.status = pending
+  answer = reloaded
+  host.cp.applyUnifiedModelConfigReload = vi.fn(async () => {
+    await new Promise(resolve => setTimeout(resolve, 4000))
+    if (answer.success) host.status = cleanStatus
+    return answer
+  })
+  reload = new WorkflowModelReload(host)
+  const { id } = host.store.createScript()
+  const steps = ['expression', 'background'].map(type => ({ type, moduleId: moduleOf(type), requireReload: true }))
+  host.store.updateScript(id, { steps: steps as never })
+})
+
+async function run(silent: boolean) {
+  const result = reload.run({ silent })
+  await vi.advanceTimersByTimeAsync(100_000)
+  return result
+}
+
+const flags = () => host._currentScript()?.steps.map(({ requireReload }) => requireReload)
+
+test('one reload serves all who ask, and frees the steps that it was for', async () => {
+  const first = reload.run()
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(reload.inProgress).toEqual({ mode: 'reload', beforeRun: false })
+  expect(await Promise.all([first, run(true)])).toEqual([true, true])
+  expect(host.cp.applyUnifiedModelConfigReload).toHaveBeenCalledTimes(1)
+  expect([flags(), reload.inProgress]).toEqual([[false, true], null])
+  expect(showSuccess).toHaveBeenCalledTimes(1)
+})
+
+test('where nothing waits any more the marks go without a reload', async () => {
+  host.status = cleanStatus
+  expect([await run(false), flags()]).toEqual([true, [false, false]])
+  expect(host.cp.applyUnifiedModelConfigReload).not.toHaveBeenCalled()
+})
+
+test.each([
+  ['the reload fails', { ...reloaded, success: false, error: 'The file is locked' }, {}],
+  [
+    'VTube Studio does not come back',
+    reloaded,
+    { cpGetCurrentModel: { success: true, model: { modelLoaded: false } } },
+  ],
+])('a run waits in vain when %s, and the user is told', async (_what, result, answers) => {
+  answer = result
+  Object.assign(bridge.answers, answers)
+  expect([await run(true), flags()]).toEqual([false, [true, true]])
+  expect(showWarning).toHaveBeenCalledTimes(1)
+})

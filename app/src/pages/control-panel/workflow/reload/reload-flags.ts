@@ -1,0 +1,35 @@
+import type { ModelConfigReloadStatus } from '../../reload-status.ts'
+import type { PlaybackHost } from '../host.ts'
+import type { PlayableStep, WorkflowScript, WorkflowStep } from '../records.ts'
+
+/** What a reload or restart of VTube Studio has changed. */
+export interface Reload {
+  readonly before: ModelConfigReloadStatus
+  readonly after: ModelConfigReloadStatus
+  /** Nothing had to be loaded again after all. */
+  readonly wasNeeded: boolean
+  readonly wasRestart: boolean
+}
+
+/** Whether the step can run now. */
+export function runsAfter({ type }: Pick<PlayableStep, 'type'>, { before, after, wasNeeded }: Reload): boolean {
+  const [old, now] = [before.domains, after.domains]
+  if (type === 'background' || type === 'backgroundFolder') {
+    return old.backgrounds.needsReload && !now.backgrounds.needsReload && !now.backgrounds.needsRestart
+  }
+  if (type === 'expression' || type === 'expressionFolder') {
+    return old.expressions.needsReload && !now.expressions.needsReload
+  }
+  return type === 'co_light' ? !now.colorOverlay.needsReload : wasNeeded
+}
+
+export function clearReloadFlags(
+  { store }: Pick<PlaybackHost, 'store'>,
+  { id, steps }: WorkflowScript,
+  isReady: (step: WorkflowStep) => boolean = () => true,
+): void {
+  const cleared = steps.map(step =>
+    step.requireReload && isReady(step) ? { ...step, requireReload: false, reloadReason: '' } : step,
+  )
+  if (cleared.some((step, index) => step !== steps[index])) store.updateScript(id, { steps: cleared })
+}

@@ -1,0 +1,100 @@
+import { isRecord, type UnknownRecord } from '../../../../../../shared/records.ts'
+import { errorText } from '../../../../../../shared/results.ts'
+import { plainCopy } from '../../../../services/stored-record.ts'
+import type { TabResource } from '../../resource.ts'
+import type { CPTabBase } from '../../tab-base.ts'
+import { neighbours } from '../neighbours.ts'
+import type { PlayableStep, WorkflowScript, WorkflowStep } from '../records.ts'
+import { filledText } from '../values.ts'
+import { operationsOf } from './tab-operations.ts'
+
+export function isItemSceneStep({ type, targetType, moduleId }: Partial<PlayableStep>): boolean {
+  return filledText(type, targetType).trim().toLowerCase() === 'itemscene' || moduleId?.toLowerCase() === 'itemscenes'
+}
+
+/** Made from a scene in the user's own VTube Studio. Steps of packages keep the scene that came with them. */
+export function isSourceBackedLocalItemSceneStep(step: PlayableStep): boolean {
+  const { params = {}, meta = {} } = step
+  const source = filledText(meta.source, step.source).trim().toLowerCase()
+  const isShared = /official_|package|import/.test(source)
+  const hasAsset = Boolean(params.itemSceneAssetId || params.assetId || meta.assetId)
+  return step.enabled !== false && isItemSceneStep(step) && !hasAsset && !isShared
+}
+
+export function itemSceneStableKey({ targetId, resourceId, params, meta }: PlayableStep): string {
+  return filledText(targetId, resourceId, params?.sceneKey, meta?.sceneKey).trim()
+}
+
+/** The workflow with the user's own scenes as they are now, or the workflow itself when there is nothing newer. */
+export async function refreshSourceBackedItemSceneSteps(
+  script: WorkflowScript,
+  itemsTab: CPTabBase | null,
+): Promise<WorkflowScript> {
+  try {
+    if (!itemsTab || !script.steps.some(isSourceBackedLocalItemSceneStep)) return script
+    if (!(await operationsOf(itemsTab).refreshWorkflowItemScenes?.())) return script
+    const steps = script.steps.map(step =>
+      refreshedStep(step, key => itemsTab.resolveWorkflowResource(key, 'itemScene')),
+    )
+    return steps.some((step, index) => step !== script.steps[index]) ? { ...script, steps } : script
+  } catch (error) {
+    console.warn('[Workflow] Item Scene source refresh failed; using saved step snapshot:', error)
+    return script
+  }
+}
+
+/** Another scene that only looks alike must not take its place. */
+function refreshedStep(step: WorkflowStep, resolve: (key: string) => TabResource | null): WorkflowStep {
+  const key = isSourceBackedLocalItemSceneStep(step) ? itemSceneStableKey(step) : ''
+  const scene = key ? resolve(key) : null
+  if (!scene || filledText(scene.raw?.sceneKey, scene.id).trim() !== key) return step
+  const names = scene.name ? { targetName: scene.name, resourceName: scene.name, displayName: scene.name } : {}
+  const source = filledText(scene.source, step.meta.source) || 'vts-item-scene'
+  return {
+    ...step,
+    ...names,
+    params: { ...step.params, ...plainCopy(scene.params ?? {}) },
+    meta: { ...step.meta, ...plainCopy(scene.meta ?? {}), source },
+  }
+}
+
+export interface InvalidScene {
+  readonly step: PlayableStep
+  readonly reason: string
+}
+
+/** Scenes that cannot be shown, found without touching VTube Studio. */
+export function preflightItemSceneSteps(steps: readonly PlayableStep[]): readonly InvalidScene[] {
+  return steps
+    .filter(step => step.enabled !== false && isItemSceneStep(step))
+    .flatMap(step => {
+      const reason = faultOf(step)
+      return reason === null ? [] : { step, reason }
+    })
+}
+
+function faultOf(step: PlayableStep): string | null {
+  const protocol = neighbours.ItemSceneConfigProtocol
+  if (!protocol?.fromStep) return 'Item Scene 配置协议尚未加载'
+  let config: UnknownRecord | null
+  try {
+    config = protocol.fromStep(step)
+  } catch (error) {
+    return errorText(error) || 'Item Scene 配置解析失败'
+  }
+  const { valid, reason } = protocol.validateRuntimeConfig?.(config) ?? { valid: isComplete(config), reason: '' }
+  return valid ? null : reason || 'Item Scene 配置格式不正确'
+}
+
+function isComplete(config: UnknownRecord | null): boolean {
+  return isRecord(config?.template) && Array.isArray(config.bindings)
+}
+
+/** For people. */
+export function invalidScenesMessage([first, ...others]: readonly InvalidScene[]): string {
+  const { targetName, name, targetId, resourceId, id }: Partial<PlayableStep> = first?.step ?? {}
+  const title = filledText(targetName, name, targetId, resourceId, id).trim() || '未命名挂件场景'
+  const more = others.length > 0 ? `（另有 ${others.length} 个无效挂件场景）` : ''
+  const advice = '工作流已停止，原有挂件不会被卸载；请重新拖入该场景，或重新发布/下载直播预设。'
+  return `挂件场景“${title}”配置无效：${first?.reason || '配置格式不正确'}${more}。${advice}`
+}

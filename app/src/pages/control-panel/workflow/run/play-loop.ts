@@ -1,0 +1,69 @@
+import type { WorkflowCatalog } from '../catalog.ts'
+import type { WorkflowScript } from '../records.ts'
+import { arrangement } from '../step-types.ts'
+import { WorkflowTimelineModel } from '../timeline-model.ts'
+import { lengthOr } from '../values.ts'
+import { runnableScript } from './runnable-script.ts'
+import type { PlayableScript } from './script-run.ts'
+import { tellOfFailedStep } from './step-failure.ts'
+import { haltCamera } from './tab-operations.ts'
+import type { WorkflowRun } from './workflow-run.ts'
+
+export type PassEnd = 'completed' | 'stopped' | 'failed'
+
+/** Plays from the playhead to the end, and from the beginning again while the workflow loops. False after a failed step. */
+export async function playShow(run: WorkflowRun, script: WorkflowScript): Promise<boolean> {
+  const { catalog } = run.host
+  const loops = () => run.script.meta.loopPlayback === true
+  let from = lengthOr(run.script.playheadMs)
+  run.beginPlaying()
+  while (!run.isOver) {
+    const pass = passFrom(catalog, script, from)
+    if (!pass && from > 0 && loops()) {
+      from = 0
+      continue
+    }
+    if (!pass) return true
+    const end = await playPass(run, pass, from)
+    if (run.isOver) return true
+    run.pause()
+    if (end === 'failed') return false
+    if (end === 'completed') run.movePlayhead(0)
+    if (end === 'stopped' || !loops()) {
+      run.savePlayhead()
+      return true
+    }
+    haltCamera(catalog)
+    from = 0
+  }
+  return true
+}
+
+/** Null when nothing is left to play. A wait at the end lets the music finish. */
+function passFrom(catalog: WorkflowCatalog, script: WorkflowScript, fromMs: number): PlayableScript | null {
+  const { steps } = runnableScript(catalog, script, fromMs)
+  const leftMs = Math.max(0, WorkflowTimelineModel.timelineEndMs(script) - fromMs)
+  if (leftMs === 0) return steps.length > 0 ? { steps } : null
+  const tail = { id: '__timeline_tail_wait', type: 'wait', moduleId: arrangement.id, startMs: leftMs, durationMs: 1 }
+  return { steps: [...steps, { ...tail, waitDuration: 0, enabled: true, targetName: '时间轴结尾' }] }
+}
+
+async function playPass(run: WorkflowRun, pass: PlayableScript, fromMs: number): Promise<PassEnd> {
+  let end: PassEnd = 'stopped'
+  await run.host.executor.run(pass, {
+    onStart: () => run.play(fromMs),
+    onStepStart: step => run.stepStarted(step),
+    onStepFinish: step => run.stepFinished(step),
+    onStepError: (step, result) => {
+      end = tellOfFailedStep(step, result)
+    },
+    onPause: kind => {
+      if (kind === 'manual') run.pause()
+    },
+    onResume: () => run.resume(),
+    onFinish: ({ completed }) => {
+      if (completed) end = 'completed'
+    },
+  })
+  return end
+}

@@ -1,0 +1,220 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+
+vi.hoisted(() => import('../../../models/fake-bridge.ts'))
+
+import { showToast, showWarning } from '../../../../utils/toast.ts'
+import { FakeAudio } from '../audio/fake-audio.ts'
+import { CPPlaybackCleanup } from '../cleanup/playback-cleanup.ts'
+import { type FakeHost, fakeStage, moduleOf, stepTypes } from '../fake-host.ts'
+import { WorkflowRuntimeController as road } from './runtime-controller.ts'
+
+vi.mock('../../../../utils/toast.ts', () => ({ showToast: vi.fn(), showWarning: vi.fn(), showSuccess: vi.fn() }))
+vi.mock('./manual-dialog.ts', () => ({ askToContinue: () => new Promise(resolve => (user.answer = resolve)) }))
+
+/** Answers the dialog in which a show waits for its user. */
+const user: { answer: (answer: 'continue' | 'stop') => void } = { answer: () => {} }
+let host: FakeHost
+
+beforeEach(() => {
+  host = fakeStage()
+  vi.clearAllMocks()
+  vi.stubGlobal('ItemSceneConfigProtocol', { fromStep: () => ({ template: {}, bindings: [] }) })
+  CPPlaybackCleanup.save({ enabled: false })
+})
+
+/** Stores a workflow with steps such as `expression smile 1500`; more of a step may follow as JSON. */
+function store(...steps: readonly string[]) {
+  const { id } = host.store.createScript()
+  const script = host.store.updateScript(id, { steps: steps.map(text => stepOf(text) as never) })
+  return script as NonNullable<typeof script>
+}
+
+function stepOf(text: string) {
+  const [type = '', targetId = '', startMs = 0, members = '{}'] = text.split(' ')
+  const params = { modelStyleSnapshot: { name: targetId, groups: [] } }
+  return {
+    id: `${type} ${targetId}`,
+    type,
+    moduleId: moduleOf(type),
+    targetId,
+    startMs,
+    params,
+    ...JSON.parse(members),
+  }
+}
+
+function addMusic(startMs: number, durationMs: number) {
+  const clip = { id: 'song', name: 'song', url: 'data:song', durationMs, startMs }
+  const script = host._currentScript()
+  if (script) host.store.updateScript(script.id, { audios: [clip as never] })
+}
+
+/** Starts the current workflow, and the journal. */
+function play() {
+  host.watch()
+  return host._runScript()
+}
+
+/** Plays the current workflow to its end. */
+async function playAll() {
+  const result = play()
+  await pass(60_000)
+  return result
+}
+
+const timeOf = (entry: string) => Number.parseInt(entry, 10)
+
+const pass = (milliseconds: number) => vi.advanceTimersByTimeAsync(milliseconds)
+
+test('every kind of step reaches its tab at its time, and folders that only sort wait for nothing', async () => {
+  store(...stepTypes.map((type, index) => `${type} x${index} ${index * 1000}`), 'wait - 500', 'expression late 500')
+  expect(await playAll()).toBe(true)
+  expect(host.journal).toEqual([
+    '0 expression x0',
+    '800 expression late',
+    '1000 expressions x1',
+    '2000 item x2',
+    '3000 items x3',
+    '4000 scene x4',
+    '5000 camera x5',
+    '6000 cameras x6',
+    '7000 background x7',
+    '9000 wind x9',
+    '10000 effect x10',
+    '11000 lighting x11',
+    '12000 model x12',
+    '13000 style x13',
+    '14520 x12 is there',
+    '14520 camera halts',
+  ])
+})
+
+test('a show of ten minutes stops and starts again in its middle, ten times over, and is always in time', async () => {
+  const script = store(...Array.from({ length: 120 }, (_, index) => `expression x${index} ${index * 5000}`))
+  addMusic(1000, 599_000)
+  let playhead = 0
+  for (let round = 0; round < 10; round += 1) {
+    host.watch()
+    road.toggleRun(host)
+    await pass(37_700)
+    const [song] = FakeAudio.made
+    expect(host.journal.map(entry => (playhead + timeOf(entry)) % 5000)).toEqual(host.journal.map(() => 0))
+    expect(song?.paused).toBe(false)
+    expect(song?.currentTime).toBeCloseTo((playhead + 37_700 - 1000) / 1000, 1)
+
+    road.toggleRun(host)
+    expect([host._workflowRunning, host._run, song?.paused]).toEqual([false, null, true])
+    expect(script.playheadMs).toBeCloseTo(playhead + 37_700, -1)
+    playhead = script.playheadMs
+    await pass(3000)
+    expect(vi.getTimerCount()).toBe(0)
+  }
+  expect(FakeAudio.made).toHaveLength(1)
+})
+
+test('a loop keeps its time, and ends where the user stops it', async () => {
+  const script = store('expression on 0', 'expression off 2000 {"durationMs":1000}')
+  host.store.updateScript(script.id, { meta: { loopPlayback: true }, playheadMs: 2500 })
+  void play()
+  await pass(30_700)
+  road.stopRun(host)
+  const times = host.journal.filter(entry => entry.endsWith(' on')).map(entry => timeOf(entry))
+  expect(times.map((time, index) => Math.abs(time - 500 - index * 3000) < 20)).toEqual(Array(11).fill(true))
+  expect(Math.round(script.playheadMs / 100)).toBe(2)
+})
+
+test('a stopped run that still waits for VTube Studio leaves the next one alone', async () => {
+  host.takes.set('slow', 5000)
+  store('expression slow 0', 'expression never 4000', 'expression last 6000')
+  addMusic(0, 7000)
+  const first = play()
+  await pass(2000)
+  road.stopRun(host)
+  const second = play()
+  await pass(3500)
+  expect(await first).toBe(true)
+  expect([host._workflowRunning, host._runningStepId, FakeAudio.made[0]?.paused]).toEqual([true, null, false])
+  await pass(2000)
+  expect(await second).toBe(true)
+  expect(host.journal).toEqual(['2000 expression never', '4000 expression last', '5001 camera halts'])
+})
+
+test('silence of VTube Studio holds no other step up', async () => {
+  for (const id of ['a', 'b', 'c']) host.takes.set(id, 1500)
+  host.answers.set('a', { success: false, error: 'VTube Studio did not answer' })
+  host.answers.set('b', new Error('The bridge has ended'))
+  store('expression a 0', 'item b 100', 'expression c 200', 'item d 1000')
+  expect(await playAll()).toBe(true)
+  expect(host.journal.slice(0, 4)).toEqual(['0 expression a', '100 item b', '200 expression c', '1000 item d'])
+})
+
+test('nothing goes on after the lighting has failed, which runs alone', async () => {
+  host.takes.set('hat', 700)
+  host.answers.set('sunset', { success: false, error: 'The lighting is busy' })
+  const script = store('co_light sunset 1000', 'item hat 1000', 'item scarf 2000')
+  expect(await playAll()).toBe(false)
+  expect(host.journal).toEqual(['1000 item hat', '1700 lighting sunset', '1720 camera halts'])
+  expect(showToast).toHaveBeenCalledWith('The lighting is busy', 'error', 30_000)
+  expect([host._run, Math.round(script.playheadMs)]).toEqual([null, 1720])
+})
+
+test('a pause for the user moves all that follows, music too', async () => {
+  store('manual - 1000', 'expression smile 2000')
+  addMusic(0, 10_000)
+  void play()
+  await pass(11_000)
+  expect([host.journal, FakeAudio.made[0]?.paused]).toEqual([[], true])
+  user.answer('continue')
+  await pass(1500)
+  expect(host.journal).toEqual(['12000 expression smile'])
+  expect(FakeAudio.made[0]?.currentTime).toBeCloseTo(2.5, 1)
+  road.stopRun(host)
+})
+
+test('after another model has come, what it lacks is loaded into it before later steps need it', async () => {
+  const pending = { ...host.status.domains.expressions, needsReload: true }
+  const summary = { ...host.status.summary, needsApply: true }
+  host.status = {
+    ...host.status,
+    needsReload: true,
+    summary,
+    domains: { ...host.status.domains, expressions: pending },
+  }
+  store('model yuzu 0', 'expression smile 4000')
+  await playAll()
+  expect(host._modelReload.run).not.toHaveBeenCalled()
+  expect(host.journal.slice(0, 4)).toEqual([
+    '0 model yuzu',
+    '2520 yuzu is there',
+    '2520 reload: workflow-model-switch-config-apply',
+    '4000 expression smile',
+  ])
+
+  store('expression smile 0')
+  host._modelReload.run.mockResolvedValueOnce(false)
+  expect(await playAll()).toBe(false)
+  expect(host.journal).toEqual([])
+})
+
+test('a run that cannot begin leaves the stage as it is, and says why', async () => {
+  store('item hat 0')
+  CPPlaybackCleanup.save({ items: true })
+  const clean = vi.spyOn(CPPlaybackCleanup, 'run')
+  host.answers.set('own styles', { success: false, error: 'No connection' })
+  expect(await playAll()).toBe(false)
+  expect([host.journal, host._run, clean.mock.calls]).toEqual([[], null, []])
+  expect(showWarning).toHaveBeenCalledWith(expect.stringContaining('No connection'))
+})
+
+test('the Run button cancels a run that is still being prepared', async () => {
+  store('item hat 0')
+  host._modelReload.run.mockImplementation(() => new Promise(resolve => setTimeout(() => resolve(true), 5000)))
+  host.store.updateScript(host._currentScript()?.id ?? '', {
+    steps: [stepOf('background beach 0 {"requireReload":true}') as never],
+  })
+  const result = play()
+  await pass(1000)
+  road.toggleRun(host)
+  await pass(10_000)
+  expect([await result, host.journal, host._run]).toEqual([undefined, [], null])
+})

@@ -1,0 +1,54 @@
+import { isRecord, type UnknownRecord } from '../../../../../shared/records.ts'
+import type { WorkflowExecutionStrategy } from '../resource.ts'
+import { neighbours } from './neighbours.ts'
+import { numberOr } from './values.ts'
+
+export interface StepSize {
+  readonly durationSeconds: number
+  /** Of its card in the vertical list; 1 is normal. */
+  readonly visualScale: number
+  readonly laneClass: 'size-sm' | 'size-md' | 'size-lg'
+}
+
+/** How long a resource or step takes, and how big its card is. */
+export function workflowEstimateStepSize(
+  resource: UnknownRecord | null,
+  strategy: WorkflowExecutionStrategy | null,
+): StepSize {
+  if (!resource) return usualSize
+  const type = String(resource.type ?? '')
+  if (type === 'wait' || type === 'manual') {
+    const seconds = numberOr(resource.waitDuration || 0.5, 0.5)
+    return size(Math.max(0.2, seconds), 1.1 + Math.min(1.1, seconds / 2), 'size-lg')
+  }
+  if (type.endsWith('Folder')) return size(1, 1.15, 'size-md')
+  if (type === 'physicsWind') return size(windSeconds(resource), 1.2, 'size-lg')
+  if (type === 'camera') return size(cameraSeconds(resource), 1.05, 'size-md')
+  const known = sizes[type]
+  if (known) return known
+  if (!strategy?.requiresReload) return usualSize
+  return size(Math.max(1.2, (strategy.preflightDelay || 1200) / 1000), 1.3, 'size-lg')
+}
+
+function size(durationSeconds: number, visualScale: number, laneClass: StepSize['laneClass']): StepSize {
+  return { durationSeconds, visualScale, laneClass }
+}
+
+const usualSize = size(0.3, 1, 'size-sm')
+
+const sizes: Readonly<Partial<Record<string, StepSize>>> = {
+  background: size(1.2, 1.1, 'size-md'),
+  postfx: size(0.3, 1.02, 'size-sm'),
+  model: size(0.8, 1.05, 'size-md'),
+}
+
+function windSeconds({ durationSeconds, raw }: UnknownRecord): number {
+  const given = durationSeconds || (isRecord(raw) && raw.durationSeconds) || 8
+  return Math.max(0.5, numberOr(given, 8))
+}
+
+/** A step has no camera of its own, only its id. */
+function cameraSeconds({ id, raw }: UnknownRecord): number {
+  const camera = isRecord(raw) ? raw : neighbours.cameraStoreInstance?.getCamera(String(id ?? ''))
+  return Math.max(0.1, numberOr(camera?.timeInSeconds, 0.9))
+}

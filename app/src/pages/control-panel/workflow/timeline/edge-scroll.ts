@@ -1,0 +1,34 @@
+import { labelWidth, rulerHeight } from './geometry.ts'
+import { partOfStep, stepAtEdge } from './scroll-steps.ts'
+import type { Timeline } from './timeline.ts'
+
+/** Scrolls on while something is dragged to the edge of the view. */
+export class EdgeScroll {
+  readonly #timeline: Timeline
+  #frame = 0
+
+  constructor(timeline: Timeline) {
+    this.#timeline = timeline
+  }
+
+  /** `onScroll`: what is dragged lies elsewhere now, although the pointer rests. */
+  approach({ clientX, clientY }: PointerEvent, onScroll: () => void): void {
+    this.leave()
+    const { box } = this.#timeline
+    if (!box) return
+    const { left, top, right, bottom } = box.getBoundingClientRect()
+    const steps = [stepAtEdge(clientX, left + labelWidth, right), stepAtEdge(clientY, top + rulerHeight, bottom)]
+    if (steps.every(step => step === 0)) return
+    const since = performance.now()
+    this.#frame = requestAnimationFrame(now => {
+      const { scrollLeft, scrollTop } = box
+      const [x = 0, y = 0] = steps.map(step => partOfStep(step, now - since))
+      box.scrollBy(x, y)
+      if (box.scrollLeft !== scrollLeft || box.scrollTop !== scrollTop) onScroll()
+    })
+  }
+
+  leave(): void {
+    cancelAnimationFrame(this.#frame)
+  }
+}

@@ -1,0 +1,162 @@
+import { i18n } from '../../../../services/i18n.ts'
+import { chosenClips, shiftWithin, WorkflowTimelineActions } from '../clips/actions.ts'
+import { WorkflowTimelineSelection } from '../clips/selection.ts'
+import { stepLength } from '../timeline-model.ts'
+import { EdgeScroll } from './edge-scroll.ts'
+import type { Grip } from './follow-pointer.ts'
+import { frameBetween } from './geometry.ts'
+import { clipsInFrame } from './picture.ts'
+import type { Timeline } from './timeline.ts'
+
+/** What a press on the timeline takes hold of. */
+
+const clickSlack = 4
+
+/** With Ctrl held the clips stay, and copies of them go along. */
+export function gripClips(timeline: Timeline, press: PointerEvent, key: string): Grip {
+  const { host } = timeline
+  const isCopy = press.ctrlKey
+  const select = () => host._selectedStepIds.has(key) || WorkflowTimelineSelection.setSelected(host, [key])
+  // A click with Ctrl may still be meant to choose one more
+  if (!isCopy) select()
+  const from = timeline.pointOf(press)
+  const edges = new EdgeScroll(timeline)
+  return {
+    slack: clickSlack,
+    move(event) {
+      select()
+      const point = timeline.pointOf(event)
+      const clips = chosenClips(host)
+      timeline.hold({
+        kind: 'clips',
+        keys: host._selectedStepIds,
+        isCopy,
+        shiftMs: shiftWithin(clips, (point.x - from.x) / host._timelineScale()),
+        laneId: clips.length > 1 ? null : timeline.laneAt(point),
+      })
+      edges.approach(event, () => this.move(event))
+    },
+    drop() {
+      edges.leave()
+      const held = letGo(timeline)
+      if (held?.kind !== 'clips') return
+      const { shiftMs, laneId } = held
+      if (laneId === null) {
+        const { duplicateSelectedClips, moveSelectedClipsByDelta } = WorkflowTimelineActions
+        return isCopy ? duplicateSelectedClips(host, shiftMs) : moveSelectedClipsByDelta(host, shiftMs)
+      }
+      putClip(timeline, { key, shiftMs, laneId, isCopy })
+    },
+    cancel() {
+      edges.leave()
+      letGo(timeline)
+    },
+  }
+}
+
+interface Placing {
+  readonly key: string
+  readonly shiftMs: number
+  readonly laneId: string
+  readonly isCopy: boolean
+}
+
+function putClip({ host }: Timeline, { key, shiftMs, laneId, isCopy }: Placing): void {
+  const actions = WorkflowTimelineActions
+  const clip = actions.getTimelineClipData(host, key)
+  if (!clip) return
+  const isStep = key.startsWith('step:')
+  const [move, copy] = isStep
+    ? [actions.moveStepInTimeline, actions.duplicateStepInTimeline]
+    : [actions.moveAudioInTimeline, actions.duplicateAudioInTimeline]
+  const act = isCopy ? copy : move
+  act(host, clip.id, laneId, clip.startMs + shiftMs)
+}
+
+export type Edge = 'left' | 'right'
+
+/** It may come to lie over its neighbours. */
+export function gripEdge(timeline: Timeline, press: PointerEvent, stepId: string, edge: Edge): Grip | null {
+  const { host } = timeline
+  const step = host._editedScript()?.steps.find(({ id }) => id === stepId)
+  if (!step || host._stepHasFixedDuration(step)) return null
+  const from = timeline.pointOf(press)
+  return {
+    slack: 1,
+    move(event) {
+      const change = Math.round((timeline.pointOf(event).x - from.x) / host._timelineScale())
+      const times = resized({ startMs: step.startMs, durationMs: stepLength(step) }, edge, change)
+      timeline.hold({ kind: 'edge', stepId, ...times })
+    },
+    drop() {
+      const held = letGo(timeline)
+      const script = host._editedScript()
+      if (held?.kind !== 'edge' || !script) return
+      const { startMs, durationMs } = held
+      const steps = script.steps.map(other => (other.id === stepId ? { ...other, startMs, durationMs } : other))
+      host.store.updateScript(script.id, { steps })
+      host._renderWithScroll(true)
+    },
+    cancel: () => letGo(timeline),
+  }
+}
+
+interface Times {
+  readonly startMs: number
+  readonly durationMs: number
+}
+
+const shortest = 50
+
+/** The other end stays where it is. */
+export function resized({ startMs, durationMs }: Times, edge: Edge, changeMs: number): Times {
+  const length = Math.max(shortest, durationMs)
+  if (edge === 'right') return { startMs, durationMs: Math.max(shortest, length + changeMs) }
+  const shift = Math.min(length - shortest, Math.max(-startMs, changeMs))
+  return { startMs: startMs + shift, durationMs: length - shift }
+}
+
+/** Draws a frame around what is to be chosen. A click beside all clips chooses nothing. */
+export function gripFrame(timeline: Timeline, press: PointerEvent): Grip {
+  const { host } = timeline
+  const from = timeline.pointOf(press)
+  const before = [...host._selectedStepIds]
+  return {
+    slack: 0,
+    move(event) {
+      const frame = frameBetween(from, timeline.pointOf(event))
+      const keys = clipsInFrame(host._editedScript(), host._timelineScale(), frame)
+      WorkflowTimelineSelection.setSelected(host, keys)
+      timeline.hold({ kind: 'frame', frame })
+    },
+    drop: () => letGo(timeline),
+    cancel() {
+      WorkflowTimelineSelection.setSelected(host, before)
+      letGo(timeline)
+    },
+  }
+}
+
+/** Null while the workflow plays: then the show leads the playhead. */
+export function gripPlayhead(timeline: Timeline): Grip | null {
+  const { host, playhead } = timeline
+  if (playhead.isPlaying) {
+    host._showWorkflowNotice(i18n.t('workflow.playheadBusy'), 'warning')
+    return null
+  }
+  const before = playhead.timeMs
+  return {
+    slack: 0,
+    move(event) {
+      playhead.moveTo(timeline.timeAt(timeline.pointOf(event)))
+    },
+    drop: () => playhead.save(),
+    cancel: () => playhead.moveTo(before),
+  }
+}
+
+function letGo(timeline: Timeline) {
+  const held = timeline.inHand
+  timeline.hold(null)
+  return held
+}

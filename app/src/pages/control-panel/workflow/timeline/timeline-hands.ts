@@ -1,0 +1,81 @@
+import type { CPResource } from '../../resource.ts'
+import { WorkflowTimelineSelection } from '../clips/selection.ts'
+import { readDropPayload } from '../materials/drag-data.ts'
+import { followPointer, type Grip } from './follow-pointer.ts'
+import { type Edge, gripClips, gripEdge, gripFrame, gripPlayhead } from './grips.ts'
+import type { Timeline } from './timeline.ts'
+import { timelineKeys } from './timeline-keys.ts'
+
+const controls = 'button, input, select, textarea, a'
+
+/** Pointer, wheel and keys on the timeline. It listens at the box around it, whatever is drawn inside. */
+export class TimelineHands implements EventListenerObject {
+  readonly #timeline: Timeline
+
+  constructor(timeline: Timeline) {
+    this.#timeline = timeline
+  }
+
+  handleEvent(event: Event): void {
+    const timeline = this.#timeline
+    if (!timeline.box) return
+    if (event instanceof WheelEvent) {
+      if (!event.ctrlKey) return
+      event.preventDefault()
+      timeline.zoom(event)
+    } else if (event instanceof KeyboardEvent) timelineKeys(timeline, event)
+    else if (event instanceof DragEvent) this.#carry(event)
+    else if (event instanceof PointerEvent) this.#press(event)
+    else timeline.lookAgain()
+  }
+
+  #press(press: PointerEvent): void {
+    const target = press.target as HTMLElement
+    const { box } = this.#timeline
+    if (press.button !== 0 || !box || target.closest(controls) || isScrollbar(press, box)) return
+    const grip = this.#gripAt(target, press)
+    if (grip) followPointer(press, box, grip)
+  }
+
+  #gripAt(target: HTMLElement, press: PointerEvent): Grip | null {
+    const timeline = this.#timeline
+    if (target.closest('.cp-wf-playhead, .cp-wf-time-ruler')) return gripPlayhead(timeline)
+    const clip = target.closest<HTMLElement>('[data-clip-kind]')
+    const edge = target.closest<HTMLElement>('[data-resize-edge]')?.dataset.resizeEdge as Edge | undefined
+    if (clip?.dataset.stepId && edge) return gripEdge(timeline, press, clip.dataset.stepId, edge)
+    if (clip) return gripClips(timeline, press, WorkflowTimelineSelection.clipKeyFromEl(clip))
+    return gripFrame(timeline, press)
+  }
+
+  /** A card of another tab is dragged in. */
+  #carry(event: DragEvent): void {
+    const timeline = this.#timeline
+    if (event.type === 'dragleave') {
+      if (!timeline.box?.contains(event.relatedTarget as Node | null)) timeline.hold(null)
+      return
+    }
+    const resource = this.#cardOf(event)
+    if (!resource) return
+    event.preventDefault()
+    event.stopPropagation()
+    const point = timeline.pointOf(event)
+    const place = { laneId: timeline.laneAt(point), startMs: timeline.timeAt(point) }
+    if (event.type !== 'drop') {
+      if (event.dataTransfer) event.dataTransfer.dropEffect = 'copy'
+      return timeline.hold({ kind: 'card', resource, place })
+    }
+    timeline.hold(null)
+    timeline.host._dragWorkflowResource = null
+    timeline.host._addResourceToScript(resource, place)
+  }
+
+  #cardOf(event: DragEvent): CPResource | null {
+    return this.#timeline.host._dragWorkflowResource ?? readDropPayload(event)
+  }
+}
+
+/** A press on it belongs to the browser. */
+function isScrollbar({ clientX, clientY }: PointerEvent, box: HTMLElement): boolean {
+  const { left, top } = box.getBoundingClientRect()
+  return clientX >= left + box.clientWidth || clientY >= top + box.clientHeight
+}

@@ -1,0 +1,139 @@
+import { render } from 'lit-html'
+import type { WorkflowHost } from '../host.ts'
+import type { WorkflowScript } from '../records.ts'
+import { WorkflowTimelineModel } from '../timeline-model.ts'
+import { clamp } from '../values.ts'
+import { type Frame, labelWidth, laneHeightOf, type Point, rulerHeight, spanOfClip, zoomedScale } from './geometry.ts'
+import { type InHand, timelinePicture } from './picture.ts'
+import { Playhead } from './playhead.ts'
+import { timelineView } from './timeline-view.ts'
+
+/** Pixels beyond the view that are drawn, so that scrolling seldom has to. */
+const margin = 500
+
+/** The timeline on the page. It is drawn as far as it is in view, with what the pointer holds at the moment. */
+export class Timeline {
+  readonly host: WorkflowHost
+  readonly playhead: Playhead
+  readonly #findBox: () => HTMLElement | null
+  #inHand: InHand | null = null
+  #drawn: Frame | null = null
+
+  constructor(host: WorkflowHost, findBox: () => HTMLElement | null) {
+    this.host = host
+    this.#findBox = findBox
+    this.playhead = new Playhead(host, this)
+  }
+
+  /** Null while the page shows no timeline. */
+  get box(): HTMLElement | null {
+    return this.host._viewMode === 'timeline' ? this.#findBox() : null
+  }
+
+  get inHand(): InHand | null {
+    return this.#inHand
+  }
+
+  get isHeld(): boolean {
+    return this.#inHand !== null
+  }
+
+  hold(inHand: InHand | null): void {
+    this.#inHand = inHand
+    this.draw()
+  }
+
+  draw(): void {
+    const { box, host } = this
+    if (!box) return
+    this.#drawn = frameAround(box)
+    this.drawInto(box, host._editedScript(), this.#drawn)
+    this.playhead.show()
+  }
+
+  drawInto(box: HTMLElement, script: WorkflowScript | null, view: Frame = frameAround(box)): void {
+    const picture = timelinePicture(script, this.host._timelineScale(), view, this.#inHand)
+    render(timelineView(this.host, picture, this.#inHand), box)
+  }
+
+  /** The view has moved, or has another size. */
+  lookAgain(): void {
+    const { box } = this
+    const drawn = this.#drawn
+    if (!box || !drawn) return
+    const seen = frameAround(box, 0)
+    const isDrawn =
+      seen.left >= drawn.left && seen.right <= drawn.right && seen.top >= drawn.top && seen.bottom <= drawn.bottom
+    if (!isDrawn) this.draw()
+  }
+
+  /** What is under the pointer stays there. */
+  zoom(event: WheelEvent): void {
+    const { box, host } = this
+    const before = host._timelineScale()
+    const scale = zoomedScale(before, event.deltaY)
+    if (!box || scale === null) return
+    const { x } = this.pointOf(event)
+    host._uiState.timelineScale = scale
+    host._saveUiState()
+    this.draw()
+    box.scrollLeft += (x / before) * scale - x
+    this.lookAgain()
+  }
+
+  // Places
+
+  /** From the left and upper edge of the lanes. */
+  pointOf({ clientX, clientY }: { readonly clientX: number; readonly clientY: number }): Point {
+    const { box } = this
+    if (!box) return { x: 0, y: 0 }
+    const { left, top } = box.getBoundingClientRect()
+    return { x: clientX - left + box.scrollLeft - labelWidth, y: clientY - top + box.scrollTop - rulerHeight }
+  }
+
+  timeAt({ x }: Point): number {
+    return Math.max(0, Math.round(x / this.host._timelineScale()))
+  }
+
+  /** The nearest, where there is none. */
+  laneAt({ y }: Point): string {
+    const lanes = WorkflowTimelineModel.timelineLanes(this.host._editedScript())
+    const index = Math.floor(y / laneHeightOf(this.host._timelineScale()))
+    return lanes[clamp(index, 0, lanes.length - 1)]?.id ?? 'track_1'
+  }
+
+  /** Scrolls as little as the step needs to be seen. While it plays, the playhead leads the view along the time. */
+  reveal(stepId: string): void {
+    const { box, host } = this
+    const script = host._editedScript()
+    const data = script?.steps.find(({ id }) => id === stepId)
+    if (!box || !data) return
+    const scale = host._timelineScale()
+    const laneHeight = laneHeightOf(scale)
+    const lane = WorkflowTimelineModel.timelineLanes(script).findIndex(({ id }) => id === data.laneId)
+    const { left, width } = spanOfClip({ kind: 'step', data }, scale)
+    const seen = frameAround(box, 0)
+    box.scrollBy({
+      left: this.playhead.isPlaying ? 0 : shortestWay(left, left + width, seen.left, seen.right),
+      top: shortestWay(lane * laneHeight, (lane + 1) * laneHeight, seen.top, seen.bottom),
+      behavior: 'smooth',
+    })
+  }
+}
+
+/** What the box shows of the lanes. */
+function frameAround(box: HTMLElement, beyond = margin): Frame {
+  const { scrollLeft: left, scrollTop: top, clientWidth, clientHeight } = box
+  return {
+    left: Math.max(0, left - beyond),
+    top: Math.max(0, top - beyond),
+    right: left + clientWidth - labelWidth + beyond,
+    bottom: top + clientHeight - rulerHeight + beyond,
+  }
+}
+
+/** From a view to the beginning or end of what is out of it. */
+function shortestWay(from: number, to: number, seenFrom: number, seenTo: number): number {
+  if (from < seenFrom || to - from > seenTo - seenFrom) return from - seenFrom
+  return Math.max(0, to - seenTo)
+}

@@ -1,0 +1,44 @@
+import { isRecord, textOf, type UnknownRecord } from '../../../shared/records.ts'
+import type { Edition } from '../config/features.ts'
+
+/** Where the installer of a release lies, in the order in which to try. The Chinese service holds no files of that size. */
+export function installerAddresses(release: UnknownRecord, edition: Edition): readonly string[] {
+  const noted = notedAddresses(textOf(release.body))
+  if (edition === 'cn') return noted
+  const assets = Array.isArray(release.assets) ? release.assets.filter(isRecord) : []
+  const installer = assets
+    .filter(asset => textOf(asset.name).toLowerCase().endsWith('.exe'))
+    .map(asset => textOf(asset.browser_download_url))
+    .find(Boolean)
+  return [...new Set(installer ? [installer, ...noted] : noted)]
+}
+
+/** People write these notes by hand, and launchers of all versions read them. */
+export function notedAddresses(notes: string): readonly string[] {
+  const list = /DOWNLOAD_URL_V3\s*[=:]\s*([^\r\n]+)/i.exec(notes)?.[1] ?? ''
+  const several = list
+    .trim()
+    .replace(/^[[【]/, '')
+    .replace(/[\]】]$/, '')
+    .split(/[,，]/)
+    .map(address => address.trim())
+    .filter(address => /^https?:\/\//i.test(address))
+  const single =
+    /DOWNLOAD_URL_V2[=:]\s*(https?:\/\/\S+)/i.exec(notes)?.[1] ??
+    /DOWNLOAD_URL[=:]\s*(https?:\/\/\S+)/i.exec(notes)?.[1]
+  return [...new Set(single ? [...several, single] : several)]
+}
+
+/** 1 when the first is newer, -1 when it is older. Each part counts by its leading digits. */
+export function compareVersions(one: string, other: string): -1 | 0 | 1 {
+  const [ours, theirs] = [partsOf(one), partsOf(other)]
+  for (let index = 0; index < Math.max(ours.length, theirs.length); index += 1) {
+    const difference = (ours[index] ?? 0) - (theirs[index] ?? 0)
+    if (difference !== 0) return difference > 0 ? 1 : -1
+  }
+  return 0
+}
+
+function partsOf(version: string): readonly number[] {
+  return (version || '0').split('.').map(part => Number.parseInt(part, 10) || 0)
+}

@@ -1,0 +1,84 @@
+import { isRecord, textOf, type UnknownRecord } from '../../../shared/records.ts'
+import { errorText } from '../../../shared/results.ts'
+import type { UpdateDownloadResult } from '../../bridge/update.ts'
+import { addresses } from '../config/addresses.ts'
+import { features } from '../config/features.ts'
+import { apiService } from '../services/api-service.ts'
+import { compareVersions, installerAddresses } from './release-notes.ts'
+
+export interface UpdateCheckResult {
+  readonly hasUpdate: boolean
+  readonly currentVersion?: string
+  readonly latestVersion?: string
+  readonly downloadUrl?: string | null
+  readonly downloadUrls?: readonly string[]
+  readonly releaseNotes?: string
+  readonly error?: string
+}
+
+/** Asks the edition's release service for the newest release and remembers where its installer lies. */
+export class UpdateChecker {
+  currentVersion = ''
+  latestVersion = ''
+  downloadUrl: string | null = null
+  downloadUrls: readonly string[] = []
+  releaseNotes = ''
+  isChecking = false
+
+  async init(): Promise<void> {
+    this.currentVersion = await launcher.getAppVersion().catch(error => {
+      console.warn('[UpdateChecker]', error)
+      return '0.0.0'
+    })
+  }
+
+  async checkForUpdates(): Promise<UpdateCheckResult> {
+    if (this.isChecking) return { hasUpdate: false, error: '正在检查中...' }
+    const address = features.getFeatures().updateApiUrl
+    if (!address) return { hasUpdate: false }
+    this.isChecking = true
+    try {
+      return this.#take(await latestRelease(address))
+    } catch (error) {
+      console.warn('[UpdateChecker]', address, error)
+      return { hasUpdate: false, error: errorText(error) }
+    } finally {
+      this.isChecking = false
+    }
+  }
+
+  /** Acts on the last completed check. */
+  async downloadAndInstall(): Promise<UpdateDownloadResult> {
+    if (this.downloadUrls.length === 0) throw new Error('没有可用的下载地址')
+    return launcher.downloadUpdate(this.downloadUrls, this.getReleasePageUrl())
+  }
+
+  getReleasePageUrl(): string {
+    return `${features.isCN() ? addresses.cnReleasePages : addresses.globalReleasePages}/releases`
+  }
+
+  openReleasePage(): void {
+    void launcher.openExternal(this.getReleasePageUrl())
+  }
+
+  #take(release: UnknownRecord): UpdateCheckResult {
+    this.latestVersion = (textOf(release.tag_name) || textOf(release.name)).replace(/^v/, '')
+    this.releaseNotes = textOf(release.body)
+    this.downloadUrls = installerAddresses(release, features.getEdition())
+    this.downloadUrl = this.downloadUrls[0] ?? null
+    const { currentVersion, latestVersion, downloadUrl, downloadUrls, releaseNotes } = this
+    const hasUpdate = compareVersions(latestVersion, currentVersion) === 1
+    console.log('[UpdateChecker]', currentVersion, latestVersion, downloadUrls.length)
+    return { hasUpdate, currentVersion, latestVersion, downloadUrl, downloadUrls, releaseNotes }
+  }
+}
+
+async function latestRelease(address: string): Promise<UnknownRecord> {
+  const answer = await apiService.officialReleaseList({ address })
+  if (!answer.success) throw new Error(answer.error || answer.message)
+  return isRecord(answer.releases) ? answer.releases : {}
+}
+
+export const updateChecker = new UpdateChecker()
+
+Object.assign(globalThis, { UpdateChecker, updateChecker })

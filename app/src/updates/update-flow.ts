@@ -1,0 +1,79 @@
+import { SingleFlight } from '../../../shared/async/single-flight.ts'
+import { delay } from '../../../shared/async/time-limit.ts'
+import { errorText } from '../../../shared/results.ts'
+import type { UpdateDownloadResult } from '../../bridge/update.ts'
+import { i18n } from '../services/i18n.ts'
+import { hideLoading, showLoading } from '../utils/loading-overlay.ts'
+import { showError, showSuccess } from '../utils/toast.ts'
+import { type UpdateCheckResult, updateChecker } from './update-checker.ts'
+import { showRuntimeUpdateDecisionDialog, showUpdateChoiceDialog, showUpdateFallbackDialog } from './update-dialogs.ts'
+
+/** A manual check says how it ended. The one after the start speaks only when there is something new. */
+export async function checkForUpdates({ manual = false }: { readonly manual?: boolean } = {}): Promise<void> {
+  try {
+    if (manual) showLoading(i18n.t('update.checking'))
+    await updateChecker.init()
+    if (!manual) await delay(2000)
+    const result = await updateChecker.checkForUpdates()
+    if (manual) hideLoading()
+    if (result.hasUpdate) void showUpdateDialog(result)
+    else if (manual) reportNothingNew(result)
+  } catch (error) {
+    console.warn('[App] updates:', error)
+    if (!manual) return
+    hideLoading()
+    showError(i18n.t('update.checkFailed', { reason: errorText(error) }))
+  }
+}
+
+function reportNothingNew({ error }: UpdateCheckResult): void {
+  const version = updateChecker.currentVersion || updateChecker.latestVersion
+  if (error) showError(i18n.t('update.checkFailed', { reason: error }))
+  else showSuccess(i18n.t('update.newest', { version }))
+}
+
+/** The check after the start and one by hand can both find the same release: there is one dialog, and one download. */
+const road = new SingleFlight<void>()
+
+export function showUpdateDialog(update: UpdateCheckResult): Promise<void> {
+  return road.run(async () => {
+    const choice = await showUpdateChoiceDialog(update)
+    if (choice === 'later') return
+    if (choice === 'manual' || !update.downloadUrl) return openManualUpdateDownload(update)
+    const failure = await updateAutomatically()
+    if (failure !== null && (await showUpdateFallbackDialog(failure))) openManualUpdateDownload(update)
+  })
+}
+
+let followsProgress = false
+
+/** Null when the installer is on its way, else why it isn't. */
+async function updateAutomatically(): Promise<string | null> {
+  showLoading(i18n.t('update.downloading'))
+  if (!followsProgress) launcher.onUpdateProgress(({ message, percent }) => showLoading(message || `${percent}%`))
+  followsProgress = true
+  try {
+    const result = await updateChecker.downloadAndInstall()
+    hideLoading()
+    if (result.success) showSuccess(result.message || i18n.t('update.downloaded'))
+    if (result.success) return null
+    return result.requiresRuntimeDecision ? await continueWithOlderSettings(result) : (result.error ?? '')
+  } catch (error) {
+    return i18n.t('update.downloadFailed', { reason: errorText(error) })
+  } finally {
+    hideLoading()
+  }
+}
+
+async function continueWithOlderSettings(result: UpdateDownloadResult): Promise<string | null> {
+  await showRuntimeUpdateDecisionDialog(result)
+  showLoading(i18n.t('update.decision.continuing'))
+  const { installerPath = '', backupPath = '' } = result
+  const answer = await launcher.continueUpdateAfterRuntimeBackup({ installerPath, backupPath })
+  return answer.success ? null : answer.error || result.error || ''
+}
+
+function openManualUpdateDownload({ downloadUrl }: UpdateCheckResult): void {
+  if (downloadUrl) void launcher.openExternal(downloadUrl)
+  else updateChecker.openReleasePage()
+}

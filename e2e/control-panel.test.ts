@@ -1,0 +1,77 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { SimulatedVts } from '../simulators/vts/index.ts'
+import { type Launcher, startLauncher, startSimulatedVts, userOf } from './launcher.ts'
+
+/** A streamer opens the control panel and keeps it open while things happen to VTube Studio. */
+
+const nimbus = 'f0c5a11e000000000000000000000002'
+
+let vts: SimulatedVts
+let launcher: Launcher
+
+beforeAll(async () => {
+  vts = await startSimulatedVts({ settings: { modelLoadTime: 50, modelLoadPause: 0 } })
+  launcher = await startLauncher({ vtsRoot: vts.folder })
+})
+
+afterAll(async () => {
+  await launcher?.close()
+  expect(vts.crashes()).toEqual([])
+  await vts.stop()
+})
+
+/** The text of the first element, or null when there is none or it is hidden. */
+function textOf(selector: string): Promise<unknown> {
+  const expression = `(() => {
+    const element = document.querySelector(${JSON.stringify(selector)})
+    return element?.checkVisibility() ? element.innerText.trim() : null
+  })()`
+  return launcher.evaluate(expression)
+}
+
+/** The model monitor looks every 10 seconds. */
+function eventually(selector: string) {
+  return expect.poll(() => textOf(selector), { timeout: 20_000, interval: 50 })
+}
+
+test('it opens on the running model and follows VTube Studio, whatever happens there', async () => {
+  const user = userOf(launcher)
+  await user.clickOn('#btn-enter-cp')
+  await eventually('.cp-model-name').toBe('Inky')
+  await eventually('.cp-model .badge-live').toBe('Model Loaded')
+
+  await vts.user.loadModel(nimbus)
+  await eventually('.cp-model-name').toBe('Nimbus')
+
+  await vts.quit()
+  await user.clickOn('.cp-btn-refresh')
+  await eventually('.cp-cover [role="alert"]').toMatch(/connection lost/)
+  expect(await textOf('.cp-model .badge-live')).toBeNull()
+
+  await vts.start()
+  await eventually('.cp-model .badge-live').toBe('Model Loaded')
+  expect(await textOf('.cp-cover')).toBeNull()
+}, 60_000)
+
+test('the keyboard reaches the tabs and their controls, and what it sets is kept', async () => {
+  const user = userOf(launcher)
+  const focus = (selector: string) => launcher.evaluate(`document.querySelector('${selector}').focus()`)
+  await focus('[data-cp-tab="settings"]')
+  await user.press('Enter')
+  await focus('#cp-card-width')
+  await user.press('ArrowLeft')
+  await eventually('.setting-range:has(#cp-card-width) output').toBe('180px')
+  await focus('#cp-sidebar-resize')
+  await user.press('ArrowRight')
+
+  await user.clickOn('.cp-btn-back')
+  expect(await launcher.evaluate('document.activeElement.id')).toBe('btn-enter-cp')
+  await launcher.evaluate('location.reload()').catch(() => {})
+  await expect
+    .poll(() => launcher.evaluate('globalThis.controlPanelPage?.settings.cardSize'), { timeout: 20_000 })
+    .toEqual({ preset: 'custom', width: 180, height: 160 })
+  await expect.poll(() => launcher.evaluate('app.started.then(() => true)'), { timeout: 20_000 }).toBe(true)
+  await user.clickOn('#btn-enter-cp')
+  await eventually('.cp-model-name').toBe('Nimbus')
+  expect(await launcher.evaluate(`document.querySelector('#cp-tabs').offsetWidth`)).toBe(192)
+}, 60_000)

@@ -1,0 +1,130 @@
+import { execFile } from 'node:child_process'
+import { createHash, type Hash, verify, X509Certificate } from 'node:crypto'
+import { createReadStream } from 'node:fs'
+import { open } from 'node:fs/promises'
+import { promisify } from 'node:util'
+import { DerElement } from './der.ts'
+
+/**
+ * Who signed a program, as its certificate names them; null when it is unsigned, was changed since, or Windows does not
+ * trust the signature. Elsewhere nobody judges the trust, so the caller must know the signer.
+ */
+export async function signerOf(file: string): Promise<string | null> {
+  try {
+    const signer = await intactSigner(file)
+    return signer && (process.platform !== 'win32' || (await isTrusted(file))) ? signer : null
+  } catch {
+    return null
+  }
+}
+
+const contentHash = '1.2.840.113549.1.9.4'
+const hashNames: Readonly<Record<string, string>> = {
+  '1.3.14.3.2.26': 'sha1',
+  '2.16.840.1.101.3.4.2.1': 'sha256',
+  '2.16.840.1.101.3.4.2.2': 'sha384',
+  '2.16.840.1.101.3.4.2.3': 'sha512',
+}
+
+/** The signature holds a hash of the program, and the certificate's key has signed that hash. */
+async function intactSigner(file: string): Promise<string | null> {
+  const image = await readImage(file)
+  if (!image) return null
+  const signed = new DerElement(image.signature).item(1).item(0)
+  const [content, certificates, signers] = [signed.item(2), signed.tagged(0xa0), signed.items.at(-1)]
+  const signer = signers?.item(0)
+  if (!certificates || !signer) return null
+  const indirect = content.item(1).item(0)
+  const [algorithm, fileHash] = indirect.item(1).items
+  if (!algorithm || !fileHash) return null
+  if (!(await hashOfImage(file, image, nameOf(algorithm.item(0)))).equals(fileHash.content)) return null
+
+  const attributes = signer.tagged(0xa0)
+  const attribute = attributes?.items.find(entry => entry.item(0).objectId === contentHash)
+  const hashName = nameOf(signer.item(2).item(0))
+  const hash = createHash(hashName).update(indirect.content).digest()
+  if (!attributes || !attribute?.item(1).item(0).content.equals(hash)) return null
+
+  const serial = signer.item(1).item(1).content
+  const certificate = certificates.items
+    .filter(entry => entry.item(0).items.some(part => part.tag === 0x02 && part.content.equals(serial)))
+    .map(entry => new X509Certificate(entry.bytes))[0]
+  const signature = signer.items.findLast(part => part.tag === 0x04)
+  if (!certificate || !signature) return null
+  // The attributes are signed as the set that they are, not under the tag that they have in this place.
+  const signedBytes = Buffer.concat([Buffer.of(0x31), attributes.bytes.subarray(1)])
+  return verify(hashName, signedBytes, certificate.publicKey, signature.content) ? certificate.subject : null
+}
+
+function nameOf(algorithm: DerElement): string {
+  const name = hashNames[algorithm.objectId]
+  if (!name) throw new Error(`Unknown hash ${algorithm.objectId}`)
+  return name
+}
+
+interface Image {
+  readonly checksumAt: number
+  readonly directoryAt: number
+  readonly signatureAt: number
+  readonly signature: Buffer
+}
+
+/** Where the program keeps its signature; null when it has none that ends the file. */
+async function readImage(file: string): Promise<Image | null> {
+  const handle = await open(file)
+  try {
+    const { size } = await handle.stat()
+    const read = async (position: number, length: number) => {
+      const { buffer, bytesRead } = await handle.read(Buffer.alloc(length), 0, length, position)
+      if (bytesRead < length) throw new Error('The program ends too early')
+      return buffer
+    }
+    const start = await read(0, 64)
+    const header = start.readUInt32LE(60)
+    const optional = header + 24
+    const fields = await read(header, 24 + 176)
+    if (start.toString('latin1', 0, 2) !== 'MZ' || fields.toString('latin1', 0, 4) !== 'PE\0\0') return null
+    const isWide = fields.readUInt16LE(24) === 0x20b
+    const directoryAt = optional + (isWide ? 112 : 96) + 32
+    const signatureAt = fields.readUInt32LE(directoryAt - header)
+    const length = fields.readUInt32LE(directoryAt - header + 4)
+    if (signatureAt === 0 || length < 8 || length > 16 * 1024 ** 2 || signatureAt + length !== size) return null
+    const table = await read(signatureAt, length)
+    if (table.readUInt16LE(6) !== 2) return null
+    return { checksumAt: optional + 64, directoryAt, signatureAt, signature: table.subarray(8) }
+  } finally {
+    await handle.close()
+  }
+}
+
+/** The whole program but for what signing itself changes. */
+async function hashOfImage(
+  file: string,
+  { checksumAt, directoryAt, signatureAt }: Image,
+  name: string,
+): Promise<Buffer> {
+  const hash = createHash(name)
+  await addRange(hash, file, 0, checksumAt)
+  await addRange(hash, file, checksumAt + 4, directoryAt)
+  await addRange(hash, file, directoryAt + 8, signatureAt)
+  return hash.digest()
+}
+
+async function addRange(hash: Hash, file: string, start: number, end: number): Promise<void> {
+  for await (const piece of createReadStream(file, { start, end: end - 1 })) hash.update(piece)
+}
+
+const question =
+  '$s = Get-AuthenticodeSignature -LiteralPath $env:SIGNED_FILE; [Console]::Out.Write($s.Status.ToString())'
+
+/** Only a plain "Valid" counts: no answer is a failure, too. */
+async function isTrusted(file: string): Promise<boolean> {
+  const { PSModulePath: _, ...environment } = process.env
+  const run = promisify(execFile)('powershell.exe', ['-NoProfile', '-NonInteractive', '-Command', question], {
+    env: { ...environment, SIGNED_FILE: file },
+    windowsHide: true,
+    timeout: 60_000,
+  })
+  const { stdout } = await run
+  return stdout.trim() === 'Valid'
+}
