@@ -1,3 +1,4 @@
+import { permissionQuestion } from '../../shared/permission-question.ts'
 import { errorText } from '../../shared/results.ts'
 import { inBoth } from '../../shared/text.ts'
 import type { Failure } from './action.ts'
@@ -61,10 +62,7 @@ export const texts = {
     en: 'VTube Studio connection lost or timed out',
   },
   noModel: { zh: '当前没有加载模型', en: 'No model loaded' },
-  permissionAsked: {
-    zh: '请在 VTube Studio 的提示窗口中点击“允许”',
-    en: 'VTube Studio is asking for your permission: click "Allow" there',
-  },
+  permissionAsked: permissionQuestion,
   permissionRefused: {
     zh: 'VTube Studio 中已拒绝本启动器的插件权限。请从启动器重新启动模型或重新进入控制面板，并点击“允许”',
     en: 'The launcher was denied plugin access in VTube Studio. Open the control panel again and click "Allow"',

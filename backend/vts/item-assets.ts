@@ -1,16 +1,19 @@
 import { open, readdir, stat } from 'node:fs/promises'
 import path from 'node:path'
+import { pathToFileURL } from 'node:url'
 import { insideFolder } from '../../platform/files.ts'
 import { isRecord, textOf } from '../../shared/records.ts'
 import { readJsonFile } from '../json-file.ts'
-import { isVideo, type Picture, pictureOf } from './asset-pictures.ts'
+import { isVideo } from './asset-pictures.ts'
 
 export type ItemClass = 'live2d' | 'anime' | 'png' | 'video'
 
 /** What the card of an item shows beside VTube Studio's own data. */
-export interface ItemAsset extends Picture {
+export interface ItemAsset {
   readonly filePath: string
   readonly hasSound: boolean
+  /** There can be a thousand of them, so the page loads each picture when its card comes into view. */
+  readonly thumbnailFileUrl?: string
 }
 
 /** VTube Studio calls videos "Unknown", so they go by their ending. */
@@ -29,11 +32,11 @@ export async function itemAsset(itemsFolder: string, fileName: string, itemClass
   const known = assets.get(filePath)
   if (known?.version === version) return known.asset
   const files = entry.isDirectory() ? await readdir(filePath).catch(() => []) : []
-  const picture = entry.isDirectory() ? await folderPicture(filePath, files) : filePath
+  const picture = entry.isDirectory() ? await folderPicture(filePath, files) : itemClass === 'video' ? null : filePath
   const asset = {
     filePath,
     hasSound: itemClass === 'video' ? await hasAudioTrack(filePath) : files.some(isSound),
-    ...(picture ? await pictureOf(picture) : {}),
+    ...(picture ? { thumbnailFileUrl: pathToFileURL(picture).href } : {}),
   }
   assets.set(filePath, { version, asset })
   return asset
@@ -50,7 +53,8 @@ async function folderPicture(folder: string, files: readonly string[]): Promise<
   const configuration = files.find(file => file.endsWith('.vtube.json'))
   const icon = configuration ? await iconOf(path.join(folder, configuration)) : ''
   const named = files.find(file => /icon.*\.(png|jpe?g)$/i.test(file))
-  return insideFolder(folder, icon || named || framesOf(files)[0])
+  const picture = [icon, named, framesOf(files)[0]].find(file => file && files.includes(file))
+  return insideFolder(folder, picture)
 }
 
 async function iconOf(configuration: string): Promise<string> {

@@ -9,6 +9,7 @@ import { readJsonFile } from '../json-file.ts'
 import { isVideo } from './asset-pictures.ts'
 import { sceneSlot } from './hotkey-marks.ts'
 import type { Installation } from './installation.ts'
+import { entryInItems } from './item-scene-sources.ts'
 import { isPinned, layersOf, type SceneTemplate, sourceOf, templateOf } from './item-scene-template.ts'
 
 export const sceneEnding = '.itemscene.json'
@@ -121,7 +122,7 @@ async function dependency(
     return { kind: 'html_composition', ...nowhere }
   }
   const sourcePath = path.join(itemsFolder, source.file)
-  const entry = source.file === '' ? null : await stat(sourcePath).catch(() => null)
+  const entry = source.file === '' ? null : await entryInItems(itemsFolder, source.file)
   if (!entry) throw new Error(`Item Scene source does not exist: ${source.file || '(none)'}`)
   const where = { sourceRelativePath: source.file, sourceIsDirectory: entry.isDirectory(), sourcePath }
   if (layer.IsWeb !== true) {

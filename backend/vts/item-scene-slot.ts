@@ -22,8 +22,9 @@ export function sceneToShow(
   modelID: string,
   itemsFolder: string,
 ): SlotContent {
-  const wanted = layersIn(config, itemsFolder).filter(({ layer }) => includeModelSpecific || !isPinned(layer))
-  if (wanted.length === 0) throw new Error('The scene has no layer to show')
+  const layers = layersIn(config, itemsFolder)
+  if (layers.length === 0) throw new Error('The scene has no layer')
+  const wanted = layers.filter(({ layer }) => includeModelSpecific || !isPinned(layer))
   const shown = wanted.map(({ bindingId, layer, override, file }) => {
     const own = overridden(layer, override)
     const isForeign = isPinned(own) && textOf(own.PinnedModel_InternalID) !== modelID

@@ -51,6 +51,8 @@ async function show(session: Session, change: SlotChange): Promise<SlotOutcome> 
   const deadline = Date.now() + change.milliseconds
   await emptySlot(session)
   await replaceFile(change.file, JSON.stringify(change.scene, null, 4))
+  // All layers can belong to another model. The scene then shows nothing, and has come whole
+  if (change.expected === 0) return { code: null, seen: 0 }
   try {
     await fireHotkey(session, change.hotkeyID)
   } catch (error) {

@@ -1,8 +1,9 @@
 import { createHash } from 'node:crypto'
 import path from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { isInside } from '../../platform/files.ts'
+import { isInside, isPlainFileName } from '../../platform/files.ts'
 import { isRecord, textOf, type UnknownRecord } from '../../shared/records.ts'
+import { outsideItems } from './item-scene-sources.ts'
 
 /** The one version whose scene files we know. */
 export const sceneVersion = '1.35.10'
@@ -57,11 +58,15 @@ export function templateOf(sceneName: string, layers: readonly UnknownRecord[]):
 
 /** Throws when the layer shows a file outside the Items folder. */
 export function sourceOf(layer: UnknownRecord, itemsFolder: string): LayerSource {
-  if (layer.IsWeb !== true) return { file: textOf(layer.ItemFileName) }
+  if (layer.IsWeb !== true) {
+    const file = textOf(layer.ItemFileName)
+    if (file !== '' && !isPlainFileName(file)) throw outsideItems()
+    return { file }
+  }
   const address = textOf(layer.WebItemURL)
   if (/^https?:/i.test(address)) return { address }
   const file = path.resolve(itemsFolder, localPath(address))
-  if (!isInside(itemsFolder, file)) throw new Error('Web Item source escapes the VTS Items root')
+  if (!isInside(itemsFolder, file)) throw outsideItems()
   return { file: path.relative(itemsFolder, file).replaceAll('\\', '/') }
 }
 

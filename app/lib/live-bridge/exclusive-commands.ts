@@ -30,12 +30,20 @@ export async function withExclusiveCommand(
   try {
     return await run(ending.signal)
   } catch (error) {
-    if (ending.signal.aborted) return { success: false, cancelled: true, error: '用户取消', error_en: 'User cancelled' }
+    if (ending.signal.aborted) return endedByUser
     throw error
   } finally {
     if (running === mine) running = null
     sendToPage('exclusive-command', running?.command ?? null)
   }
+}
+
+const endedByUser = {
+  success: false,
+  cancelled: true,
+  error: '用户取消',
+  error_en: 'User cancelled',
+  error_ja: 'ユーザーがキャンセルしました',
 }
 
 /** The id keeps a late click from the next command. */

@@ -9,6 +9,8 @@ export interface Slider {
   readonly value: number
   /** The value as it is read out and shown, such as "190 px". */
   readonly text?: string
+  /** Fills the track from its middle, for values around zero. */
+  readonly fromMiddle?: boolean
   /** While the thumb moves. */
   readonly onInput?: (value: number) => void
   /** Once it is let go. */
@@ -16,7 +18,7 @@ export interface Slider {
 }
 
 /** The track is filled up to the thumb. */
-export function slider({ id, min, max, step = 1, value, text, onInput, onChange }: Slider): TemplateResult {
+export function slider({ id, min, max, step = 1, value, text, fromMiddle, onInput, onChange }: Slider): TemplateResult {
   const show = (event: Event) => {
     const input = event.currentTarget as HTMLInputElement
     input.style.setProperty('--at', percent(input.valueAsNumber, min, max))
@@ -24,7 +26,7 @@ export function slider({ id, min, max, step = 1, value, text, onInput, onChange 
   }
   return html`
     <input
-      class="slider"
+      class=${fromMiddle ? 'slider slider-middle' : 'slider'}
       type="range"
       id=${id}
       min=${min}

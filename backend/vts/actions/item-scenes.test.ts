@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import type { UnknownRecord } from '../../../shared/records.ts'
@@ -93,6 +93,12 @@ describe('saved scenes', () => {
     ['without items', [], undefined, /must contain at least one item/],
     ['with a file that is gone', [{ ItemFileName: 'gone.png' }], undefined, /does not exist/],
     [
+      'with a file from elsewhere',
+      [{ ItemFileName: '../Backgrounds/beach.png' }],
+      undefined,
+      /escapes the VTS Items root/,
+    ],
+    [
       'that shows a page from elsewhere',
       [{ IsWeb: true, WebItemURL: 'file:///etc/passwd' }],
       undefined,
@@ -142,6 +148,14 @@ describe('loading a scene', () => {
     expect((await shown()).map(item => item.pin)).toEqual([null, null])
     expect(await prepare({ ...config, template }, false)).toMatchObject({ success: true, expectedInstanceCount: 1 })
     expect(await filesShown()).toEqual(['sparkle'])
+
+    const [pinned] = template.bindings
+    const ownLayers = { ...template, scene: { Items: template.scene.Items.slice(0, 1) }, bindings: [pinned] }
+    expect(await prepare({ ...config, template: ownLayers }, false)).toMatchObject({
+      success: true,
+      expectedInstanceCount: 0,
+    })
+    expect(await filesShown()).toEqual([])
   })
 
   test('the scene before comes back when the new one does not load whole', async () => {
@@ -171,10 +185,12 @@ describe('loading a scene', () => {
     await prepare(await configOf('Tea_Time'))
     vts.clearLists()
     const config = await configOf('Karaoke')
+    symlinkSync(path.join(vts.folders.backgrounds, 'beach.png'), path.join(vts.folders.items, 'link.png'))
     const bound = (runtimePath: string) => ['item_0000', 'item_0001'].map(bindingId => ({ bindingId, runtimePath }))
     const wrong = [
       bound('../Backgrounds/beach.png'),
       bound('/etc/passwd'),
+      bound('link.png'),
       bound('gone.png'),
       bound('mug.png').slice(1),
     ]

@@ -1,4 +1,3 @@
-import { stat } from 'node:fs/promises'
 import path from 'node:path'
 import { ExclusiveGate } from '../../../shared/async/exclusive-gate.ts'
 import { errorText } from '../../../shared/results.ts'
@@ -10,6 +9,7 @@ import type { Installation } from '../installation.ts'
 import { findSceneHotkey, type SceneHotkey } from '../item-scene-hotkey.ts'
 import { readSavedScenes, type SavedScene, sceneEnding } from '../item-scene-library.ts'
 import { type SlotContent, sceneToShow } from '../item-scene-slot.ts'
+import { entryInItems } from '../item-scene-sources.ts'
 import { changeSlot, type SlotOutcome } from '../item-scene-stage.ts'
 import { sceneVersion } from '../item-scene-template.ts'
 import type { Session } from '../session.ts'
@@ -59,7 +59,9 @@ async function prepareItemScene(context: ActionContext): Promise<PanelAnswer<Pre
   let content: SlotContent
   try {
     content = sceneToShow(payload.config, payload.includeModelSpecific !== false, model.modelID, installation.items)
-    await Promise.all(content.files.map(file => stat(path.join(installation.items, file))))
+    for (const file of content.files) {
+      if (!(await entryInItems(installation.items, file))) throw new Error(`There is no item ${file}`)
+    }
   } catch (error) {
     log(`Item scene refused: ${errorText(error)}`)
     return failed(invalid, { code: 'INVALID_ITEM_SCENE_PAYLOAD' })

@@ -54,7 +54,7 @@ describe('the list', () => {
     expect(items.find(item => item.fileName === 'confetti.webm')).toMatchObject({ type: 'WEBM', itemClass: 'video' })
     expect(items.find(item => item.fileName === 'sparkle')).toMatchObject({
       itemClass: 'anime',
-      thumbnailBase64: expect.stringMatching(/^data:image\/png;base64,/),
+      thumbnailFileUrl: expect.stringMatching(/^file:.*sparkle\/sparkle_1\.png$/),
     })
     expect(items.find(item => item.fileName === 'Crown')).toMatchObject({ itemClass: 'live2d', hasSound: false })
   })

@@ -40,7 +40,7 @@ Object.assign(globalThis, {
     {},
     {
       get: (_target, name: string) =>
-        name.endsWith('Sync')
+        /^(read|write).*Sync$/.test(name)
           ? () => (name.startsWith('write') ? { success: true } : null)
           : async (...args: unknown[]) => {
               const answer = call(name, args)

@@ -5,6 +5,7 @@ import { markupOf } from '../../components/markup-of.ts'
 import { features } from '../../config/features.ts'
 import { i18n } from '../../services/i18n.ts'
 import { formatSize } from '../../utils/format.ts'
+import type { CardState } from './card-state.ts'
 import type { Entries } from './catalogue-cache.ts'
 
 /** What the edition shows of a model. */
@@ -24,8 +25,10 @@ export function getModelsFeatureFlags(): DisplayFlags {
   }
 }
 
+type StateOf = (entry: ModelCatalogEntry) => CardState
+
 /** The cards in their sections, or the first `count` of them. */
-export function modelSections(models: Entries, count = models.length, live?: ModelCatalogEntry): TemplateResult {
+export function modelSections(models: Entries, count: number, stateOf: StateOf): TemplateResult {
   const flags = getModelsFeatureFlags()
   const encrypted = models.filter(entry => !isPlainModel(entry))
   const plain = models.filter(isPlainModel)
@@ -37,7 +40,7 @@ export function modelSections(models: Entries, count = models.length, live?: Mod
           ${repeat(
             entries,
             entry => entry.path || entry,
-            entry => modelCard(entry, flags, entry === live),
+            entry => modelCard(entry, flags, stateOf(entry)),
           )}
         `
   return html`
@@ -50,10 +53,10 @@ function isPlainModel(entry: ModelCatalogEntry): boolean {
   return entry.source_type === 'plain'
 }
 
-function modelCard(entry: ModelCatalogEntry, flags: DisplayFlags, isLive = false): TemplateResult {
+function modelCard(entry: ModelCatalogEntry, flags: DisplayFlags, state: CardState): TemplateResult {
   if (entry.corrupted) return corruptedCard(entry, flags)
-  if (isPlainModel(entry)) return plainCard(entry, flags, isLive)
-  return flags.isCN ? detailedCard(entry, flags, isLive) : basicCard(entry, flags, isLive)
+  if (isPlainModel(entry)) return plainCard(entry, flags, state)
+  return flags.isCN ? detailedCard(entry, flags, state) : basicCard(entry, flags, state)
 }
 
 /** These texts follow the edition, as the reason does that the backend gives. */
@@ -62,6 +65,7 @@ function corruptedCard(entry: ModelCatalogEntry, { isCN }: DisplayFlags): Templa
     ? [entry.corrupt_error || '文件损坏', '请从购买模型的地方重新下载并安装']
     : [entry.corrupt_error_en || 'File corrupted', 'Please re-download and install from where you purchased the model']
   return cardFrame(entry, 'model-corrupted', {
+    state: 'idle',
     placeholder: 'ERR',
     name: `${entry.name ?? ''}.dat`,
     badge: html`<span class="model-type-badge danger">Corrupted</span>`,
@@ -69,49 +73,50 @@ function corruptedCard(entry: ModelCatalogEntry, { isCN }: DisplayFlags): Templa
   })
 }
 
-function plainCard(entry: ModelCatalogEntry, flags: DisplayFlags, isLive = false): TemplateResult {
+function plainCard(entry: ModelCatalogEntry, flags: DisplayFlags, state: CardState): TemplateResult {
   return cardFrame(entry, 'model-plain', {
+    state,
     placeholder: 'VTS',
     name: getModelDisplayName(entry, flags),
     badge: html`<span class="model-type-badge plain">${i18n.t('model.vtsModel')}</span>`,
-    details: html`<div class="model-info">${modelLine(entry)} ${flags.showAuthor ? authorLine(entry) : nothing}</div>`,
-    isLive,
+    details: html`<div class="model-info">${modelLine(entry, flags)} ${flags.showAuthor ? authorLine(entry) : nothing}</div>`,
   })
 }
 
 /** An encrypted model in the global edition. */
-function basicCard(entry: ModelCatalogEntry, flags: DisplayFlags, isLive = false): TemplateResult {
+function basicCard(entry: ModelCatalogEntry, flags: DisplayFlags, state: CardState): TemplateResult {
   return cardFrame(entry, 'model-encrypted', {
+    state,
     placeholder: 'DAT',
     name: getModelDisplayName(entry, flags),
     badge: encryptedBadge(),
     details: html`
-      <div class="model-info">${modelLine(entry)} ${sizeLine(entry)}</div>
+      <div class="model-info">${modelLine(entry, flags)} ${sizeLine(entry)}</div>
       <div class="model-card-tags">${modelsPaidBadge(entry, flags)}</div>
     `,
     resetHint: i18n.t('model.resetCache'),
-    isLive,
   })
 }
 
 /** An encrypted model in the Chinese edition. */
-function detailedCard(entry: ModelCatalogEntry, flags: DisplayFlags, isLive = false): TemplateResult {
+function detailedCard(entry: ModelCatalogEntry, flags: DisplayFlags, state: CardState): TemplateResult {
   return cardFrame(entry, 'model-encrypted', {
+    state,
     placeholder: 'DAT',
     name: getModelDisplayName(entry, flags),
     badge: encryptedBadge(),
     details: html`
       <div class="model-status-row">${modelsPaidBadge(entry, flags)}</div>
       <div class="model-info">
-        ${modelLine(entry)} ${flags.showAuthor ? authorLine(entry) : nothing} ${sizeLine(entry)}
+        ${modelLine(entry, flags)} ${flags.showAuthor ? authorLine(entry) : nothing} ${sizeLine(entry)}
       </div>
     `,
     resetHint: i18n.t('model.resetCacheHint'),
-    isLive,
   })
 }
 
 interface CardContent {
+  readonly state: CardState
   /** Stands in place of a missing icon. */
   readonly placeholder: string
   readonly name: string
@@ -119,25 +124,54 @@ interface CardContent {
   readonly details: TemplateResult
   /** Only models with a cache can be reset. */
   readonly resetHint?: string
-  /** VTube Studio shows this model now. */
-  readonly isLive?: boolean
 }
 
 function cardFrame(entry: ModelCatalogEntry, kind: string, content: CardContent): TemplateResult {
-  const { placeholder, name, badge, details, resetHint, isLive } = content
+  const { state, placeholder, name, badge, details, resetHint } = content
   return html`
-    <article class="model-card ${kind}${isLive ? ' is-live' : ''}" data-path=${entry.path}>
+    <article class="model-card ${kind}${stateClasses[state]}" data-path=${entry.path}>
       <div class="model-card-head">
         ${modelsIcon(entry, placeholder)}
         <div class="model-card-main">
           <div class="model-title-row"><span class="model-name" title=${name}>${name}</span>${badge}</div>
           ${details}
         </div>
-        ${isLive ? html`<span class="badge badge-live">${i18n.t('cp.modelLoaded')}</span>` : nothing}
+        ${stateBadge(state)}
       </div>
-      ${entry.corrupted ? nothing : html`<div class="model-actions">${launchButton(entry, name)} ${resetHint ? resetButton(entry, name, resetHint) : nothing}</div>`}
+      ${
+        entry.corrupted
+          ? nothing
+          : html`<div class="model-actions">
+              ${isOnItsWay(state) ? progressButton(entry, name) : launchButton(entry, name)}
+              ${resetHint ? resetButton(entry, name, resetHint) : nothing}
+            </div>`
+      }
     </article>
   `
+}
+
+const stateClasses: Readonly<Record<CardState, string>> = {
+  idle: '',
+  launching: ' is-launching',
+  asking: ' is-launching',
+  live: ' is-live',
+}
+
+function isOnItsWay(state: CardState): boolean {
+  return state === 'launching' || state === 'asking'
+}
+
+function stateBadge(state: CardState): TemplateResult | typeof nothing {
+  switch (state) {
+    case 'idle':
+      return nothing
+    case 'launching':
+      return html`<span class="badge badge-launching"><span class="spinner"></span>${i18n.t('launch.launching')}</span>`
+    case 'asking':
+      return html`<span class="badge badge-launching badge-warning">${i18n.t('launch.clickAllow')}</span>`
+    case 'live':
+      return html`<span class="badge badge-live">${i18n.t('cp.modelLoaded')}</span>`
+  }
 }
 
 function modelsIcon({ iconBase64 }: ModelCatalogEntry, placeholder: string): TemplateResult {
@@ -148,7 +182,7 @@ function modelsIcon({ iconBase64 }: ModelCatalogEntry, placeholder: string): Tem
     : html`<div class="model-icon-wrap model-icon-placeholder"><span>${placeholder}</span></div>`
 }
 
-function getModelDisplayName(entry: ModelCatalogEntry, { showProductName }: DisplayFlags): string {
+export function getModelDisplayName(entry: ModelCatalogEntry, { showProductName }: DisplayFlags): string {
   return (showProductName ? entry.product_name : entry.model_name) || entry.name
 }
 
@@ -167,12 +201,16 @@ function modelsPaidBadge({ is_free, metadata }: ModelCatalogEntry, { showPaidLab
     : html`<span class="badge badge-paid">${i18n.t('model.paid')}</span>`
 }
 
-function modelLine(entry: ModelCatalogEntry): TemplateResult {
-  return html`<span>${i18n.t('model.modelName')}: ${modelNameOf(entry)}</span>`
+/** Kept from sight where it would only repeat the name above it. */
+function modelLine(entry: ModelCatalogEntry, flags: DisplayFlags): TemplateResult {
+  const name = modelNameOf(entry)
+  const repeatsTitle = name === getModelDisplayName(entry, flags)
+  return html`<span title=${name} ?hidden=${repeatsTitle}>${i18n.t('model.modelName')}: ${name}</span>`
 }
 
 function authorLine({ author }: ModelCatalogEntry): TemplateResult {
-  return html`<span>${i18n.t('model.author')}: ${author || i18n.t('model.unknown')}</span>`
+  const name = author || i18n.t('model.unknown')
+  return html`<span title=${name}>${i18n.t('model.author')}: ${name}</span>`
 }
 
 function sizeLine({ size }: ModelCatalogEntry): TemplateResult {
@@ -185,6 +223,13 @@ function launchButton({ path }: ModelCatalogEntry, name: string): TemplateResult
     <button class="btn btn-primary btn-launch" type="button" data-path=${path} aria-label="${launch} ${name}">
       <span class="icon" aria-hidden="true">▶</span> ${launch}
     </button>
+  `
+}
+
+function progressButton({ path }: ModelCatalogEntry, name: string): TemplateResult {
+  const label = i18n.t('launch.showProgress')
+  return html`
+    <button class="btn btn-primary btn-launch" type="button" data-path=${path} aria-label="${label}: ${name}">${label}</button>
   `
 }
 
@@ -220,14 +265,15 @@ export function cardToCome(): TemplateResult {
 /** The cards as text, for whoever has no place to draw them yet. */
 export const modelsRenderers = {
   getModelsFeatureFlags,
-  buildModelCardHtml: (entry: ModelCatalogEntry) => markupOf(modelCard(entry, getModelsFeatureFlags())),
+  buildModelCardHtml: (entry: ModelCatalogEntry) => markupOf(modelCard(entry, getModelsFeatureFlags(), 'idle')),
   buildCorruptedModelCard: (entry: ModelCatalogEntry, flags: DisplayFlags) => markupOf(corruptedCard(entry, flags)),
-  buildPlainModelCard: (entry: ModelCatalogEntry, flags: DisplayFlags) => markupOf(plainCard(entry, flags)),
-  buildBasicModelCard: (entry: ModelCatalogEntry, flags: DisplayFlags) => markupOf(basicCard(entry, flags)),
-  buildDetailedModelCard: (entry: ModelCatalogEntry, flags: DisplayFlags) => markupOf(detailedCard(entry, flags)),
+  buildPlainModelCard: (entry: ModelCatalogEntry, flags: DisplayFlags) => markupOf(plainCard(entry, flags, 'idle')),
+  buildBasicModelCard: (entry: ModelCatalogEntry, flags: DisplayFlags) => markupOf(basicCard(entry, flags, 'idle')),
+  buildDetailedModelCard: (entry: ModelCatalogEntry, flags: DisplayFlags) =>
+    markupOf(detailedCard(entry, flags, 'idle')),
   renderModelListHtml(models?: Entries | null): { empty: boolean; html: string } {
     const empty = !models?.length
-    return { empty, html: empty ? '' : markupOf(modelSections(models.filter(Boolean))) }
+    return { empty, html: empty ? '' : markupOf(modelSections(models.filter(Boolean), models.length, () => 'idle')) }
   },
 }
 

@@ -15,11 +15,27 @@ beforeEach(() => {
 })
 
 test.each([
-  ['almost nothing', { id: 'a', name: ' Far ' }, { id: 'a', name: 'Far', size: 0, timeInSeconds: 0.3, createdAt: 5000 }],
+  [
+    'almost nothing',
+    { id: 'a', name: ' Far ' },
+    { id: 'a', name: 'Far', size: 0, timeInSeconds: 0.3, createdAt: 5000 },
+  ],
   ['no name', { id: 'a', name: '  ' }, { name: '导入镜头' }],
-  ['texts and nulls', { positionX: '1.5', size: 'big', timeInSeconds: null }, { positionX: 1.5, size: 0, timeInSeconds: 0 }],
-  ['wrong kinds', { expressionIds: 'smile', bodyTypeAdjustments: [] }, { expressionIds: [], bodyTypeAdjustments: null }],
-  ['members of others', { source: 'x', own: [1], bodyTypeAdjustments: {} }, { source: 'x', own: [1], bodyTypeAdjustments: {} }],
+  [
+    'texts and nulls',
+    { positionX: '1.5', size: 'big', timeInSeconds: null },
+    { positionX: 1.5, size: 0, timeInSeconds: 0 },
+  ],
+  [
+    'wrong kinds',
+    { expressionIds: 'smile', bodyTypeAdjustments: [] },
+    { expressionIds: [], bodyTypeAdjustments: null },
+  ],
+  [
+    'members of others',
+    { source: 'x', own: [1], bodyTypeAdjustments: {} },
+    { source: 'x', own: [1], bodyTypeAdjustments: {} },
+  ],
 ])('completes a camera with %s', (_case, given, expected) => {
   expect(store._normalizeCamera(given)).toMatchObject({ id: expect.stringMatching(/^(a|cam_\w+)$/), ...expected })
 })

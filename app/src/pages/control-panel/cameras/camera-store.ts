@@ -33,8 +33,7 @@ const changeable = [
 export type CameraPatch = Partial<Pick<CameraRecord, (typeof changeable)[number]>>
 
 export type CameraChange =
-  | { readonly success: true; readonly camera: CameraRecord }
-  | { readonly success: false; readonly reason: 'not_found' }
+  { readonly success: true; readonly camera: CameraRecord } | { readonly success: false; readonly reason: 'not_found' }
 
 /** The user's cameras, for their tab, workflows, live presets and shares alike. */
 export class CameraStore {

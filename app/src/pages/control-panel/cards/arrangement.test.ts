@@ -15,6 +15,7 @@ const arranged = (openFolderId: string | null, repeatsFavoriteFolders = false) =
     isFavoriteFolder: ({ id }) => id === 'starred',
     openFolderId,
     repeatsFavoriteFolders,
+    opensAlone: false,
   })
 
 test('favourites leave the other sections, and folders only refer to cards', () => {

@@ -12,6 +12,8 @@ export interface CardsToArrange<Card> {
   readonly openFolderId: string | null
   /** Favourite folders also keep their place among the folders. */
   readonly repeatsFavoriteFolders: boolean
+  /** An open folder takes the place of everything else. */
+  readonly opensAlone: boolean
 }
 
 /** Which cards stand in which section. A card that folders refer to stands among the others all the same. */
@@ -31,11 +33,13 @@ export interface Arrangement<Card> {
 
 export function arrange<Card>(given: CardsToArrange<Card>): Arrangement<Card> {
   const { cards, folders, isFavorite, isFavoriteFolder, repeatsFavoriteFolders } = given
+  const inside = openFolder(given)
+  if (inside && given.opensAlone) return { favoriteFolders: [], favorites: [], folders: [], main: inside }
   return {
     favoriteFolders: folders.filter(isFavoriteFolder),
     favorites: cards.filter(isFavorite),
     folders: folders.filter(folder => repeatsFavoriteFolders || !isFavoriteFolder(folder)),
-    main: openFolder(given) ?? {
+    main: inside ?? {
       kind: 'assets',
       cards: cards.filter(card => !isFavorite(card)),
       foldersOf: folderFinder(given),

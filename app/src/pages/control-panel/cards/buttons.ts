@@ -11,11 +11,14 @@ export interface ToolbarButton {
   readonly title: string
   /** Name of a picture, and the emoji that it covers. */
   readonly icon: readonly [name: string, emoji: string]
+  /** More classes by which others know the button. */
+  readonly className?: string
 }
 
-export function toolbarButton({ action, label, title, icon: [name, emoji] }: ToolbarButton): TemplateResult {
+export function toolbarButton(button: ToolbarButton): TemplateResult {
+  const { action, label, title, className = '' } = button
   return html`
-    <button class="cp-toolbar-btn" type="button" data-cp-action=${action} data-cp-interactive="1" title=${title}>${icon(name, emoji)}${label}</button>
+    <button class="cp-toolbar-btn ${className}" type="button" data-cp-action=${action} data-cp-interactive="1" title=${title}>${icon(...button.icon)}${label}</button>
   `
 }
 

@@ -39,6 +39,12 @@ export interface CardGrid<Card> {
   readonly gridIds?: { readonly assets: string; readonly folder: string }
   readonly countsAssets?: boolean
   readonly repeatsFavoriteFolders?: boolean
+  /** Where not all folders have a card here. */
+  readonly folders?: readonly Folder[]
+  /** An open folder takes the place of everything else, and shows this while it has no cards. */
+  readonly emptyFolder?: TemplateResult
+  /** Stands below the other sections, with cards of its own. */
+  readonly below?: TemplateResult | typeof nothing
   /** Nothing but the card that adds others. Usual where there are no cards, whatever folders there are. */
   readonly isEmpty?: boolean
 }
@@ -118,12 +124,13 @@ export abstract class CPCardTab<Card> extends CPTabBase {
     const arrangement = arrange({
       cards: grid.cards,
       idOf,
-      folders: this.getFolders(),
+      folders: grid.folders ?? this.getFolders(),
       membersOf: folderId => this.getFolderMembers(folderId),
       isFavorite: card => cpUserData.isFavorite(tabId, idOf(card)),
       isFavoriteFolder: ({ id }) => cpUserData.isFavorite(tabId, folderDataKey(id)),
       openFolderId: this._activeFolderId,
       repeatsFavoriteFolders: grid.repeatsFavoriteFolders ?? false,
+      opensAlone: grid.emptyFolder !== undefined,
     })
     const titles = {
       favorites: this.t('cp.favorites'),
@@ -136,11 +143,12 @@ export abstract class CPCardTab<Card> extends CPTabBase {
       cardAt: (card, place) => this.cardAt(card, place),
       folderCard: folder => this.folderCard(folder),
       addCard,
+      emptyFolder: grid.emptyFolder,
       titles: { ...titles, ...grid.titles },
       gridIds: grid.gridIds ?? { assets: `cp-${tabId}-raw-grid`, folder: `cp-${tabId}-folder-grid` },
       countsAssets: grid.countsAssets ?? false,
     })
-    return this.cardArea(content)
+    return this.cardArea(html`${content}${grid.below ?? nothing}`)
   }
 
   /** Only in here cards can be dragged and used by keyboard. */

@@ -17,13 +17,20 @@ export interface FolderCard {
   readonly canRun: boolean
   /** Where all members are on, or all are off, and in words which of the two; null for neither. */
   readonly members?: { readonly areOn: boolean; readonly title: string } | null
+  /** Its cards are having their turns. */
+  readonly isRunning?: boolean
 }
 
 export function folderCard(kind: CardKind, view: FolderCard): TemplateResult {
   const { folder, lines, canRun, members = null } = view
   const runs = canRun && folder.triggerEnabled !== false
   const areOn = members?.areOn
-  const states = { active: areOn === true, 'all-active': areOn === true, 'all-inactive': areOn === false }
+  const states = {
+    active: areOn === true,
+    'all-active': areOn === true,
+    'all-inactive': areOn === false,
+    restoring: view.isRunning === true,
+  }
   return html`
     <article class="cp-card cp-folder-card ${classMap(states)}" tabindex="0" draggable="true"
       data-folder-id=${folder.id} data-wf-folder-id=${folder.id} data-wf-resource-type=${kind.folderType}>

@@ -14,6 +14,8 @@ export interface SectionsView<Card> {
   readonly folderCard: (folder: Folder) => TemplateResult
   /** Stands first in the lowest grid. */
   readonly addCard: TemplateResult | typeof nothing
+  /** Takes the place of the grid in a folder without cards. */
+  readonly emptyFolder: TemplateResult | undefined
   readonly titles: SectionTitles
   /** Ids of the lowest grid, by what it shows, where others look for it. */
   readonly gridIds: { readonly assets: string; readonly folder: string }
@@ -31,6 +33,7 @@ export interface SectionTitles {
 export function sections<Card>(arrangement: Arrangement<Card>, view: SectionsView<Card>): TemplateResult {
   const { favoriteFolders, favorites, folders, main } = arrangement
   const hasFavorites = favoriteFolders.length + favorites.length > 0
+  const hasOthers = hasFavorites || folders.length > 0
   return html`
     ${hasFavorites ? favoritesSection(arrangement, view) : nothing}
     ${
@@ -44,7 +47,7 @@ export function sections<Card>(arrangement: Arrangement<Card>, view: SectionsVie
         `
         : nothing
     }
-    ${main.kind === 'folder' ? folderInside(main, view) : assets(main, view, hasFavorites || folders.length > 0)}
+    ${main.kind === 'folder' ? folderInside(main, view, hasOthers) : assets(main, view, hasOthers)}
   `
 }
 
@@ -77,17 +80,20 @@ function assets<Card>({ cards, foldersOf }: Main<Card, 'assets'>, view: Sections
   `
 }
 
-function folderInside<Card>({ folder, cards }: Main<Card, 'folder'>, view: SectionsView<Card>) {
+function folderInside<Card>({ folder, cards }: Main<Card, 'folder'>, view: SectionsView<Card>, hasOthers: boolean) {
   const back = html`
     <button class="cp-toolbar-btn" type="button" data-cp-action="close-folder" data-cp-interactive="1">← ${i18n.t('cp.back')}</button>
   `
+  const grid = html`
+    <div class="cp-grid-cards" id=${view.gridIds.folder} data-cp-reorder-scope=${view.reorderScope}>
+      ${view.addCard}${itemCards(cards, view, () => ({ section: 'folder', folderId: folder.id }))}
+    </div>
+  `
   return html`
-    ${divider}
+    ${hasOthers ? divider : nothing}
     <section class="cp-grid-section cp-grid-section-folder-inside">
       ${heading({ title: folder.name, sign: html`${back}${sign('folder', '📁')}`, count: cards.length, className: 'cp-expr-folder-enter-header' })}
-      <div class="cp-grid-cards" id=${view.gridIds.folder} data-cp-reorder-scope=${view.reorderScope}>
-        ${view.addCard}${itemCards(cards, view, () => ({ section: 'folder', folderId: folder.id }))}
-      </div>
+      ${cards.length > 0 ? grid : (view.emptyFolder ?? grid)}
     </section>
   `
 }

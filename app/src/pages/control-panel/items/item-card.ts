@@ -72,8 +72,7 @@ function kindOf(type: string): ItemKindSigns {
 
 function pictureOf(item: Item): TemplateResult {
   if (isVideo(item) && item.filePath) return videoPicture(item.filePath)
-  const source = item.thumbnailBase64 || item.thumbnailFileUrl
-  if (source) return html`<img src=${source} alt="" loading="lazy" decoding="async" />`
+  if (item.thumbnailFileUrl) return html`<img src=${item.thumbnailFileUrl} alt="" loading="lazy" decoding="async" />`
   const [name, emoji] = kindOf(item.type).icon
   return html`<span class="icon cp-card-placeholder" aria-hidden="true" style="--icon: var(--i-${name})">${emoji}</span>`
 }

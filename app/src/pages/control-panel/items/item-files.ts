@@ -30,7 +30,13 @@ function placeBeside(fileName: string, newFileName: string, items: readonly Item
 export async function deleteItem(asker: Pick<CPTabBase, 't'>, fileName: string, known: KnownItems): Promise<void> {
   const question = isCopy(fileName) ? 'cp.items.deleteCopyConfirm' : 'cp.items.deleteOriginalConfirm'
   const message = asker.t(question, '', { name: fileName })
-  const isMeant = await showConfirmDialog(asker, asker.t('cp.items.deleteTitle'), message, asker.t('cp.delete'), 'destroys')
+  const isMeant = await showConfirmDialog(
+    asker,
+    asker.t('cp.items.deleteTitle'),
+    message,
+    asker.t('cp.delete'),
+    'destroys',
+  )
   if (!isMeant) return
   const answer = await apiService.cpDeleteItemAsset(fileName)
   if (!answer.success) return showWarning(`删除失败: ${reasonOf(answer) || 'unknown error'}`)

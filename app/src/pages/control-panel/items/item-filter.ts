@@ -8,7 +8,10 @@ export function isItemFilter(name: unknown): name is ItemFilter {
   return itemFilters.some(filter => filter === name)
 }
 
-export function matchesFilter({ itemClass, hasSound }: Pick<Item, 'itemClass' | 'hasSound'>, filter: ItemFilter): boolean {
+export function matchesFilter(
+  { itemClass, hasSound }: Pick<Item, 'itemClass' | 'hasSound'>,
+  filter: ItemFilter,
+): boolean {
   if (filter === 'all' || filter === 'scene') return true
   if (filter === 'live2d-sound') return itemClass === 'live2d' && hasSound
   return itemClass === filter

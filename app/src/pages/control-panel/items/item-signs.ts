@@ -15,7 +15,8 @@ interface Sign {
 export function itemSigns(fileName: string, isLocked: boolean): TemplateResult {
   return html`
     <span class="cp-card-signs">${signsOf(fileName, isLocked).map(
-      sign => html`<span class="cp-card-sign ${sign.className}" title=${sign.title}>${icon(sign.icon)}${sign.text}</span>`,
+      sign =>
+        html`<span class="cp-card-sign ${sign.className}" title=${sign.title}>${icon(sign.icon)}${sign.text}</span>`,
     )}</span>
   `
 }

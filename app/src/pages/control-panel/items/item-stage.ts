@@ -1,10 +1,10 @@
-import type { Item, ItemInstance, ItemLoad, LoadedItem } from '../../../../bridge/control-panel.ts'
+import type { Item, ItemInstance, ItemList, ItemLoad, LoadedItem } from '../../../../bridge/control-panel.ts'
 import { apiService, type FlatAnswer } from '../../../services/api-service.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { reasonOf } from '../../../services/user-language.ts'
 import { showSuccess, showToast, showWarning } from '../../../utils/toast.ts'
-import { KnownItems } from './known-items.ts'
-import { isKeptOffModel, itemLoad, keepOffModel } from './load-settings.ts'
+import { type ItemRead, KnownItems } from './known-items.ts'
+import { isKeptOffModel, itemLoad, keepOffModel, setKeptOffModel } from './load-settings.ts'
 import { StageTurn } from './stage-turn.ts'
 import { StageWatch } from './stage-watch.ts'
 
@@ -13,35 +13,67 @@ export class ItemStage {
   readonly known: KnownItems
   readonly turn: StageTurn
   readonly watch: StageWatch
-  /** The user has the items tab open. */
-  isWatched = false
+  #isWatched = false
   /** Whether items that are to stay off the model are kept off it. */
-  isGuarding = false
+  #isGuarding = false
   /** The user drags an item: VTube Studio pins it on its way, which must not get in his way. */
   isDragged = false
 
-  constructor(onChange: () => void) {
-    this.known = new KnownItems(onChange)
-    this.turn = new StageTurn(onChange)
+  /** Shows what has changed, also in how items load. */
+  readonly redraw: () => void
+
+  constructor(redraw: () => void) {
+    this.redraw = redraw
+    this.known = new KnownItems(redraw)
+    this.turn = new StageTurn(redraw)
     this.watch = new StageWatch(
       () => this.#look(),
       () => ({
-        isWatched: this.isWatched,
+        isWatched: this.#isWatched,
         hasFailed: this.known.needsRefresh,
         isInDoubt: this.known.changes.areOpen,
-        hasGuarded: this.isGuarding && this.#guarded().length > 0,
+        hasGuarded: this.#isGuarding && this.#guarded().length > 0,
       }),
     )
   }
 
-  async load(fileName: string, override: unknown, isSilent = false): Promise<FlatAnswer<LoadedItem>> {
+  async fetch(read?: ItemRead): Promise<FlatAnswer<ItemList>> {
+    const answer = await this.known.fetch(read)
+    this.watch.plan()
+    return answer
+  }
+
+  /** From now on what happens on stage shows soon. */
+  follow(): void {
+    this.#isWatched = true
+    this.#isGuarding = true
+    this.watch.plan()
+  }
+
+  rest(): void {
+    this.#isWatched = false
+    this.#isGuarding = false
+    this.watch.stop()
+  }
+
+  changeModel(): void {
+    this.#isGuarding = false
+    this.known.forgetItems()
+    this.watch.plan()
+  }
+
+  async load(
+    fileName: string,
+    override?: unknown,
+    success: 'told' | 'silent' = 'told',
+  ): Promise<FlatAnswer<LoadedItem>> {
     return this.turn.take(fileName, async () => {
       const wish = itemLoad(fileName, override)
       const answer = await apiService.cpLoadItem(wish)
       if (!answer.success) warn('cp.itemLoadFailed', reasonOf(answer) || 'Unknown')
       else {
         this.noteLoaded(wish, answer)
-        if (!isSilent) showSuccess(i18n.t('cp.itemLoaded'))
+        if (success === 'told') showSuccess(i18n.t('cp.itemLoaded'))
       }
       return answer
     })
@@ -56,7 +88,7 @@ export class ItemStage {
     this.known.add(fileName, instance, gone)
     if (unpinFromModel) {
       keepOffModel(fileName)
-      this.isGuarding = true
+      this.#isGuarding = true
     }
     this.watch.plan()
   }
@@ -96,11 +128,15 @@ export class ItemStage {
     })
   }
 
-  /** From now on VTube Studio's pinning is undone. Gives why not, or an empty text. */
-  async takeOffModel({ fileName }: Item, instanceID: string): Promise<string> {
+  /** From now on it is taken off whenever VTube Studio pins it. Gives why not, or an empty text. */
+  async takeOffModel(fileName: string, instanceID: string): Promise<string> {
     return this.turn.take(fileName, async () => {
       const answer = await this.#unpin(instanceID)
-      return answer.success ? '' : reasonOf(answer) || 'unknown error'
+      if (!answer.success) return reasonOf(answer) || 'unknown error'
+      setKeptOffModel(fileName, true)
+      this.#isGuarding = true
+      this.watch.plan()
+      return ''
     })
   }
 
@@ -114,7 +150,7 @@ export class ItemStage {
   async #look(): Promise<void> {
     if (this.turn.isTaken || this.isDragged) return
     await this.known.fetch({ includeAvailableFiles: false, silent: true })
-    if (!this.isGuarding || this.turn.isTaken || this.isDragged) return
+    if (!this.#isGuarding || this.turn.isTaken || this.isDragged) return
     for (const { instanceID, pinnedToModel } of this.#guarded()) if (pinnedToModel) await this.#unpin(instanceID)
   }
 

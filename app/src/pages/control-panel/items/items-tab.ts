@@ -1,37 +1,30 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
-import { ExclusiveGate } from '../../../../../shared/async/exclusive-gate.ts'
 import { SingleFlightByKey } from '../../../../../shared/async/single-flight.ts'
-import { isRecord, type UnknownRecord } from '../../../../../shared/records.ts'
-import type { Item, ItemList, ItemScene } from '../../../../bridge/control-panel.ts'
+import type { ImportedShare, Item } from '../../../../bridge/control-panel.ts'
 import { emptyState } from '../../../components/empty-state.ts'
-import type { FlatAnswer } from '../../../services/api-service.ts'
 import { showWarning } from '../../../utils/toast.ts'
 import { addCard, type CardPlace } from '../cards/card.ts'
 import { attempt } from '../cards/card-clicks.ts'
-import { type CardActions, CPCardTab } from '../cards/card-tab.ts'
+import type { CardActions } from '../cards/card-tab.ts'
 import { flashCards } from '../cards/flash.ts'
 import { folderCard } from '../cards/folder-card.ts'
-import { folderTexts } from '../cards/folder-texts.ts'
 import { failedList, loadingList } from '../cards/list-states.ts'
-import { CPFolderStore, type Folder } from '../folder-store.ts'
+import type { Folder } from '../folder-store.ts'
 import type { Panel } from '../panel.ts'
-import type { TabResource, WorkflowExecutionStrategy } from '../resource.ts'
 import type { ClickMeta } from '../tab-base.ts'
 import { CPResourceCatalog } from '../user-data.ts'
 import { HoverPreview } from './hover-preview.ts'
 import { itemCardAt } from './item-card.ts'
 import { deleteItem, duplicateItem, importItems, makeVideoPage } from './item-files.ts'
-import { isItemFilter, type ItemFilter, matchesFilter } from './item-filter.ts'
+import { type ItemFilter, isItemFilter, matchesFilter } from './item-filter.ts'
 import { isVideo } from './item-names.ts'
-import { itemKind, itemResource, itemStrategy } from './item-resources.ts'
-import { ItemStage } from './item-stage.ts'
+import { itemKind } from './item-resources.ts'
 import { filterBar, itemsToolbar } from './items-toolbar.ts'
-import type { ItemRead } from './known-items.ts'
+import { openLayerDialog } from './layer-dialog.ts'
+import { openLoadSettingsDialog } from './load-settings/load-settings-dialog.ts'
 import { getLoadSettings, isKeptOffModel, setKeptOffModel, setLoadSettings } from './load-settings.ts'
-import { ItemScenes } from './scenes/item-scenes.ts'
-import type { SceneOutcome } from './scenes/scene-outcome.ts'
-import type { SceneWish } from './scenes/scene-player.ts'
-import { applyItemResourceConfigs, type ItemResourceConfig, itemResourceConfig } from './shared-settings.ts'
+import { SceneCards } from './scenes/scene-cards.ts'
+import { CPWorkflowItemsTab, itemFolderTexts } from './workflow-items-tab.ts'
 import './items.css'
 
 declare module '../panel.ts' {
@@ -40,43 +33,16 @@ declare module '../panel.ts' {
   }
 }
 
-const texts = { ...folderTexts, deleteMessage: 'cp.items.deleteFolderConfirm' }
-
-/** Settings for one load, in each of the places where callers have them. */
-export interface WorkflowItemLoad {
-  readonly loadSettings?: unknown
-  readonly itemLoadSettings?: unknown
-  readonly step?: { readonly params?: UnknownRecord; readonly meta?: UnknownRecord }
-}
-
 /** Props on stage, and the scenes that the user has arranged of them in VTube Studio. */
-export class CPItemsTab extends CPCardTab<Item> {
+export class CPItemsTab extends CPWorkflowItemsTab {
   _itemFilter: ItemFilter = 'all'
-  readonly #stage = new ItemStage(() => this.redraw())
-  readonly #scenes: ItemScenes
+  readonly #scenes: SceneCards
   readonly #preview = new HoverPreview()
-  readonly #workflowLoads = new ExclusiveGate()
   readonly #folderRuns = new SingleFlightByKey<void>()
 
   constructor(cp: Panel) {
-    super(cp, { kind: itemKind, folderStore: new CPFolderStore('items'), folderTexts: texts })
-    this.#scenes = new ItemScenes(this, this.#stage)
-  }
-
-  get _items(): readonly Item[] {
-    return this.#stage.known.items
-  }
-
-  get _itemScenes(): readonly ItemScene[] {
-    return this.#stage.known.scenes
-  }
-
-  get _hasFetched(): boolean {
-    return this.#stage.known.hasFetched
-  }
-
-  _fetchItems(read?: ItemRead): Promise<FlatAnswer<ItemList>> {
-    return this.#stage.fetch(read)
+    super(cp)
+    this.#scenes = new SceneCards(this, this.scenePlayer)
   }
 
   override render(container: HTMLElement): void {
@@ -85,8 +51,8 @@ export class CPItemsTab extends CPCardTab<Item> {
   }
 
   override onActivate(): void {
-    const { known } = this.#stage
-    this.#stage.follow()
+    const { known } = this.stage
+    this.stage.follow()
     if (known.isReading) return
     if (known.needsRefresh || known.changes.areOpen) void this._fetchItems({ force: true })
     else this.redraw()
@@ -94,7 +60,7 @@ export class CPItemsTab extends CPCardTab<Item> {
 
   override onDeactivate(): void {
     this.#preview.stop()
-    this.#stage.rest()
+    this.stage.rest()
   }
 
   override destroy(): void {
@@ -104,24 +70,18 @@ export class CPItemsTab extends CPCardTab<Item> {
   override onModelChanged(): void {
     this._activeFolderId = null
     this.#preview.forget()
-    this.#stage.changeModel()
+    this.stage.changeModel()
   }
 
-  /** Somebody else has cleared the stage. */
-  showStageCleared(): void {
-    this.#stage.known.clearStage()
-    void this._fetchItems({ includeAvailableFiles: false, silent: true, force: true })
-  }
+  // What a click does
 
-  // Bringing items on stage
-
-  /** What a click does: a film gets its page, another item comes or goes. */
+  /** A film gets its page; another item comes on stage or leaves it. */
   async toggleItem(id: string): Promise<void> {
-    const item = this.#stage.known.find(id)
-    if (!item || this.#stage.isBusyFor(item.fileName)) return
+    const item = this.stage.known.find(id)
+    if (!item || this.stage.isBusyFor(item.fileName)) return
     if (isVideo(item)) await this.generateVideoHtml(item.fileName)
-    else if (item.loadedCount > 0) await this.#stage.unload(item)
-    else await this.#stage.load(item.fileName)
+    else if (item.loadedCount > 0) await this.stage.unload(item)
+    else await this.stage.load(item.fileName)
   }
 
   /** Each member comes or goes by itself. A second click while they do means nothing. */
@@ -133,56 +93,9 @@ export class CPItemsTab extends CPCardTab<Item> {
       if (folder.triggerEnabled === false) return this.openFolder(folderId)
       flashCards(this.getContainer(), 'folderId', folderId, 420)
       if (members.length === 0) return this.openFolder(folderId)
-      for (const id of members) if (!this.#isFilm(id)) await this.toggleItem(id)
+      for (const id of members) if (!this.isFilm(id)) await this.toggleItem(id)
     })
   }
-
-  /** Workflows run folders that only sort as well. */
-  async runFolderForWorkflow(folderId: string): Promise<void> {
-    for (const id of this.getFolderMembers(folderId)) if (!this.#isFilm(id)) await this.loadItemForWorkflow(id)
-  }
-
-  /** One load after the other, however many steps begin at once. */
-  loadItemForWorkflow(id: string, given: WorkflowItemLoad = {}): Promise<object> {
-    return this.#workflowLoads.run(async () => {
-      if (!(await this.#stage.turn.isFreeWithin(8000))) {
-        showWarning('挂件操作尚未结束，已跳过此挂件')
-        return { success: false, error: 'item tab busy' }
-      }
-      if (this.#isFilm(id)) return { success: false, error: 'video_web_source_requires_item_scene' }
-      const fileName = this.#stage.known.find(id)?.fileName ?? id
-      return this.#stage.load(fileName, settingsFor(given), 'silent')
-    })
-  }
-
-  #isFilm(id: string): boolean {
-    const item = this.#stage.known.find(id)
-    return item !== undefined && isVideo(item)
-  }
-
-  unloadAllItems(): Promise<void> {
-    return this.#stage.unloadAll()
-  }
-
-  // Item scenes
-
-  applyItemSceneForWorkflow(sceneId?: string, wish?: SceneWish): Promise<SceneOutcome> {
-    return this.#scenes.player.apply(sceneId, wish)
-  }
-
-  ensureItemSceneRuntimeReady(config: UnknownRecord): ReturnType<ItemScenes['player']['ensureRuntimeReady']> {
-    return this.#scenes.player.ensureRuntimeReady(config)
-  }
-
-  refreshWorkflowItemScenes(): Promise<boolean> {
-    return this.#scenes.refresh()
-  }
-
-  openItemSceneEditor(sceneKey: string): Promise<void> {
-    return this.#scenes.edit(sceneKey)
-  }
-
-  // What the user does
 
   protected clickCard(id: string): unknown {
     return this.toggleItem(id)
@@ -192,35 +105,136 @@ export class CPItemsTab extends CPCardTab<Item> {
     return this.runFolder(folderId)
   }
 
+  override handleClick(event: MouseEvent, meta?: ClickMeta): boolean {
+    const target = event.target as HTMLElement
+    const filter = target.closest<HTMLElement>('[data-item-filter]')?.dataset.itemFilter
+    const work = isItemFilter(filter) ? () => this.#filter(filter) : this.#scenes.workOfClick(target)
+    if (work) void attempt(work)
+    return work !== null || super.handleClick(event, meta)
+  }
+
+  #filter(filter: ItemFilter): void {
+    this._itemFilter = filter
+    this.redraw()
+  }
+
+  // What the buttons do
+
   protected readonly actions: CardActions = {
     tab: {
       'refresh-items': () => this._fetchItems({ force: true }),
       'unload-all-items': () => this.unloadAllItems(),
-      'import-items': () => importItems(this.#stage.known),
+      'import-items': () => importItems(this.stage.known),
     },
     card: {
-      'duplicate-item': id => duplicateItem(id, this.#stage.known),
-      'delete-item-asset': id => deleteItem(this, id, this.#stage.known),
+      'duplicate-item': id => duplicateItem(id, this.stage.known),
+      'delete-item-asset': id => deleteItem(this, id, this.stage.known),
       'edit-item-alias': id => this.askForAlias(id, this.t('cp.items.editAliasTitle'), id),
-      'open-layer-dialog': id => this.openLayerDialog(id),
-      'open-load-settings': id => this.openLoadSettingsDialog(id),
+      'open-layer-dialog': id => openLayerDialog(this.stage, id),
+      'open-load-settings': id => openLoadSettingsDialog(this.stage, id),
       'generate-video-html': id => this.generateVideoHtml(id),
       'toggle-item-lock': id => this.toggleItemLock(id),
-      'toggle-item-unpin': (id, { dataset }) => this.toggleItemUnpin(id, dataset.instanceId),
-      'flip-item': (_id, { dataset }) => this.#stage.flip(dataset.instanceId ?? ''),
+      'toggle-item-unpin': (id, { dataset }) => this.toggleItemUnpin(id, dataset.instanceId ?? ''),
+      'flip-item': (_id, { dataset }) => this.stage.flip(dataset.instanceId ?? ''),
     },
   }
 
-  override handleClick(event: MouseEvent, meta?: ClickMeta): boolean {
-    const target = event.target as HTMLElement
-    const filter = target.closest<HTMLElement>('[data-item-filter]')?.dataset.itemFilter
-    if (isItemFilter(filter)) {
-      this._itemFilter = filter
+  unloadAllItems(): Promise<void> {
+    return this.stage.unloadAll()
+  }
+
+  async generateVideoHtml(fileName: string): Promise<void> {
+    const item = this.stage.known.find(fileName)
+    if (!item || this.stage.isBusyFor(fileName)) return
+    await this.stage.turn.take(fileName, () => makeVideoPage(item, this.stage.known))
+  }
+
+  /** VTube Studio cannot lock an item that is on stage already. */
+  toggleItemLock(fileName: string): void {
+    const locked = !getLoadSettings(fileName).locked
+    setLoadSettings(fileName, { locked })
+    this.redraw()
+    showWarning(
+      locked
+        ? '已保存为下次加载后锁定。VTS API 不支持运行中直接锁定当前拖动位置。'
+        : '已保存为下次加载后不锁定。当前已锁定挂件需重新加载后生效。',
+    )
+  }
+
+  async toggleItemUnpin(fileName: string, instanceID: string): Promise<void> {
+    if (this.stage.isBusyFor(fileName)) return
+    if (isKeptOffModel(fileName)) {
+      setKeptOffModel(fileName, false)
       this.redraw()
-      return true
+      return showWarning('已关闭防贴守护。当前挂件会保持现状；如需重新贴回模型，请在 VTS 中手动绑定或重新加载。')
     }
-    const work = this.#scenes.workOfClick(target)
-    if (work) void attempt(work)
-    return work !== null || super.handleClick(event, meta)
+    const reason = await this.stage.takeOffModel(fileName, instanceID)
+    if (reason) showWarning(`固定画面失败: ${reason}`)
+  }
+
+  protected override async afterShareImport(_share: ImportedShare): Promise<void> {
+    await this._fetchItems({ force: true })
+  }
+
+  // Drawing
+
+  protected view(): TemplateResult {
+    const { known } = this.stage
+    const preview = this.#preview
+    return html`
+      <div class="cp-toolbar">${itemsToolbar(this, known)}</div>
+      ${filterBar(this, this._itemFilter)}
+      <div id="cp-items-grid" aria-busy=${known.isAwaited} @mouseover=${preview} @mouseout=${preview}>
+        ${known.isAwaited ? loadingList(this.t('cp.loadingItems')) : nothing}
+        ${known.failure ? failedList(known.failure, 'refresh-items') : this.#content()}
+      </div>
+    `
+  }
+
+  #content(): TemplateResult | typeof nothing {
+    const scenes = this._itemScenes
+    if (!this._hasFetched) return nothing
+    if (this._itemFilter === 'scene') return this.cardArea(this.#scenes.grid(scenes))
+    const shown = this._items.filter(item => matchesFilter(item, this._itemFilter))
+    const isFilteredOut = shown.length === 0 && this._items.length > 0
+    return html`
+      ${isFilteredOut ? emptyState({ message: this.t('cp.items.noneOfKind') }) : this.#items(shown)}
+      ${scenes.length > 0 ? this.cardArea(this.#scenes.section(scenes)) : nothing}
+    `
+  }
+
+  #items(shown: readonly Item[]): TemplateResult {
+    return this.cardGrid({
+      cards: CPResourceCatalog.sortItems('items', shown, this.idOf),
+      addCard: addCard({ action: 'import-items', name: this.t('cp.addItem'), hint: this.t('cp.addItemHint') }),
+    })
+  }
+
+  protected cardAt(item: Item, place: CardPlace): TemplateResult {
+    return itemCardAt(item, place, item.fileName === this.stage.turn.worksOn)
+  }
+
+  protected folderCard(folder: Folder): TemplateResult {
+    const members = this.getFolderMembers(folder.id)
+    const count = this.t('cp.items.folderCount', '', { count: members.length })
+    const hint = this.t(folder.triggerEnabled === false ? 'cp.folder.archiveOnly' : 'cp.items.folderTriggerHint')
+    return folderCard(itemKind, {
+      folder,
+      texts: itemFolderTexts,
+      lines: [`${hint} · ${count}`],
+      canRun: true,
+      members: this.#stateOf(members),
+    })
+  }
+
+  /** Whether all members are on stage, or none of them. */
+  #stateOf(members: readonly string[]): { readonly areOn: boolean; readonly title: string } | null {
+    const found = this._items.filter(({ fileName }) => members.includes(fileName))
+    const onStage = found.filter(({ loadedCount }) => loadedCount > 0).length
+    if (found.length === 0 || (onStage > 0 && onStage < found.length)) return null
+    const areOn = onStage > 0
+    return { areOn, title: this.t(areOn ? 'cp.items.folderAllLoaded' : 'cp.items.folderAllUnloaded') }
   }
 }
+
+Object.assign(globalThis, { CPItemsTab })

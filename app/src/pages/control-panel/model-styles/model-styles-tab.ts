@@ -8,7 +8,6 @@ import { apiService, type FlatAnswer } from '../../../services/api-service.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { reasonOf } from '../../../services/user-language.ts'
 import { loadingList } from '../cards/list-states.ts'
-import type { Panel } from '../panel.ts'
 import type { TabResource, WorkflowExecutionStrategy } from '../resource.ts'
 import { CPTabBase } from '../tab-base.ts'
 import type { StyleCard } from './style-cards.ts'
@@ -34,7 +33,6 @@ declare module '../panel.ts' {
 }
 
 interface CatalogRefresh {
-  readonly render?: boolean
   /** Gives the model its colours again even when nothing has changed. */
   readonly forceReapply?: boolean
   readonly reason?: string
@@ -55,6 +53,8 @@ export class CPModelStylesTab extends CPTabBase {
 
   render(container: HTMLElement): void {
     render(this.#view(), container)
+    // Another model came on stage while the tab was open
+    if (this.#mustRead && !this.loading) void this.refreshCatalog({ forceReapply: true })
   }
 
   override onActivate(): void {
@@ -101,3 +101,179 @@ export class CPModelStylesTab extends CPTabBase {
   refreshCatalog(options: CatalogRefresh = {}): Promise<FlatAnswer<StyleCatalog>> {
     return this.#read.run(() => this.#readCatalog(options))
   }
+
+  async #readCatalog({ forceReapply = false, reason = 'model-style-catalog-refresh' }: CatalogRefresh) {
+    const read = this.#reads.begin()
+    this.loading = true
+    this.#redraw()
+    const answer = await apiService.cpModelStyleCatalog()
+    if (!read.current) return answer
+    this.loading = false
+    this.catalog = answer.success ? answer : null
+    this.#failure = answer.success ? '' : reasonOf(answer) || i18n.t('cp.modelStyles.loadFailed')
+    if (answer.success) {
+      const { id, name } = answer.model
+      this.#record.meet(id, name, answer.groups)
+      this.#record.save()
+      this.#redraw()
+      await this.#sync.bringBack(id, reason, forceReapply)
+    }
+    this.#redraw()
+    return answer
+  }
+
+  async #readStatus(): Promise<void> {
+    if (document.hidden) return
+    const answer = await apiService.cpModelStyleStatus()
+    if (answer.success) this.#sync.showStatus(answer)
+  }
+
+  // What the user does
+
+  override handleClick({ target }: MouseEvent): boolean {
+    const button = (target as HTMLElement).closest<HTMLElement>('[data-action]')
+    const action = button?.dataset.action ?? ''
+    if (!button || !Object.hasOwn(this.#actions, action)) return false
+    this.#actions[action]?.(button)
+    return true
+  }
+
+  readonly #actions: Readonly<Record<string, (button: HTMLElement) => unknown>> = {
+    'refresh-model-style-catalog': () =>
+      this.refreshCatalog({ forceReapply: true, reason: 'model-style-manual-refresh' }),
+    'enable-all-model-style-groups': () => this.#enableAll(true),
+    'disable-all-model-style-groups': () => this.#enableAll(false),
+    'reset-model-style-group': button => this.#reset(button),
+    'set-model-style-workflow-inherit-color': button => this.#choose(button, colorChoice('#ffffff')),
+    'set-model-style-palette': button => this.#choose(button, colorChoice(button.dataset.color)),
+  }
+
+  readonly #change = ({ type, target }: Event): void => {
+    const input = target as HTMLInputElement
+    const control = `${input.dataset.styleControl} ${type}`
+    // Colours come while the user drags, and once more when he is done
+    if (control === 'color input') this.#choose(input, colorChoice(input.value), 120)
+    else if (control === 'color change') this.#choose(input, null)
+    else if (control === 'enabled change') this.#choose(input, { enabled: input.checked })
+    else if (control === 'exclude-lighting change') {
+      this.#choose(input, { enabled: true, excludeSceneLighting: input.checked })
+    }
+  }
+
+  /** Changes the group whose card the element is on. Null sends what was chosen before. */
+  #choose(element: HTMLElement, choice: StyleChoice | null, milliseconds = 0): void {
+    const group = this.#groupAt(element)
+    if (group && this.catalog) {
+      const { id } = this.catalog.model
+      if (choice) this.#record.choose(id, group, choice)
+      this.#sync.sendSoon(milliseconds, id, `${id}:${groupKeyOf(group)}`)
+    }
+    this.#redraw()
+  }
+
+  #reset(button: HTMLElement): void {
+    const group = this.#groupAt(button)
+    if (group) this.#chooseAll([group], unchanged)
+  }
+
+  #enableAll(enabled: boolean): void {
+    const { groups = [], model } = this.catalog ?? {}
+    const isOn = (group: StyleCatalogGroup) => this.#record.settingOf(model?.id ?? '', groupKeyOf(group))?.enabled
+    const others = groups.filter(group => (enabled ? group.available && !isOn(group) : isOn(group)))
+    if (others.length > 0) this.#chooseAll(others, { enabled })
+  }
+
+  #chooseAll(groups: readonly StyleCatalogGroup[], choice: StyleChoice): void {
+    const { id } = this.catalog?.model ?? {}
+    if (!id) return
+    for (const group of groups) this.#record.choose(id, group, choice)
+    this.#sync.sendAll(id)
+    this.#redraw()
+  }
+
+  #groupAt(element: HTMLElement): StyleCatalogGroup | undefined {
+    const key = element.closest<HTMLElement>('[data-style-group]')?.dataset.styleGroup
+    return this.catalog?.groups.find(group => encodeURIComponent(groupKeyOf(group)) === key)
+  }
+
+  // Workflows
+
+  override listWorkflowResources(): readonly TabResource[] {
+    const { groups = [], model } = this.catalog ?? {}
+    return model ? groups.flatMap(group => groupResource(this.#record, model, group) ?? []) : []
+  }
+
+  override resolveWorkflowResource(id: string, type?: string | null): TabResource | null {
+    if (type && type !== 'modelStyle') return null
+    const { groups = [], model } = this.catalog ?? {}
+    const parts = partsOfGroupResource(id)
+    const group = parts && groups.find(candidate => groupKeyOf(candidate) === parts.groupKey)
+    if (parts) return group && model?.id === parts.modelID ? groupResource(this.#record, model, group) : null
+    const modelID = modelOfResource(id)
+    if (!modelID) return null
+    const name = (model?.id === modelID && model.name) || this.#record.nameOf(modelID) || modelID
+    return modelResource(this.#record, modelID, name)
+  }
+
+  override getWorkflowExecutionStrategy(resource: TabResource): WorkflowExecutionStrategy | null {
+    return styleStrategy(resource)
+  }
+
+  /** Takes what the step has kept, so it also works for a model that is not on stage. */
+  applyModelStyleForWorkflow(given: UnknownRecord): Promise<FlatAnswer<SyncedStyles>> {
+    const { groups, mode } = isRecord(given.modelStyleSnapshot) ? given.modelStyleSnapshot : given
+    return this.#sync.runStep(Array.isArray(groups) ? groups : [], mode === 'merge_preset_layer')
+  }
+
+  prepareWorkflowStartModelStyles(): Promise<StyleAnswer> {
+    return this.#sync.prepareRun()
+  }
+
+  // Drawing
+
+  #redraw(): void {
+    const isShown = this.embeddedIn?.isConnected || this.cp.currentTab === 'modelStyles'
+    const container = isShown ? this.getContainer() : null
+    if (container) render(this.#view(), container)
+  }
+
+  #view(): TemplateResult {
+    return html`<div class="cp-styles" @input=${this.#change} @change=${this.#change}>${this.#content()}</div>`
+  }
+
+  #content(): TemplateResult {
+    const { catalog, loading } = this
+    const { status, error } = this.#sync
+    if (!catalog) {
+      return loading || this.#mustRead ? loadingList(this.t('cp.modelStyles.loading')) : noStylesView(this.#failure)
+    }
+    const cards = this.#cards(catalog)
+    // The live bridge waits for a model that has colours; here is one that has none
+    const isPlain = status?.state === 'waiting_model' && !cards.some(({ setting }) => setting.enabled)
+    const state = isPlain ? 'idle' : (status?.state ?? (loading ? 'loading' : 'idle'))
+    return stylesView({ catalog, cards, status: { state, error: error || (status?.lastError ?? '') } })
+  }
+
+  #cards({ model, groups }: StyleCatalog): readonly StyleCard[] {
+    const onAir = new Set(this.#record.snapshot().groups.map(({ stateKey }) => stateKey))
+    return groups.map(group => {
+      const key = groupKeyOf(group)
+      const isReady = group.available && onAir.has(`${model.id}:${key}`)
+      const setting = this.#record.settingOf(model.id, key) ?? unchanged
+      return { group, setting, resourceID: isReady ? groupResourceID(model.id, key) : null }
+    })
+  }
+
+  /** There is a model whose groups nobody has read yet. */
+  get #mustRead(): boolean {
+    return !this.catalog && !this.#failure && Boolean(this.cp._currentModelId)
+  }
+}
+
+/** White leaves the group its own colour, and workflows made from it bring none along. */
+function colorChoice(value: string | undefined): StyleChoice {
+  const color = hexColorOf(value)
+  return { enabled: true, color, workflowColorPolicy: color === '#ffffff' ? 'inherit' : 'override' }
+}
+
+Object.assign(globalThis, { CPModelStylesTab })

@@ -5,12 +5,12 @@ import type { StyleCatalogGroup } from '../../../../bridge/control-panel.ts'
 import { icon } from '../../../components/icon.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { nameOfGroup } from './style-names.ts'
-import { groupKeyOf, type ModelStyleGroupSetting, standardKeyOf } from './style-record.ts'
+import { groupKeyOf, type StyleLook, standardKeyOf } from './style-record.ts'
 import { CP_MODEL_STYLE_FREE_PALETTE } from './style-tables.ts'
 
 export interface StyleCard {
   readonly group: StyleCatalogGroup
-  readonly setting: ModelStyleGroupSetting
+  readonly setting: StyleLook
   /** Null while no workflow can use the group. */
   readonly resourceID: string | null
 }
@@ -66,18 +66,15 @@ function controls({ group, setting }: StyleCard): TemplateResult {
 
 type Swatch = (typeof CP_MODEL_STYLE_FREE_PALETTE)[number]
 
-function swatchButton(
-  { color, label, workflowInherit = false }: Swatch,
-  setting: ModelStyleGroupSetting,
-  isOff: boolean,
-): TemplateResult {
-  const isSelected = workflowInherit ? setting.workflowColorPolicy === 'inherit' : setting.color === color
+function swatchButton({ color, label, workflowInherit }: Swatch, setting: StyleLook, isOff: boolean): TemplateResult {
+  const isWhite = workflowInherit === true
+  const isSelected = isWhite ? setting.workflowColorPolicy === 'inherit' : setting.color === color
   const name = i18n.t(label)
   return html`
-    <button class="cp-style-swatch ${classMap({ selected: isSelected, 'is-white': workflowInherit })}" type="button"
-      data-action=${workflowInherit ? 'set-model-style-workflow-inherit-color' : 'set-model-style-palette'}
+    <button class="cp-style-swatch ${classMap({ selected: isSelected, 'is-white': isWhite })}" type="button"
+      data-action=${isWhite ? 'set-model-style-workflow-inherit-color' : 'set-model-style-palette'}
       data-color=${color} style="--swatch: ${color}" aria-label=${name} aria-pressed=${isSelected}
-      title=${workflowInherit ? i18n.t('cp.modelStyles.inheritColorHint') : name} ?disabled=${isOff}></button>
+      title=${isWhite ? i18n.t('cp.modelStyles.inheritColorHint') : name} ?disabled=${isOff}></button>
   `
 }
 

@@ -27,11 +27,14 @@ export interface ModelStyleGroupSetting {
   readonly updatedAt: number
 }
 
-export type StyleChoice = Partial<
-  Pick<ModelStyleGroupSetting, 'enabled' | 'color' | 'workflowColorPolicy' | 'excludeSceneLighting'>
+/** What the user chooses on a card. */
+export type StyleLook = Pick<
+  ModelStyleGroupSetting,
+  'enabled' | 'color' | 'workflowColorPolicy' | 'excludeSceneLighting'
 >
+export type StyleChoice = Partial<StyleLook>
 
-export const unchanged: Required<StyleChoice> = {
+export const unchanged: StyleLook = {
   enabled: false,
   color: '#ffffff',
   workflowColorPolicy: 'inherit',

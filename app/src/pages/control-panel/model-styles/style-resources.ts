@@ -45,7 +45,7 @@ export function groupResource(
   const name = nameOfGroup(group)
   const snapshot = snapshotOf(modelID, modelName, [entry], 'merge_preset_layer')
   return {
-    ...commonMembers(modelID, modelName, snapshot),
+    ...commonMembers(snapshot),
     id: groupResourceID(modelID, groupStateKey),
     name,
     meta: { ...metaOf(modelID, modelName), modelStyleStateKey: stateKey },
@@ -58,7 +58,7 @@ export function modelResource(record: StyleRecord, modelID: string, modelName: s
   const groups = workflowEntries(record, modelID, modelName)
   const snapshot = snapshotOf(modelID, modelName, groups, 'replace_preset_layer')
   return {
-    ...commonMembers(modelID, modelName, snapshot),
+    ...commonMembers(snapshot),
     id: `${modelPrefix}${modelID}`,
     name: i18n.t('cp.modelStyles.workflowResourceName', { model: modelName, count: groups.length }),
     meta: metaOf(modelID, modelName),
@@ -78,7 +78,7 @@ export function styleStrategy({ id, type }: TabResource): WorkflowExecutionStrat
   }
 }
 
-function commonMembers(modelID: string, modelName: string, modelStyleSnapshot: object) {
+function commonMembers(modelStyleSnapshot: object) {
   return {
     moduleId: 'modelStyles',
     moduleLabel: i18n.t('cp.tabModelStyles'),

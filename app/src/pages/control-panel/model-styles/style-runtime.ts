@@ -60,7 +60,10 @@ export class CPModelStyleRuntime {
   async reapply({
     reason = '',
     modelID = '',
-  }: { readonly reason?: string; readonly modelID?: string } = {}): Promise<StyleAnswer> {
+  }: {
+    readonly reason?: string
+    readonly modelID?: string
+  } = {}): Promise<StyleAnswer> {
     await this._syncPromise?.catch(() => {})
     const isKnown = JSON.stringify(this._readSnapshot()) === this._lastFingerprint
     return isKnown ? apiService.cpModelStyleReapply({ reason, modelID }) : this.syncSaved({ force: true })

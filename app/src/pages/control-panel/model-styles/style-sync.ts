@@ -47,6 +47,16 @@ export class StyleSync {
     this.#sendEdits(modelID, [])
   }
 
+  showStatus({ state, lastError }: StyleStatus): void {
+    this.status = { state, lastError }
+    this.#draw()
+  }
+
+  forget(): void {
+    this.status = null
+    this.error = ''
+  }
+
   stop(): void {
     clearTimeout(this.#flush)
   }
@@ -85,7 +95,9 @@ export class StyleSync {
     const edits = { modelID, stateKeys: new Set(stateKeys) }
     void this.#inTurn(() => {
       if (this.#waiting === edits) this.#waiting = null
-      return edits.stateKeys.size > 0 ? this.#send(edits.stateKeys, true) : this.bringBack(modelID, 'model-style-refresh', true)
+      return edits.stateKeys.size > 0
+        ? this.#send(edits.stateKeys, true)
+        : this.bringBack(modelID, 'model-style-refresh', true)
     })
     this.#waiting = edits
   }

@@ -1,3 +1,4 @@
+import type { TextParameters } from '../../../services/i18n.ts'
 import type { Panel } from '../panel.ts'
 import type { CPResource } from '../resource.ts'
 import type { ClipSounds } from './audio/clip-sounds.ts'
@@ -49,6 +50,8 @@ export interface PlaybackHost {
 
 /** What editing needs beside it. Calculations over a script are imported from their modules, not asked of the host. */
 export interface WorkflowHost extends PlaybackHost {
+  t(key: string, fallback?: string, params?: TextParameters): string
+
   /** The workflow that the user works on. `_currentScript` may be that of a live preset, which plays on the same tab. */
   _editedScript(): WorkflowScript | null
   /** As before, or a new one where there is none. */
@@ -76,6 +79,10 @@ export interface WorkflowHost extends PlaybackHost {
   _stepHasFixedDuration(step: WorkflowStep): boolean
   /** True when a step was added. */
   _addResourceToScript(resource: CPResource, place?: ClipPlace): boolean
+  /** False when there is no such step. */
+  _openEditor(stepId: string | null): boolean
+  /** Nothing is chosen any more. */
+  _closeEditor(): void
   /** Stays until its time is over, or another one comes. */
   _showWorkflowNotice(message: string, type?: NoticeType, ttlMs?: number): void
 }

@@ -84,7 +84,8 @@ describe('a camera', () => {
     void motion.restoreCamera(saved({ size: 30, timeInSeconds: 3 }))
     await pass(1000)
     const frames = stage.moves.length
-    vi.spyOn(performance, 'now').mockImplementation((now => () => now() + 500)(performance.now.bind(performance)))
+    const now = performance.now.bind(performance)
+    vi.spyOn(performance, 'now').mockImplementation(() => now() + 500)
     await pass(35)
     expect(stage.moves.length - frames).toBeLessThanOrEqual(2)
     expect(stage.moves.at(-1)?.to.size).toBeCloseTo(15.3, 0)
@@ -115,7 +116,9 @@ describe('a camera', () => {
     ['others', ['angry', 'hat'], ['smile', 'hat'], ['angry', 'hat']],
   ])('shows its expressions; with %s on before, afterwards %j', async (_case, before, during, after) => {
     for (const file of before) stage.expressions.add(file)
-    void motion.restoreCamera(saved({ size: 9, timeInSeconds: 1, expressionIds: ['smile', 'hat'].slice(0, during.length) }))
+    void motion.restoreCamera(
+      saved({ size: 9, timeInSeconds: 1, expressionIds: ['smile', 'hat'].slice(0, during.length) }),
+    )
     await pass(500)
     expect([...stage.expressions].sort()).toEqual([...new Set([...before, ...during])].sort())
     await pass(2000)

@@ -27,8 +27,7 @@ export interface CameraOnAir {
 }
 
 export type StopResult =
-  | { readonly success: true; readonly stopped: boolean }
-  | { readonly success: false; readonly error: string }
+  { readonly success: true; readonly stopped: boolean } | { readonly success: false; readonly error: string }
 
 export interface MotionParts {
   readonly store: CameraStore

@@ -13,8 +13,12 @@ export class FakeStage implements Stage {
   isGone = false
   answerMs = 2
   /** Everything that was sent, with its time. */
-  readonly moves: { readonly at: number; readonly to: ModelPlacement; readonly seconds: number; readonly way: string }[] =
-    []
+  readonly moves: {
+    readonly at: number
+    readonly to: ModelPlacement
+    readonly seconds: number
+    readonly way: string
+  }[] = []
   readonly toggled: string[] = []
   questions = 0
 

@@ -54,10 +54,7 @@ const severalHotkeys =
   '当前模型的挂件场景快捷键重复或绑定错误，请只保留一个指向 TVR_LIVE_PRESET_ADVANC 的挂件场景快捷键。'
 
 const textByReason = new Map([
-  [
-    'vts_version_unsupported',
-    '当前 VTube Studio 版本尚未通过挂件场景兼容测试，已安全跳过，其他预设功能仍可使用。',
-  ],
+  ['vts_version_unsupported', '当前 VTube Studio 版本尚未通过挂件场景兼容测试，已安全跳过，其他预设功能仍可使用。'],
   [
     'toggle_item_scene_hotkey_required',
     '当前模型缺少挂件场景运行快捷键。启用直播预设时启动器会尝试自动创建；若仍失败，请按提示手动创建一次。',

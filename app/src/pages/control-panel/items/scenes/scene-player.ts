@@ -4,7 +4,7 @@ import { errorText, type Result } from '../../../../../../shared/results.ts'
 import { apiService } from '../../../../services/api-service.ts'
 import { showWarning } from '../../../../utils/toast.ts'
 import type { Panel } from '../../panel.ts'
-import { ItemSceneConfigProtocol, type ItemSceneConfig, sceneCapability } from './scene-config.ts'
+import { type ItemSceneConfig, ItemSceneConfigProtocol, sceneCapability } from './scene-config.ts'
 import { type SceneOutcome, warningAbout } from './scene-outcome.ts'
 
 export interface SceneWish {
@@ -59,8 +59,7 @@ export class ScenePlayer {
       const status = await panel.refreshModelConfigReloadState({ notifyTabs: true, payload })
       if (!status.success) return status
       const runtime = status.domains.itemSceneRuntime
-      const isPending =
-        status.needsReload || status.summary.needsApply || runtime?.needsReload || runtime?.needsRestart
+      const isPending = status.needsReload || status.summary.needsApply || runtime?.needsReload || runtime?.needsRestart
       if (!isPending) return { success: true, ...{ skipped: true, statusBefore: status } }
       return await panel.applyUnifiedModelConfigReload({
         reloadWait: 4.5,

@@ -36,7 +36,10 @@ export function sceneResource(scene: ItemScene): TabResource {
 }
 
 /** The model to which layers of the scene are pinned, as far as it is known. */
-function targetOf({ portableTemplate }: ItemScene): { readonly targetModelID?: string; readonly targetModelName?: string } {
+function targetOf({ portableTemplate }: ItemScene): {
+  readonly targetModelID?: string
+  readonly targetModelName?: string
+} {
   const bindings = portableTemplate?.bindings ?? []
   const targetModelID = bindings.find(binding => binding.targetModelID)?.targetModelID
   const targetModelName = bindings.find(binding => binding.targetModelName)?.targetModelName

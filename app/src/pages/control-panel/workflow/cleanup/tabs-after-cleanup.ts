@@ -1,18 +1,6 @@
 import type { CPTabBase } from '../../tab-base.ts'
 import { neighbours } from '../neighbours.ts'
 
-interface ItemsTab {
-  readonly _items: { loadedCount: number; instances: readonly unknown[] }[]
-  _sceneCount: number
-  _renderItemGrid(): void
-  _updateCounter(): void
-  _fetchItems(options: {
-    readonly includeAvailableFiles: boolean
-    readonly silent: boolean
-    readonly render: boolean
-  }): Promise<unknown>
-}
-
 interface EffectsTab {
   _activePreset: string
   _activeEffectCount: number
@@ -23,20 +11,7 @@ interface EffectsTab {
 
 /** The tab shows the empty stage at once, and then what VTube Studio says of it. */
 export function showItemsGone(): void {
-  const page = neighbours.controlPanelPage
-  const tab = page?.getTab('items') as (CPTabBase & Partial<ItemsTab>) | undefined
-  if (!tab?._fetchItems) return
-  const redraw = () => {
-    tab._renderItemGrid?.()
-    tab._updateCounter?.()
-  }
-  for (const item of tab._items ?? []) Object.assign(item, { loadedCount: 0, instances: [] })
-  tab._sceneCount = 0
-  redraw()
-  tab
-    ._fetchItems({ includeAvailableFiles: false, silent: true, render: false })
-    .then(() => page?.currentTab === 'items' && redraw())
-    .catch(error => console.warn('[PlaybackCleanup] items could not be read again:', error))
+  neighbours.controlPanelPage?.getTab('items')?.showStageCleared?.()
 }
 
 export function showEffectsOff(): void {

@@ -75,13 +75,10 @@ function place(host: EditingHost, key: string, laneId: string, startMs: number, 
   const clip = clipAt(script, key)
   if (!script || !clip) return
   const target = { startMs: lengthOr(startMs), laneId: laneId || clip.data.laneId }
-  if (way === 'copy') return addClips(host, script, [withRoom(script, copyOf(clip), target)])
-  const moved = withRoom(script, clip, target)
-  saveClips(
-    host,
-    script,
-    clipsOf(script).map(other => (other.data === clip.data ? moved : other)),
-  )
+  const placed = withRoom(script, way === 'copy' ? copyOf(clip) : clip, target)
+  const replaced = () => clipsOf(script).map(other => (other.data === clip.data ? placed : other))
+  if (way === 'copy') addClips(host, script, [placed])
+  else saveClips(host, script, replaced())
 }
 
 /** On the lane, or on another one when it is taken there. A clip never stands in its own way. */

@@ -3,8 +3,7 @@ import { drawnAudioLength, stepLength, WorkflowTimelineModel } from '../timeline
 
 /** What lies on the lanes: steps and music are moved, copied and deleted alike. */
 export type Clip =
-  | { readonly kind: 'step'; readonly data: WorkflowStep }
-  | { readonly kind: 'audio'; readonly data: WorkflowAudioClip }
+  { readonly kind: 'step'; readonly data: WorkflowStep } | { readonly kind: 'audio'; readonly data: WorkflowAudioClip }
 
 /** Steps first. */
 export function clipsOf(script: WorkflowScript | null): readonly Clip[] {

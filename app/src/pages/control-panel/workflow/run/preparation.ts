@@ -14,6 +14,7 @@ import {
 } from './item-scene-steps.ts'
 import { needsReloadBefore } from './reload-decision.ts'
 import { operationsOf } from './tab-operations.ts'
+import { readTabsOf } from './unread-tabs.ts'
 import type { WorkflowRun } from './workflow-run.ts'
 
 /** A gate refused the run and has said why, or the user stopped it before it began to play. */
@@ -25,6 +26,8 @@ export type NotReady = 'refused' | 'cancelled'
  */
 export async function prepare(run: WorkflowRun): Promise<WorkflowScript | NotReady> {
   const { host } = run
+  // What its tab has not read yet would count as gone
+  await readTabsOf(host.catalog, run.script.steps)
   const script = await refreshSourceBackedItemSceneSteps(run.script, host.catalog.getTab('items'))
   for (const gate of [checkScenes, tellOfSlowLoad, prepareScenes, reloadModel, restoreStyles]) {
     if (run.isOver) return 'cancelled'

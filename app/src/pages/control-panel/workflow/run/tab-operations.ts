@@ -35,10 +35,19 @@ export interface TabOperations {
   prepareWorkflowStartModelStyles(): Promise<Result>
   /** Changes wait for a reload of the model. */
   hasPendingWorkflowReload(): boolean
-  _fetchBackgrounds(options: { readonly force: boolean; readonly silent: boolean }): Promise<unknown>
+  _fetchBackgrounds(options: CardRead): Promise<unknown>
+  _fetchItems(options: CardRead): Promise<unknown>
+  _fetchModels(options: CardRead): Promise<unknown>
+  /** The cards were read at least once. */
+  readonly _hasFetched: boolean
   /** The screen's lighting, within the effects. */
   readonly _coPanel: { hasPendingWorkflowReload(): boolean; refresh(): Promise<unknown> } | null
   readonly _currentModelID: string
+}
+
+interface CardRead {
+  readonly force?: boolean
+  readonly silent: boolean
 }
 
 export interface OverlayResult extends Result {

@@ -25,6 +25,7 @@ function stepClip(host: WorkflowHost, drawn: DrawnClip, step: WorkflowStep): Tem
     ...statesOf(host, drawn),
     'is-running': host._runningStepIds.has(step.id),
     'is-compact': drawn.width < compactBelow,
+    'is-edited': host._editedStepId === step.id,
     missing,
     'needs-reload': step.requireReload && !missing,
   }

@@ -27,7 +27,9 @@ export function followPointer(press: PointerEvent, box: HTMLElement, grip: Grip)
     finish()
   }
   window.addEventListener('pointermove', move, { signal })
-  window.addEventListener('pointerup', event => event.pointerId === press.pointerId && end(() => grip.drop()), { signal })
+  window.addEventListener('pointerup', event => event.pointerId === press.pointerId && end(() => grip.drop()), {
+    signal,
+  })
   window.addEventListener('pointercancel', () => end(() => grip.cancel()), { signal })
   window.addEventListener('keydown', event => leaveByEscape(event, () => end(() => grip.cancel())), {
     capture: true,

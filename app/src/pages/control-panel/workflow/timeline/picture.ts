@@ -17,9 +17,14 @@ import {
 
 /** What the pointer holds. It is drawn where it would land, and stored when it is let go. */
 export type InHand =
-  | { readonly kind: 'clips'; readonly keys: ReadonlySet<string>; readonly shiftMs: number; readonly isCopy: boolean
+  | {
+      readonly kind: 'clips'
+      readonly keys: ReadonlySet<string>
+      readonly shiftMs: number
+      readonly isCopy: boolean
       /** For a single clip; several keep theirs. */
-      readonly laneId: string | null }
+      readonly laneId: string | null
+    }
   | { readonly kind: 'edge'; readonly stepId: string; readonly startMs: number; readonly durationMs: number }
   | { readonly kind: 'card'; readonly resource: CPResource; readonly place: ClipPlace }
   | { readonly kind: 'frame'; readonly frame: Frame }
@@ -153,10 +158,7 @@ export function clipsInFrame(script: WorkflowScript | null, scale: number, frame
   return drawnClips(script, scale, null).flatMap(({ clip, key, left, width }) => {
     const top = tops.get(clip.data.laneId || 'track_1') ?? 0
     const isTouched =
-      left < frame.right &&
-      left + width > frame.left &&
-      top < frame.bottom &&
-      top + clipHeightOf(scale) > frame.top
+      left < frame.right && left + width > frame.left && top < frame.bottom && top + clipHeightOf(scale) > frame.top
     return isTouched ? key : []
   })
 }

@@ -29,8 +29,8 @@ function gentle(overflow: number): number {
   return clamp(overflow * 0.18, 2, 36)
 }
 
-/** Whole pixels, since browsers drop the rest. */
+/** Whole pixels, since browsers drop the rest. After a pause the view does not leap. */
 export function partOfStep(step: number, elapsedMs: number): number {
-  const part = step * Math.min(1, elapsedMs / stepMs)
+  const part = step * Math.min(3, elapsedMs / stepMs)
   return part < 0 ? Math.floor(part) : Math.ceil(part)
 }

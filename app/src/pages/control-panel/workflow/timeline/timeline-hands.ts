@@ -1,10 +1,11 @@
 import type { CPResource } from '../../resource.ts'
 import { WorkflowTimelineSelection } from '../clips/selection.ts'
-import { readDropPayload } from '../materials/drag-data.ts'
+import type { ClipPlace } from '../host.ts'
+import { workflowReadDropPayload } from '../materials/drag-data.ts'
 import { followPointer, type Grip } from './follow-pointer.ts'
 import { type Edge, gripClips, gripEdge, gripFrame, gripPlayhead } from './grips.ts'
 import type { Timeline } from './timeline.ts'
-import { timelineKeys } from './timeline-keys.ts'
+import { pressKey } from './timeline-keys.ts'
 
 const controls = 'button, input, select, textarea, a'
 
@@ -23,7 +24,7 @@ export class TimelineHands implements EventListenerObject {
       if (!event.ctrlKey) return
       event.preventDefault()
       timeline.zoom(event)
-    } else if (event instanceof KeyboardEvent) timelineKeys(timeline, event)
+    } else if (event instanceof KeyboardEvent) pressKey(timeline, event)
     else if (event instanceof DragEvent) this.#carry(event)
     else if (event instanceof PointerEvent) this.#press(event)
     else timeline.lookAgain()
@@ -50,27 +51,27 @@ export class TimelineHands implements EventListenerObject {
   /** A card of another tab is dragged in. */
   #carry(event: DragEvent): void {
     const timeline = this.#timeline
-    if (event.type === 'dragleave') {
-      if (!timeline.box?.contains(event.relatedTarget as Node | null)) timeline.hold(null)
-      return
-    }
-    const resource = this.#cardOf(event)
-    if (!resource) return
-    event.preventDefault()
-    event.stopPropagation()
-    const point = timeline.pointOf(event)
-    const place = { laneId: timeline.laneAt(point), startMs: timeline.timeAt(point) }
-    if (event.type !== 'drop') {
+    const resource = event.type === 'dragleave' ? null : this.#cardOf(event)
+    if (resource) {
+      event.preventDefault()
+      event.stopPropagation()
+      const point = timeline.pointOf(event)
+      const place = { laneId: timeline.laneAt(point), startMs: timeline.timeAt(point) }
+      if (event.type === 'drop') this.#drop(resource, place)
+      else timeline.hold({ kind: 'card', resource, place })
       if (event.dataTransfer) event.dataTransfer.dropEffect = 'copy'
-      return timeline.hold({ kind: 'card', resource, place })
-    }
-    timeline.hold(null)
-    timeline.host._dragWorkflowResource = null
-    timeline.host._addResourceToScript(resource, place)
+    } else if (!timeline.box?.contains(event.relatedTarget as Node | null)) timeline.hold(null)
+  }
+
+  #drop(resource: CPResource, place: ClipPlace): void {
+    const { host } = this.#timeline
+    this.#timeline.hold(null)
+    host._dragWorkflowResource = null
+    host._addResourceToScript(resource, place)
   }
 
   #cardOf(event: DragEvent): CPResource | null {
-    return this.#timeline.host._dragWorkflowResource ?? readDropPayload(event)
+    return this.#timeline.host._dragWorkflowResource ?? workflowReadDropPayload(event)
   }
 }
 

@@ -1,6 +1,7 @@
 import { chosenClips, WorkflowTimelineActions } from '../clips/actions.ts'
 import { type Clip, clipsOf, keyOf } from '../clips/clip.ts'
 import { WorkflowTimelineSelection } from '../clips/selection.ts'
+import type { WorkflowHost } from '../host.ts'
 import type { WorkflowScript } from '../records.ts'
 import { WorkflowTimelineModel } from '../timeline-model.ts'
 import type { Timeline } from './timeline.ts'
@@ -18,36 +19,38 @@ const directions: Readonly<Partial<Record<string, Direction>>> = {
 const [stride, fineStride] = [100, 10]
 
 /** The arrows choose the next clip, and with Alt they move what is chosen. On the playhead they move the playhead. */
-export function timelineKeys(timeline: Timeline, event: KeyboardEvent): void {
-  const direction = directions[event.key]
+export function pressKey(timeline: Timeline, event: KeyboardEvent): void {
+  if (event.ctrlKey || event.metaKey) return
   const isOnPlayhead = (event.target as HTMLElement).matches('.cp-wf-playhead')
-  if (event.ctrlKey || event.metaKey || !(direction ? press(direction) : pressOther())) return
+  const isAnswered = isOnPlayhead ? pressOnPlayhead(timeline, event) : pressOnClips(timeline, event)
+  if (!isAnswered) return
   event.preventDefault()
   event.stopPropagation()
-
-  function press(to: Direction): boolean {
-    const step = (event.shiftKey ? fineStride : stride) * (to === 'left' ? -1 : 1)
-    if (isOnPlayhead) return to === 'left' || to === 'right' ? movePlayhead(timeline, step) : false
-    if (!event.altKey) choose(timeline, to)
-    else if (to === 'left' || to === 'right') WorkflowTimelineActions.moveSelectedClipsByDelta(timeline.host, step)
-    else changeLane(timeline, to)
-    return true
-  }
-
-  function pressOther(): boolean {
-    if (isOnPlayhead) return event.key === 'Home' && movePlayhead(timeline, Number.NEGATIVE_INFINITY)
-    const { _selectedStepId: stepId } = timeline.host
-    if (event.key !== 'Enter' || !stepId || event.repeat) return false
-    timeline.host._openEditor(stepId)
-    return true
-  }
 }
 
-function movePlayhead({ playhead }: Timeline, byMs: number): boolean {
-  if (playhead.isPlaying) return false
+function pressOnClips(timeline: Timeline, event: KeyboardEvent): boolean {
+  const { host } = timeline
+  const to = directions[event.key]
+  if (!to) return event.key === 'Enter' && !event.repeat && host._openEditor(host._selectedStepId)
+  if (!event.altKey) choose(timeline, to)
+  else if (to === 'up' || to === 'down') changeLane(host, to)
+  else WorkflowTimelineActions.moveSelectedClipsByDelta(host, strideOf(event, to))
+  return true
+}
+
+function pressOnPlayhead({ playhead }: Timeline, event: KeyboardEvent): boolean {
+  const to = directions[event.key]
+  const byMs = event.key === 'Home' ? Number.NEGATIVE_INFINITY : to && strideOf(event, to)
+  if (!byMs || playhead.isPlaying) return false
   playhead.moveTo(Math.max(0, playhead.timeMs + byMs))
   playhead.save()
   return true
+}
+
+/** 0 for a direction that is none in time. */
+function strideOf({ shiftKey }: KeyboardEvent, to: Direction): number {
+  const signs = { left: -1, right: 1, up: 0, down: 0 }
+  return signs[to] * (shiftKey ? fineStride : stride)
 }
 
 function choose(timeline: Timeline, to: Direction): void {
@@ -60,7 +63,7 @@ function choose(timeline: Timeline, to: Direction): void {
 }
 
 /** A single clip goes to the next lane; several keep theirs, as when they are dragged. */
-function changeLane({ host }: Timeline, to: 'up' | 'down'): void {
+function changeLane(host: WorkflowHost, to: 'up' | 'down'): void {
   const [clip, ...others] = chosenClips(host)
   const lanes = WorkflowTimelineModel.timelineLanes(host._editedScript())
   const lane = lanes[lanes.findIndex(({ id }) => id === clip?.data.laneId) + (to === 'up' ? -1 : 1)]

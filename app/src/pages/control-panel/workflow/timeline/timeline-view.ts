@@ -25,7 +25,8 @@ export function timelineView(host: WorkflowHost, picture: TimelinePicture, inHan
         <div class="cp-wf-selection-status" role="status" ?hidden=${count === 0}>${selectedCount(count)}</div>
         <div class="cp-wf-time-ruler" style="width: ${trackWidth}px">
           ${picture.ticks.map(
-            ({ left, timeMs }) => html`<span class="cp-wf-time-tick" style="left: ${left}px">${formatMs(timeMs)}</span>`,
+            ({ left, timeMs }) =>
+              html`<span class="cp-wf-time-tick" style="left: ${left}px">${formatMs(timeMs)}</span>`,
           )}
         </div>
         <div class="cp-wf-playhead" role="slider" tabindex="0" aria-label=${i18n.t('workflow.playhead')}>

@@ -1,4 +1,5 @@
 import { render } from 'lit-html'
+import type { Clip } from '../clips/clip.ts'
 import type { WorkflowHost } from '../host.ts'
 import type { WorkflowScript } from '../records.ts'
 import { WorkflowTimelineModel } from '../timeline-model.ts'
@@ -102,20 +103,19 @@ export class Timeline {
     return lanes[clamp(index, 0, lanes.length - 1)]?.id ?? 'track_1'
   }
 
-  /** Scrolls as little as the step needs to be seen. While it plays, the playhead leads the view along the time. */
-  reveal(stepId: string): void {
+  /** Scrolls as little as the clip needs to be seen. While it plays, the playhead leads the view along the time. */
+  reveal(clip: Clip): void {
     const { box, host } = this
-    const script = host._editedScript()
-    const data = script?.steps.find(({ id }) => id === stepId)
-    if (!box || !data) return
+    if (!box) return
     const scale = host._timelineScale()
     const laneHeight = laneHeightOf(scale)
-    const lane = WorkflowTimelineModel.timelineLanes(script).findIndex(({ id }) => id === data.laneId)
-    const { left, width } = spanOfClip({ kind: 'step', data }, scale)
+    const lanes = WorkflowTimelineModel.timelineLanes(host._editedScript())
+    const top = lanes.findIndex(({ id }) => id === clip.data.laneId) * laneHeight
+    const { left, width } = spanOfClip(clip, scale)
     const seen = frameAround(box, 0)
     box.scrollBy({
       left: this.playhead.isPlaying ? 0 : shortestWay(left, left + width, seen.left, seen.right),
-      top: shortestWay(lane * laneHeight, (lane + 1) * laneHeight, seen.top, seen.bottom),
+      top: shortestWay(top, top + laneHeight, seen.top, seen.bottom),
       behavior: 'smooth',
     })
   }

@@ -1,0 +1,157 @@
+import { LatestWins } from '../../../../../shared/async/latest-wins.ts'
+import { SingleFlight } from '../../../../../shared/async/single-flight.ts'
+import { delay } from '../../../../../shared/async/time-limit.ts'
+import { errorText, type Result } from '../../../../../shared/results.ts'
+import type { Background } from '../../../../bridge/control-panel.ts'
+import { apiService } from '../../../services/api-service.ts'
+import { i18n } from '../../../services/i18n.ts'
+import { reasonOf } from '../../../services/user-language.ts'
+import { showSuccess, showWarning } from '../../../utils/toast.ts'
+import type { Panel } from '../panel.ts'
+import type { ApplyMode } from '../reload-status.ts'
+import { isReady } from './find-background.ts'
+
+export interface SwitchParts {
+  readonly cp: Pick<Panel, 'refreshModelConfigReloadState' | 'applyUnifiedModelConfigReload'>
+  /** As the newest status has it. */
+  readonly find: (id: string) => Background | null
+  readonly readAgain: () => Promise<void>
+  /** Something else is being set up, or nothing. */
+  readonly onChange: () => void
+}
+
+const lookAgainMs = 1200
+
+/**
+ * Switches by the hotkey that the model has for each background. One that has none yet is set up first, which takes a
+ * reload of the model, or a restart when VTube Studio does not know the file. Of several clicks the last one counts.
+ */
+export class BackgroundSwitch {
+  readonly #parts: SwitchParts
+  readonly #setup = new SingleFlight<boolean>()
+  readonly #switches = new LatestWins<string, void>({ run: id => this.#switch(id), superseded: () => {} })
+  #wanted: { readonly id: string; readonly done: Promise<void> } | null = null
+
+  constructor(parts: SwitchParts) {
+    this.#parts = parts
+  }
+
+  get isSettingUp(): boolean {
+    return this.#setup.running
+  }
+
+  /** The background that comes when the setup is through. */
+  get awaitedId(): string | null {
+    return this.isSettingUp ? (this.#wanted?.id ?? null) : null
+  }
+
+  /** Settles when it is done or has failed, which the user is told. */
+  switchTo(id: string): Promise<void> {
+    if (this.#wanted?.id === id) return this.#wanted.done
+    const wanted = { id, done: this.#switches.submit(id) }
+    this.#wanted = wanted
+    this.#parts.onChange()
+    return wanted.done.then(() => {
+      if (this.#wanted === wanted) this.#wanted = null
+      this.#parts.onChange()
+    })
+  }
+
+  async #switch(id: string): Promise<void> {
+    try {
+      await this.#setup.current
+      if (this.#isOvertaken(id) || !this.#parts.find(id)) return
+      await this.#parts.cp.refreshModelConfigReloadState({ notifyTabs: true })
+      const background = this.#parts.find(id)
+      if (background && isReady(background)) await this.#bring(background, id, true)
+      else await this.setUpAndBring(id, false)
+    } catch (error) {
+      console.error('[CP-BG]', error)
+      showWarning(errorText(error))
+    }
+  }
+
+  #isOvertaken(id: string): boolean {
+    return this.#wanted !== null && this.#wanted.id !== id
+  }
+
+  async setUpAndBring(id: string, isForced: boolean): Promise<void> {
+    if (!(await this.setUp(isForced ? [id] : [])) || this.#isOvertaken(id)) return
+    const background = this.#parts.find(id)
+    if (background && isReady(background)) await this.#bring(background, id, !isForced)
+    else showWarning(i18n.t('cp.bgNeedSetup'))
+  }
+
+  /** VTube Studio may not have noticed a new file, which a restart mends. One restart is enough to try. */
+  async #bring({ hotkeyID }: Background, id: string, mayRestart: boolean): Promise<void> {
+    const answer = await apiService.cpTriggerHotkey(hotkeyID)
+    if (answer.success) return showSuccess(i18n.t('cp.bgSwitched'))
+    if (isConnectionLost(answer)) return showWarning(reasonOf(answer) || 'VTS API 暂未连接，请稍后再试')
+    if (!mayRestart) return showWarning(reasonOf(answer) || i18n.t('cp.bgFailed'))
+    console.warn('[CP-BG] trigger failed, VTS restarts:', answer.error)
+    showWarning('背景热键触发失败，可能是 VTS 尚未识别新增背景，正在重启 VTS 应用背景')
+    await this.setUpAndBring(id, true)
+  }
+
+  /**
+   * Writes the hotkeys of all backgrounds and has them loaded. True when VTube Studio answers again. `restartFor`:
+   * backgrounds that need a restart, whatever the status says.
+   */
+  setUp(restartFor: readonly string[] = []): Promise<boolean> {
+    const setup = this.#setup.run(() => this.#apply(restartFor))
+    this.#parts.onChange()
+    return setup.finally(() => this.#parts.onChange())
+  }
+
+  async #apply(restartFor: readonly string[]): Promise<boolean> {
+    const { cp, readAgain } = this.#parts
+    const result = await cp.applyUnifiedModelConfigReload({
+      reloadWait: 4.5,
+      rerenderShell: true,
+      rerenderActiveTab: false,
+      notifyTabs: true,
+      reason: 'backgrounds-setup-reload',
+      ...(restartFor.length > 0 ? { payloadPatch: { force_background_restart_ids: restartFor } } : {}),
+    })
+    if (!result.success) {
+      showWarning(reasonOf(result) || i18n.t('cp.bgSetupFailed'))
+      return false
+    }
+    const { applyMode, reloadDone, restartDone } = result
+    showSuccess(applyMode === 'restart' ? 'VTS 已重启，背景配置已生效' : i18n.t('cp.bgSetupDone'))
+    if (reloadDone || restartDone) {
+      if (!(await isAnswering(applyMode))) return false
+      await cp.refreshModelConfigReloadState({ notifyTabs: true })
+    }
+    await readAgain()
+    return true
+  }
+}
+
+/** Waits until VTube Studio knows its model again. */
+async function isAnswering(applyMode: ApplyMode): Promise<boolean> {
+  const isRestart = applyMode === 'restart'
+  const end = performance.now() + (isRestart ? 60_000 : 20_000)
+  while (performance.now() < end) {
+    if ((await apiService.cpGetHotkeys()).success) return true
+    await delay(lookAgainMs)
+  }
+  showWarning(isRestart ? 'VTS 已重启，但 API 暂未恢复，请稍后再试' : '模型已重载，但 VTS API 暂未恢复，请稍后再试')
+  return false
+}
+
+const connectionWords = [
+  'websocket',
+  'connection',
+  'connect',
+  'timeout',
+  'timed out',
+  'api连接',
+  '断开',
+  'refused',
+] as const
+
+export function isConnectionLost({ reason, error, message }: Result & { readonly reason?: string }): boolean {
+  const text = (error || message || '').toLowerCase()
+  return reason?.toLowerCase() === 'connection' || connectionWords.some(word => text.includes(word))
+}

@@ -1,0 +1,320 @@
+import { html, nothing, type TemplateResult } from 'lit-html'
+import { isRecord, type UnknownRecord } from '../../../../../shared/records.ts'
+import type { Result } from '../../../../../shared/results.ts'
+import type { Background } from '../../../../bridge/control-panel.ts'
+import { apiService } from '../../../services/api-service.ts'
+import { cpStateStore } from '../../../services/cp-state-store.ts'
+import { inUserLanguage, reasonOf } from '../../../services/user-language.ts'
+import { showSuccess, showWarning } from '../../../utils/toast.ts'
+import { addCard, type CardPlace } from '../cards/card.ts'
+import { cardResource } from '../cards/card-resources.ts'
+import { type CardActions, CPCardTab } from '../cards/card-tab.ts'
+import { flashCards } from '../cards/flash.ts'
+import { folderCard } from '../cards/folder-card.ts'
+import { folderTexts } from '../cards/folder-texts.ts'
+import { importAssets } from '../cards/import-assets.ts'
+import { failedList, loadingList } from '../cards/list-states.ts'
+import { showConfirmDialog } from '../dialogs.ts'
+import { CPFolderStore, type Folder } from '../folder-store.ts'
+import type { Panel } from '../panel.ts'
+import type { ModelConfigReloadStatus } from '../reload-status.ts'
+import type { TabResource, WorkflowExecutionStrategy } from '../resource.ts'
+import type { ClickMeta } from '../tab-base.ts'
+import { CPResourceCatalog, cpUserData } from '../user-data.ts'
+import { backgroundCard, backgroundKind, playUnderPointer } from './background-cards.ts'
+import { type BackgroundFilter, filterBar, isBackgroundFilter, matchesFilter } from './background-filter.ts'
+import { backgroundStrategy } from './background-strategy.ts'
+import { BackgroundSwitch } from './background-switch.ts'
+import { backgroundsToolbar } from './backgrounds-toolbar.ts'
+import { banner, pendingOf } from './banner.ts'
+import { costOf, findBackground, withStatus } from './find-background.ts'
+import { applyFolderConfigs, folderConfig } from './folder-configs.ts'
+import { PhysicsWind } from './wind/physics-wind.ts'
+import { askForWind } from './wind/wind-dialog.ts'
+import { CP_PHYSICS_WIND_ID, CP_PHYSICS_WIND_SETTINGS_KEY, windNamed } from './wind/wind-settings.ts'
+import './backgrounds.css'
+
+declare module '../panel.ts' {
+  interface PanelTabs {
+    backgrounds: CPBackgroundsTab
+  }
+}
+
+const texts = { ...folderTexts, deleteMessage: 'cp.backgrounds.deleteFolderConfirm' }
+
+/** The pictures and films behind the model, and the wind in its hair. */
+export class CPBackgroundsTab extends CPCardTab<Background> {
+  _backgrounds: readonly Background[] = []
+  _fetchPromise: Promise<void> | null = null
+  _hasFetched = false
+  _needsRefresh = true
+  _bgFilter: BackgroundFilter = 'all'
+  readonly #switch: BackgroundSwitch
+  readonly #wind = new PhysicsWind(() => this.redraw())
+  #isReading = false
+  #failure = ''
+
+  constructor(cp: Panel) {
+    const folderStore = new CPFolderStore('backgrounds', { defaultTriggerEnabled: false })
+    super(cp, { kind: backgroundKind, folderStore, folderTexts: texts })
+    this.#switch = new BackgroundSwitch({
+      cp,
+      find: id => findBackground(this._backgrounds, id),
+      readAgain: () => this._fetchBackgrounds({ force: true }),
+      onChange: () => this.redraw(),
+    })
+  }
+
+  override render(container: HTMLElement): void {
+    super.render(container)
+    if (!this._hasFetched) void this._fetchBackgrounds()
+  }
+
+  override onActivate(): void {
+    if (this._fetchPromise) return
+    if (this._needsRefresh || !this._hasFetched) void this._fetchBackgrounds({ force: true })
+    else this.redraw()
+  }
+
+  /** The files stay, so that a workflow that changes the model can go on with them. Their hotkeys are others now. */
+  override onModelChanged(): void {
+    this._backgrounds = this._backgrounds.map(each => ({ ...each, hotkeyID: '', hasBound: false }))
+    this._activeFolderId = null
+    this._hasFetched = false
+    this._needsRefresh = true
+  }
+
+  override onDataRefreshed(): void {
+    this._needsRefresh = true
+    if (this.cp.currentTab === 'backgrounds') void this._fetchBackgrounds({ force: true, silent: true })
+  }
+
+  override onModelConfigReloadStatusChanged(status: ModelConfigReloadStatus | null): void {
+    if (status?.success) this._backgrounds = withStatus(this._backgrounds, status)
+    if (this.cp.currentTab === 'backgrounds') this.redraw()
+  }
+
+  // The list
+
+  /** How many cannot be switched to yet. */
+  get _unboundCount(): number {
+    return this._backgrounds.filter(background => costOf(background) !== 'nothing').length
+  }
+
+  /** A failure leaves the last list to workflows and live presets. Never rejects. */
+  _fetchBackgrounds({ force = false, silent = false } = {}): Promise<void> {
+    if (this._fetchPromise && !force) return this._fetchPromise
+    const reading: Promise<void> = this.#read(silent).finally(() => {
+      if (this._fetchPromise === reading) this._fetchPromise = null
+    })
+    this._fetchPromise = reading
+    return reading
+  }
+
+  async #read(silent: boolean): Promise<void> {
+    this.#isReading = !silent
+    this.redraw()
+    const answer = await apiService.cpListBackgrounds()
+    this.#isReading = false
+    this.#failure = answer.success ? '' : reasonOf(answer) || 'Failed to load backgrounds'
+    if (answer.success) {
+      this._backgrounds = answer.backgrounds
+      this._hasFetched = true
+      this._needsRefresh = false
+      if (answer.reloadStatus.success) this.cp._emitModelConfigReloadStatus(answer.reloadStatus)
+    }
+    this.redraw()
+  }
+
+  // Switching
+
+  /** Settles when viewers see it, or when the user has been told why not. */
+  switchBackground(id: string): Promise<void> {
+    return this.#switch.switchTo(id)
+  }
+
+  async setupAndReload(targetId = '', { forceRestart = false } = {}): Promise<void> {
+    if (targetId === '') await this.#switch.setUp()
+    else await this.#switch.setUpAndBring(targetId, forceRestart)
+  }
+
+  protected clickCard(id: string): unknown {
+    flashCards(this.getContainer(), 'bgName', id, 420)
+    return this.switchBackground(id)
+  }
+
+  // Wind
+
+  togglePhysicsWind(id: string): Promise<void> {
+    return this.#wind.toggle(id)
+  }
+
+  stopPhysicsWind(options?: { readonly silent?: boolean }): void {
+    this.#wind.stop(options)
+  }
+
+  applyPhysicsWind(id: string, options: UnknownRecord = {}): Promise<Result> {
+    return this.#wind.apply(id, options)
+  }
+
+  async showPhysicsWindDialog(): Promise<void> {
+    const answer = await askForWind(this.#wind.settings)
+    if (!answer) return
+    this.#wind.save(answer.settings)
+    showSuccess(this.t(answer.done))
+  }
+
+  // What the buttons do
+
+  protected readonly actions: CardActions = {
+    tab: {
+      'refresh-backgrounds': () => this._fetchBackgrounds(),
+      'setup-backgrounds': () => this.setupAndReload(),
+      'import-backgrounds': () => this.importBackgrounds(),
+      'toggle-physics-wind': () => this.togglePhysicsWind(CP_PHYSICS_WIND_ID),
+      'edit-physics-wind': () => this.showPhysicsWindDialog(),
+    },
+    card: {
+      'delete-background-asset': id => this.deleteBackgroundAsset(id),
+      'edit-background-alias': (id, { dataset }) => this.editAlias(id, dataset.bgFile),
+    },
+  }
+
+  override handleClick(event: MouseEvent, meta?: ClickMeta): boolean {
+    const filter = (event.target as Element).closest<HTMLElement>('[data-bg-filter]')?.dataset.bgFilter
+    if (!isBackgroundFilter(filter)) return super.handleClick(event, meta)
+    this._bgFilter = filter
+    this.redraw()
+    return true
+  }
+
+  importBackgrounds(): Promise<void> {
+    return importAssets('backgrounds', this.t('cp.pickBackgroundAssets'), () => this._fetchBackgrounds({ force: true }))
+  }
+
+  editAlias(id: string, fileName = ''): Promise<void> {
+    return this.askForAlias(id, this.t('cp.backgrounds.editAliasTitle'), fileName || id)
+  }
+
+  async deleteBackgroundAsset(id: string): Promise<void> {
+    const question = inUserLanguage(`确定删除背景「${id}」吗？此操作不可恢复。`)
+    const title = this.t('cp.backgrounds.deleteTitle')
+    if (!id || !(await showConfirmDialog(this, title, question, this.t('cp.delete'), 'destroys'))) return
+    const answer = await apiService.cpDeleteBackgroundAsset(id)
+    if (!answer.success) return showWarning(`删除失败: ${reasonOf(answer) || 'unknown error'}`)
+    cpUserData.removeItem('backgrounds', id)
+    await this._fetchBackgrounds({ force: true })
+    showSuccess('背景已删除')
+  }
+
+  // What workflows and shares know of the backgrounds
+
+  protected allCards(): readonly Background[] {
+    return this._backgrounds
+  }
+
+  protected resourceOf(background: Background): TabResource {
+    const { nameNoExt: id, hasBound, needsReload, needsRestart } = background
+    const resource = cardResource(backgroundKind, id, id, { ...background })
+    return { ...resource, canTrigger: hasBound, requiresReload: needsReload || needsRestart }
+  }
+
+  override listWorkflowResources(): readonly TabResource[] {
+    const wind = this.#windResource(CP_PHYSICS_WIND_ID)
+    return [...(wind ? [wind] : []), ...super.listWorkflowResources()]
+  }
+
+  override resolveWorkflowResource(id: string, type?: string | null): TabResource | null {
+    if (!id) return null
+    const wind = !type || type === 'physicsWind' ? this.#windResource(id) : null
+    const background = !type || type === 'background' ? findBackground(this._backgrounds, id) : null
+    return wind ?? (background ? this.resourceOf(background) : super.resolveWorkflowResource(id, type))
+  }
+
+  #windResource(id: string): TabResource | null {
+    const wind = windNamed(id, this.#wind.settings)
+    const raw = { ...wind, type: 'physicsWind' }
+    return (
+      wind && {
+        ...cardResource(backgroundKind, wind.id, wind.name, raw),
+        ...raw,
+        resourceKind: 'item',
+        source: 'builtin',
+      }
+    )
+  }
+
+  override getWorkflowExecutionStrategy(resource: TabResource): WorkflowExecutionStrategy | null {
+    return backgroundStrategy(resource)
+  }
+
+  exportBackgroundResourceConfig(resource: TabResource | null): UnknownRecord | null {
+    const { id = '', type, name = '', raw = {} } = resource ?? {}
+    if (type === 'physicsWind') return { domain: 'physicsWind', id, type, data: structuredClone(raw) }
+    return type === 'backgroundFolder' ? folderConfig(this._folderStore, id, name) : null
+  }
+
+  async applyImportedBackgroundResourceConfigs(configs: readonly unknown[] = []): Promise<void> {
+    const usable = configs.filter(isRecord).filter(({ domain, data }) => domain && isRecord(data))
+    for (const { domain, data, preserveExisting } of usable) {
+      const isSet = Object.keys(cpStateStore.getUi(CP_PHYSICS_WIND_SETTINGS_KEY) ?? {}).length > 0
+      if (domain === 'physicsWind' && !(preserveExisting && isSet)) this.#wind.save(data)
+    }
+    const isFolder = ({ domain, type, data }: UnknownRecord) =>
+      domain === 'backgrounds' && [type, isRecord(data) ? data.type : ''].includes('backgroundFolder')
+    applyFolderConfigs(this._folderStore, usable.filter(isFolder))
+    this.redraw()
+  }
+
+  protected override async afterShareImport(): Promise<void> {
+    await this._fetchBackgrounds({ force: true })
+  }
+
+  // Drawing
+
+  protected view(): TemplateResult {
+    const pending = pendingOf(this.cp.getModelConfigReloadState(), this._unboundCount)
+    return html`
+      <div class="cp-toolbar">${backgroundsToolbar(this, this.#wind, this._backgrounds.length)}</div>
+      ${filterBar(this._bgFilter)}
+      ${banner(pending, this.#switch.isSettingUp)}
+      <div id="cp-bg-grid" aria-busy=${this.#isReading} @mouseover=${playUnderPointer} @mouseout=${playUnderPointer}>
+        ${this.#isReading ? loadingList(this.t('cp.bgLoading')) : nothing}
+        ${this.#list()}
+      </div>
+    `
+  }
+
+  #list(): TemplateResult | typeof nothing {
+    if (this.#failure) return failedList(this.#failure, 'refresh-backgrounds')
+    if (!this._hasFetched && this._backgrounds.length === 0) return nothing
+    const shown = this._backgrounds.filter(background => matchesFilter(background, this._bgFilter))
+    if (shown.length === 0 && this._backgrounds.length > 0) return nothing
+    return this.cardGrid({
+      cards: CPResourceCatalog.sortItems('backgrounds', shown, this.idOf),
+      gridIds: { assets: 'cp-bg-raw-grid', folder: 'cp-bg-folder-grid' },
+      addCard: addCard({
+        action: 'import-backgrounds',
+        name: this.t('cp.addBackground'),
+        hint: this.t('cp.addBackgroundHint'),
+        className: 'cp-bg-card',
+      }),
+    })
+  }
+
+  protected idOf(background: Background): string {
+    return background.nameNoExt
+  }
+
+  protected cardAt(background: Background, place: CardPlace): TemplateResult {
+    return backgroundCard(background, place, background.nameNoExt === this.#switch.awaitedId)
+  }
+
+  protected folderCard(folder: Folder): TemplateResult {
+    const count = this.getFolderMembers(folder.id).length
+    const lines = [this.t('cp.backgrounds.folderCount', '', { count }), this.t('cp.folder.archiveOnly')]
+    return folderCard(backgroundKind, { folder, texts, lines, canRun: false })
+  }
+}
+
+Object.assign(globalThis, { CPBackgroundsTab })

@@ -1,0 +1,118 @@
+import { ExclusiveGate } from '../../../../../../shared/async/exclusive-gate.ts'
+import { delay } from '../../../../../../shared/async/time-limit.ts'
+import type { UnknownRecord } from '../../../../../../shared/records.ts'
+import type { Result } from '../../../../../../shared/results.ts'
+import { apiService } from '../../../../services/api-service.ts'
+import { cpStateStore } from '../../../../services/cp-state-store.ts'
+import { i18n } from '../../../../services/i18n.ts'
+import { inUserLanguage, reasonOf } from '../../../../services/user-language.ts'
+import { showSuccess, showWarning } from '../../../../utils/toast.ts'
+import { StopSign } from '../../workflow/run/stop-sign.ts'
+import { numberOr } from '../../workflow/values.ts'
+import {
+  CP_PHYSICS_WIND_ID,
+  CP_PHYSICS_WIND_SETTINGS_KEY,
+  normalizedWind,
+  type PhysicsWindSettings,
+  stillAir,
+  windNamed,
+  windPayload,
+} from './wind-settings.ts'
+
+/**
+ * Lets wind blow through hair and clothes of the model. VTube Studio forgets it after a moment, so it is asked for again
+ * and again: until the user switches it off, or for as long as a workflow wants it.
+ */
+export class PhysicsWind {
+  #settings = normalizedWind(cpStateStore.getUi(CP_PHYSICS_WIND_SETTINGS_KEY))
+  readonly #onChange: () => void
+  /** What the switch sends arrives in the order in which it was meant. */
+  readonly #requests = new ExclusiveGate()
+  #blowing: { readonly id: string; readonly stop: StopSign } | null = null
+
+  constructor(onChange: () => void) {
+    this.#onChange = onChange
+  }
+
+  get settings(): PhysicsWindSettings {
+    return this.#settings
+  }
+
+  get isOn(): boolean {
+    return this.#blowing !== null
+  }
+
+  save(settings: unknown): void {
+    this.#settings = normalizedWind(settings)
+    cpStateStore.setUi(CP_PHYSICS_WIND_SETTINGS_KEY, this.#settings)
+    this.#onChange()
+  }
+
+  async toggle(id: string): Promise<void> {
+    if (this.#blowing?.id === id) return this.stop()
+    this.stop({ silent: true })
+    const wind = windNamed(id, this.#settings)
+    if (!wind) return
+    const stop = new StopSign()
+    this.#blowing = { id, stop }
+    this.#onChange()
+    const answer = await this.#send(wind)
+    if (stop.isUp) return
+    if (!answer.success) {
+      this.#end()
+      return tellOfFailure(answer)
+    }
+    showSuccess(i18n.t('cp.backgrounds.windStarted', { name: inUserLanguage(wind.name) }))
+    void this.#keepBlowing(wind, stop)
+  }
+
+  /** An outage of VTube Studio is told once, and the wind comes back with it. */
+  async #keepBlowing(wind: PhysicsWindSettings, stop: StopSign): Promise<void> {
+    const everyMs = Math.max(500, wind.updateIntervalSeconds * 1000)
+    let isWorking = true
+    for (let next = performance.now() + everyMs; ; next = Math.max(next + everyMs, performance.now())) {
+      await stop.waitUntil(next)
+      if (stop.isUp) return
+      const answer = await this.#send(wind)
+      if (stop.isUp) return
+      if (isWorking && !answer.success) tellOfFailure(answer)
+      isWorking = answer.success
+    }
+  }
+
+  stop({ silent = false }: { readonly silent?: boolean } = {}): void {
+    const wind = windNamed(this.#blowing?.id ?? CP_PHYSICS_WIND_ID, this.#settings)
+    this.#end()
+    if (wind) void this.#send(wind, stillAir)
+    if (!silent) showSuccess(i18n.t('cp.backgrounds.windStopped'))
+  }
+
+  #end(): void {
+    this.#blowing?.stop.raise()
+    this.#blowing = null
+    this.#onChange()
+  }
+
+  #send(wind: PhysicsWindSettings, changes: UnknownRecord = {}): Promise<Result> {
+    return this.#requests.run(() => apiService.cpPhysicsWind(windPayload(wind, changes)))
+  }
+
+  /** Blows for a while. It fades by itself when VTube Studio forgets the last request. */
+  async apply(id: string, options: UnknownRecord): Promise<Result> {
+    const wind = windNamed(id, this.#settings)
+    if (!wind) return { success: false, error: 'physics wind preset not found' }
+    const seconds = (member: 'durationSeconds' | 'updateIntervalSeconds') =>
+      Math.max(0.5, numberOr(options[member] ?? wind[member], wind[member]))
+    const end = performance.now() + seconds('durationSeconds') * 1000
+    for (;;) {
+      const answer = await apiService.cpPhysicsWind(windPayload(wind, options))
+      if (!answer.success || performance.now() >= end) return answer
+      await delay(seconds('updateIntervalSeconds') * 1000)
+      if (performance.now() >= end) return answer
+    }
+  }
+}
+
+function tellOfFailure(answer: Result): void {
+  showWarning(reasonOf(answer) || i18n.t('cp.backgrounds.windStartFailed'))
+}

@@ -1,0 +1,115 @@
+import { isRecord, type UnknownRecord } from '../../../../../../shared/records.ts'
+import type { Wind } from '../../../../../bridge/control-panel.ts'
+import { clamp, numberOr } from '../../workflow/values.ts'
+
+/** The one wind that there is. */
+export const CP_PHYSICS_WIND_ID = 'physics_wind'
+export const CP_PHYSICS_WIND_SETTINGS_KEY = 'backgroundPhysicsWind'
+
+/** What the user can set. */
+export interface WindForce {
+  /** -100 to 100. */
+  readonly baseWind: number
+  readonly strength: number
+  readonly windMultiplier: number
+  /** How long a step of a workflow blows. */
+  readonly durationSeconds: number
+  /** From one request to the next. */
+  readonly updateIntervalSeconds: number
+  /** How long VTube Studio holds the wind of one request. */
+  readonly overrideSeconds: number
+}
+
+export interface PhysicsWindSettings extends UnknownRecord, WindForce {
+  readonly id: string
+  readonly name: string
+  /** How many groups of the model's physics it may move. */
+  readonly maxGroups: number
+}
+
+export const CP_PHYSICS_WIND_DEFAULT: PhysicsWindSettings = {
+  id: CP_PHYSICS_WIND_ID,
+  name: '物理风效',
+  ...force(45, 1.25, 10, 0.8, 1.4),
+  maxGroups: 16,
+}
+
+/** Names that steps of older workflows have for a wind. */
+export const CP_PHYSICS_WIND_LEGACY_PRESETS: Readonly<Record<string, WindForce>> = {
+  wind_breeze: force(28, 1.12, 8, 0.9, 1.4),
+  wind_medium: force(55, 1.35, 10, 0.8, 1.4),
+  wind_strong: force(85, 1.75, 12, 0.7, 1.3),
+}
+
+export const CP_PHYSICS_WIND_QUICK_PRESETS: readonly { readonly label: string; readonly force: WindForce }[] = [
+  { label: 'cp.backgrounds.windPreset.weak', force: force(24, 1.1, 8, 0.9, 1.4) },
+  { label: 'cp.backgrounds.windPreset.medium', force: force(48, 1.3, 10, 0.8, 1.4) },
+  { label: 'cp.backgrounds.windPreset.strong', force: force(76, 1.65, 12, 0.65, 1.3) },
+  { label: 'cp.backgrounds.windPreset.storm', force: force(100, 2, 14, 0.5, 1.1) },
+]
+
+function force(
+  baseWind: number,
+  strength: number,
+  durationSeconds: number,
+  updateIntervalSeconds: number,
+  overrideSeconds: number,
+): WindForce {
+  return { baseWind, strength, windMultiplier: strength, durationSeconds, updateIntervalSeconds, overrideSeconds }
+}
+
+const limits = {
+  baseWind: [-100, 100],
+  strength: [0, 2],
+  windMultiplier: [0, 2],
+  durationSeconds: [0.5, 120],
+  updateIntervalSeconds: [0.5, 5],
+  overrideSeconds: [0.5, 5],
+  maxGroups: [1, 64],
+} as const satisfies Readonly<Record<string, readonly [least: number, most: number]>>
+
+/** Completes settings of any origin. */
+export function normalizedWind(given: unknown): PhysicsWindSettings {
+  const settings: UnknownRecord = isRecord(given) ? given : {}
+  const value = (member: keyof typeof limits) => {
+    const [least, most] = limits[member]
+    const usual = CP_PHYSICS_WIND_DEFAULT[member]
+    return clamp(numberOr(settings[member] ?? usual, usual), least, most)
+  }
+  return {
+    ...settings,
+    id: CP_PHYSICS_WIND_ID,
+    name: String(settings.name ?? '').trim() || CP_PHYSICS_WIND_DEFAULT.name,
+    baseWind: value('baseWind'),
+    strength: value('strength'),
+    windMultiplier: value('windMultiplier'),
+    durationSeconds: value('durationSeconds'),
+    updateIntervalSeconds: value('updateIntervalSeconds'),
+    overrideSeconds: value('overrideSeconds'),
+    maxGroups: Math.round(value('maxGroups')),
+  }
+}
+
+/** The wind that a step or button means; null for a name that no wind has. */
+export function windNamed(id: string, settings: PhysicsWindSettings): PhysicsWindSettings | null {
+  const name = id.trim()
+  if (name === '' || name === CP_PHYSICS_WIND_ID) return settings
+  if (!Object.hasOwn(CP_PHYSICS_WIND_LEGACY_PRESETS, name)) return null
+  return { ...settings, ...CP_PHYSICS_WIND_LEGACY_PRESETS[name], id: name }
+}
+
+/** Steps may ask for more than the sliders allow. */
+export function windPayload(wind: PhysicsWindSettings, changes: UnknownRecord): Required<Wind> {
+  const value = (member: 'baseWind' | 'strength' | 'windMultiplier' | 'overrideSeconds' | 'maxGroups') =>
+    numberOr(changes[member] ?? wind[member], wind[member])
+  return {
+    enabled: changes.enabled !== false,
+    baseWind: value('baseWind'),
+    strength: value('strength'),
+    windMultiplier: value('windMultiplier'),
+    overrideSeconds: clamp(value('overrideSeconds'), 0.5, 5),
+    maxGroups: value('maxGroups'),
+  }
+}
+
+export const stillAir = { enabled: false, baseWind: 0, strength: 1, windMultiplier: 1, overrideSeconds: 0.6 } as const

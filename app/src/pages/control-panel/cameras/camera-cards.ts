@@ -1,0 +1,93 @@
+import { html, nothing, type TemplateResult } from 'lit-html'
+import { icon } from '../../../components/icon.ts'
+import { i18n } from '../../../services/i18n.ts'
+import { cardButton, star } from '../cards/buttons.ts'
+import { type CardPlace, cornerButton, itemCard } from '../cards/card.ts'
+import type { CardKind, CardRef } from '../cards/card-kind.ts'
+import { shortcutButton } from '../shortcuts/shortcut-button.ts'
+import { cpUserData } from '../user-data.ts'
+import { hasAdjustments } from './body-types.ts'
+import { cameraName } from './camera-name.ts'
+import { CAMERA_DEFAULT_TIME, type CameraRecord } from './camera-record.ts'
+
+export const cameraKind: CardKind = {
+  tabId: 'cameras',
+  moduleLabel: '镜头',
+  idKey: 'cameraId',
+  itemType: 'camera',
+  folderType: 'cameraFolder',
+  source: 'store',
+}
+
+/** Viewers see it now, or the model is on its way there. */
+export type CameraState = 'on air' | 'moving' | null
+
+export function cameraCard(camera: CameraRecord, place: CardPlace, state: CameraState): TemplateResult {
+  const card = { ...cameraKind, id: camera.id }
+  const name = cameraName(camera)
+  const placement = placementText(camera)
+  return itemCard(card, {
+    classes: {
+      'cp-cam-card': true,
+      'has-body-adjustments': hasAdjustments(camera.bodyTypeAdjustments),
+      active: state !== null,
+      restoring: state === 'moving',
+    },
+    title: name,
+    corner: cornerButton(card, place, { action: 'delete-camera', title: i18n.t('cp.cameras.deleteCamera') }),
+    content: html`
+      <div class="cp-card-head">
+        <span class="icon cp-card-glyph" aria-hidden="true" style="--icon: var(${state ? '--i-target' : '--i-camera'})"
+        >${state ? '🎯' : '📷'}</span>${expressionCount(camera)}
+      </div>
+      <div class="cp-card-name">${name}</div>
+      <div class="cp-card-file" title=${placement}>${placement}</div>
+    `,
+    actions: cameraActions(camera, card, name),
+  })
+}
+
+function expressionCount({ expressionIds }: CameraRecord): TemplateResult | typeof nothing {
+  const count = expressionIds.length
+  if (count === 0) return nothing
+  const text = count === 1 ? i18n.t('cp.cameras.oneExpression') : i18n.t('cp.cameras.expressionCount', { count })
+  return html`<span class="cp-cam-expressions">${icon('smile', '🎭')}${text}</span>`
+}
+
+function placementText({ positionX, positionY, rotation, size, timeInSeconds }: CameraRecord): string {
+  const place = [
+    `X:${positionX.toFixed(1)}`,
+    `Y:${positionY.toFixed(1)}`,
+    `${i18n.t('cp.cameras.rotationShort')}:${rotation.toFixed(1)}°`,
+    `${i18n.t('cp.cameras.sizeShort')}:${size.toFixed(1)}`,
+  ]
+  const time = `${i18n.t('cp.cameras.transitionShort')}:${timeInSeconds}s`
+  return [...place, ...(timeInSeconds === CAMERA_DEFAULT_TIME ? [] : [time])].join(' ')
+}
+
+function cameraActions(camera: CameraRecord, card: CardRef, name: string): TemplateResult {
+  const { id } = camera
+  const isFavorite = cpUserData.isFavorite('cameras', id)
+  return html`
+    ${star('toggle-camera-favorite', isFavorite, i18n.t('cp.favorite'), { cameraId: id })}
+    ${cardButton(card, {
+      action: 'update-camera',
+      title: i18n.t('cp.cameras.replaceWithCurrent'),
+      icon: ['switch-camera', '🔄'],
+      className: 'cp-cam-update',
+    })}
+    ${cardButton(card, {
+      action: 'camera-body-type',
+      title: i18n.t('cp.cameras.bodyComp'),
+      icon: ['person-standing', '👤'],
+      className: `cp-cam-body-type ${hasAdjustments(camera.bodyTypeAdjustments) ? 'has-value' : ''}`,
+    })}
+    ${cardButton(card, {
+      action: 'edit-camera',
+      title: i18n.t('cp.cameras.edit'),
+      icon: ['pencil', '✏️'],
+      className: 'cp-cam-edit',
+    })}
+    ${shortcutButton({ tabId: 'cameras', type: 'camera', id, name })}
+  `
+}

@@ -1,0 +1,178 @@
+import { isRecord } from '../../../../../shared/records.ts'
+import { errorText } from '../../../../../shared/results.ts'
+import { i18n } from '../../../services/i18n.ts'
+import { inUserLanguage } from '../../../services/user-language.ts'
+import { showSuccess, showWarning } from '../../../utils/toast.ts'
+import { neighbours } from '../neighbours.ts'
+import { askForBodyType } from './body-type-dialog.ts'
+import { askForCamera, type CameraAnswer, secondsOrUsual } from './camera-dialog.ts'
+import { cameraName } from './camera-name.ts'
+import { CAMERA_DEFAULT_TIME, type CameraRecord } from './camera-record.ts'
+import type { CameraStore } from './camera-store.ts'
+import { blankDraft, draftOf, type GuideDraft, guidePatch } from './guides/guide-draft.ts'
+import type { Stage } from './motion/stage.ts'
+import type { ModelPlacement } from './placement.ts'
+
+/** What the user does with saved cameras, apart from moving the model. */
+export interface CameraDesk {
+  readonly store: CameraStore
+  readonly stage: Stage
+  readonly look: () => Promise<ModelPlacement | null>
+  readonly redraw: () => void
+}
+
+export async function askAndSaveCamera(desk: CameraDesk): Promise<void> {
+  const answer = await askForCamera({
+    title: i18n.t('cp.cameras.saveCurrentTitle'),
+    subtitle: i18n.t('cp.cameras.saveSubtitle'),
+    name: '',
+    seconds: CAMERA_DEFAULT_TIME,
+    timeHint: i18n.t('cp.cameras.longMoveHint'),
+    asksForExpressions: true,
+    guide: mayGuide() ? blankDraft : null,
+    accepts: () => true,
+  })
+  if (answer) await saveCamera(desk, { ...answer, seconds: secondsOrUsual(answer.seconds) })
+}
+
+/** Saves where the model stands now. Null when that cannot be read. */
+export async function saveCamera(
+  { store, stage, look, redraw }: CameraDesk,
+  {
+    name,
+    seconds,
+    withExpressions,
+    guide,
+  }: Omit<CameraAnswer, 'guide'> & { readonly guide: Partial<GuideDraft> | null },
+): Promise<CameraRecord | null> {
+  try {
+    const place = await look()
+    if (!place) {
+      showWarning('获取角色位置失败: 未知错误')
+      return null
+    }
+    const expressionIds = withExpressions ? ((await stage.activeExpressions()) ?? []) : []
+    const { camera } = store.createCamera({
+      name: name || i18n.t('cp.cameras.nameByTime', { time: timeOfDay() }),
+      ...place,
+      expressionIds,
+      timeInSeconds: seconds,
+      ...guidePatch(guide ?? {}),
+    })
+    showSuccess(i18n.t('cp.camSaved'))
+    redraw()
+    return camera
+  } catch (error) {
+    warnOf(`保存镜头失败: ${errorText(error)}`, error)
+    return null
+  }
+}
+
+function timeOfDay(): string {
+  return new Date().toLocaleTimeString('zh-CN', { hour: '2-digit', minute: '2-digit' })
+}
+
+export async function askAndChangeCamera({ store, redraw }: CameraDesk, cameraId: string): Promise<void> {
+  const camera = store.getCamera(cameraId)
+  if (!camera) return
+  const answer = await askForCamera({
+    title: i18n.t('cp.cameras.editCamera'),
+    subtitle: cameraName(camera),
+    name: camera.name,
+    seconds: camera.timeInSeconds,
+    timeHint: i18n.t('cp.cameras.longMoveAnimationHint'),
+    asksForExpressions: false,
+    guide: mayGuide() ? draftOf(camera) : null,
+    accepts: isComplete,
+  })
+  if (!answer) return
+  const { name, seconds: timeInSeconds, guide } = answer
+  const changed = store.updateCamera(cameraId, { name, timeInSeconds, ...(guide ? guidePatch(guide, camera) : {}) })
+  redraw()
+  if (changed.success) showSuccess(i18n.t('cp.cameras.updated'))
+}
+
+function isComplete({ name, seconds }: CameraAnswer): boolean {
+  const fault = name === '' ? 'cp.cameras.nameRequired' : seconds >= 0 ? null : 'cp.cameras.transitionTimeInvalid'
+  if (fault) showWarning(i18n.t(fault))
+  return fault === null
+}
+
+export async function showPlacement({ look }: Pick<CameraDesk, 'look'>): Promise<void> {
+  try {
+    const place = await look()
+    if (!place) return showWarning('获取角色位置失败')
+    const { positionX, positionY, rotation, size } = place
+    showSuccess(
+      `当前: X:${positionX.toFixed(2)} Y:${positionY.toFixed(2)} 旋转:${rotation.toFixed(1)}° 大小:${size.toFixed(1)}`,
+    )
+  } catch (error) {
+    warnOf(`获取失败: ${errorText(error)}`, error)
+  }
+}
+
+/** The camera moves to where the model stands now, and keeps everything else. Null when nothing was changed. */
+export async function replacePlacement(
+  { store, look, redraw }: CameraDesk,
+  cameraId: string,
+  isSilent: boolean,
+): Promise<CameraRecord | null> {
+  if (!store.getCamera(cameraId)) return null
+  try {
+    const place = await look()
+    const changed = place && store.updateCamera(cameraId, place)
+    if (!changed) showWarning('获取当前镜头失败')
+    if (!changed?.success) return null
+    redraw()
+    const { positionX, positionY } = changed.camera
+    if (!isSilent) showSuccess(`镜头已更新: X:${positionX.toFixed(1)} Y:${positionY.toFixed(1)}`)
+    return changed.camera
+  } catch (error) {
+    warnOf('更新失败', error)
+    return null
+  }
+}
+
+export async function askForCameraBodyType({ store, redraw }: CameraDesk, cameraId: string): Promise<void> {
+  const camera = store.getCamera(cameraId)
+  if (!camera) return
+  const answer = await askForBodyType({
+    title: inUserLanguage('体型补偿'),
+    subtitle: camera.name,
+    note: i18n.t('cp.cameras.bodyNote'),
+    adjustments: camera.bodyTypeAdjustments ?? store.getGlobalBodyType(),
+  })
+  if (!answer) return
+  store.updateCamera(cameraId, { bodyTypeAdjustments: answer.adjustments ?? {} })
+  redraw()
+  showSuccess(answer.done)
+}
+
+export async function askForGlobalBodyType({ store, redraw }: CameraDesk): Promise<void> {
+  const answer = await askForBodyType({
+    title: inUserLanguage('全局体型补偿'),
+    note: i18n.t('cp.cameras.globalBodyNote'),
+    adjustments: store.getGlobalBodyType(),
+  })
+  if (!answer) return
+  store.setGlobalBodyType(answer.adjustments)
+  redraw()
+  showSuccess(answer.done)
+}
+
+/** Creators and administrators say for others how a camera is meant. */
+export function mayGuide(): boolean {
+  const profile = neighbours.accountPage?.profile
+  if (!isRecord(profile)) return false
+  const { user, creator } = profile
+  const rights = [
+    ...(isRecord(user) ? [user.is_creator, user.is_admin] : []),
+    ...(isRecord(creator) ? [creator.is_creator, creator.isCreator, creator.can_publish, creator.canPublish] : []),
+  ]
+  return rights.includes(true)
+}
+
+function warnOf(message: string, error: unknown): void {
+  console.warn('[CP:Cameras]', message, error)
+  showWarning(message)
+}

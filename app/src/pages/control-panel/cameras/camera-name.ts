@@ -1,0 +1,18 @@
+import { isRecord, textOf } from '../../../../../shared/records.ts'
+import { i18n } from '../../../services/i18n.ts'
+import type { CameraRecord } from './camera-record.ts'
+import { OfficialCameraGuides } from './guides/official-guides.ts'
+
+/**
+ * The name in the user's language. One that only repeats what the framing is called says nothing, unless its creator
+ * typed it, and gives way to the camera's own name.
+ */
+export function cameraName(camera: CameraRecord): string {
+  const { meta, cameraGuide, nameI18n } = camera
+  const framing = OfficialCameraGuides.displayName(OfficialCameraGuides.resolveForResource({ ...camera, raw: camera }))
+  const isTyped = meta?.cameraGuideNamesExplicit === true || cameraGuide?.namesExplicit === true
+  const names = [nameI18n, isRecord(cameraGuide) ? cameraGuide.nameI18n : null]
+  const localized = names.map(texts => OfficialCameraGuides.localized(texts))
+  const telling = localized.find(name => name !== '' && (isTyped || name !== framing))
+  return telling || camera.name || textOf(camera.title) || camera.id || i18n.t('cp.tabCameras')
+}

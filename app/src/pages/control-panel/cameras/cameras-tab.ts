@@ -1,0 +1,257 @@
+import { html, type TemplateResult } from 'lit-html'
+import { emptyState } from '../../../components/empty-state.ts'
+import { showSuccess } from '../../../utils/toast.ts'
+import { addCard, type CardPlace } from '../cards/card.ts'
+import { cardResource } from '../cards/card-resources.ts'
+import { type CardActions, CPCardTab } from '../cards/card-tab.ts'
+import { folderCard } from '../cards/folder-card.ts'
+import { folderTexts } from '../cards/folder-texts.ts'
+import { showConfirmDialog } from '../dialogs.ts'
+import type { Folder } from '../folder-store.ts'
+import type { Panel } from '../panel.ts'
+import type { TabResource, WorkflowExecutionStrategy } from '../resource.ts'
+import { cpUserData } from '../user-data.ts'
+import { cameraCard, cameraKind } from './camera-cards.ts'
+import * as commands from './camera-commands.ts'
+import { cameraName } from './camera-name.ts'
+import { CAMERA_DEFAULT_TIME, type CameraRecord } from './camera-record.ts'
+import { cameraStoreInstance } from './camera-store.ts'
+import { cameraStrategy } from './camera-strategy.ts'
+import { camerasToolbar } from './cameras-toolbar.ts'
+import type { GuideDraft } from './guides/guide-draft.ts'
+import { CameraMotion, type StopResult } from './motion/camera-motion.ts'
+import { liveStage } from './motion/stage.ts'
+import { splitCameras } from './official-cameras.ts'
+import { OfficialFold, officialSection } from './official-section.ts'
+import './cameras.css'
+
+declare module '../panel.ts' {
+  interface PanelTabs {
+    cameras: CPCamerasTab
+  }
+}
+
+const texts = {
+  ...folderTexts,
+  duplicate: 'cp.folder.duplicateNameShort',
+  duplicateRename: 'cp.folder.nameExists',
+  deleteMessage: 'cp.cameras.deleteFolderConfirm',
+  created: 'cp.folder.created',
+  renamed: 'cp.folder.renamed',
+  deleted: 'cp.folder.deleted',
+}
+
+/** Saved places of the model. A click moves it there, one on a folder through all that are in it. */
+export class CPCamerasTab extends CPCardTab<CameraRecord> {
+  readonly _store = cameraStoreInstance
+  readonly #fold = new OfficialFold()
+  readonly #motion: CameraMotion
+  readonly #desk: commands.CameraDesk
+  #drawing: ReturnType<typeof setTimeout> | undefined
+
+  constructor(cp: Panel) {
+    super(cp, { kind: cameraKind, folderStore: cameraStoreInstance._folderStore, folderTexts: texts })
+    const stage = liveStage(cp)
+    const motion = new CameraMotion({ store: this._store, stage, onChange: () => this.#redrawSoon() })
+    this.#motion = motion
+    this.#desk = { store: this._store, stage, look: () => motion.look(), redraw: () => this.redraw() }
+  }
+
+  get _activeCameraId(): string | null {
+    return this.#motion.camera?.id ?? null
+  }
+
+  override onActivate(): void {
+    this.redraw()
+  }
+
+  override onModelChanged(): void {
+    this.#motion.forgetCamera()
+  }
+
+  // Moving the model
+
+  restoreCamera(cameraId: string): Promise<void> {
+    return this.#motion.restoreCamera(cameraId)
+  }
+
+  runFolder(folderId: string): Promise<void> {
+    return this.#motion.runFolder(folderId)
+  }
+
+  stopCamera(options?: { readonly silent?: boolean }): Promise<StopResult> {
+    return this.#motion.stopCamera(options)
+  }
+
+  resetCameraView(): Promise<void> {
+    return this.#motion.resetCameraView()
+  }
+
+  protected clickCard(id: string): unknown {
+    return this.restoreCamera(id)
+  }
+
+  protected override clickFolder(folderId: string): unknown {
+    const runs = this._store.getFolder(folderId)?.triggerEnabled !== false
+    return runs ? this.runFolder(folderId) : this.openFolder(folderId)
+  }
+
+  // Saving and changing cameras
+
+  protected readonly actions: CardActions = {
+    tab: {
+      'stop-camera': () => this.stopCamera(),
+      'create-camera': () => this.promptSaveCamera(),
+      'get-position': () => this.showCurrentPosition(),
+      'reset-camera-view': () => this.resetCameraView(),
+      'global-body-type': () => this.showGlobalBodyTypeDialog(),
+      'toggle-official-cameras': () => this.#toggleOfficial(),
+    },
+    card: {
+      'delete-camera': id => this.deleteCamera(id),
+      'toggle-camera-favorite': id => this.toggleCameraFavorite(id),
+      'update-camera': id => this.updateCameraFromCurrent(id),
+      'edit-camera': id => this.showEditCameraDialog(id),
+      'camera-body-type': id => this.showBodyTypeDialog(id),
+    },
+  }
+
+  promptSaveCamera(): Promise<void> {
+    return commands.askAndSaveCamera(this.#desk)
+  }
+
+  saveCurrentCamera(
+    name = '',
+    withExpressions = false,
+    seconds: number = CAMERA_DEFAULT_TIME,
+    guide: Partial<GuideDraft> = {},
+  ): Promise<CameraRecord | null> {
+    return commands.saveCamera(this.#desk, { name, withExpressions, seconds, guide })
+  }
+
+  showEditCameraDialog(cameraId: string): Promise<void> {
+    return commands.askAndChangeCamera(this.#desk, cameraId)
+  }
+
+  showCurrentPosition(): Promise<void> {
+    return commands.showPlacement(this.#desk)
+  }
+
+  /** The camera takes the place that the model has now. */
+  updateCameraFromCurrent(
+    cameraId: string,
+    { silent = false }: { readonly silent?: boolean } = {},
+  ): Promise<CameraRecord | null> {
+    return commands.replacePlacement(this.#desk, cameraId, silent)
+  }
+
+  showBodyTypeDialog(cameraId: string): Promise<void> {
+    return commands.askForCameraBodyType(this.#desk, cameraId)
+  }
+
+  showGlobalBodyTypeDialog(): Promise<void> {
+    return commands.askForGlobalBodyType(this.#desk)
+  }
+
+  async deleteCamera(cameraId: string): Promise<void> {
+    const [title, question, button] = ['cp.cameras.deleteCamera', 'cp.cameras.deleteConfirm', 'cp.delete']
+    if (!(await showConfirmDialog(this, this.t(title), this.t(question), this.t(button), 'destroys'))) return
+    this._store.deleteCamera(cameraId)
+    this.redraw()
+    showSuccess(this.t('cp.cameras.deleted'))
+  }
+
+  toggleCameraFavorite(cameraId: string): void {
+    this.toggleFavorite(cameraId)
+  }
+
+  #toggleOfficial(): void {
+    this.#fold.toggle()
+    this.redraw()
+  }
+
+  // What workflows know of the cameras
+
+  protected allCards(): readonly CameraRecord[] {
+    return this._store.getCameras()
+  }
+
+  protected resourceOf(camera: CameraRecord): TabResource {
+    return cardResource(cameraKind, camera.id, cameraName(camera), camera)
+  }
+
+  override getWorkflowExecutionStrategy(resource: TabResource): WorkflowExecutionStrategy | null {
+    return cameraStrategy(resource)
+  }
+
+  // Drawing
+
+  /** For those who have changed the store. */
+  _renderGrid(): void {
+    this.redraw()
+  }
+
+  /** The next move is on its way to VTube Studio before anything is drawn. */
+  #redrawSoon(): void {
+    this.#drawing ??= setTimeout(() => {
+      this.#drawing = undefined
+      this.redraw()
+    })
+  }
+
+  protected view(): TemplateResult {
+    const toolbar = camerasToolbar(this, this._store.getGlobalBodyType(), this.#motion.state)
+    return html`
+      <div class="cp-toolbar">${toolbar}</div>
+      <div id="cp-cameras-grid">${this.#grid()}</div>
+    `
+  }
+
+  #grid(): TemplateResult {
+    const cameras = cpUserData.sortItems('cameras', this._store.getCameras(), this.idOf)
+    const folders = this.getFolders()
+    const { own, ownFolders, official } = splitCameras(cameras, folders, id => this.getFolderMembers(id))
+    const isOpen = folders.some(({ id }) => id === this._activeFolderId)
+    const isCollapsed = this.#fold.isCollapsed
+    const officialCards = official.map(camera => this.cardAt(camera, { section: 'assets', folders: [] }))
+    return this.cardGrid({
+      cards: isOpen ? cameras : own,
+      folders: ownFolders,
+      repeatsFavoriteFolders: true,
+      countsAssets: true,
+      isEmpty: false,
+      titles: { assets: this.t('cp.cameras.myCameras') },
+      gridIds: { assets: 'cp-cameras-root-grid', folder: 'cp-cameras-folder-grid' },
+      addCard: addCard({
+        action: 'create-camera',
+        name: this.t('cp.cameras.saveCamera'),
+        hint: this.t('cp.cameras.addCardHint'),
+        className: 'cp-cam-card cp-cam-create-card',
+      }),
+      emptyFolder: emptyState({ message: this.t('cp.folder.empty'), icon: 'camera' }),
+      ...(isOpen ? {} : { below: officialSection(isCollapsed, officialCards) }),
+    })
+  }
+
+  protected idOf(camera: CameraRecord): string {
+    return camera.id
+  }
+
+  protected cardAt(camera: CameraRecord, place: CardPlace): TemplateResult {
+    const onAir = this.#motion.camera?.id === camera.id ? this.#motion.camera : null
+    return cameraCard(camera, place, onAir && (onAir.isMoving ? 'moving' : 'on air'))
+  }
+
+  protected folderCard(folder: Folder): TemplateResult {
+    const count = this.getFolderMembers(folder.id).length
+    const runs = folder.triggerEnabled !== false
+    const lines = [
+      count > 0 ? this.t('cp.cameras.folderCount', '', { count }) : this.t('cp.folder.empty'),
+      runs ? this.t('cp.cameras.folderTriggerHint') : this.t('cp.folder.archiveOnly'),
+    ]
+    const isRunning = this.#motion.runningFolderId === folder.id
+    return folderCard(cameraKind, { folder, texts, lines, canRun: true, isRunning })
+  }
+}
+
+Object.assign(globalThis, { CPCamerasTab })

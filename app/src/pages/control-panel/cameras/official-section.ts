@@ -1,0 +1,51 @@
+import { html, nothing, type TemplateResult } from 'lit-html'
+import { icon } from '../../../components/icon.ts'
+import { i18n } from '../../../services/i18n.ts'
+import { heading } from '../cards/sections.ts'
+
+const storageKey = 'cp_cameras_official_collapsed'
+
+/** Whether the cameras of live presets are hidden. They are, until the user wants them. */
+export class OfficialFold {
+  #isCollapsed = readFold()
+
+  get isCollapsed(): boolean {
+    return this.#isCollapsed
+  }
+
+  toggle(): void {
+    this.#isCollapsed = !this.#isCollapsed
+    try {
+      localStorage.setItem(storageKey, this.#isCollapsed ? '1' : '0')
+    } catch {
+      // it holds until the page is closed
+    }
+  }
+}
+
+function readFold(): boolean {
+  try {
+    return localStorage.getItem(storageKey) !== '0'
+  } catch {
+    return true
+  }
+}
+
+export function officialSection(
+  isCollapsed: boolean,
+  cards: readonly TemplateResult[],
+): TemplateResult | typeof nothing {
+  if (cards.length === 0) return nothing
+  const sign = html`
+    <button class="btn btn-ghost btn-sm cp-official-toggle" type="button" data-cp-action="toggle-official-cameras"
+      data-cp-interactive="1" aria-expanded=${!isCollapsed}
+    >${icon(isCollapsed ? 'chevron-right' : 'chevron-down')}${i18n.t(isCollapsed ? 'cp.cameras.expand' : 'cp.cameras.collapse')}</button>
+  `
+  return html`
+    <div class="cp-grid-divider"></div>
+    <section class="cp-grid-section">
+      ${heading({ title: i18n.t('cp.cameras.officialPresets'), sign, count: cards.length })}
+      ${isCollapsed ? nothing : html`<div class="cp-grid-cards" id="cp-cameras-official-grid">${cards}</div>`}
+    </section>
+  `
+}

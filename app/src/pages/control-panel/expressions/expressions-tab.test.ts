@@ -1,0 +1,254 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { KeyTriggers } from '../../../../bridge/control-panel.ts'
+import { blankState } from '../../../services/cp-state.ts'
+import { cpStateStore } from '../../../services/cp-state-store.ts'
+import { cleanStatus } from '../live/reload-status-rules.ts'
+import type { LiveHotkey, Panel } from '../panel.ts'
+import type { ModelConfigApplyResult, ModelConfigReloadStatus } from '../reload-status.ts'
+import '../../../services/control-panel-api.ts'
+import { CPExpressionsTab } from './expressions-tab.ts'
+
+const { bridge } = await vi.hoisted(() => import('../../models/fake-bridge.ts'))
+const dialog = vi.hoisted(() => ({ keys: vi.fn(), confirms: true }))
+
+vi.mock('./keys-dialog.ts', () => ({ askForKeys: dialog.keys }))
+vi.mock('../dialogs.ts', () => ({ showConfirmDialog: async () => dialog.confirms }))
+vi.mock('../../../utils/toast.ts', () => ({
+  showToast: (text: string) => bridge.journal.push(`info ${text}`),
+  showSuccess: (text: string) => bridge.journal.push(`success ${text}`),
+  showWarning: (text: string) => bridge.journal.push(`warning ${text}`),
+  showError: (text: string) => bridge.journal.push(`error ${text}`),
+}))
+
+const done = { success: true }
+const refused = { success: false, error: '未找到快捷键', error_en: 'No such hotkey' }
+const keys = (Trigger1: string): KeyTriggers => ({ Trigger1, Trigger2: '', Trigger3: '' })
+
+/** A panel that shows the model `ink` with the hotkeys a, b and c. */
+const panel = {
+  modelInfo: { modelID: 'ink', modelName: 'Inky', modelLoaded: true },
+  hotkeys: [] as LiveHotkey[],
+  currentTab: 'expressions',
+  settings: { pollInterval: 1 },
+  isActive: () => true,
+  status: cleanStatus as ModelConfigReloadStatus,
+  refreshModelConfigReloadState: vi.fn(async () => {
+    tab.onModelConfigReloadStatusChanged(panel.status)
+    return panel.status
+  }),
+  applyUnifiedModelConfigReload: vi.fn(async () => ({ success: true }) as ModelConfigApplyResult),
+  refreshModelContext: vi.fn(async () => done),
+}
+let tab: CPExpressionsTab
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {})
+  vi.stubGlobal('document', { getElementById: () => null })
+  Object.assign(cpStateStore.state, blankState())
+  panel.modelInfo = { ...panel.modelInfo, modelID: 'ink' }
+  panel.hotkeys = ['a', 'b', 'c'].map(id => ({
+    hotkeyID: id,
+    name: id,
+    file: `${id}.exp3.json`,
+    type: 'ToggleExpression',
+    active: false,
+    triggers: keys(id),
+  }))
+  panel.status = { ...cleanStatus, modelID: 'ink' }
+  dialog.confirms = true
+  bridge.reset({ cpTriggerHotkey: done })
+  tab = new CPExpressionsTab(panel as unknown as Panel)
+})
+
+afterEach(() => {
+  tab.destroy()
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+  vi.restoreAllMocks()
+})
+
+const lit = () =>
+  panel.hotkeys
+    .filter(({ active }) => active)
+    .map(({ name }) => name)
+    .join('')
+
+const triggered = () => bridge.calls.flatMap(([name, id]) => (name === 'cpTriggerHotkey' ? `${id}` : [])).join('')
+
+function light(names: string): void {
+  for (const hotkey of panel.hotkeys) hotkey.active = names.includes(hotkey.name)
+}
+
+// Clicks and what VTube Studio shows
+
+test('a card is lit by its click, and dark again when VTube Studio refuses', async () => {
+  const click = tab.triggerHotkey('a')
+  expect([lit(), triggered()]).toEqual(['a', 'a'])
+  await click
+  bridge.answers = { cpTriggerHotkey: refused }
+  const refusal = tab.triggerHotkey('b')
+  expect(lit()).toBe('ab')
+  await refusal
+  expect([lit(), bridge.journal.at(-1)]).toEqual(['a', 'error 未找到快捷键'])
+})
+
+test('an animation is over at once, so its card is never lit', async () => {
+  Object.assign(panel.hotkeys[0] ?? {}, { type: 'TriggerAnimation' })
+  const click = tab.triggerHotkey('a')
+  expect([lit(), triggered()]).toEqual(['', 'a'])
+  await click
+})
+
+test('the cards follow VTube Studio, but not what it said before the last click', async () => {
+  const states = (names: string) => ({ success: true, expressionStates: { [`${names}.exp3.json`]: true } })
+  bridge.answers = { cpTriggerHotkey: done, cpGetExpressionState: [states('b'), states('x'), states('a')] }
+  tab.onActivate()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(lit()).toBe('b')
+  vi.advanceTimersByTime(1000)
+  const click = tab.triggerHotkey('a')
+  await vi.advanceTimersByTimeAsync(0)
+  await click
+  expect(lit()).toBe('ab')
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(lit()).toBe('a')
+  tab.onDeactivate()
+  const asked = bridge.calls.length
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(bridge.calls.length).toBe(asked)
+})
+
+test.each([
+  [{ success: true, deactivated: 2, failed: [] }, 'success cp.deactivateAllDone', ''],
+  [{ success: true, deactivated: 0, failed: [] }, 'success cp.deactivateAllNone', ''],
+  [{ success: false, deactivated: 0, failed: ['a.exp3.json'], error: 'no' }, 'warning cp.deactivateAllPartly', 'ab'],
+  [{ success: false, error: 'VTube Studio is away' }, 'error VTube Studio is away', 'ab'],
+])('all off: %o', async (answer, message, left) => {
+  light('ab')
+  bridge.answers = { cpDeactivateAllExpressions: answer }
+  await tab.deactivateAllExpressions()
+  expect([bridge.journal.at(-1), lit()]).toEqual([message, left])
+})
+
+// Folders
+
+function folder(members: string, triggerEnabled = true): string {
+  const made = tab._folderStore.createFolder('ink', members || 'empty')
+  if (!made.success) throw new Error(made.reason)
+  tab._folderStore.setMembers('ink', made.folder.id, [...members])
+  if (!triggerEnabled) tab._folderStore.toggleTrigger('ink', made.folder.id)
+  return made.folder.id
+}
+
+test.each([
+  ['turns on what is off', 'ab', 'a', 'b', 100],
+  ['turns all off when all are on, without pauses', 'ab', 'ab', 'ab', 0],
+  ['passes over what the model does not have', 'axb', '', 'ab', 150],
+])('a folder %s', async (_case, members, before, expected, milliseconds) => {
+  light(before)
+  const began = Date.now()
+  const run = tab.runFolder(folder(members))
+  await vi.runAllTimersAsync()
+  await run
+  expect(triggered()).toBe(expected)
+  // The flash of the card ends by itself after 420 ms
+  expect(milliseconds === 0 || Date.now() - began >= milliseconds).toBe(true)
+})
+
+test('a folder that only sorts is opened, and another model ends the run of one', async () => {
+  const sorting = folder('a', false)
+  await tab.runFolder(sorting)
+  expect([tab._activeFolderId, triggered()]).toEqual([sorting, ''])
+  const run = tab.runFolder(folder('abc'))
+  await vi.advanceTimersByTimeAsync(60)
+  panel.modelInfo = { ...panel.modelInfo, modelID: 'copy' }
+  await vi.runAllTimersAsync()
+  await run
+  expect([triggered(), tab.getFolders()]).toEqual(['ab', []])
+})
+
+// Keys
+
+async function choose(hotkeyID: string, key: string): Promise<void> {
+  dialog.keys.mockResolvedValueOnce(keys(key))
+  await tab.showEditKeysDialog(hotkeyID)
+}
+
+function click(action: string): Promise<void> {
+  const button = { closest: () => button, dataset: { cpAction: action } }
+  expect(tab.handleClick({ target: button } as unknown as MouseEvent)).toBe(true)
+  return vi.advanceTimersByTimeAsync(0).then(() => {})
+}
+
+test('chosen keys wait until the user applies them, and can be taken back', async () => {
+  expect(tab.getModelConfigReloadPayload()).toEqual({ expression_updates: {} })
+  await choose('a', 'F1')
+  await choose('a', 'F2')
+  expect(tab.hasPendingWorkflowReload()).toBe(true)
+  expect(tab.getModelConfigReloadPayload()).toEqual({ expression_updates: { a: keys('F2') } })
+  await click('cancel-keys')
+  expect([tab.hasPendingWorkflowReload(), panel.hotkeys[0]?.triggers]).toEqual([false, keys('a')])
+})
+
+test('keys that the user chooses during a reload are not lost with those that it brings', async () => {
+  await choose('a', 'F1')
+  await choose('b', 'F2')
+  const applied = tab.getPendingWorkflowReloadUpdates()
+  panel.applyUnifiedModelConfigReload.mockImplementationOnce(async () => {
+    await choose('b', 'F3')
+    await choose('c', 'F4')
+    tab.clearPendingWorkflowReloadState({ rerender: false, applied })
+    return { success: true, reloadDone: true, restartDone: false, applyMode: 'reload' }
+  })
+  await click('apply-keys')
+  expect(tab.getPendingWorkflowReloadUpdates()).toEqual({ b: keys('F3'), c: keys('F4') })
+  await click('cancel-keys')
+  expect(panel.hotkeys.map(({ triggers }) => triggers.Trigger1)).toEqual(['F1', 'F2', 'c'])
+})
+
+test('a reload that fails keeps the keys, and says why', async () => {
+  await choose('a', 'F1')
+  panel.applyUnifiedModelConfigReload.mockResolvedValueOnce({
+    success: false,
+    error: 'VTube Studio is away',
+    reloadDone: false,
+    restartDone: false,
+    applyMode: 'none',
+  })
+  await click('apply-keys')
+  expect([bridge.journal.at(-1), tab.hasPendingWorkflowReload()]).toEqual(['error VTube Studio is away', true])
+})
+
+test('another model never gets the keys of the one before, not even a copy with the same hotkeys', async () => {
+  dialog.keys.mockImplementationOnce(async () => {
+    panel.modelInfo = { ...panel.modelInfo, modelID: 'copy' }
+    return keys('F1')
+  })
+  await tab.showEditKeysDialog('a')
+  expect([bridge.journal.at(-1), tab.hasPendingWorkflowReload()]).toEqual(['warning cp.expressions.otherModel', false])
+
+  panel.status = { ...cleanStatus, modelID: 'copy' }
+  await choose('a', 'F1')
+  panel.status = { ...cleanStatus, modelID: 'third' }
+  panel.applyUnifiedModelConfigReload.mockClear()
+  await click('apply-keys')
+  expect(bridge.journal.at(-1)).toBe('warning cp.expressions.otherModel')
+  expect(panel.applyUnifiedModelConfigReload).not.toHaveBeenCalled()
+
+  bridge.answers = { cpGetCurrentModel: { success: true, model: { modelID: 'third' } } }
+  await tab.clearAllTriggers()
+  expect(bridge.calls.at(-1)).toEqual(['cpGetCurrentModel'])
+})
+
+test('clearing all keys drops those that wait only when it works', async () => {
+  bridge.answers = {
+    cpGetCurrentModel: { success: true, model: { modelID: 'ink' } },
+    cpClearAllTriggers: [refused, { success: true, cleared: 3 }],
+  }
+  await choose('a', 'F1')
+  await tab.clearAllTriggers()
+  expect([bridge.journal.at(-1), tab.hasPendingWorkflowReload()]).toEqual(['error 未找到快捷键', true])
+  await tab.clearAllTriggers()
+  expect([bridge.journal.at(-1), tab.hasPendingWorkflowReload()]).toEqual(['success cp.clearAllTriggersDone', false])
+})

@@ -1,0 +1,39 @@
+import { vi } from 'vitest'
+import type { Item, ItemInstance } from '../../../../bridge/control-panel.ts'
+import { blankState } from '../../../services/cp-state.ts'
+import { cpStateStore } from '../../../services/cp-state-store.ts'
+import { bridge } from '../../models/fake-bridge.ts'
+import type { Panel } from '../panel.ts'
+
+/** For tests: an item file, with the ids of those on stage. */
+export function itemOf(fileName: string, instanceIDs: readonly string[] = [], more: Partial<Item> = {}): Item {
+  return {
+    fileName,
+    type: 'PNG',
+    itemClass: 'png',
+    isBuiltinAsset: false,
+    filePath: `D:\\VTS\\Items\\${fileName}`,
+    hasSound: false,
+    loadedCount: instanceIDs.length,
+    instances: instanceIDs.map(id => instanceOf(id)),
+    ...more,
+  }
+}
+
+export function instanceOf(instanceID: string, more: Partial<ItemInstance> = {}): ItemInstance {
+  return { instanceID, order: 1, flipped: false, locked: false, pinnedToModel: false, ...more }
+}
+
+export function listOf(...items: readonly Item[]) {
+  const itemsInSceneCount = items.reduce((count, { loadedCount }) => count + loadedCount, 0)
+  return { success: true, items, itemScenes: [], itemsInSceneCount, totalItemsAllowedCount: 60 }
+}
+
+/** A page without a window, in which nothing is stored yet. */
+export function startItemsTest(answers: Record<string, unknown> = {}): Panel {
+  for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {})
+  vi.stubGlobal('document', { getElementById: () => null })
+  bridge.reset(answers)
+  Object.assign(cpStateStore.state, blankState())
+  return { currentTab: 'items' } as Panel
+}

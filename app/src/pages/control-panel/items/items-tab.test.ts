@@ -1,0 +1,185 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { Item } from '../../../../bridge/control-panel.ts'
+import { cpUserData } from '../user-data.ts'
+
+const { bridge } = await vi.hoisted(() => import('../../models/fake-bridge.ts'))
+
+vi.mock('../../../utils/toast.ts', () => ({
+  showToast: (text: string) => bridge.journal.push(`info ${text}`),
+  showSuccess: (text: string) => bridge.journal.push(`success ${text}`),
+  showWarning: (text: string) => bridge.journal.push(`warning ${text}`),
+}))
+
+import '../../../services/control-panel-api.ts'
+import { instanceOf, itemOf, listOf, startItemsTest } from './fake-items.ts'
+import { duplicateItem } from './item-files.ts'
+import { CPItemsTab } from './items-tab.ts'
+import { KnownItems } from './known-items.ts'
+
+let tab: CPItemsTab
+
+async function open(...items: readonly Item[]): Promise<void> {
+  tab = new CPItemsTab(startItemsTest({ cpGetItems: listOf(...items) }))
+  await tab._fetchItems()
+  bridge.journal = []
+}
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => {
+  tab.destroy()
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+  vi.restoreAllMocks()
+})
+
+const onStage = () => tab._items.map(item => item.instances.map(({ instanceID }) => instanceID).join(' '))
+const asked = () => bridge.calls.map(([name]) => name)
+
+test('a loaded item shows at once, and until VTube Studio lists it; what it never lists does not stay', async () => {
+  await open(itemOf('fan.png'))
+  bridge.answers.cpLoadItem = { success: true, instanceID: 'a', unloadedCount: 0 }
+  await tab.toggleItem('fan.png')
+  expect(onStage()).toEqual(['a'])
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(onStage()).toEqual(['a'])
+  await vi.advanceTimersByTimeAsync(4000)
+  expect(onStage()).toEqual([''])
+})
+
+test('of several instances a click removes one, and the item stays on stage', async () => {
+  await open(itemOf('fan.png', ['a', 'b']))
+  bridge.answers.cpUnloadItem = { success: true, unloadedCount: 1, confirmedBySceneState: false }
+  await tab.toggleItem('fan.png')
+  expect(bridge.calls.at(-1)).toEqual(['cpUnloadItem', { instanceId: 'a', fileName: 'fan.png' }])
+  await tab._fetchItems({ force: true })
+  expect(onStage()).toEqual(['b'])
+})
+
+test('after "remove all" nothing is left, neither what has just come nor what still fades out', async () => {
+  await open(itemOf('fan.png'), itemOf('mug.png', ['m']))
+  Object.assign(bridge.answers, {
+    cpLoadItem: { success: true, instanceID: 'a', unloadedCount: 0 },
+    cpUnloadAllItems: { success: true, unloadedCount: 2 },
+  })
+  await tab.toggleItem('fan.png')
+  await tab.unloadAllItems()
+  expect(onStage()).toEqual(['', ''])
+})
+
+test('names and stars go only with files that a whole look did not find', async () => {
+  await open(itemOf('fan.png'), itemOf('mug.png'))
+  cpUserData.setSortOrder('items', ['mug.png', 'fan.png'])
+  cpUserData.setAlias('items', 'mug.png', 'Coffee')
+  const read = async (answer: object, includeAvailableFiles: boolean) => {
+    bridge.answers.cpGetItems = answer
+    await tab._fetchItems({ includeAvailableFiles, force: true, silent: true })
+    return [cpUserData.getAlias('items', 'mug.png'), cpUserData.getSortOrder('items').length]
+  }
+  expect(await read(listOf(), true)).toEqual(['Coffee', 2])
+  expect(await read(listOf(itemOf('fan.png')), false)).toEqual(['Coffee', 2])
+  expect(await read(listOf(itemOf('fan.png')), true)).toEqual(['', 1])
+})
+
+test('the newest look counts, whichever answer comes first', async () => {
+  await open(itemOf('fan.png'))
+  const older = Promise.withResolvers()
+  bridge.answers.cpGetItems = [older.promise, listOf(itemOf('mug.png'))]
+  const both = [tab._fetchItems({ force: true }), tab._fetchItems({ force: true })]
+  older.resolve(listOf(itemOf('fan.png'), itemOf('old.png')))
+  await Promise.all(both)
+  expect(tab._items.map(({ fileName }) => fileName)).toEqual(['mug.png'])
+})
+
+test('a list that cannot be read again stays, and is asked for until it comes', async () => {
+  await open(itemOf('fan.png'))
+  tab.onActivate()
+  bridge.answers.cpGetItems = [{ success: false, error: 'busy' }, { success: false, error: 'busy' }, listOf()]
+  await tab._fetchItems({ force: true })
+  expect(bridge.journal.at(-1)).toBe('warning VTS 正在响应挂件状态，稍后自动同步：busy')
+  expect(tab._items).toHaveLength(1)
+  await vi.advanceTimersByTimeAsync(3700)
+  expect(tab._items).toHaveLength(0)
+})
+
+test('a click on another card while an item comes is refused and says so; a workflow waits, one item after the other', async () => {
+  await open(itemOf('fan.png'), itemOf('mug.png'))
+  const load = Promise.withResolvers()
+  bridge.answers.cpLoadItem = [load.promise, { success: false, error: 'full' }, { success: true, instanceID: 'x' }]
+  void tab.toggleItem('fan.png')
+  await tab.toggleItem('mug.png')
+  await tab.toggleItem('fan.png')
+  expect(bridge.journal).toEqual(['cpLoadItem', 'info cp.items.busy'])
+
+  const loads = [tab.loadItemForWorkflow('Items/MUG.png'), tab.loadItemForWorkflow('gone.png')]
+  await vi.advanceTimersByTimeAsync(500)
+  expect(asked().filter(name => name === 'cpLoadItem')).toHaveLength(1)
+  load.resolve({ success: true, instanceID: 'a' })
+  await vi.advanceTimersByTimeAsync(100)
+  expect(await Promise.all(loads)).toMatchObject([{ success: false, error: 'full' }, { success: true }])
+  const files = bridge.calls.flatMap(([name, item]) =>
+    name === 'cpLoadItem' ? (item as { fileName: string }).fileName : [],
+  )
+  expect(files).toEqual(['fan.png', 'mug.png', 'gone.png'])
+})
+
+test('a workflow does not wait for ever, nor does it load films', async () => {
+  await open(itemOf('fan.png'), itemOf('film.mp4', [], { type: 'MP4', itemClass: 'video' }))
+  bridge.answers.cpLoadItem = new Promise(() => {})
+  void tab.toggleItem('fan.png')
+  const late = tab.loadItemForWorkflow('fan.png')
+  await vi.advanceTimersByTimeAsync(8100)
+  expect(await late).toEqual({ success: false, error: 'item tab busy' })
+
+  await open(itemOf('film.mp4', [], { type: 'MP4', itemClass: 'video' }))
+  expect(await tab.loadItemForWorkflow('film.mp4')).toMatchObject({ error: 'video_web_source_requires_item_scene' })
+  expect(tab.listWorkflowResources()).toEqual([])
+})
+
+test('a click on a folder moves each member by itself; one that only sorts opens', async () => {
+  await open(itemOf('fan.png', ['a']), itemOf('mug.png'), itemOf('film.webm', [], { itemClass: 'video' }))
+  bridge.answers.cpLoadItem = { success: true, instanceID: 'm' }
+  bridge.answers.cpUnloadItem = { success: true, unloadedCount: 1 }
+  tab._folderStore.createFolder('__global__', 'Party')
+  const id = tab.getFolders()[0]?.id ?? ''
+  for (const name of ['fan.png', 'mug.png', 'film.webm']) tab._folderStore.addMember('__global__', id, name)
+  await Promise.all([tab.runFolder(id), tab.runFolder(id)])
+  expect(onStage()).toEqual(['', 'm', ''])
+
+  tab.toggleFolderTrigger(id)
+  await tab.runFolder(id)
+  expect(tab._activeFolderId).toBe(id)
+  expect(onStage()).toEqual(['', 'm', ''])
+  expect(tab.getWorkflowFolderResources(id).map(({ name }) => name)).toEqual(['fan.png', 'mug.png', 'film.webm'])
+  expect(tab.resolveWorkflowResource('Items\\MUG.PNG')).toMatchObject({ id: 'mug.png', type: 'item' })
+  expect(tab.resolveWorkflowResource(id, 'itemFolder')).toMatchObject({ canFolderRun: false })
+})
+
+test('an item that is to stay off the model is taken off whenever VTube Studio pins it, unless it is locked', async () => {
+  const pinned = (id: string, locked = false) => instanceOf(id, { pinnedToModel: true, locked })
+  await open(
+    itemOf('fan.png', [], { loadedCount: 2, instances: [pinned('a'), pinned('b', true)] }),
+    itemOf('mug.png', ['m']),
+  )
+  bridge.answers.cpUpdateItemState = { success: true, unpinResult: { isPinned: false } }
+  tab.onActivate()
+  await tab.toggleItemUnpin('fan.png', 'a')
+  bridge.calls = []
+  await vi.advanceTimersByTimeAsync(1600)
+  expect(bridge.calls.filter(([name]) => name === 'cpUpdateItemState')).toEqual([
+    ['cpUpdateItemState', { instanceId: 'a', unpinFromModel: true }],
+  ])
+  await tab.toggleItemUnpin('fan.png', 'a')
+  bridge.calls = []
+  await vi.advanceTimersByTimeAsync(9000)
+  expect(asked()).not.toContain('cpUpdateItemState')
+})
+
+test('a copy stands beside its original, also where nothing was ever sorted', async () => {
+  await open(itemOf('fan.png'), itemOf('mug.png'))
+  const files = [itemOf('fan.png'), itemOf('fan_copy_1.png'), itemOf('mug.png')]
+  bridge.answers = { cpCopyItemAsset: { success: true, newFileName: 'fan_copy_1.png' }, cpGetItems: listOf(...files) }
+  const known = new KnownItems(() => {})
+  known.items = tab._items
+  await duplicateItem('fan.png', known)
+  expect(cpUserData.getSortOrder('items')).toEqual(['fan.png', 'fan_copy_1.png', 'mug.png'])
+})

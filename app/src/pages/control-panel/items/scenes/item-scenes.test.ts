@@ -1,0 +1,178 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { ItemScene } from '../../../../../bridge/control-panel.ts'
+
+const { bridge } = await vi.hoisted(() => import('../../../models/fake-bridge.ts'))
+
+vi.mock('../../../../utils/toast.ts', () => ({
+  showSuccess: (text: string) => bridge.journal.push(`success ${text}`),
+  showWarning: (text: string) => bridge.journal.push(`warning ${text}`),
+  showError: (text: string) => bridge.journal.push(`error ${text}`),
+}))
+
+import { useTexts } from '../../../../i18n/use-texts.ts'
+import '../../../../services/control-panel-api.ts'
+import { cleanStatus } from '../../live/reload-status-rules.ts'
+import type { Panel } from '../../panel.ts'
+import { startItemsTest } from '../fake-items.ts'
+import { validationSummary, warningAbout } from './scene-outcome.ts'
+import { ScenePlayer } from './scene-player.ts'
+import { sceneResource } from './scene-resource.ts'
+import { editsOf, rowOf } from './scene-rows.ts'
+import { SceneRuns } from './scene-runs.ts'
+
+const template = {
+  schema: 'tvr_vts_item_scene_template_v1',
+  schemaVersion: 1,
+  sourceVtsVersion: '1.35.10',
+  sourceSceneName: 'Tea',
+  hasModelSpecificItems: true,
+  templateSha256: 'abc',
+  scene: { Items: [{}] },
+  bindings: [{ bindingId: 'mug', isPinned: true, targetModelID: 'inky', targetModelName: 'Inky' }],
+} as const
+
+const scene = {
+  sceneKey: 'tea',
+  fileName: 'tea.itemscene.json',
+  name: 'Tea',
+  publishable: true,
+  portableTemplate: template,
+  dependencies: [
+    { bindingId: 'mug', kind: 'native_item', sourceRelativePath: 'mug.png', contentSha256: '', isPinned: true },
+  ],
+  optionalCapability: 'vts_item_scene_1_35_10',
+} as unknown as ItemScene
+
+let status = cleanStatus
+let player: ScenePlayer
+
+beforeEach(async () => {
+  await useTexts('en-US')
+  const panel = {
+    ...startItemsTest(),
+    _buildModelConfigReloadPayload: () => ({ expression_updates: {} }),
+    refreshModelConfigReloadState: async ({ payload = {} } = {}) => {
+      bridge.journal.push(`status ${Object.keys(payload)}`)
+      return status
+    },
+    applyUnifiedModelConfigReload: async () => {
+      bridge.journal.push('reload')
+      return { success: true, reloadDone: true, restartDone: false, applyMode: 'reload' }
+    },
+  }
+  status = cleanStatus
+  player = new ScenePlayer(panel as unknown as Panel)
+})
+afterEach(() => {
+  vi.unstubAllGlobals()
+  vi.restoreAllMocks()
+})
+
+const noHotkey = { success: false, reason: 'toggle_item_scene_hotkey_required' }
+const apply = () => player.apply('tea', { step: sceneResource(scene) })
+
+test('a saved scene takes along what others need to show it', async () => {
+  bridge.answers.cpPrepareItemScene = { success: true }
+  expect(sceneResource(scene)).toMatchObject({
+    id: 'tea',
+    type: 'itemScene',
+    canTrigger: true,
+    meta: { targetModelID: 'inky', targetModelName: 'Inky', sceneKey: 'tea' },
+    params: { itemSceneConfig: { allowSourceRelativeBindings: true }, itemSceneBindings: [{ bindingId: 'mug' }] },
+  })
+  expect(await apply()).toMatchObject({ success: true })
+  expect(bridge.calls).toMatchObject([
+    ['cpPrepareItemScene', { sceneId: 'tea', includeModelSpecific: true, config: { targetModelID: 'inky' } }],
+  ])
+})
+
+test('a model without the key gets it, and the scene is tried once more, not again and again', async () => {
+  bridge.answers.cpPrepareItemScene = [noHotkey, { success: true }]
+  status = { ...cleanStatus, needsReload: true }
+  expect(await apply()).toMatchObject({ success: true })
+  const check = 'status expression_updates,ensure_item_scene_runtime,item_scene_config'
+  expect(bridge.journal).toEqual(['cpPrepareItemScene', check, 'reload', 'cpPrepareItemScene'])
+
+  status = cleanStatus
+  bridge.reset({ cpPrepareItemScene: noHotkey })
+  expect(await apply()).toMatchObject(noHotkey)
+  expect(bridge.journal).toEqual(['cpPrepareItemScene', check, 'cpPrepareItemScene', expect.stringMatching(/^warning/)])
+})
+
+test('a step without a scene touches nothing; scenes come one after the other', async () => {
+  expect(await player.apply('tea', { step: { params: {} } })).toMatchObject({ reason: 'missing_item_scene_config' })
+  expect(bridge.calls).toEqual([])
+
+  const first = Promise.withResolvers()
+  bridge.answers.cpPrepareItemScene = [first.promise, { success: true }]
+  const both = [apply(), apply()]
+  await new Promise(resolve => setTimeout(resolve, 5))
+  expect(bridge.calls).toHaveLength(1)
+  first.resolve({ success: false, code: 'ITEM_SCENE_TRIGGER_FAILED' })
+  expect(await Promise.all(both)).toMatchObject([{ success: false }, { success: true }])
+})
+
+test('a second click joins the first; a scene that is gone says so', async () => {
+  const resolve = vi.fn(() => sceneResource(scene))
+  const runs = new SceneRuns({ player, refresh: async () => false, resolve, onChange: () => {} })
+  bridge.answers.cpPrepareItemScene = { success: true }
+  const [one, other] = [runs.run('tea'), runs.run('other')]
+  expect(runs.sceneId).toBe('tea')
+  expect(await one).toBe(await other)
+  expect(bridge.journal).toEqual([
+    'warning An item scene is being loaded. One moment, please.',
+    'cpPrepareItemScene',
+    'success Item scene loaded',
+  ])
+  resolve.mockReturnValue({ ...sceneResource(scene), canTrigger: false })
+  expect(await runs.run('tea')).toMatchObject({ reason: 'invalid_item_scene' })
+  expect(runs.sceneId).toBeNull()
+})
+
+const incomplete = { success: false, code: 'ITEM_SCENE_ASSET_LOAD_FAILED', confirmedInstanceCount: -1 }
+
+test.each([
+  [{ success: true }, ''],
+  [{ success: true, downgradedBindingIds: ['a'], downgradedBindings: [{}, {}, {}] }, '3 model-pinned item(s)'],
+  [{ ...incomplete, expectedInstanceCount: 4 }, '（已加载 0/4）'],
+  [{ ...incomplete, expectedInstanceCount: 0 }, '读取。'],
+  [{ success: false, code: 'ITEM_SCENE_TRIGGER_FAILED', reason: 'vts_version_unsupported' }, '未能触发'],
+  [{ success: false, code: 'BRIDGE_GONE', error: ' no bridge ' }, 'no bridge'],
+])('the user is told of %j', (outcome, text) => {
+  const warning = warningAbout(outcome)
+  expect(warning).toContain(text)
+  expect(warning === '').toBe(text === '')
+})
+
+test.each([
+  ['Web Item source escapes the VTS Items root', 'Files of this scene must be in the VTS Items folder'],
+  ['unsupported Item Scene file version 1.30', 'This scene is from a VTube Studio version that is not supported yet'],
+  ['failed to read JSON: file is missing', 'The file of this scene cannot be read'],
+  ['Item Scene source does not exist: hat.png', 'A file that this scene uses is missing'],
+  ['', 'A check of what this scene needs has failed'],
+])('"%s" means: %s', (validationError, summary) => {
+  expect(validationSummary(validationError)).toBe(summary)
+})
+
+const row = rowOf({
+  index: 3,
+  itemKey: 'k',
+  isWeb: true,
+  positionX: 5000,
+  size: 80,
+  order: 2,
+  pinned: true,
+  muted: true,
+})
+const typed = (numbers: object) => [{ ...row, numbers: { ...row.numbers, ...numbers } }]
+
+test('layers are saved as they were typed, and not at all with a number that cannot be', () => {
+  expect(editsOf(typed({ positionY: '' }))).toEqual([
+    expect.objectContaining({ index: 3, positionX: 5000, positionY: 0, size: 80, unpinFromModel: false, muted: true }),
+  ])
+  expect(editsOf([rowOf({ size: 1 })])?.[0]).toMatchObject({ index: 0, unpinFromModel: true })
+  expect(editsOf([rowOf({ size: 1 })])?.[0]).not.toHaveProperty('muted')
+  for (const wrong of [{ size: '' }, { order: '2.5' }, { order: '31' }, { rotation: '1e999' }]) {
+    expect(editsOf(typed(wrong))).toBeNull()
+  }
+})

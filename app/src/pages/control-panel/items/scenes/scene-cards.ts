@@ -1,0 +1,63 @@
+import { html, type TemplateResult } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import type { ItemScene } from '../../../../../bridge/control-panel.ts'
+import { emptyState } from '../../../../components/empty-state.ts'
+import { showWarning } from '../../../../utils/toast.ts'
+import { INTERACTIVE_SELECTOR } from '../../cards/card-clicks.ts'
+import { heading } from '../../cards/sections.ts'
+import type { CPWorkflowItemsTab } from '../workflow-items-tab.ts'
+import { editSavedScene } from './saved-scene-editor.ts'
+import { sceneCard } from './scene-card.ts'
+import type { ScenePlayer } from './scene-player.ts'
+import { SceneRuns } from './scene-runs.ts'
+
+/** The cards of saved scenes, and what a click on them does. */
+export class SceneCards {
+  readonly #tab: CPWorkflowItemsTab
+  readonly #runs: SceneRuns
+
+  constructor(tab: CPWorkflowItemsTab, player: ScenePlayer) {
+    this.#tab = tab
+    this.#runs = new SceneRuns({
+      player,
+      refresh: () => tab.refreshWorkflowItemScenes(),
+      resolve: id => tab.resolveWorkflowResource(id, 'itemScene'),
+      onChange: () => tab.redraw(),
+    })
+  }
+
+  /** All by themselves, by name. */
+  grid(scenes: readonly ItemScene[]): TemplateResult {
+    if (scenes.length === 0) return emptyState({ icon: 'shapes', message: this.#tab.t('cp.items.noItemScenes') })
+    return this.#cards(scenes.toSorted((one, other) => byName.compare(one.name, other.name)))
+  }
+
+  /** Below the items. */
+  section(scenes: readonly ItemScene[]): TemplateResult {
+    return html`
+      <div class="cp-grid-divider"></div>
+      <section class="cp-grid-section">
+        ${heading({ title: this.#tab.t('cp.items.itemScenes'), count: scenes.length })}
+        ${this.#cards(scenes)}
+      </section>
+    `
+  }
+
+  #cards(scenes: readonly ItemScene[]): TemplateResult {
+    const card = (scene: ItemScene) => sceneCard(scene, scene.sceneKey === this.#runs.sceneId)
+    return html`<div class="cp-grid-cards">${repeat(scenes, ({ sceneKey }) => sceneKey, card)}</div>`
+  }
+
+  /** Null for a click that is for nobody here. */
+  workOfClick(target: HTMLElement): (() => unknown) | null {
+    const card = target.closest<HTMLElement>('.cp-item-scene-card')
+    const id = card?.dataset.itemSceneId
+    if (!id) return null
+    if (target.closest('[data-cp-action="edit-item-scene"]')) return () => editSavedScene(this.#tab, id)
+    if (target.closest(INTERACTIVE_SELECTOR)) return null
+    const isInvalid = card.classList.contains('is-invalid')
+    return isInvalid ? () => showWarning(card.ariaLabel ?? '') : () => this.#runs.run(id)
+  }
+}
+
+const byName = new Intl.Collator(undefined, { sensitivity: 'base', numeric: true })

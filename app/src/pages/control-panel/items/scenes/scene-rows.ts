@@ -1,0 +1,92 @@
+import type { SceneLayerEdit } from '../../../../../bridge/control-panel.ts'
+
+/** One layer of a scene, as an editor is given it. Calibrations name theirs by `bindingId` and `targetKey`. */
+export interface SceneEditorItem {
+  readonly index?: unknown
+  readonly itemKey?: string
+  readonly bindingId?: string
+  readonly targetKey?: string
+  readonly name?: string
+  readonly isWeb?: boolean
+  readonly positionX?: number
+  readonly positionY?: number
+  readonly size?: number
+  readonly rotation?: number
+  readonly order?: number
+  readonly locked?: boolean
+  readonly pinned?: boolean
+  readonly pinnedModel?: string
+  readonly pinnedArtMesh?: string
+  readonly muted?: boolean
+  readonly interactable?: boolean
+}
+
+/** The same as the user has left it. */
+export interface SceneEditorEdit extends SceneLayerEdit {
+  readonly bindingId: string
+  readonly targetKey: string
+}
+
+export const rowNumbers = ['positionX', 'positionY', 'size', 'rotation', 'order'] as const
+export type RowNumber = (typeof rowNumbers)[number]
+export type RowFlag = 'locked' | 'unpinFromModel' | 'muted' | 'interactable'
+
+/** A layer while it is edited. Numbers stay as they are typed. */
+export interface SceneRow {
+  readonly item: SceneEditorItem
+  readonly numbers: Readonly<Record<RowNumber, string>>
+  readonly flags: Readonly<Record<RowFlag, boolean>>
+}
+
+export function rowOf(item: SceneEditorItem): SceneRow {
+  const { locked = false, pinned = false, muted = false, interactable = false } = item
+  const text = (number = 0) => String(number)
+  return {
+    item,
+    numbers: {
+      positionX: text(item.positionX),
+      positionY: text(item.positionY),
+      size: text(item.size),
+      rotation: text(item.rotation),
+      order: text(item.order),
+    },
+    flags: { locked, unpinFromModel: !pinned, muted, interactable },
+  }
+}
+
+export const shortcuts = {
+  center: { positionX: '0', positionY: '0', size: '23', rotation: '0' },
+  front: { order: '30' },
+  back: { order: '-30' },
+} as const satisfies Readonly<Record<string, Partial<Record<RowNumber, string>>>>
+
+/** Null when a number cannot be used. */
+export function editsOf(rows: readonly SceneRow[]): readonly SceneEditorEdit[] | null {
+  const edits = rows.map(editOf)
+  return edits.every(isUsable) ? edits : null
+}
+
+function editOf({ item, numbers, flags }: SceneRow, place: number): SceneEditorEdit {
+  const { itemKey = '', bindingId = '', targetKey = '', isWeb } = item
+  const { locked, unpinFromModel, muted, interactable } = flags
+  return {
+    index: Number.isInteger(item.index) ? Number(item.index) : place,
+    itemKey,
+    bindingId,
+    targetKey,
+    positionX: Number(numbers.positionX),
+    positionY: Number(numbers.positionY),
+    size: Number(numbers.size),
+    rotation: Number(numbers.rotation),
+    order: Number(numbers.order),
+    locked,
+    unpinFromModel,
+    ...(isWeb ? { muted, interactable } : {}),
+  }
+}
+
+function isUsable(edit: SceneEditorEdit): boolean {
+  const { size, order } = edit
+  const isLayer = Number.isInteger(order) && Math.abs(order) <= 30
+  return rowNumbers.every(name => Number.isFinite(edit[name])) && size > 0 && isLayer
+}

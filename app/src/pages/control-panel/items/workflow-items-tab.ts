@@ -1,0 +1,157 @@
+import { ExclusiveGate } from '../../../../../shared/async/exclusive-gate.ts'
+import type { UnknownRecord } from '../../../../../shared/records.ts'
+import type { Item, ItemList, ItemScene } from '../../../../bridge/control-panel.ts'
+import type { FlatAnswer } from '../../../services/api-service.ts'
+import { showWarning } from '../../../utils/toast.ts'
+import { CPCardTab } from '../cards/card-tab.ts'
+import { folderTexts } from '../cards/folder-texts.ts'
+import { CPFolderStore } from '../folder-store.ts'
+import type { Panel } from '../panel.ts'
+import type { TabResource, WorkflowExecutionStrategy } from '../resource.ts'
+import { isNamed, isVideo, itemKey } from './item-names.ts'
+import { itemKind, itemResource, itemStrategy } from './item-resources.ts'
+import { ItemStage } from './item-stage.ts'
+import type { ItemRead } from './known-items.ts'
+import type { SceneOutcome } from './scenes/scene-outcome.ts'
+import { ScenePlayer, type SceneWish } from './scenes/scene-player.ts'
+import { sceneResource } from './scenes/scene-resource.ts'
+import { applyItemResourceConfigs, type ItemResourceConfig, itemResourceConfig } from './shared-settings.ts'
+
+export const itemFolderTexts = { ...folderTexts, deleteMessage: 'cp.items.deleteFolderConfirm' }
+
+/** Settings for one load, in each of the places where callers have them. */
+export interface WorkflowItemLoad {
+  readonly loadSettings?: unknown
+  readonly itemLoadSettings?: unknown
+  readonly step?: { readonly params?: UnknownRecord; readonly meta?: UnknownRecord }
+}
+
+/** What workflows, key bindings, bundles and packages ask of the items tab, whether or not it is shown. */
+export abstract class CPWorkflowItemsTab extends CPCardTab<Item> {
+  protected readonly stage = new ItemStage(() => this.redraw())
+  protected readonly scenePlayer: ScenePlayer
+  readonly #loads = new ExclusiveGate()
+
+  constructor(cp: Panel) {
+    super(cp, { kind: itemKind, folderStore: new CPFolderStore('items'), folderTexts: itemFolderTexts })
+    this.scenePlayer = new ScenePlayer(cp)
+  }
+
+  get _items(): readonly Item[] {
+    return this.stage.known.items
+  }
+
+  /** Those that the user has saved in VTube Studio. */
+  get _itemScenes(): readonly ItemScene[] {
+    return this.stage.known.scenes
+  }
+
+  get _hasFetched(): boolean {
+    return this.stage.known.hasFetched
+  }
+
+  _fetchItems(read?: ItemRead): Promise<FlatAnswer<ItemList>> {
+    return this.stage.fetch(read)
+  }
+
+  /** Somebody else has taken everything off the stage. */
+  showStageCleared(): void {
+    this.stage.known.clearStage()
+    void this._fetchItems({ includeAvailableFiles: false, silent: true, force: true })
+  }
+
+  // Running
+
+  /** One after the other, however many steps begin at once. */
+  loadItemForWorkflow(id: string, given: WorkflowItemLoad = {}): Promise<object> {
+    return this.#loads.run(async () => {
+      if (!(await this.stage.turn.isFreeWithin(8000))) {
+        showWarning('其他挂件操作尚未完成，已跳过一个挂件')
+        return { success: false, error: 'item tab busy' }
+      }
+      if (this.isFilm(id)) return { success: false, error: 'video_web_source_requires_item_scene' }
+      return this.stage.load(this.stage.known.find(id)?.fileName ?? id, settingsIn(given), 'silent')
+    })
+  }
+
+  /** Also loads the members of folders that only sort. */
+  async runFolderForWorkflow(folderId: string): Promise<void> {
+    for (const id of this.getFolderMembers(folderId)) if (!this.isFilm(id)) await this.loadItemForWorkflow(id)
+  }
+
+  protected isFilm(id: string): boolean {
+    const item = this.stage.known.find(id)
+    return item !== undefined && isVideo(item)
+  }
+
+  applyItemSceneForWorkflow(sceneId?: string, wish?: SceneWish): Promise<SceneOutcome> {
+    return this.scenePlayer.apply(sceneId, wish)
+  }
+
+  ensureItemSceneRuntimeReady(config: UnknownRecord): ReturnType<ScenePlayer['ensureRuntimeReady']> {
+    return this.scenePlayer.ensureRuntimeReady(config)
+  }
+
+  /** Reads the saved scenes anew. Those known stay when that fails. */
+  async refreshWorkflowItemScenes(): Promise<boolean> {
+    const { success } = await this._fetchItems({ includeAvailableFiles: false, silent: true, force: true })
+    return success
+  }
+
+  override getWorkflowExecutionStrategy(resource?: TabResource | null): WorkflowExecutionStrategy | null {
+    return resource ? itemStrategy(resource) : null
+  }
+
+  // What there is
+
+  protected allCards(): readonly Item[] {
+    return this._items
+  }
+
+  protected idOf({ fileName }: Item): string {
+    return fileName
+  }
+
+  protected resourceOf(item: Item): TabResource {
+    return itemResource(item)
+  }
+
+  override listWorkflowResources(): readonly TabResource[] {
+    return [
+      ...this.getFolders().map(folder => this.folderResource(folder)),
+      ...this._items.filter(item => !isVideo(item)).map(listed),
+      ...this._itemScenes.map(sceneResource),
+    ]
+  }
+
+  /** Workflows ask for one at each of their steps, so only that one is made. */
+  override resolveWorkflowResource(id: string, type?: string | null): TabResource | null {
+    if (!id) return null
+    const isWanted = (other: string) => !type || type === other
+    const folder = isWanted('itemFolder') && this.getFolders().find(other => itemKey(other.id) === itemKey(id))
+    if (folder) return this.folderResource(folder)
+    const item = isWanted('item') && this._items.find(other => !isVideo(other) && isNamed(other, id))
+    if (item) return listed(item)
+    const isScene = (scene: ItemScene) => isNamed(scene, id) || [scene.sceneKey, scene.templateSha256].includes(id)
+    const scene = isWanted('itemScene') && this._itemScenes.find(isScene)
+    return scene ? sceneResource(scene) : null
+  }
+
+  // How items load, on their way to others and back
+
+  exportItemResourceConfig(resource?: TabResource | null): ItemResourceConfig | null {
+    return itemResourceConfig(resource)
+  }
+
+  async applyImportedItemResourceConfigs(configs?: unknown): Promise<void> {
+    applyItemResourceConfigs(configs)
+  }
+}
+
+function listed(item: Item): TabResource {
+  return { ...itemResource(item), resourceKind: 'item', source: 'store' }
+}
+
+function settingsIn({ loadSettings, itemLoadSettings, step }: WorkflowItemLoad): unknown {
+  return loadSettings ?? itemLoadSettings ?? step?.params?.loadSettings ?? step?.meta?.itemLoadSettings
+}

@@ -1,0 +1,186 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { StyleCatalogGroup } from '../../../../bridge/control-panel.ts'
+import { blankState } from '../../../services/cp-state.ts'
+import { cpStateStore } from '../../../services/cp-state-store.ts'
+import type { Panel } from '../panel.ts'
+import '../../../services/control-panel-api.ts'
+import { CPModelStylesTab } from './model-styles-tab.ts'
+
+const { bridge } = await vi.hoisted(() => import('../../models/fake-bridge.ts'))
+
+const group = (groupID: string, more: Partial<StyleCatalogGroup> = {}): StyleCatalogGroup => ({
+  groupID,
+  groupName: groupID,
+  standardKey: '',
+  duplicateName: false,
+  available: true,
+  count: 1,
+  artMeshNames: [groupID],
+  ...more,
+})
+const groups = [
+  group('hair', { standardKey: 'hair.all' }),
+  group('twin', { standardKey: 'eyes.all', duplicateName: true }),
+  group('a:b'),
+  group('lost', { available: false }),
+]
+const catalogOf = (id: string) => ({ success: true, model: { id, name: `${id}!` }, groups, standardGroups: [] })
+const active = { success: true, status: { state: 'active', lastError: '' } }
+
+let tab: CPModelStylesTab
+
+beforeEach(async () => {
+  vi.useFakeTimers({ now: 1000 })
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  vi.stubGlobal('document', { getElementById: () => null })
+  Object.assign(cpStateStore.state, blankState())
+  bridge.reset({
+    cpModelStyleCatalog: catalogOf('ink'),
+    cpModelStyleStatus: { success: true, state: 'active', lastError: '' },
+    cpModelStyleSync: active,
+    cpModelStyleLayerSync: active,
+    cpModelStyleReapply: active,
+  })
+  tab = new CPModelStylesTab({ _currentModelId: 'ink', currentTab: 'modelStyles' } as Panel)
+  await tab.refreshCatalog()
+  bridge.calls = []
+})
+
+afterEach(() => {
+  tab.destroy()
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+  vi.restoreAllMocks()
+})
+
+function press(action: string, key = '', color = ''): void {
+  const card = { dataset: { styleGroup: encodeURIComponent(key) } }
+  const button = {
+    dataset: { action, color },
+    closest: (selector: string) => (selector === '[data-action]' ? button : card),
+  }
+  expect(tab.handleClick({ target: button } as unknown as MouseEvent)).toBe(true)
+}
+
+interface Sent {
+  readonly revision: number
+  readonly groups: readonly { readonly stateKey: string }[]
+  readonly personalOverrideStateKeys?: readonly string[]
+}
+
+/** What the live bridge got: the number, the groups, and those that come to lie on top. */
+const sent = () =>
+  bridge.calls
+    .flatMap(([name, request]) => (name === 'cpModelStyleSync' ? (request as Sent) : []))
+    .map(({ revision, groups: entries, personalOverrideStateKeys: onTop = [] }) => [
+      revision,
+      entries.map(({ stateKey }) => stateKey).join(' '),
+      onTop.join(' '),
+    ])
+
+test('a colour goes out at once, under its own number, and over that of a workflow', async () => {
+  press('set-model-style-palette', 'standard:hair.all', '#ff7a9e')
+  await vi.advanceTimersByTimeAsync(0)
+  press('set-model-style-palette', 'custom:twin', '#5fb7ff')
+  await vi.advanceTimersByTimeAsync(0)
+  expect(sent()).toEqual([
+    [2, 'ink:standard:hair.all', 'ink:standard:hair.all'],
+    [3, 'ink:standard:hair.all ink:custom:twin', 'ink:custom:twin'],
+  ])
+  expect(tab.status?.state).toBe('active')
+})
+
+test('while VTube Studio is slow, only the newest colour waits', async () => {
+  const answers = Array.from({ length: 9 }, () => Promise.withResolvers<object>())
+  bridge.answers.cpModelStyleSync = answers.map(({ promise }) => promise)
+  for (const color of ['#ff7a9e', '#ff8a65', '#ffc857', '#58d6a3']) {
+    press('set-model-style-palette', 'standard:hair.all', color)
+    await vi.advanceTimersByTimeAsync(200)
+  }
+  press('set-model-style-palette', 'custom:a:b', '#5fb7ff')
+  await vi.advanceTimersByTimeAsync(200)
+  expect(sent()).toHaveLength(1)
+  for (const { resolve } of answers) resolve(active)
+  await vi.advanceTimersByTimeAsync(0)
+  expect(sent().slice(1)).toEqual([[3, 'ink:standard:hair.all ink:custom:a:b', 'ink:standard:hair.all ink:custom:a:b']])
+})
+
+test('a step of a workflow keeps its place between the edits', async () => {
+  const slow = Promise.withResolvers<object>()
+  bridge.answers.cpModelStyleSync = [slow.promise, active]
+  press('set-model-style-palette', 'standard:hair.all', '#ff7a9e')
+  await vi.advanceTimersByTimeAsync(0)
+  const [resource] = tab.listWorkflowResources()
+  press('set-model-style-palette', 'custom:twin', '#ff7a9e')
+  await vi.advanceTimersByTimeAsync(0)
+  const step = tab.applyModelStyleForWorkflow(resource?.params ?? {})
+  press('set-model-style-palette', 'custom:twin', '#5fb7ff')
+  await vi.advanceTimersByTimeAsync(0)
+  slow.resolve(active)
+  await step
+  await vi.advanceTimersByTimeAsync(0)
+  expect(bridge.calls.map(([name]) => name)).toEqual([
+    'cpModelStyleSync',
+    'cpModelStyleSync',
+    'cpModelStyleLayerSync',
+    'cpModelStyleSync',
+  ])
+})
+
+test('a failure is shown until the next success, and sent again with the next edit', async () => {
+  bridge.answers.cpModelStyleSync = [{ success: false, error: 'The bridge is gone' }, active]
+  press('set-model-style-palette', 'standard:hair.all', '#ff7a9e')
+  await vi.advanceTimersByTimeAsync(0)
+  expect([tab.status?.state, tab.error]).toEqual(['degraded', 'The bridge is gone'])
+  press('reset-model-style-group', 'standard:hair.all')
+  await vi.advanceTimersByTimeAsync(0)
+  expect([tab.status?.state, tab.error]).toEqual(['active', ''])
+})
+
+test('groups of the model before never appear beside another one', async () => {
+  const late = Promise.withResolvers<object>()
+  bridge.answers.cpModelStyleCatalog = [late.promise, catalogOf('nim')]
+  const before = tab.refreshCatalog()
+  await vi.advanceTimersByTimeAsync(0)
+  tab.onModelChanged()
+  press('set-model-style-palette', 'standard:hair.all', '#ff7a9e')
+  await tab.refreshCatalog()
+  late.resolve(catalogOf('ink'))
+  await before
+  expect(tab.catalog?.model.id).toBe('nim')
+  press('set-model-style-palette', 'standard:hair.all', '#5fb7ff')
+  await vi.advanceTimersByTimeAsync(0)
+  expect(sent().at(-1)?.[1]).toBe('nim:standard:hair.all')
+})
+
+test('a group is material for workflows once it is enabled; white leaves the colour to the player', async () => {
+  expect(tab.listWorkflowResources()).toEqual([])
+  press('set-model-style-palette', 'custom:a:b', '#ff0000')
+  const [colored] = tab.listWorkflowResources()
+  expect(colored).toMatchObject({ id: 'model-style-group:ink:custom%3Aa%3Ab', name: 'a:b', moduleId: 'modelStyles' })
+  expect(colored?.params).toMatchObject({ modelStyleSnapshot: { groups: [{ color: { r: 255, g: 0, b: 0 } }] } })
+  press('set-model-style-workflow-inherit-color', 'custom:a:b')
+  const white = JSON.stringify(tab.listWorkflowResources()[0]?.params)
+  expect(white).toContain('"colorPolicy":"inherit"')
+  expect(white).not.toContain('"color":')
+})
+
+test.each([
+  ['model-style-group:other:custom%3Aa%3Ab', undefined],
+  ['model-style-group:ink:%E0%A4%A', undefined],
+  ['model-style-group:ink', undefined],
+  ['hair', undefined],
+  ['model-style:nim', 'cp.modelStyles.workflowResourceName'],
+])('the material %s', (id, name) => {
+  expect(tab.resolveWorkflowResource(id)?.name).toBe(name)
+})
+
+test('a workflow begins with the newest colours, also one that was just being dragged', async () => {
+  press('set-model-style-palette', 'standard:hair.all', '#ff7a9e')
+  const preparation = tab.prepareWorkflowStartModelStyles()
+  await vi.advanceTimersByTimeAsync(500)
+  expect(await preparation).toMatchObject({ success: true })
+  expect(bridge.calls).toEqual([
+    ['cpModelStyleSync', { revision: 2, groups: [expect.anything()], clearPresetLayer: true, forceApply: true }],
+  ])
+})

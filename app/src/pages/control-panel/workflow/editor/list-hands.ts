@@ -1,0 +1,76 @@
+import { moved } from '../../order.ts'
+import type { EditingHost, WorkflowHost } from '../host.ts'
+import { workflowReadDropPayload } from '../materials/drag-data.ts'
+
+/** Lets the user put the steps of the vertical list into another order, and drag new ones in. */
+export class StepListHands implements EventListenerObject {
+  readonly #host: WorkflowHost
+  #heldId: string | null = null
+
+  constructor(host: WorkflowHost) {
+    this.#host = host
+  }
+
+  handleEvent(event: Event): void {
+    if (this.#host._viewMode !== 'vertical' || !(event instanceof DragEvent)) return
+    const row = (event.target as HTMLElement).closest<HTMLElement>('.cp-wf-step-row')
+    if (event.type === 'dragstart') this.#lift(event, row)
+    else if (event.type === 'dragend') this.#letGo(event)
+    else if (event.type === 'drop') this.#drop(event, row)
+    else mark(event, event.type === 'dragover' ? row : null)
+  }
+
+  #lift({ dataTransfer }: DragEvent, row: HTMLElement | null): void {
+    this.#heldId = row?.dataset.stepId ?? null
+    if (dataTransfer) dataTransfer.effectAllowed = 'move'
+    row?.classList.add('dragging')
+  }
+
+  #letGo(event: DragEvent): void {
+    this.#heldId = null
+    mark(event, null)
+    ;(event.target as HTMLElement).classList.remove('dragging')
+  }
+
+  #drop(event: DragEvent, row: HTMLElement | null): void {
+    mark(event, null)
+    const host = this.#host
+    const targetId = row?.dataset.stepId
+    if (this.#heldId) {
+      event.preventDefault()
+      if (targetId) moveStep(host, this.#heldId, targetId)
+      return
+    }
+    const resource = host._dragWorkflowResource ?? workflowReadDropPayload(event)
+    if (!resource) return
+    event.preventDefault()
+    host._dragWorkflowResource = null
+    host._addResourceToScript(resource)
+  }
+}
+
+function mark(event: DragEvent, row: HTMLElement | null): void {
+  const list = event.currentTarget as HTMLElement
+  for (const marked of list.querySelectorAll('.drag-over')) marked.classList.remove('drag-over')
+  if (event.type !== 'dragover') return
+  event.preventDefault()
+  row?.classList.add('drag-over')
+}
+
+/** To the place that the other step has. False when nothing moves. */
+export function moveStep(host: EditingHost, stepId: string, targetId: string): boolean {
+  const script = host._editedScript()
+  const order = moved(script?.steps.map(({ id }) => id) ?? [], stepId, targetId)
+  if (!script || !order) return false
+  const byId = new Map(script.steps.map(step => [step.id, step]))
+  host.store.updateScript(script.id, { steps: order.flatMap(id => byId.get(id) ?? []) })
+  host._renderWithScroll(true)
+  return true
+}
+
+/** One place up or down. */
+export function stepBeside(host: EditingHost, stepId: string, by: -1 | 1): boolean {
+  const steps = host._editedScript()?.steps ?? []
+  const neighbour = steps[steps.findIndex(({ id }) => id === stepId) + by]
+  return neighbour !== undefined && moveStep(host, stepId, neighbour.id)
+}

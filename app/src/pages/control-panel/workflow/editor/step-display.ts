@@ -1,0 +1,54 @@
+import { isRecord } from '../../../../../../shared/records.ts'
+import { i18n } from '../../../../services/i18n.ts'
+import { inUserLanguage } from '../../../../services/user-language.ts'
+import type { StepDisplay } from '../host.ts'
+import type { WorkflowStep } from '../records.ts'
+import { hasFixedLength } from '../step-factory.ts'
+import { arrangement, stepColor, stepStyleOf, WORKFLOW_STEP_STYLES } from '../step-types.ts'
+import { filledText } from '../values.ts'
+import type { CatalogGlance } from './glance.ts'
+
+const labelKeys: Readonly<Record<string, string>> = {
+  expressions: 'cp.tabExpressions',
+  items: 'cp.tabItems',
+  cameras: 'cp.tabCameras',
+  backgrounds: 'cp.tabBackgrounds',
+  postfx: 'cp.tabPostFX',
+  models: 'cp.tabModels',
+  modelStyles: 'cp.tabModelStyles',
+  [arrangement.id]: 'workflow.arrange',
+}
+
+/** The module of a step or tab in the user's language. */
+export function workflowModuleLabel(moduleId: string, fallback = ''): string {
+  const key = Object.hasOwn(labelKeys, moduleId) ? labelKeys[moduleId] : undefined
+  return key ? i18n.t(key) : fallback || moduleId
+}
+
+/** How a step is drawn: under the name that its resource has now. */
+export function workflowGetStepDisplay(
+  step: WorkflowStep,
+  activeModuleId: string,
+  catalog: Pick<CatalogGlance, 'resolveResource' | 'knows'>,
+): StepDisplay {
+  const { type } = step
+  const moduleId = step.moduleId || activeModuleId
+  const isSpecial = moduleId === arrangement.id || type === 'wait' || type === 'manual'
+  const target = [filledText(step.targetId, step.resourceId), filledText(step.targetType, type)] as const
+  const resource = isSpecial ? null : catalog.resolveResource(moduleId, ...target)
+  const hasStyle = Object.hasOwn(WORKFLOW_STEP_STYLES, type)
+  const ownName = filledText(step.targetName, step.displayName, step.resourceName, type)
+  return {
+    // Waits are stored under a Chinese name
+    name: isSpecial ? inUserLanguage(ownName) : resource?.name || ownName,
+    icon: step.uiIcon || (hasStyle ? stepStyleOf(type).icon : '[]'),
+    color: stepColor(step.uiColor || stepStyleOf(type).color),
+    missing: !isSpecial && !resource && catalog.knows(moduleId),
+  }
+}
+
+/** The resource decides how long its step takes. */
+export function stepHasFixedDuration({ type, fixedDuration, meta }: WorkflowStep): boolean {
+  const strategy = isRecord(meta.strategy) ? meta.strategy : {}
+  return hasFixedLength(type) || Boolean(fixedDuration || strategy.fixedDuration)
+}

@@ -1,0 +1,45 @@
+import type { WorkflowStep } from '../records.ts'
+import { lengthOr, numberOr } from '../values.ts'
+
+/** The times of a step as the editor shows them, in seconds. */
+export interface FieldValues {
+  readonly name: string
+  readonly wait: string
+  readonly start: string
+  readonly clip: string
+}
+
+export function startingValues({ displayName, waitDuration, startMs, durationMs }: WorkflowStep): FieldValues {
+  return {
+    name: displayName,
+    wait: String(waitDuration),
+    start: (startMs / 1000).toFixed(2),
+    clip: (durationMs / 1000).toFixed(2),
+  }
+}
+
+/** The step with what the user has entered. An empty time counts as 0, and a disabled field is not there. */
+export function editedStep(step: WorkflowStep, fields: FormData): WorkflowStep {
+  const shown = startingValues(step)
+  // Times are more exact than they are shown, so a field that was left alone changes nothing
+  const secondsOf = (name: 'wait' | 'start' | 'clip', now: number) => {
+    const text = fields.get(name)
+    return text === null || text === shown[name] ? now : numberOr(text, now)
+  }
+  const name = String(fields.get('name') ?? '').trim()
+  const isManual = step.type === 'manual'
+  const waitDuration = isManual ? 0 : secondsOf('wait', step.waitDuration)
+  return {
+    ...step,
+    ...(name && { displayName: name, targetName: name }),
+    waitDuration,
+    delay: waitDuration,
+    preDelayMs: isManual ? 0 : step.preDelayMs,
+    startMs: lengthOr(Math.round(1000 * secondsOf('start', step.startMs / 1000))),
+    durationMs: Math.max(50, Math.round(1000 * secondsOf('clip', step.durationMs / 1000))),
+    laneId: String(fields.get('lane') ?? step.laneId),
+    triggerMode: fields.get('trigger') === 'manual' ? 'manual' : 'auto',
+    retriggerAtEnd: fields.has('retrigger'),
+    loopTrigger: fields.has('loop'),
+  }
+}

@@ -1,0 +1,111 @@
+import { html, type TemplateResult } from 'lit-html'
+import { classMap } from 'lit-html/directives/class-map.js'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { isRecord } from '../../../../../../shared/records.ts'
+import { emptyState } from '../../../../components/empty-state.ts'
+import { icon } from '../../../../components/icon.ts'
+import { i18n } from '../../../../services/i18n.ts'
+import { unlessSame } from '../../cards/unless-same.ts'
+import { clipKey } from '../clips/clip.ts'
+import type { StepDisplay, WorkflowHost } from '../host.ts'
+import type { WorkflowScript, WorkflowStep } from '../records.ts'
+import { type StepSize, workflowEstimateStepSize } from '../step-size.ts'
+import { filledText } from '../values.ts'
+import { workflowModuleLabel } from './step-display.ts'
+
+/** All steps below each other, for workflows whose order matters more than their time. */
+export function verticalList(host: WorkflowHost, script: WorkflowScript | null): TemplateResult {
+  const steps = script?.steps ?? []
+  if (steps.length === 0) return emptyState({ message: i18n.t('workflow.emptySteps') })
+  const rowOf = (step: WorkflowStep, index: number) =>
+    unlessSame(
+      workflowBuildStepPreview(step, sizeOf(step), host._resolveStepDisplay(step), {
+        position: index + 1,
+        isSelected: host._selectedStepIds.has(clipKey('step', step.id)),
+        isRunning: host._runningStepIds.has(step.id),
+        isEdited: host._editedStepId === step.id,
+      }),
+    )
+  return html`<div class="cp-wf-rows">${repeat(steps, ({ id }) => id, rowOf)}</div>`
+}
+
+function sizeOf(step: WorkflowStep): Partial<StepSize> {
+  return isRecord(step.meta.size) ? step.meta.size : workflowEstimateStepSize(step, null)
+}
+
+export interface RowState {
+  /** Counted from 1. */
+  readonly position: number
+  readonly isSelected: boolean
+  readonly isRunning: boolean
+  readonly isEdited: boolean
+}
+
+export function workflowBuildStepPreview(
+  step: WorkflowStep,
+  { laneClass = 'size-sm', durationSeconds = 0.3 }: Partial<StepSize>,
+  { name, icon: sign, color, missing }: StepDisplay,
+  { position, isSelected, isRunning, isEdited }: RowState,
+): TemplateResult {
+  const state = missing ? 'missing' : step.requireReload ? 'needs-reload' : 'ready'
+  const module = workflowModuleLabel(step.moduleId, filledText(step.moduleLabel, step.moduleId))
+  const classes = {
+    [laneClass]: true,
+    [state]: true,
+    'wait-step': step.type === 'wait',
+    'manual-step': step.type === 'manual',
+    selected: isSelected,
+    'is-running': isRunning,
+    'is-edited': isEdited,
+  }
+  return html`
+    <div class="cp-wf-step-row ${classMap(classes)}" draggable="true" data-step-id=${step.id} data-module-id=${step.moduleId}
+      data-step-type=${step.type} style="--wf-step-color: ${color}">
+      <div class="cp-wf-row-lead"><span class="cp-wf-row-number">${position}</span><span class="icon">${sign}</span></div>
+      <div class="cp-wf-row-title">
+        <div class="cp-wf-clip-name" title=${name}><span>${name}</span></div>
+        <div class="cp-wf-clip-module">${missing ? `${module} · ${i18n.t('workflow.missingResource')}` : module}</div>
+      </div>
+      <div class="cp-wf-row-times">
+        <span>${timingOf(step)}</span>
+        <span class="cp-wf-row-length">${Math.max(0.3, durationSeconds).toFixed(1)}s</span>
+      </div>
+      <div class="cp-wf-row-state">
+        <span class="badge ${badges[state].className}">${i18n.t(badges[state].badge)}</span>
+        <span class="cp-wf-row-note">${i18n.t(badges[state].note)}</span>
+      </div>
+      <div class="cp-wf-row-buttons">
+        ${button('config', step.id, 'workflow.editStep', icon('settings', '⚙'))}
+        ${button('up', step.id, 'workflow.moveUp', icon('arrow-up', '▲'))}
+        ${button('down', step.id, 'workflow.moveDown', icon('arrow-down', '▼'))}
+        ${button('delete', step.id, 'cp.delete', icon('x', '×'))}
+      </div>
+    </div>
+  `
+}
+
+const badges = {
+  missing: { className: 'badge-danger', badge: 'workflow.badgeMissing', note: 'workflow.missingRuntimeSkip' },
+  'needs-reload': {
+    className: 'badge-warning',
+    badge: 'workflow.badgeNeedsReload',
+    note: 'workflow.needsReloadBeforeRun',
+  },
+  ready: { className: '', badge: 'workflow.badgeReady', note: 'workflow.readyToRun' },
+} as const
+
+/** When it begins, in seconds after the step before. */
+export function timingOf({ type, waitDuration, delay }: Pick<WorkflowStep, 'type' | 'waitDuration' | 'delay'>): string {
+  if (type === 'manual') return i18n.t('workflow.clickContinue')
+  if (type === 'wait') return i18n.t('workflow.waitFor', { seconds: (waitDuration || delay || 0).toFixed(1) })
+  return waitDuration > 0
+    ? i18n.t('workflow.delaySeconds', { seconds: waitDuration.toFixed(1) })
+    : i18n.t('workflow.auto')
+}
+
+function button(name: string, stepId: string, titleKey: string, sign: TemplateResult): TemplateResult {
+  const title = i18n.t(titleKey)
+  return html`
+    <button class="cp-action-btn cp-wf-step-${name}" type="button" data-step-id=${stepId} title=${title} aria-label=${title}>${sign}</button>
+  `
+}

@@ -1,0 +1,139 @@
+import { i18n } from '../../../../services/i18n.ts'
+import { attempt } from '../../cards/card-clicks.ts'
+import { showConfirmDialog, showInputDialog } from '../../dialogs.ts'
+import type { ClickMeta } from '../../tab-base.ts'
+import { WorkflowAudioService } from '../audio/audio-service.ts'
+import { CPPlaybackCleanup } from '../cleanup/playback-cleanup.ts'
+import { removeClips, WorkflowTimelineActions } from '../clips/actions.ts'
+import { insertSpecialStep, isSpecial } from '../clips/add-steps.ts'
+import { clipKey } from '../clips/clip.ts'
+import { WorkflowTimelineSelection } from '../clips/selection.ts'
+import { stepBeside } from '../editor/list-hands.ts'
+import { carryOut, ordersOf, stepOf } from '../list/list-moves.ts'
+import { nameOf } from '../list/script-list.ts'
+import { askForShortcut } from '../script-shortcuts.ts'
+import { shareClicks } from '../share.ts'
+import { addLane, deleteLane } from '../timeline/lanes.ts'
+import type { CPWorkflowTab } from '../workflow-tab.ts'
+
+/** What the user can click, as selectors. The first that fits has the click. */
+type Clicks = Readonly<Record<string, (tab: CPWorkflowTab, data: DOMStringMap, event: MouseEvent) => unknown>>
+
+const listClicks: Clicks = {
+  '.cp-wf-sidebar-toggle, .cp-wf-sidebar-rail': tab => tab._toggleSidebar(),
+  '.cp-wf-new-script': tab => tab._openScript(tab.store.createScript().id),
+  '.cp-wf-new-folder': tab => createFolder(tab),
+  '.cp-wf-folder-toggle': (tab, { folderId }) => toggleFolder(tab, folderId),
+  '.cp-wf-folder-rename': (tab, { folderId }) => renameFolder(tab, folderId),
+  '.cp-wf-folder-move': (tab, { folderId = '', direction }) => moveFolder(tab, folderId, direction === 'up' ? -1 : 1),
+  '.cp-wf-folder-delete': (tab, { folderId }) => deleteFolder(tab, folderId),
+  '.cp-wf-script-unfolder': (tab, { scriptId = '' }) =>
+    tab.store.moveScriptToFolder(scriptId) && tab._renderWithScroll(),
+  '.cp-wf-script-delete': (tab, { scriptId }) => deleteScript(tab, scriptId),
+  '.cp-wf-script-rename': (tab, { scriptId }) => renameScript(tab, scriptId),
+  '.cp-wf-script-item': (tab, { scriptId = '' }) => tab._openScript(scriptId),
+  '.cp-wf-folder-head': (tab, { folderId }) => toggleFolder(tab, folderId),
+}
+
+const stepClicks: Clicks = {
+  '.cp-wf-shortcut-config': tab => askForShortcut(tab, tab._ensureActiveScript()),
+  '.cp-wf-loop-toggle': tab => tab._toggleWorkflowLoop(),
+  '.cp-wf-module-tab': (tab, { moduleId = '' }) => tab._showModule(moduleId),
+  '.cp-wf-view-mode': (tab, { viewMode }) => tab._showAs(viewMode === 'vertical' ? 'vertical' : 'timeline'),
+  '.cp-wf-audio-import': tab => WorkflowAudioService.importTimelineAudio(tab),
+  '.cp-wf-insert-wait': tab => insertSpecialStep(tab, 'wait'),
+  '.cp-wf-insert-manual': tab => insertSpecialStep(tab, 'manual'),
+  '.cp-wf-chip': (tab, { stepType }) => isSpecial(stepType) && insertSpecialStep(tab, stepType),
+  '.cp-wf-track-add-bottom': tab => addLane(tab),
+  '.cp-wf-track-delete': (tab, { laneId = '' }) => deleteLane(tab, laneId),
+  '.cp-wf-step-config': (tab, { stepId = null }) => tab._openEditor(stepId),
+  '.cp-wf-step-delete': (tab, { stepId }) => removeClips(tab, new Set([clipKey('step', stepId)])),
+  '.cp-wf-audio-delete': (tab, { audioId = '' }) => WorkflowTimelineActions.deleteTimelineAudio(tab, audioId),
+  '.cp-wf-step-up': (tab, { stepId = '' }) => stepBeside(tab, stepId, -1),
+  '.cp-wf-step-down': (tab, { stepId = '' }) => stepBeside(tab, stepId, 1),
+  '.cp-wf-run': tab => tab._toggleRun(),
+  '[data-action="playback-cleanup-run"]': () => CPPlaybackCleanup.run(),
+  '[data-action="playback-cleanup-settings"]': () => CPPlaybackCleanup.openSettingsDialog(),
+  '.cp-wf-reload': tab => tab._runOneClickReload(),
+  '.cp-wf-edit-cancel': tab => tab._closeEditor(),
+  '.cp-wf-timeline-clip[data-clip-kind], .cp-wf-step-row': (tab, data, event) => choose(tab, data, event),
+}
+
+const clicks: Clicks = { ...listClicks, ...shareClicks, ...stepClicks }
+
+/** True when the click was for the workflow tab itself. Long work goes on after it. */
+export function answerClick(tab: CPWorkflowTab, event: MouseEvent, { doubleClick = false }: ClickMeta): boolean {
+  const target = event.target as HTMLElement
+  // The two clicks before have been answered
+  if (doubleClick) return false
+  for (const [selector, act] of Object.entries(clicks)) {
+    const element = target.closest<HTMLElement>(selector)
+    if (!element) continue
+    void attempt(() => act(tab, element.dataset, event))
+    return true
+  }
+  return false
+}
+
+function choose(tab: CPWorkflowTab, { clipKind, audioId, stepId }: DOMStringMap, event: MouseEvent): void {
+  const key = clipKind === 'audio' ? clipKey('audio', audioId) : clipKey('step', stepId)
+  if (event.ctrlKey || event.metaKey) WorkflowTimelineSelection.toggleStep(tab, key)
+  else WorkflowTimelineSelection.setSelected(tab, [key])
+}
+
+// Folders
+
+async function createFolder(tab: CPWorkflowTab): Promise<void> {
+  const [title, message] = [i18n.t('workflow.newFolderTitle'), i18n.t('workflow.newFolderPrompt')]
+  const name = await showInputDialog(tab, title, message, i18n.t('workflow.newFolderDefault'))
+  if (!name) return
+  tab.store.createFolder(name)
+  tab._renderWithScroll()
+}
+
+async function renameFolder(tab: CPWorkflowTab, folderId = ''): Promise<void> {
+  const folder = tab.store.getFolder(folderId)
+  if (!folder) return
+  const [title, message] = [i18n.t('workflow.renameFolderTitle'), i18n.t('workflow.renameFolderPrompt')]
+  const name = await showInputDialog(tab, title, message, folder.name)
+  if (name && name !== folder.name && tab.store.renameFolder(folderId, name)) tab._renderWithScroll()
+}
+
+function toggleFolder(tab: CPWorkflowTab, folderId = ''): void {
+  const folder = tab.store.getFolder(folderId)
+  if (folder) tab.store.setFolderCollapsed(folderId, !folder.collapsed)
+  tab._renderWithScroll()
+}
+
+function moveFolder(tab: CPWorkflowTab, id: string, by: -1 | 1): void {
+  const folder = { type: 'folder', id } as const
+  const move = stepOf(folder, by, ordersOf(tab.store))
+  if (move && carryOut(tab.store, folder, move)) tab._renderWithScroll()
+}
+
+async function deleteFolder(tab: CPWorkflowTab, folderId = ''): Promise<void> {
+  const [title, question] = [i18n.t('workflow.deleteFolderTitle'), i18n.t('workflow.deleteFolderConfirm')]
+  if (!(await showConfirmDialog(tab, title, question, i18n.t('cp.delete'), 'destroys'))) return
+  if (tab.store.deleteFolder(folderId)) tab._renderWithScroll()
+}
+
+// Workflows
+
+async function renameScript(tab: CPWorkflowTab, scriptId = ''): Promise<void> {
+  const script = tab.store.getScript(scriptId)
+  if (!script) return
+  const [title, message] = [i18n.t('workflow.renameWorkflowTitle'), i18n.t('workflow.renameWorkflowPrompt')]
+  const name = await showInputDialog(tab, title, message, nameOf(script))
+  if (!name || name === nameOf(script)) return
+  tab.store.updateScript(scriptId, { name })
+  tab._renderWithScroll()
+}
+
+async function deleteScript(tab: CPWorkflowTab, scriptId = ''): Promise<void> {
+  const script = tab.store.getScript(scriptId)
+  if (!script) return
+  const title = `${i18n.t('workflow.deleteScript')} · ${nameOf(script)}`
+  const question = i18n.t('workflow.deleteScriptConfirm')
+  if (!(await showConfirmDialog(tab, title, question, i18n.t('cp.delete'), 'destroys'))) return
+  if (tab.store.deleteScript(scriptId)) tab._openScript(tab.store.getActiveScriptId())
+}

@@ -1,0 +1,47 @@
+import { html, type TemplateResult } from 'lit-html'
+import { icon } from '../../../../components/icon.ts'
+import { i18n } from '../../../../services/i18n.ts'
+import { inUserLanguage } from '../../../../services/user-language.ts'
+import type { ModelConfigReloadStatus } from '../../reload-status.ts'
+import type { WorkflowScript } from '../records.ts'
+import { domainOf } from '../run/reload-need.ts'
+import type { Notice } from './notices.ts'
+
+/** What must happen before a workflow can run. */
+export interface PendingReload {
+  readonly mode: 'reload' | 'restart'
+  readonly count: number
+  /** Empty where the steps do not say. */
+  readonly reason: string
+}
+
+export function pendingReload(
+  script: Pick<WorkflowScript, 'steps'> | null,
+  status: Pick<ModelConfigReloadStatus, 'applyMode' | 'summary'>,
+): PendingReload | null {
+  const pending = script?.steps.filter(step => step.requireReload && domainOf(step)) ?? []
+  if (pending.length === 0) return null
+  const mode = (status.summary.applyMode || status.applyMode) === 'restart' ? 'restart' : 'reload'
+  return { mode, count: pending.length, reason: pending[0]?.reloadReason ?? '' }
+}
+
+/** A notice comes before it. */
+export function preflightBanner(pending: PendingReload | null, notice: Notice | null): TemplateResult {
+  if (notice) {
+    const className = notice.type === 'error' ? 'is-error' : 'is-warning'
+    return banner(className, html`${icon('info', '!')}${notice.message}`, notice.message)
+  }
+  if (!pending) return banner('', `✓ ${i18n.t('workflow.preflightOk')}`)
+  const { mode, count, reason } = pending
+  const text = i18n.t('workflow.preflightWarn', {
+    mode: i18n.t(mode === 'restart' ? 'workflow.vtsRestart' : 'workflow.modelReload'),
+    count,
+    reason: inUserLanguage(reason) || i18n.t('workflow.pendingStepReason'),
+  })
+  return banner('is-warning', `⚠ ${text}`, text)
+}
+
+/** Its whole text also where there is no room for it. */
+function banner(className: string, content: string | TemplateResult, title = ''): TemplateResult {
+  return html`<div class="cp-wf-preflight ${className}" id="cp-wf-preflight" role="status" title=${title}>${content}</div>`
+}

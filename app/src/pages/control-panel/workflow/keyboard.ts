@@ -1,0 +1,61 @@
+import { isEditableTarget } from '../shortcuts/shortcut-rules.ts'
+import { removeClips } from './clips/actions.ts'
+import { copySelected, paste } from './clips/clipboard.ts'
+import type { WorkflowHost } from './host.ts'
+import { scriptOfKeys } from './script-shortcuts.ts'
+
+interface KeyboardHost extends WorkflowHost {
+  /** The user works on this tab. */
+  readonly _contextActive: boolean
+  _toggleRun(): void
+  _triggerWorkflowShortcut(scriptId: string): Promise<true>
+}
+
+/** Before anything on the page takes the key. */
+export function bindWorkflowKeyboard(host: KeyboardHost): void {
+  document.addEventListener('keydown', event => pressKey(host, event), { capture: true })
+}
+
+export function pressKey(host: KeyboardHost, event: KeyboardEvent): void {
+  if (
+    !host._contextActive ||
+    isEditableTarget(event.target) ||
+    document.querySelector('dialog:modal, .cp-dialog-overlay')
+  )
+    return
+  const script = pressBuiltInKey(host, event) ? null : scriptOfKeys(host.store, event)
+  if (script) {
+    event.preventDefault()
+    if (!event.repeat) void host._triggerWorkflowShortcut(script.id)
+  }
+}
+
+/** True when the key was for the workflow on the page. What changes nothing is left to others. */
+function pressBuiltInKey(host: KeyboardHost, event: KeyboardEvent): boolean {
+  const answer = answerTo(host, event)
+  const isAnswered = answer?.() ?? false
+  if (isAnswered) event.preventDefault()
+  return isAnswered
+}
+
+function answerTo(host: KeyboardHost, event: KeyboardEvent): (() => boolean) | null {
+  const { key, code, ctrlKey, metaKey, target, repeat } = event
+  const letter = ctrlKey || metaKey ? key.toLowerCase() : ''
+  if (letter === 'c') return () => copySelected(host)
+  // A card that was cut is to be put somewhere
+  if (letter === 'v') return document.querySelector('.cp-card-reordering') ? null : () => paste(host)
+  if (key === 'Delete' || key === 'Backspace') return () => removeClips(host, host._selectedStepIds)
+  const isFree = host._editedStepId === null && host._selectedStepIds.size === 0
+  if ((code !== 'Space' && key !== ' ') || !isFree || isPressedByKeys(target)) return null
+  return () => {
+    if (!repeat) host._toggleRun()
+    return true
+  }
+}
+
+/** Who has come to a button with the keys wants to press it; after a click it is only by chance in focus. */
+function isPressedByKeys(target: EventTarget | null): boolean {
+  return (target as Element | null)?.matches?.(pressable) ?? false
+}
+
+const pressable = ':is(button, a, .cp-card, .cp-wf-script-item, .cp-wf-folder-head):focus-visible'

@@ -1,0 +1,12 @@
+/** Draws, and keeps the focus on the row where the user works, wherever it stands now. */
+export function keepingRowFocus(place: HTMLElement, draw: () => void): void {
+  const focused = document.activeElement as HTMLElement | null
+  const { scriptId, folderId } = place.contains(focused) ? (focused?.dataset ?? {}) : {}
+  draw()
+  if (!focused || !(scriptId || folderId) || document.activeElement === focused) return
+  const [kind] = focused.classList
+  const id = scriptId
+    ? `[data-script-id="${CSS.escape(scriptId)}"]`
+    : `[data-folder-id="${CSS.escape(folderId ?? '')}"]`
+  place.querySelector<HTMLElement>(`.${kind}${id}`)?.focus({ preventScroll: true })
+}

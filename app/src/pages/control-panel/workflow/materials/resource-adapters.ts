@@ -1,0 +1,88 @@
+import { i18n } from '../../../../services/i18n.ts'
+import { INTERACTIVE_SELECTOR } from '../../cards/card-clicks.ts'
+import type { CPResource } from '../../resource.ts'
+import { CPResourceProtocol } from '../../resource-protocol.ts'
+import type { CPTabBase } from '../../tab-base.ts'
+import { isSpecial, type SpecialStep } from '../clips/add-steps.ts'
+import { workflowModuleLabel } from '../editor/step-display.ts'
+import type { WorkflowHost } from '../host.ts'
+import { arrangement } from '../step-types.ts'
+
+/** Finds out what the cards of other tabs stand for. They tell it in `data-wf-` attributes. */
+export const WorkflowResourceAdapters = {
+  RESOURCE_SELECTOR: '[data-wf-resource-id]',
+  FOLDER_SELECTOR: '[data-wf-folder-id]',
+
+  /** Null for an element that is on no card, or on one that no workflow can run. */
+  getResourceFromEvent(
+    tab: CPTabBase | null,
+    moduleId: string,
+    moduleLabel: string,
+    element: Element | null,
+  ): CPResource | null {
+    const { RESOURCE_SELECTOR, FOLDER_SELECTOR } = WorkflowResourceAdapters
+    const card = element?.closest<HTMLElement>(RESOURCE_SELECTOR) ?? element?.closest<HTMLElement>(FOLDER_SELECTOR)
+    const { wfResourceId, wfFolderId, wfResourceType: type = '', wfDisabled } = card?.dataset ?? {}
+    const id = wfResourceId || wfFolderId
+    if (!tab || !id || wfDisabled) return null
+    const known = WorkflowResourceAdapters.getResourceById(tab, moduleId, moduleLabel, id, type)
+    return known ?? asResource({ id, type, name: id, ...unresolved[type] }, moduleId, moduleLabel)
+  },
+
+  getResourceById(
+    tab: CPTabBase,
+    moduleId: string,
+    moduleLabel: string,
+    id: string,
+    type: string | null = null,
+  ): CPResource | null {
+    return asResource(tab.resolveWorkflowResource(id, type), moduleId, moduleLabel)
+  },
+}
+
+function asResource(resource: unknown, moduleId: string, moduleLabel: string): CPResource | null {
+  return CPResourceProtocol.normalize(resource, { moduleId, moduleLabel, workflowSource: 'tab' })
+}
+
+/** For cards whose tab does not know them any more. The names are stored as they stand. */
+const unresolved: Readonly<Record<string, object>> = {
+  expressionFolder: { name: '表情文件夹' },
+  itemFolder: { name: '挂件文件夹' },
+  cameraFolder: { name: '镜头文件夹' },
+  background: { requiresReload: true, reloadReason: '背景配置可能需要写入 vtube.json 并重载模型' },
+  backgroundFolder: {
+    name: '背景文件夹',
+    requiresReload: true,
+    reloadReason: '背景文件夹触发前需要检查 vtube.json 并可能重载模型',
+  },
+  postfxFolder: { name: '特效文件夹' },
+  modelFolder: { name: '模型文件夹' },
+}
+
+/** What the user points at among the materials. A card's own buttons are not the card. */
+export function captureResource(
+  { _activeModule: moduleId, catalog }: Pick<WorkflowHost, '_activeModule' | 'catalog'>,
+  target: EventTarget | null,
+): CPResource | null {
+  const element = target as Element | null
+  if (moduleId === arrangement.id) {
+    const type = element?.closest<HTMLElement>('.cp-wf-chip')?.dataset.stepType
+    return isSpecial(type) ? specialResource(type) : null
+  }
+  if (element?.closest(INTERACTIVE_SELECTOR)) return null
+  const label = workflowModuleLabel(moduleId)
+  return WorkflowResourceAdapters.getResourceFromEvent(catalog.getTab(moduleId), moduleId, label, element)
+}
+
+function specialResource(type: SpecialStep): CPResource | null {
+  const name = i18n.t(type === 'manual' ? 'workflow.manualContinue' : 'workflow.waitStep')
+  return CPResourceProtocol.normalize({
+    id: `${arrangement.id}:${type}`,
+    type,
+    moduleId: arrangement.id,
+    moduleLabel: i18n.t('workflow.arrange'),
+    name,
+    resourceKind: 'special',
+    source: 'workflow',
+  })
+}

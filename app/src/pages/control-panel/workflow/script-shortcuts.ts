@@ -1,0 +1,49 @@
+import { i18n } from '../../../services/i18n.ts'
+import type { ShortcutRecord } from '../shortcut-record.ts'
+import { openDialog } from '../shortcuts/shortcut-dialog.ts'
+import { type Combination, label, matchesEvent, readShortcut } from '../shortcuts/shortcut-rules.ts'
+import type { WorkflowHost } from './host.ts'
+import { nameOf } from './list/script-list.ts'
+import type { WorkflowScript } from './records.ts'
+import type { WorkflowScriptStore } from './script-store.ts'
+
+/** The key combination that starts a workflow and stops it again. */
+export function shortcutOf(script: WorkflowScript | null): ShortcutRecord | null {
+  return readShortcut(script?.meta.shortcut)
+}
+
+/** The first workflow of the list that the keys belong to. */
+export function scriptOfKeys(store: WorkflowScriptStore, pressed: Combination): WorkflowScript | null {
+  return store.listScripts().find(script => matchesEvent(shortcutOf(script), pressed)) ?? null
+}
+
+type ShortcutHost = Pick<WorkflowHost, 'store' | '_renderWithScroll' | '_showWorkflowNotice'>
+
+/** True when the workflow has other keys now. */
+export async function askForShortcut(host: ShortcutHost, script: WorkflowScript): Promise<boolean> {
+  const name = nameOf(script)
+  const answer = await openDialog({
+    title: `${i18n.t('workflow.shortcutTitle')} · ${name}`,
+    currentShortcut: shortcutOf(script),
+    allowClear: true,
+  })
+  if (answer.action === 'cancel') return false
+  const shortcut = answer.action === 'save' ? { ...answer.shortcut, label: label(answer.shortcut) } : null
+  bind(host.store, script, shortcut)
+  const notice = shortcut
+    ? i18n.t('workflow.shortcutBoundNotice', { name, shortcut: shortcut.label })
+    : i18n.t('workflow.shortcutCleared', { name })
+  host._showWorkflowNotice(notice, 'success')
+  host._renderWithScroll()
+  return true
+}
+
+/** Takes the combination away from the workflow that had it. */
+export function bind(store: WorkflowScriptStore, script: WorkflowScript, shortcut: ShortcutRecord | null): void {
+  const isFormerOwner = (other: WorkflowScript) =>
+    shortcut !== null && other.id !== script.id && matchesEvent(shortcutOf(other), shortcut)
+  for (const { id, meta } of store.listScripts().filter(isFormerOwner)) {
+    store.updateScript(id, { meta: { ...meta, shortcut: null } })
+  }
+  store.updateScript(script.id, { meta: { ...script.meta, shortcut } })
+}

@@ -1,0 +1,54 @@
+import { html, nothing, type TemplateResult } from 'lit-html'
+import { isRecord, type UnknownRecord } from '../../../../../shared/records.ts'
+import { features } from '../../../config/features.ts'
+import { i18n } from '../../../services/i18n.ts'
+import { neighbours as panelNeighbours } from '../neighbours.ts'
+import type { WorkflowHost } from './host.ts'
+
+/** Files with workflows for others. Its buttons are there as soon as the program has it. */
+interface WorkflowSharing {
+  exportWorkflow(host: WorkflowHost, advanced: boolean): unknown
+  importWorkflow(host: WorkflowHost): unknown
+  exportLivePresetPackage?(host: WorkflowHost): unknown
+}
+
+function sharing(): WorkflowSharing | undefined {
+  return (globalThis as { readonly WorkflowShareService?: WorkflowSharing }).WorkflowShareService
+}
+
+export function shareButtons(): TemplateResult | typeof nothing {
+  const service = sharing()
+  if (!service) return nothing
+  return html`
+    <button class="btn btn-ghost btn-sm cp-wf-import" type="button">${i18n.t('workflow.import')}</button>
+    <button class="btn btn-ghost btn-sm cp-wf-export-select" type="button">${i18n.t('workflow.exportSelected')}</button>
+    ${
+      service.exportLivePresetPackage && canPublish()
+        ? html`<button class="btn btn-ghost btn-sm cp-wf-export-live-preset" type="button">${i18n.t('workflow.publishPreset')}</button>`
+        : nothing
+    }
+  `
+}
+
+export const shareClicks = {
+  '.cp-wf-import': (host: WorkflowHost) => sharing()?.importWorkflow(host),
+  '.cp-wf-export-select': (host: WorkflowHost) => sharing()?.exportWorkflow(host, true),
+  '.cp-wf-export-live-preset': (host: WorkflowHost) => canPublish() && sharing()?.exportLivePresetPackage?.(host),
+}
+
+/** Creators publish presets, in the Chinese edition. */
+export function canPublish(): boolean {
+  const profile = panelNeighbours.accountPage?.profile
+  if (features.isGlobal() || !isRecord(profile)) return false
+  const part = (name: string): UnknownRecord => (isRecord(profile[name]) ? profile[name] : {})
+  const { is_creator, is_admin } = part('user')
+  const creator = part('creator')
+  return [
+    is_creator,
+    is_admin,
+    creator.is_creator,
+    creator.isCreator,
+    creator.can_publish,
+    creator.canPublish,
+  ].includes(true)
+}

@@ -1,0 +1,44 @@
+import { i18n } from '../../../../services/i18n.ts'
+import { showWarning } from '../../../../utils/toast.ts'
+import { showConfirmDialog } from '../../dialogs.ts'
+import { clipsOf } from '../clips/clip.ts'
+import type { WorkflowHost } from '../host.ts'
+import type { WorkflowTrack } from '../records.ts'
+import { WorkflowTimelineModel } from '../timeline-model.ts'
+import { workflowTrackNumber } from '../tracks.ts'
+import { numberedLabel } from './lane-labels.ts'
+
+type LaneHost = Pick<WorkflowHost, 'store' | '_editedScript' | '_renderWithScroll'>
+
+export function addLane(host: LaneHost): void {
+  const script = host._editedScript()
+  if (!script) return
+  const tracks = WorkflowTimelineModel.ensureTracks(script)
+  const highest = Math.max(0, ...tracks.map(({ id }) => workflowTrackNumber(id)))
+  const track: WorkflowTrack = { id: `track_${highest + 1}`, label: numberedLabel(tracks.length + 1) }
+  host.store.updateScript(script.id, { tracks: [...tracks, track] })
+  host._renderWithScroll(true)
+}
+
+/** With all that lies on it, which cannot be brought back: so that is asked first. */
+export async function deleteLane(host: LaneHost & Pick<WorkflowHost, 't'>, laneId: string): Promise<void> {
+  const script = host._editedScript()
+  const isEmpty = clipsOf(script).every(({ data }) => data.laneId !== laneId)
+  if (!script) return
+  if (WorkflowTimelineModel.ensureTracks(script).length < 2) return showWarning(i18n.t('workflow.keepOneTrack'))
+  if (!isEmpty && !(await isWanted(host))) return
+  // The user has had time for other changes
+  const { steps, tracks } = script
+  const audios = WorkflowTimelineModel.getAudios(script).filter(clip => clip.laneId !== laneId)
+  host.store.updateScript(script.id, {
+    steps: steps.filter(step => step.laneId !== laneId),
+    audios,
+    tracks: tracks.filter(({ id }) => id !== laneId),
+  })
+  host._renderWithScroll(true)
+}
+
+function isWanted(host: Pick<WorkflowHost, 't'>): Promise<boolean> {
+  const [title, question, deletion] = ['workflow.deleteTrack', 'workflow.deleteTrackConfirm', 'cp.delete']
+  return showConfirmDialog(host, i18n.t(title), i18n.t(question), i18n.t(deletion), 'destroys')
+}

@@ -1,0 +1,153 @@
+import { readFileSync } from 'node:fs'
+import path from 'node:path'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import type { SimulatedVts } from '../simulators/vts/index.ts'
+import { type Launcher, startLauncher, startSimulatedVts, userOf } from './launcher.ts'
+import { eventually } from './panel.ts'
+
+/** A streamer changes face, hair and eyes while on air, and VTube Studio does not always go along. */
+
+let vts: SimulatedVts
+let launcher: Launcher
+let user: ReturnType<typeof userOf>
+
+beforeAll(async () => {
+  vts = await startSimulatedVts({ settings: { modelLoadTime: 50, modelLoadPause: 0 } })
+  launcher = await startLauncher({ vtsRoot: vts.folder })
+  user = userOf(launcher)
+  await page('controlPanelPage.enterControlPanel()')
+}, 60_000)
+
+afterEach(async () => {
+  await vts.clearFaults()
+  await page(`document.querySelectorAll('.toast').forEach(toast => toast.remove())`)
+})
+
+afterAll(async () => {
+  await launcher?.close()
+  expect(vts.crashes()).toEqual([])
+  await vts.stop()
+}, 60_000)
+
+test('a click shows the expression, and the cards follow what happens in VTube Studio', async () => {
+  await eventually(() => page(`document.querySelectorAll('.cp-expression-card').length`)).toBe(10)
+  await user.clickOn(card('Tears'))
+  expect(await lit()).toEqual(['Tears'])
+  await eventually(shown).toEqual(['tears.exp3.json'])
+  await vts.user.pressHotkey('Blush')
+  await eventually(lit).toEqual(['Blush', 'Tears'])
+  await user.clickOn('[data-cp-action=deactivate-all]')
+  await eventually(lit).toEqual([])
+  expect(await shown()).toEqual([])
+})
+
+test('where VTube Studio refuses, is silent or gone, the card goes dark again and the user learns why', async () => {
+  const failsWith = async (reason: RegExp) => {
+    await user.clickOn(card('Angry'))
+    await eventually(toasts).toContainEqual(expect.stringMatching(reason))
+    expect(await lit()).toEqual([])
+    await page(`document.querySelectorAll('.toast').forEach(toast => toast.remove())`)
+  }
+  await vts.addFault('HotkeyTriggerRequest', { answer: 205 })
+  await failsWith(/^Close the open settings/)
+  await vts.addFault('HotkeyTriggerRequest', { answer: 'none' })
+  await failsWith(/./)
+  await vts.quit()
+  await failsWith(/./)
+  await vts.start()
+  await eventually(async () => {
+    await user.clickOn(card('Angry'))
+    return shown()
+  }).toEqual(['angry.exp3.json'])
+}, 60_000)
+
+test('new keys come with a reload of the model, and a folder belongs to its model', async () => {
+  await user.clickOn(`${card('Angry')} [data-cp-action=edit-keys]`)
+  await eventually(() => page(`document.querySelector('#cp-key-1') !== null`)).toBe(true)
+  await user.clickOn('#cp-key-1')
+  await user.press('Escape')
+  await user.press('Escape')
+  await user.clickOn('.cp-dialog-btn.primary')
+  await user.clickOn('[data-cp-action=apply-keys]')
+  await eventually(toasts).toContain('Changes applied')
+  expect(await page(`document.querySelector('.cp-reload-bar')`)).toBeNull()
+  expect(keyOf('Angry')).toBe('Escape')
+  await eventually(() => page(`document.querySelector('${card('Angry')} .cp-card-keys').textContent.trim()`)).toBe(
+    'Escape',
+  )
+
+  await page(
+    `controlPanelPage.getTab('expressions')._folderStore.createFolder(controlPanelPage.modelInfo.modelID, 'Look')`,
+  )
+  await page(`controlPanelPage.getTab('expressions').redraw()`)
+  await vts.user.loadModel('Nimbus')
+  await user.clickOn('.cp-btn-refresh')
+  await eventually(() => page(`document.querySelector('.cp-model-name').textContent`)).toBe('Nimbus')
+  expect(await page(`document.querySelectorAll('.cp-folder-card').length`)).toBe(0)
+}, 60_000)
+
+test('a model wears its own colours, whatever happens in between', async () => {
+  await vts.user.loadModel('Inky')
+  await page(`controlPanelPage.refresh().then(() => controlPanelPage._switchTab('modelStyles'))`)
+  await eventually(styledModel).toBe('Inky')
+  await user.clickOn(`${group('hair.bangs')} [data-color="#5fb7ff"]`)
+  await eventually(tints).toEqual({ HairBangs: '95 183 255' })
+  await page(`(() => {
+    const input = document.querySelector('${group('eye.left')} [type=color]')
+    for (let step = 10; step < 99; step += 1) {
+      input.value = '#0000' + step
+      input.dispatchEvent(new Event('input', { bubbles: true }))
+    }
+    input.dispatchEvent(new Event('change', { bubbles: true }))
+  })()`)
+  await eventually(tints).toEqual({ HairBangs: '95 183 255', IrisL: '0 0 152' })
+  expect(vts.requests('ColorTintRequest').length).toBeLessThan(8)
+
+  await vts.user.loadModel('Nimbus')
+  await user.clickOn('.cp-btn-refresh')
+  await eventually(styledModel).toBe('Nimbus')
+  expect(await tints()).toEqual({})
+  await vts.quit()
+  await eventually(status).toBe('disconnected')
+  await vts.start()
+  await vts.user.loadModel('Inky')
+  await eventually(tints).toEqual({ HairBangs: '95 183 255', IrisL: '0 0 152' })
+}, 60_000)
+
+test('a colour that VTube Studio does not take is not called applied, and comes later', async () => {
+  await eventually(styledModel).toBe('Inky')
+  await vts.addFault('ColorTintRequest', { answer: 2 })
+  await user.clickOn(`${group('hair.bangs')} [data-color="#ff7a9e"]`)
+  await eventually(status).toBe('degraded')
+  await eventually(tints).toMatchObject({ HairBangs: '255 122 158' })
+  await eventually(status).toBe('active')
+  await user.clickOn('[data-action=disable-all-model-style-groups]')
+  await eventually(tints).toEqual({})
+}, 60_000)
+
+const page = (expression: string) => launcher.evaluate(expression)
+
+const card = (name: string) => `.cp-expression-card[title="${name}"]`
+const group = (key: string) => `[data-style-group="standard%3A${key}"]`
+
+const lit = () =>
+  page(`[...document.querySelectorAll('.cp-expression-card.active')].map(({ title }) => title)`) as Promise<string[]>
+
+const toasts = () => page(`[...document.querySelectorAll('.toast')].map(toast => toast.textContent)`)
+const styledModel = () => page(`document.querySelector('.cp-style-model')?.textContent`)
+const status = () => page(`document.querySelector('#cp-model-style-status')?.dataset.state`)
+
+async function shown() {
+  const { expressions = {} } = (await vts.state()).model ?? {}
+  return Object.keys(expressions).filter(file => expressions[file])
+}
+
+async function tints() {
+  const { tints: all = {} } = (await vts.state()).model ?? {}
+  return Object.fromEntries(Object.entries(all).map(([mesh, { r, g, b }]) => [mesh, `${r} ${g} ${b}`]))
+}
+
+function keyOf(hotkey: string): unknown {
+  const file = JSON.parse(readFileSync(path.join(vts.folders.models, 'Inky', 'Inky.vtube.json'), 'utf8'))
+  return file.Hotkeys.find(({ Name }: { readonly Name: string }) => Name === hotkey).Triggers.Trigger1
+}

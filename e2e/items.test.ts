@@ -1,0 +1,148 @@
+import { copyFileSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import type { SimulatedVts } from '../simulators/vts/index.ts'
+import { type Launcher, startLauncher, startSimulatedVts, userOf } from './launcher.ts'
+import { eventually } from './panel.ts'
+import { BackendScript } from './script.ts'
+
+/** A streamer works with props and scenes while VTube Studio runs. */
+
+const script = new BackendScript()
+let vts: SimulatedVts
+let launcher: Launcher
+let user: ReturnType<typeof userOf>
+
+beforeAll(async () => {
+  vts = await startSimulatedVts({ settings: { modelLoadTime: 50, modelLoadPause: 0, pinsLoadedItems: true } })
+  launcher = await startLauncher({ vtsRoot: vts.folder, env: script.answerDialogs({}) })
+  user = userOf(launcher)
+  await page(`(controlPanelPage.currentTab = 'items', controlPanelPage.enterControlPanel())`)
+}, 60_000)
+
+afterEach(() => page(`document.querySelectorAll('.toast').forEach(toast => toast.remove())`))
+
+afterAll(async () => {
+  await launcher?.close()
+  expect(vts.crashes()).toEqual([])
+  await vts.stop()
+  script.remove()
+}, 60_000)
+
+test('items of every kind come with a click and go with another', async () => {
+  await eventually(() => page(`document.querySelectorAll('.cp-item-card').length`)).toBeGreaterThan(10)
+  const names = ['mug.png', 'balloon-float.gif', 'sparkle', 'Crown']
+  for (const name of names) {
+    await user.clickOn(`${card(name)} .cp-card-name`)
+    await eventually(lit).toContain(name)
+  }
+  expect((await onStage()).map(({ fileName }) => fileName).sort()).toEqual([...names].sort())
+  await user.clickOn(`${card('sparkle')} .cp-card-name`)
+  await eventually(lit).not.toContain('sparkle')
+
+  // Somebody takes one away in VTube Studio itself
+  const [mug] = (await onStage()).filter(({ fileName }) => fileName === 'mug.png')
+  await vts.user.removeItem(mug?.instanceID ?? '')
+  await expect.poll(lit, { timeout: 20_000 }).toEqual(['Crown', 'balloon-float.gif'])
+  await user.clickOn('[data-cp-action=unload-all-items]')
+  await eventually(lit).toEqual([])
+}, 60_000)
+
+test('one item is placed, turned round, put behind the model and kept off it', async () => {
+  await user.clickOn(`${card('fan.png')} [data-cp-action=open-load-settings]`)
+  await user.clickOn('.cp-position-pad')
+  await eventually(() => page(`document.querySelector('.cp-dialog').dataset.preview`)).toBe('connected')
+  await page(`(() => {
+    const slider = document.querySelector('#cp-load-settings-rotation')
+    slider.value = 45
+    slider.dispatchEvent(new Event('input', { bubbles: true }))
+  })()`)
+  await eventually(fan).toMatchObject({ rotation: 45, positionX: 0 })
+  await user.clickOn('.cp-dialog-btn.primary')
+
+  await user.clickOn(`${card('fan.png')} [data-cp-action=flip-item]`)
+  await eventually(fan).toMatchObject({ flipped: true })
+  await user.clickOn(`${card('fan.png')} [data-cp-action=open-layer-dialog]`)
+  await eventually(() => page('document.activeElement.id')).toBe('cp-item-layer')
+  await user.press('Home')
+  await eventually(fan).toMatchObject({ order: -20 })
+  await user.clickOn('.cp-dialog-btn.primary')
+
+  expect(await fan()).toMatchObject({ pin: expect.anything() })
+  await user.clickOn(`${card('fan.png')} [data-cp-action=toggle-item-unpin]`)
+  await eventually(fan).toMatchObject({ pin: null })
+  await vts.user.dropItemOnModel((await fan())?.instanceID ?? '')
+  await eventually(fan).toMatchObject({ pin: null })
+
+  await user.clickOn(`${card('fan.png')} [data-cp-action=toggle-item-lock]`)
+  await user.clickOn(`${card('fan.png')} .cp-card-name`)
+  await eventually(lit).toEqual([])
+  await user.clickOn(`${card('fan.png')} .cp-card-name`)
+  await eventually(fan).toMatchObject({ locked: true, rotation: 45, order: -20, flipped: false })
+}, 60_000)
+
+test('files are copied, deleted, brought in, and films get a page', async () => {
+  await user.clickOn(`${card('mug.png')} [data-cp-action=duplicate-item]`)
+  await eventually(() => page(`document.querySelector('${card('mug.png')}').nextElementSibling.title`)).toBe(
+    'mug_copy_1.png',
+  )
+  await user.clickOn(`${card('mug_copy_1.png')} [data-cp-action=delete-item-asset]`)
+  await user.clickOn('.cp-dialog-btn.primary')
+  await eventually(() => readdirSync(vts.folders.items)).not.toContain('mug_copy_1.png')
+
+  const hat = path.join(vts.folder, 'new hat.png')
+  copyFileSync(path.join(vts.folders.items, 'mug.png'), hat)
+  script.answerDialogs({ 'Select item assets': hat })
+  await user.clickOn('[data-cp-action=import-items]')
+  await eventually(() => page(`document.querySelector('${card('new hat.png')}') !== null`)).toBe(true)
+
+  await user.clickOn(`${card('confetti.webm')} .cp-card-name`)
+  const address = path.join(vts.folders.items, 'confetti.html')
+  await eventually(toasts).toContainEqual(expect.stringContaining(address))
+  expect((await onStage()).map(({ fileName }) => fileName)).toEqual(['fan.png'])
+}, 60_000)
+
+test('a scene comes whole into its own place, also on a model that had no key for it', async () => {
+  await user.clickOn(`${scene('Tea_Time')} .cp-card-name`)
+  await eventually(toasts).toContain('Item scene loaded')
+  const shown = (await onStage()).filter(({ sceneName }) => sceneName === 'TVR_LIVE_PRESET_ADVANC')
+  expect(shown.map(({ fileName }) => fileName).sort()).toEqual(['bread.png', 'mug.png', 'plant.png'])
+  await eventually(lit).toEqual(expect.arrayContaining(['bread.png', 'mug.png', 'plant.png']))
+
+  await user.clickOn(`${scene('Lost_Property')} .cp-card-name`)
+  await eventually(toasts).toContain('A file that this scene uses is missing')
+}, 60_000)
+
+test('the editor changes the saved scene, but never what VTube Studio has saved meanwhile', async () => {
+  const file = path.join(vts.folders.itemScenes, 'Karaoke.itemscene.json')
+  await editFirstLayer('Karaoke')
+  await eventually(toasts).toContainEqual(expect.stringMatching(/^Item Scene saved/))
+  expect(JSON.parse(readFileSync(file, 'utf8')).Items[0].Order).toBe(30)
+
+  const savedByVts = readFileSync(file, 'utf8').replace('"TotalSaveCount": 1', '"TotalSaveCount": 2')
+  await editFirstLayer('Karaoke', () => writeFileSync(file, savedByVts))
+  await eventually(toasts).toContainEqual(expect.stringMatching(/^VTS saved this scene again/))
+  expect(readFileSync(file, 'utf8')).toBe(savedByVts)
+  await user.press('Escape')
+  await eventually(() => page(`document.querySelector('.cp-dialog-overlay')`)).toBeNull()
+}, 60_000)
+
+async function editFirstLayer(name: string, meanwhile = () => {}): Promise<void> {
+  await user.clickOn(`${scene(name)} [data-cp-action=edit-item-scene]`)
+  const layer = '.cp-scene-row:first-child header .btn:first-of-type'
+  await eventually(() => page(`document.querySelector('${layer}') !== null`)).toBe(true)
+  await user.clickOn(layer)
+  meanwhile()
+  await user.clickOn('.cp-dialog-btn.primary')
+}
+
+const page = (expression: string) => launcher.evaluate(expression)
+const card = (name: string) => `.cp-item-card[data-file-name="${name}"]`
+const scene = (name: string) => `[data-item-scene-id="${name}"]`
+const toasts = () => page(`[...document.querySelectorAll('.toast')].map(toast => toast.textContent)`)
+const onStage = async () => (await vts.state()).items.filter(({ leaving }) => !leaving)
+const fan = async () => (await onStage()).find(({ fileName }) => fileName === 'fan.png')
+
+/** What the panel says is on stage, by file. */
+const lit = () =>
+  page(`[...document.querySelectorAll('.cp-item-card.active')].map(card => card.dataset.fileName).sort()`)

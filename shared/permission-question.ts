@@ -1,0 +1,7 @@
+import type { Text } from './text.ts'
+
+/** What a command reports while VTube Studio asks its user whether the launcher may come in. */
+export const permissionQuestion = {
+  zh: '请在 VTube Studio 的提示窗口中点击“允许”',
+  en: 'VTube Studio is asking for your permission: click "Allow" there',
+} as const satisfies Pick<Text, 'zh' | 'en'>
