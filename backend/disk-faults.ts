@@ -17,16 +17,22 @@ export function explainDisk(error: unknown): never {
   throw text ? new ActionFailure(text) : error
 }
 
-const full: Text = { zh: '磁盘空间不足，请清理后重试', en: 'The disk is full; make room and try again' }
+const full: Text = {
+  zh: '磁盘空间不足，请清理后重试',
+  en: 'The disk is full; make room and try again',
+  ja: 'ディスクがいっぱいです。空き容量を増やしてもう一度お試しください',
+}
 const refused: Text = {
   zh: '无法写入该位置，请检查文件夹权限后重试',
   en: 'This place cannot be written; check its permissions and try again',
+  ja: 'この場所に書き込めません。アクセス権を確認してもう一度お試しください',
 }
 const inUse: Text = {
   zh: '文件正被其他程序使用，请关闭后重试',
   en: 'Another program is using the file; close it and try again',
+  ja: '別のプログラムがファイルを使用しています。閉じてもう一度お試しください',
 }
-const missing: Text = { zh: '找不到该文件', en: 'The file is not there' }
+const missing: Text = { zh: '找不到该文件', en: 'The file is not there', ja: 'ファイルがありません' }
 
 const reasons: Readonly<Record<string, Text>> = {
   ENOSPC: full,

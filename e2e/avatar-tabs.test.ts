@@ -109,12 +109,17 @@ test('a model wears its own colours, whatever happens in between', async () => {
   expect(await tints()).toEqual({})
   await vts.quit()
   await eventually(status).toBe('disconnected')
+  await user.clickOn('[data-action=refresh-model-style-catalog]')
+  await eventually(() => page(`document.querySelector('#cp-content .empty-state')?.textContent`)).toMatch(
+    /connection lost/,
+  )
   await vts.start()
   await vts.user.loadModel('Inky')
   await eventually(tints).toEqual({ HairBangs: '95 183 255', IrisL: '0 0 152' })
 }, 60_000)
 
 test('a colour that VTube Studio does not take is not called applied, and comes later', async () => {
+  await page('controlPanelPage.refresh()')
   await eventually(styledModel).toBe('Inky')
   await vts.addFault('ColorTintRequest', { answer: 2 })
   await user.clickOn(`${group('hair.bangs')} [data-color="#ff7a9e"]`)

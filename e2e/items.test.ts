@@ -20,7 +20,7 @@ beforeAll(async () => {
   await page(`(controlPanelPage.currentTab = 'items', controlPanelPage.enterControlPanel())`)
 }, 60_000)
 
-afterEach(() => page(`document.querySelectorAll('.toast').forEach(toast => toast.remove())`))
+afterEach(() => closeToasts())
 
 afterAll(async () => {
   await launcher?.close()
@@ -77,6 +77,7 @@ test('one item is placed, turned round, put behind the model and kept off it', a
   await user.clickOn(`${card('fan.png')} [data-cp-action=toggle-item-lock]`)
   await user.clickOn(`${card('fan.png')} .cp-card-name`)
   await eventually(lit).toEqual([])
+  await closeToasts()
   await user.clickOn(`${card('fan.png')} .cp-card-name`)
   await eventually(fan).toMatchObject({ locked: true, rotation: 45, order: -20, flipped: false })
 }, 60_000)
@@ -140,6 +141,8 @@ const page = (expression: string) => launcher.evaluate(expression)
 const card = (name: string) => `.cp-item-card[data-file-name="${name}"]`
 const scene = (name: string) => `[data-item-scene-id="${name}"]`
 const toasts = () => page(`[...document.querySelectorAll('.toast')].map(toast => toast.textContent)`)
+/** They lie over some of the cards. */
+const closeToasts = () => page(`document.querySelectorAll('.toast').forEach(toast => toast.remove())`)
 const onStage = async () => (await vts.state()).items.filter(({ leaving }) => !leaving)
 const fan = async () => (await onStage()).find(({ fileName }) => fileName === 'fan.png')
 

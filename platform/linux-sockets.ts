@@ -6,7 +6,8 @@ export function processAt(address: string): number | null {
   const found = rowsOf('unix').find(row => row[7] === address.replace('\0', '@') && isListening(row[3]))
   if (!found) return null
   const pid = readdirSync('/proc').find(name => /^\d+$/.test(name) && holds(name, found[6]))
-  return pid !== undefined && statSync(`/proc/${pid}`).uid === process.getuid?.() ? Number(pid) : null
+  const user = statSync(`/proc/${pid}`, { throwIfNoEntry: false })?.uid
+  return user === process.getuid?.() ? Number(pid) : null
 }
 
 export function listensOnPort(pid: number, port: number): boolean {

@@ -4,4 +4,5 @@ import type { Text } from './text.ts'
 export const permissionQuestion = {
   zh: '请在 VTube Studio 的提示窗口中点击“允许”',
   en: 'VTube Studio is asking for your permission: click "Allow" there',
-} as const satisfies Pick<Text, 'zh' | 'en'>
+  ja: 'VTube Studio が許可を求めています。「許可」をクリックしてください',
+} as const satisfies Text

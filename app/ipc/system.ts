@@ -163,14 +163,7 @@ async function setRuntimeAutostart(payload: RuntimeAutostartRequest): Promise<Ru
   }
   try {
     const answer = enabled
-      ? await callPython('runtime-register-autostart', {
-          ...common,
-          launcher_exe: process.execPath,
-          launcher_version: appVersion(),
-          update_api_url: trimmed(payload.updateApiUrl),
-          update_edition: trimmed(payload.edition),
-          update_token: trimmed(payload.updateToken),
-        })
+      ? await registerAutostart(common, payload)
       : await callPython('runtime-unregister-autostart', { ...common, stop_runtime: true })
     return autostartAnswer(enabled, answer)
   } catch (error) {
@@ -181,6 +174,18 @@ async function setRuntimeAutostart(payload: RuntimeAutostartRequest): Promise<Ru
       error: errorText(error) || autostartFailure,
     }
   }
+}
+
+function registerAutostart(common: BackendArguments, payload: RuntimeAutostartRequest): Promise<unknown> {
+  const args = {
+    ...common,
+    launcher_exe: process.execPath,
+    launcher_version: appVersion(),
+    update_api_url: trimmed(payload.updateApiUrl),
+    update_edition: trimmed(payload.edition),
+  }
+  const token = trimmed(payload.updateToken)
+  return callPython('runtime-register-autostart', args, token ? { environment: { QUOREL_UPDATE_TOKEN: token } } : {})
 }
 
 const autostartFailure = 'Failed to update Windows startup settings.'

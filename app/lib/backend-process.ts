@@ -21,13 +21,15 @@ interface BackendRun {
   readonly outlivesLauncher: boolean
   /** Ends the process; one that outlives the launcher is only waited for no longer. */
   readonly signal: AbortSignal
+  readonly environment?: Readonly<Record<string, string>>
 }
 
 /** Runs a backend process to its end and gives its exit code. Fails when it cannot start, or with the signal's reason. */
 export async function runBackendProcess(line: CommandLine, run: BackendRun): Promise<number | null> {
   const lasting = run.outlivesLauncher ? new LastingOutput(run.onOutput, run.onErrorOutput) : null
   try {
-    const child = spawnBackend(line, { detached: lasting !== null, stdio: lasting?.stdio ?? 'pipe' })
+    const env = run.environment
+    const child = spawnBackend(line, { detached: lasting !== null, stdio: lasting?.stdio ?? 'pipe', env })
     child.stdin?.on('error', () => {})
     child.stdin?.end()
     child.stdout?.on('data', run.onOutput)
@@ -60,7 +62,7 @@ export function spawnBackend({ program, items }: CommandLine, options: SpawnOpti
   return spawn(program, items, {
     ...options,
     cwd: CONFIG.pythonWorkDir,
-    env: backendEnvironment(),
+    env: { ...backendEnvironment(), ...options.env },
     windowsHide: true,
   })
 }

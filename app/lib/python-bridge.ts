@@ -21,6 +21,8 @@ export interface CallOptions {
   readonly timeoutMs?: number
   /** The command goes on when the main process ends, and can still write. */
   readonly outlivesLauncher?: boolean
+  /** For secrets: other programs can read a command line. */
+  readonly environment?: Readonly<Record<string, string>>
 }
 
 /** Code of an error that a call's own time limit made. */
@@ -37,7 +39,7 @@ export function callPython(action: string, args: BackendArguments = {}, options:
 async function run(
   action: string,
   args: BackendArguments,
-  { timeoutMs, outlivesLauncher = false }: CallOptions,
+  { timeoutMs, outlivesLauncher = false, environment }: CallOptions,
   ending: AbortSignal,
 ): Promise<unknown> {
   logStart(action, args)
@@ -50,6 +52,7 @@ async function run(
     onErrorOutput: bytes => errors.add(bytes),
     outlivesLauncher,
     signal,
+    environment,
   }).catch(error => {
     if (signal.aborted) throw error
     log().error(`[${action}] 启动后端失败:`, errorText(error))

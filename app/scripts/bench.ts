@@ -1,9 +1,12 @@
 import { measureBackend } from './bench/backend.ts'
 import { measureBundles } from './bench/bundles.ts'
+import { measureCamera } from './bench/camera.ts'
 import { measureCards } from './bench/cards.ts'
 import { measureCatalogue } from './bench/catalogue.ts'
+import { measureClick } from './bench/click.ts'
 import { type Comparison, headline, lineOf } from './bench/comparison.ts'
 import { measureFirstPaint } from './bench/first-paint.ts'
+import { measureItems } from './bench/items.ts'
 import { measureLiveRequests } from './bench/live-requests.ts'
 import { measureMemory } from './bench/memory.ts'
 import { measurePanel } from './bench/panel.ts'
@@ -16,6 +19,9 @@ const measurements: Readonly<Record<string, () => Promise<readonly Comparison[]>
   live: measureLiveRequests,
   panel: measurePanel,
   cards: measureCards,
+  items: measureItems,
+  camera: measureCamera,
+  click: measureClick,
   saving: measureSaving,
   command: measureBackend,
   catalogue: measureCatalogue,

@@ -95,7 +95,11 @@ export async function unpackArchive(file: string, folder: string): Promise<void>
 export async function requireSpace(folder: string, files: readonly ArchivedFile[]): Promise<void> {
   const required = files.reduce((total, { size }) => total + size, 0)
   if (required <= (await availableBytes(folder))) return
-  throw new ActionFailure({ zh: '磁盘空间不足', en: 'There is not enough space on the disk' })
+  throw new ActionFailure({
+    zh: '磁盘空间不足',
+    en: 'There is not enough space on the disk',
+    ja: 'ディスクの空き容量が足りません',
+  })
 }
 
 async function listEntries(zip: ZipFile): Promise<readonly Entry[]> {
@@ -126,6 +130,7 @@ function safePath(name: string, entry: Entry): string {
   throw new ActionFailure({
     zh: `压缩包中有不允许的文件名: ${name.slice(0, 80)}`,
     en: 'The archive holds a file name that is not allowed',
+    ja: 'アーカイブに許可されていないファイル名があります',
   })
 }
 
@@ -158,9 +163,13 @@ function refuseDamaged(error: NodeJS.ErrnoException): never {
 }
 
 function tooLarge(): ActionFailure {
-  return new ActionFailure({ zh: '压缩包过大', en: 'The archive is too large' })
+  return new ActionFailure({ zh: '压缩包过大', en: 'The archive is too large', ja: 'アーカイブが大きすぎます' })
 }
 
 function damaged(): ActionFailure {
-  return new ActionFailure({ zh: '不是 ZIP 压缩包，或文件已损坏', en: 'This is no ZIP archive, or it is damaged' })
+  return new ActionFailure({
+    zh: '不是 ZIP 压缩包，或文件已损坏',
+    en: 'This is no ZIP archive, or it is damaged',
+    ja: 'これは ZIP アーカイブではないか、破損しています',
+  })
 }

@@ -113,5 +113,9 @@ function requireModelFile(file: string): void {
 }
 
 function wrongKind(): ActionFailure {
-  return new ActionFailure({ zh: '不支持此文件类型', en: 'Files of this kind cannot be used here' })
+  return new ActionFailure({
+    zh: '不支持此文件类型',
+    en: 'Files of this kind cannot be used here',
+    ja: 'この種類のファイルはここでは使用できません',
+  })
 }

@@ -33,7 +33,11 @@ export async function place(source: string, destination: Destination, rules: Pla
   const { folder, stem, ending } = destination
   const name = stem + ending
   if (stem === '' || !insideFolder(folder, name)) {
-    throw new ActionFailure({ zh: `文件名无效: ${name.slice(0, 80)}`, en: 'This file name is not allowed' })
+    throw new ActionFailure({
+      zh: `文件名无效: ${name.slice(0, 80)}`,
+      en: 'This file name is not allowed',
+      ja: 'このファイル名は使用できません',
+    })
   }
   const present: readonly string[] = await readdir(folder).catch(() => [])
   const isFree = (other: string) => !present.some(entry => clashes(entry, other, destination))
@@ -58,7 +62,11 @@ export async function place(source: string, destination: Destination, rules: Pla
   if (present.includes(ofPackage)) return moveTo(ofPackage)
   if (isFree(name)) return moveTo(name)
   if (!rules.renameOnConflict) {
-    throw new ActionFailure({ zh: `已存在同名素材: ${name}`, en: 'There is an asset of this name already' })
+    throw new ActionFailure({
+      zh: `已存在同名素材: ${name}`,
+      en: 'There is an asset of this name already',
+      ja: 'この名前の素材はすでにあります',
+    })
   }
   if (ofPackage) return moveTo(ofPackage)
   let number = 2

@@ -65,7 +65,7 @@ export const copyItemAsset = folderCommand<CopiedItem>(async (installation, { ar
 export const generateVideoHtml = folderCommand<VideoPage>(async ({ items }, { args }) => {
   const video = await existing(items, textOf(args.record.sourceFileName))
   const name = path.basename(video)
-  if (!isVideo(name)) return failed({ zh: '该文件不是视频', en: 'This is not a video' })
+  if (!isVideo(name)) return failed({ zh: '该文件不是视频', en: 'This is not a video', ja: 'これは動画ではありません' })
   const htmlFileName = `${path.parse(name).name}.html`
   const file = path.join(items, htmlFileName)
   const page = videoPage(name)
@@ -73,7 +73,7 @@ export const generateVideoHtml = folderCommand<VideoPage>(async ({ items }, { ar
   if (present === null) await writeFile(file, page, { flag: 'wx' })
   else if (present !== page) {
     return failed(
-      { zh: '已存在同名 HTML 文件', en: 'There is another page of this name' },
+      { zh: '已存在同名 HTML 文件', en: 'There is another page of this name', ja: 'この名前のページはすでにあります' },
       { code: 'VIDEO_HTML_TARGET_EXISTS' },
     )
   }
@@ -92,11 +92,16 @@ export const copyPostProcessingPreset = folderCommand<CopiedPreset>(async ({ eff
   const [from, to] = [args.text('pp_preset_name'), args.text('pp_new_name')]
   const preset = await readPreset(effects, from)
   if (preset === null) return failed(noPreset)
-  if (!presetFile(effects, to)) return failed({ zh: '新名称无效', en: 'The new name is not allowed' })
+  if (!presetFile(effects, to))
+    return failed({ zh: '新名称无效', en: 'The new name is not allowed', ja: '新しい名前は使用できません' })
   return whileClaimed(effects, async () => {
     const present = (await presetNames(effects)).map(name => name.toLowerCase())
     if (present.includes(to.toLowerCase()))
-      return failed({ zh: '已存在同名预设', en: 'There is a preset of this name already' })
+      return failed({
+        zh: '已存在同名预设',
+        en: 'There is a preset of this name already',
+        ja: 'この名前のプリセットはすでにあります',
+      })
     await savePreset(effects, to, renamedPreset(preset, from, to))
     return { success: true, fileName: to + presetEnding }
   })
@@ -106,11 +111,12 @@ export const copyPostProcessingPreset = folderCommand<CopiedPreset>(async ({ eff
 export const deleteBackgroundAsset = folderCommand(async ({ backgrounds }, { args }) => {
   const files = (await readBackgrounds(backgrounds)).filter(({ name }) => name === args.text('bg_name'))
   const [file, ...others] = files
-  if (!file) return failed({ zh: '找不到该背景', en: 'There is no such background' })
+  if (!file) return failed({ zh: '找不到该背景', en: 'There is no such background', ja: 'その背景はありません' })
   if (others.length > 0) {
     return failed({
       zh: `有多个同名背景，请在文件夹中手动删除: ${files.map(({ fileName }) => fileName).join(', ')}`,
       en: 'Several files have this name; delete one of them in the folder',
+      ja: 'この名前のファイルが複数あります。フォルダーで一つを削除してください',
     })
   }
   // Windows refuses while VTube Studio is just changing to another one.
@@ -121,10 +127,18 @@ export const deleteBackgroundAsset = folderCommand(async ({ backgrounds }, { arg
 async function existing(folder: string, name: string): Promise<string> {
   const file = insideFolder(folder, name)
   if (file && (await stat(file).catch(() => null))) return file
-  throw new ActionFailure({ zh: '找不到该道具文件', en: 'There is no such item file' })
+  throw new ActionFailure({
+    zh: '找不到该道具文件',
+    en: 'There is no such item file',
+    ja: 'そのアイテムファイルはありません',
+  })
 }
 
-const noPreset: Text = { zh: '找不到该特效预设', en: 'There is no such effect preset' }
+const noPreset: Text = {
+  zh: '找不到该特效预设',
+  en: 'There is no such effect preset',
+  ja: 'そのエフェクトプリセットはありません',
+}
 
 /** Played with sound where VTube Studio lets it, else without. */
 function videoPage(fileName: string): string {

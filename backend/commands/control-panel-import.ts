@@ -18,7 +18,7 @@ import { sha256Of } from '../large-files.ts'
 import { storeFolder } from '../packages/location.ts'
 import { removeAbandoned } from '../unfinished.ts'
 import type { PanelAnswer } from '../vts/action.ts'
-import { ActionFailure, failed } from '../vts/errors.ts'
+import { ActionFailure, failed, type Text } from '../vts/errors.ts'
 import type { Installation } from '../vts/installation.ts'
 import { folderCommand } from './control-panel.ts'
 
@@ -101,7 +101,7 @@ const domains: Readonly<Record<string, Bring | undefined>> = {
 
 async function bringItems(source: ImportSource, staging: string, installation: Installation) {
   const items = await stageItems(source.path, staging)
-  if (items.length === 0) throw nothingInside({ zh: '道具', en: 'item' })
+  if (items.length === 0) throw nothingInside({ zh: '道具', en: 'item', ja: 'アイテム' })
   const results: Imported[] = []
   for (const item of items) {
     // a name for all of them would be none
@@ -116,7 +116,7 @@ async function bringModels(source: ImportSource, staging: string, installation: 
   if (/\.dat$/i.test(file))
     return [await installModelFile(await stageFile(file, staging), rulesOf(source), installation)]
   const models = await stageModels(file, staging)
-  if (models.length === 0) throw nothingInside({ zh: ' Live2D 模型', en: 'Live2D model' })
+  if (models.length === 0) throw nothingInside({ zh: ' Live2D 模型', en: 'Live2D model', ja: 'Live2D モデル' })
   const origin = { file: await assetNameOf(file), sha256: await sha256Of(file) }
   const install = overwrite ? renewModel : addModel
   const results: Imported[] = []
@@ -134,8 +134,12 @@ function rulesOf({ target_name, rename_on_conflict, collision_key }: ImportSourc
   return { targetName: target_name, renameOnConflict: rename_on_conflict, collisionKey: collision_key }
 }
 
-function nothingInside(wanted: { readonly zh: string; readonly en: string }): ActionFailure {
-  return new ActionFailure({ zh: `压缩包中没有${wanted.zh}`, en: `The archive holds no ${wanted.en}` })
+function nothingInside(wanted: Text): ActionFailure {
+  return new ActionFailure({
+    zh: `压缩包中没有${wanted.zh}`,
+    en: `The archive holds no ${wanted.en}`,
+    ja: `アーカイブに${wanted.ja}がありません`,
+  })
 }
 
 function summary(outcomes: readonly ImportOutcome[]): PanelAnswer<ImportedAssets> {
@@ -144,7 +148,11 @@ function summary(outcomes: readonly ImportOutcome[]): PanelAnswer<ImportedAssets
   const results = outcomes.filter(outcome => !skipped.includes(outcome))
   const importedCount = results.length - failures.length
   const counts = { importedCount, failedCount: failures.length, failed: failures, results, skipped }
-  if (outcomes.length === 0) return failed({ zh: '没有可导入的文件', en: 'There is nothing to import' }, counts)
+  if (outcomes.length === 0)
+    return failed(
+      { zh: '没有可导入的文件', en: 'There is nothing to import', ja: 'インポートするものがありません' },
+      counts,
+    )
   if (failures.length === 0) return { success: true, partialSuccess: false, ...counts }
   return { success: false, partialSuccess: importedCount > 0, error: failures[0]?.error, ...counts }
 }

@@ -29,7 +29,8 @@ export const writeBackgroundAndTrigger = folderCommand((installation, { args, lo
   withOneShotSession(installation, log, async session => {
     const name = backgroundKey(textOf(args.record.trigger_bg_name))
     const background = (await readBackgrounds(installation.backgrounds)).find(file => backgroundKey(file.name) === name)
-    if (!background) return failed({ zh: '找不到该背景', en: 'There is no such background' })
+    if (!background)
+      return failed({ zh: '找不到该背景', en: 'There is no such background', ja: 'その背景はありません' })
     await waitWhileBusy(session, installation, log)
     const request = reloadRequestOf({})
     const synced = await syncModelFile({ session, installation, request, patience, log })

@@ -98,7 +98,11 @@ async function sceneFile({ itemScenes }: Installation, sceneKey: string): Promis
   if (!file || !entry) throw notFound('ITEM_SCENE_NOT_FOUND')
   if (!folder.isSymbolicLink() && entry.isFile()) return file
   throw new ActionFailure(
-    { zh: '场景路径包含链接，已拒绝编辑', en: 'The scene lies behind a link, so it is not edited' },
+    {
+      zh: '场景路径包含链接，已拒绝编辑',
+      en: 'The scene lies behind a link, so it is not edited',
+      ja: 'シーンがリンクの先にあるため、編集できません',
+    },
     { code: 'ITEM_SCENE_REPARSE_REFUSED' },
   )
 }
@@ -110,7 +114,11 @@ function sceneIn(content: string): UnknownRecord {
   } catch {
     // told below
   }
-  throw new ActionFailure({ zh: '场景文件已损坏', en: 'The file of the scene is damaged' })
+  throw new ActionFailure({
+    zh: '场景文件已损坏',
+    en: 'The file of the scene is damaged',
+    ja: 'シーンのファイルが破損しています',
+  })
 }
 
 /** The order of the layers must stay, so one that is no record counts as an empty one. */
@@ -149,10 +157,17 @@ function digestOf(content: string): string {
 }
 
 function notFound(code: 'ITEM_SCENE_NOT_FOUND' | 'ITEM_SCENE_ROOT_MISSING'): ActionFailure {
-  return new ActionFailure({ zh: '找不到该挂件场景', en: 'This item scene is not there any more' }, { code })
+  return new ActionFailure(
+    { zh: '找不到该挂件场景', en: 'This item scene is not there any more', ja: 'このアイテムシーンはもうありません' },
+    { code },
+  )
 }
 
 function changedMeanwhile(): ActionFailure {
-  const text = { zh: 'VTube Studio 已重新保存该场景', en: 'VTube Studio has saved this scene again meanwhile' }
+  const text = {
+    zh: 'VTube Studio 已重新保存该场景',
+    en: 'VTube Studio has saved this scene again meanwhile',
+    ja: 'VTube Studio がその間にこのシーンを保存し直しました',
+  }
   return new ActionFailure(text, { code: 'ITEM_SCENE_CHANGED' })
 }

@@ -63,15 +63,23 @@ async function loadListed(session: Session, id: string | undefined, name: string
 }
 
 const notPrepared = failed(
-  { zh: '加密模型运行时未就绪', en: 'The encrypted models are not prepared yet' },
+  {
+    zh: '加密模型运行时未就绪',
+    en: 'The encrypted models are not prepared yet',
+    ja: '暗号化モデルの準備がまだできていません',
+  },
   { code: 'ENCRYPTED_RUNTIME_NOT_READY' },
 )
 const notConnected = failed(
-  { zh: 'VTS API 暂未就绪', en: 'VTube Studio does not answer yet' },
+  { zh: 'VTS API 暂未就绪', en: 'VTube Studio does not answer yet', ja: 'VTube Studio がまだ応答しません' },
   { code: 'VTS_API_NOT_READY' },
 )
 const notListed = failed(
-  { zh: 'VTube Studio 未找到模型', en: 'VTube Studio does not list this model' },
+  {
+    zh: 'VTube Studio 未找到模型',
+    en: 'VTube Studio does not list this model',
+    ja: 'VTube Studio の一覧にこのモデルがありません',
+  },
   { code: 'MODEL_NOT_AVAILABLE_IN_VTS' },
 )
 const rejected = failed(refusalText(154), { code: 'MODEL_LOAD_REJECTED_BY_VTS' })

@@ -19,7 +19,7 @@ export const runtimeDrive: Command = async ({ args }) => {
 }
 
 export const runtimeWatchdog: Command = async ({ args, log }) => {
-  if (args.flag('stand_in') && !(await outliveLauncher(args.driveLetter, args.vtsFolder))) return null
+  if (args.flag('stand_in') && !(await outliveLauncher(args.driveLetter))) return null
   await guardRuntime({
     letter: args.driveLetter,
     vtsFolder: args.vtsFolder,

@@ -60,6 +60,7 @@ export async function readCatalogue(request: CatalogueRequest, log: (text: strin
   throw new ActionFailure({
     zh: '无法读取官方直播预设目录，请检查网络后重试',
     en: 'The catalogue of live presets cannot be read; check your connection and try again',
+    ja: 'ライブプリセットのカタログを読み取れません。接続を確認してもう一度お試しください',
   })
 }
 

@@ -181,6 +181,7 @@ function notOffered(): ActionFailure {
   return new ActionFailure({
     zh: '服务器上找不到该直播预设包，请稍后再同步',
     en: 'The server does not have this package at the moment; synchronise again later',
+    ja: 'サーバーに今このパッケージがありません。後でもう一度同期してください',
   })
 }
 
@@ -188,5 +189,6 @@ function brokenOff(): ActionFailure {
   return new ActionFailure({
     zh: '下载中断，请检查网络后重试，已下载的部分会保留',
     en: 'The download broke off; check your connection and try again. What has arrived is kept',
+    ja: 'ダウンロードが中断しました。接続を確認してもう一度お試しください。受信済みの部分は保持されます',
   })
 }

@@ -85,7 +85,11 @@ async function installOne(asset: PackagedAsset, installation: Installation): Pro
 /** Only what lies in the store is a package's payload, whatever its records say. */
 async function payloadOf({ resolvedPayloadPath: file, payload, sha256 }: PackagedAsset): Promise<string> {
   if (file === '' || !isInside(await storeFolder(), file)) {
-    throw new ActionFailure({ zh: '直播预设包中没有该素材', en: 'The live-preset package does not have this asset' })
+    throw new ActionFailure({
+      zh: '直播预设包中没有该素材',
+      en: 'The live-preset package does not have this asset',
+      ja: 'ライブプリセットパッケージにこの素材がありません',
+    })
   }
   const given = [sha256, payload.sha256].map(digest => digest.trim().toLowerCase()).filter(Boolean)
   const isWhole = given.length === 0 || given.every(digest => digest === given[0])

@@ -28,7 +28,11 @@ export async function storeProtected(
     return { installedAsProtected: true, runtimeName, installedResourceId: runtimeName, targetPath }
   }
   if (!isProtectedDomain(domain)) {
-    throw new ActionFailure({ zh: '不支持此类受保护素材', en: 'Protected assets of this kind cannot be used' })
+    throw new ActionFailure({
+      zh: '不支持此类受保护素材',
+      en: 'Protected assets of this kind cannot be used',
+      ja: 'この種類の保護された素材は使用できません',
+    })
   }
   const fileName = runtimeNameOf(asset, domain)
   const kept = await withStaging({ assets: backendStateFolder() }, async staging => {

@@ -41,7 +41,11 @@ export async function installSceneFile(
 function nativePlaceOf({ configData }: PackagedAsset, { items }: Installation): string {
   const { runtimeFileName } = configData
   if (runtimeFileName.startsWith(ownNames) && isPlainFileName(runtimeFileName)) return path.join(items, runtimeFileName)
-  throw new ActionFailure({ zh: '挂件场景素材的文件名无效', en: 'The item scene names a file that is not allowed' })
+  throw new ActionFailure({
+    zh: '挂件场景素材的文件名无效',
+    en: 'The item scene names a file that is not allowed',
+    ja: 'アイテムシーンに許可されていないファイルが指定されています',
+  })
 }
 
 /** In a folder that holds nothing but folders: VTube Studio would take pictures beside a page for an animation. */
@@ -53,5 +57,9 @@ async function requireEntry(folder: string, entry: string): Promise<void> {
   const parts = entry.split('/')
   const file = path.join(folder, ...parts)
   if (parts.every(isPlainFileName) && (await stat(file).catch(() => null))?.isFile()) return
-  throw new ActionFailure({ zh: '网页挂件缺少入口文件', en: 'The web item does not have the page that it opens' })
+  throw new ActionFailure({
+    zh: '网页挂件缺少入口文件',
+    en: 'The web item does not have the page that it opens',
+    ja: 'Web アイテムに開くページがありません',
+  })
 }

@@ -51,7 +51,11 @@ export async function requireRoom(storageRoot: string, requiredBytes: number): P
   const free = await availableBytes(storageRoot)
   if (requiredBytes <= free) return
   throw new ActionFailure(
-    { zh: '直播预设所在磁盘空间不足', en: 'The disk of the live presets has not enough room' },
+    {
+      zh: '直播预设所在磁盘空间不足',
+      en: 'The disk of the live presets has not enough room',
+      ja: 'ライブプリセットのディスクの空き容量が足りません',
+    },
     { code: 'LIVE_PRESET_DISK_SPACE_LOW', requiredBytes, availableBytes: free, storageRoot },
   )
 }
@@ -95,6 +99,7 @@ export function damagedPackage(): ActionFailure {
   return new ActionFailure({
     zh: '直播预设包已损坏，原有版本保持不变',
     en: 'The live-preset package is damaged; what was installed before stays as it is',
+    ja: 'ライブプリセットパッケージが破損しています。以前インストールしたものはそのままです',
   })
 }
 
@@ -102,5 +107,6 @@ function anotherPackage(): ActionFailure {
   return new ActionFailure({
     zh: '下载到的不是目录中的直播预设包，原有版本保持不变',
     en: 'The download is not the package that the catalogue names; what was installed before stays as it is',
+    ja: 'ダウンロードしたものはカタログのパッケージと一致しません。以前インストールしたものはそのままです',
   })
 }

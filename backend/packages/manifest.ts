@@ -69,6 +69,7 @@ export function parseManifest(content: string | null): PackageManifest {
   throw new ActionFailure({
     zh: '这不是可用的直播预设包，或其内容已损坏',
     en: 'This is no live-preset package that can be used, or it is damaged',
+    ja: '使用できるライブプリセットパッケージではないか、破損しています',
   })
 }
 

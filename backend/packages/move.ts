@@ -70,5 +70,9 @@ function filesOf(store: ChangingStore, stored: StoredPackage): Promise<readonly 
 }
 
 function unusable(): ActionFailure {
-  return new ActionFailure({ zh: '该文件夹不能存放直播预设', en: 'This folder cannot hold the live presets' })
+  return new ActionFailure({
+    zh: '该文件夹不能存放直播预设',
+    en: 'This folder cannot hold the live presets',
+    ja: 'このフォルダーにはライブプリセットを保存できません',
+  })
 }

@@ -81,6 +81,7 @@ export async function readPresetWorkflow(livePresetId: string, log: (text: strin
   throw new ActionFailure({
     zh: '找不到该直播预设，请重新同步官方包',
     en: 'This live preset is not there any more; synchronise the packages again',
+    ja: 'このライブプリセットはもうありません。パッケージをもう一度同期してください',
   })
 }
 

@@ -144,6 +144,7 @@ export class ChangingStore implements PackageStore {
       const text = {
         zh: '直播预设正在使用中，请先停止播放再试',
         en: 'A file of this live preset is in use; stop the preset and try again',
+        ja: 'このライブプリセットのファイルが使用中です。プリセットを停止してもう一度お試しください',
       }
       throw new ActionFailure(text, { code: 'LIVE_PRESET_IN_USE' })
     }

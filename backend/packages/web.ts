@@ -6,7 +6,11 @@ export function packageAddress(text: string): URL {
   try {
     return secureAddress(text)
   } catch {
-    throw new ActionFailure({ zh: '直播预设的下载地址不安全', en: 'The address of the live preset is not secure' })
+    throw new ActionFailure({
+      zh: '直播预设的下载地址不安全',
+      en: 'The address of the live preset is not secure',
+      ja: 'ライブプリセットのアドレスが安全ではありません',
+    })
   }
 }
 

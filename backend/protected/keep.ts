@@ -38,7 +38,11 @@ export async function keepProtectedAsset(
     await renamePatiently(payload, sealed)
     return { fileName: name, sealed, wasThere: false }
   }
-  throw new ActionFailure({ zh: `文件名无效: ${fileName.slice(0, 80)}`, en: 'This file name is not allowed' })
+  throw new ActionFailure({
+    zh: `文件名无效: ${fileName.slice(0, 80)}`,
+    en: 'This file name is not allowed',
+    ja: 'このファイル名は使用できません',
+  })
 }
 
 function splitName(fileName: string): { readonly name: string; readonly ext: string } {

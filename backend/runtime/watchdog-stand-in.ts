@@ -1,6 +1,6 @@
 import { identityOf, isRunning } from '../../platform/processes.ts'
 import { delay } from '../../shared/async/time-limit.ts'
-import { isClaimed, standInClaim, tryClaim, watchdogClaim } from './claim.ts'
+import { isClaimed, runtimeClaim, standInClaim, tryClaim, watchdogClaim, withClaim } from './claim.ts'
 import { startOwnCommand } from './program.ts'
 import { findRuntime, type RuntimeRecord } from './record.ts'
 
@@ -14,13 +14,17 @@ export async function startStandIn({ vtsFolder, letter }: RuntimeRecord): Promis
 }
 
 /** True when the launcher has ended and left a runtime behind that nobody guards. */
-export async function outliveLauncher(letter: string, vtsFolder: string): Promise<boolean> {
+export async function outliveLauncher(letter: string): Promise<boolean> {
   if (!(await tryClaim(standInClaim(letter)))) return false
   const launcher = await identityOf(Number(process.env.LAUNCHER_PROCESS))
   while (launcher && (await isRunning(launcher))) {
     await delay(500)
-    const isDone = (await isClaimed(watchdogClaim(letter))) || !(await findRuntime(letter, vtsFolder))
-    if (isDone) return false
+    if ((await isClaimed(watchdogClaim(letter))) || !(await isAnythingLeft(letter))) return false
   }
-  return true
+  return isAnythingLeft(letter)
+}
+
+/** A preparation that has just begun may still have to write the record, so its end is waited for. */
+async function isAnythingLeft(letter: string): Promise<boolean> {
+  return ((await findRuntime(letter)) ?? (await withClaim(runtimeClaim, () => findRuntime(letter)))) !== null
 }

@@ -34,5 +34,6 @@ export function damagedBundle(): ActionFailure {
   return new ActionFailure({
     zh: '分享包已损坏，未导入任何内容',
     en: 'The share package is damaged; nothing was imported',
+    ja: '共有パッケージが破損しています。何もインポートされていません',
   })
 }

@@ -67,7 +67,11 @@ async function readManifest(archive: Archive): Promise<BundleManifest> {
   const content = (await archive.readText(manifestFile)) ?? ''
   const { success, output } = v.safeParse(v.pipe(v.string(), v.parseJson(), bundleManifest), content)
   if (success) return output
-  throw new ActionFailure({ zh: '这不是分享包，或文件已损坏', en: 'This is no share package, or it is damaged' })
+  throw new ActionFailure({
+    zh: '这不是分享包，或文件已损坏',
+    en: 'This is no share package, or it is damaged',
+    ja: 'これは共有パッケージではないか、破損しています',
+  })
 }
 
 /** A tab takes only its own bundles; the page then offers to bring others to their place. */
@@ -79,6 +83,7 @@ function isExpected({ type, tabId }: BundleManifest, { expected_type, expected_t
 const otherType = {
   zh: '分享包类型不符，未导入任何内容',
   en: 'This share package belongs elsewhere; nothing was imported',
+  ja: 'この共有パッケージはここでは使用できません。何もインポートされていません',
 }
 const noAssets = { imported: [], skipped: [], importedCount: 0, skippedCount: 0 }
 

@@ -22,6 +22,7 @@ export interface ActionContext {
 
 export interface ActionResult extends CommandResult {
   readonly error_en?: string
+  readonly error_ja?: string
 }
 
 export interface Failure extends ActionResult {

@@ -1,6 +1,6 @@
 import { permissionQuestion } from '../../shared/permission-question.ts'
 import { errorText } from '../../shared/results.ts'
-import { inBoth } from '../../shared/text.ts'
+import { inBoth, type Text } from '../../shared/text.ts'
 import type { Failure } from './action.ts'
 
 /** VTube Studio answered with an error. Its own text is free English and goes to the log only. */
@@ -29,14 +29,10 @@ export class ActionFailure extends Error {
   }
 }
 
-/** What the user reads, in both languages that the backend speaks. */
-export interface Text {
-  readonly zh: string
-  readonly en: string
-}
+export type { Text }
 
 export function failed(text: Text, members: Readonly<Record<string, unknown>> = {}): Failure {
-  return { success: false, error: inBoth(text), error_en: text.en, ...members }
+  return { success: false, error: inBoth(text), error_en: text.en, error_ja: text.ja, ...members }
 }
 
 /** The record for whatever an action has thrown; null for a fault of our own. */
@@ -60,34 +56,63 @@ export const texts = {
   connectionLost: {
     zh: 'VTube Studio 未连接或没有及时回应',
     en: 'VTube Studio connection lost or timed out',
+    ja: 'VTube Studio との接続が切れたか、応答が間に合いませんでした',
   },
-  noModel: { zh: '当前没有加载模型', en: 'No model loaded' },
+  noModel: { zh: '当前没有加载模型', en: 'No model loaded', ja: 'モデルが読み込まれていません' },
   permissionAsked: permissionQuestion,
   permissionRefused: {
     zh: 'VTube Studio 中已拒绝本启动器的插件权限。请从启动器重新启动模型或重新进入控制面板，并点击“允许”',
     en: 'The launcher was denied plugin access in VTube Studio. Open the control panel again and click "Allow"',
+    ja: 'VTube Studio でランチャーのプラグインアクセスが拒否されています。コントロールパネルを開き直し、「許可」をクリックしてください',
   },
-  folderUnknown: { zh: '尚未选择 VTube Studio 文件夹', en: 'The VTube Studio folder is not known yet' },
-  unknownAction: { zh: '未知操作', en: 'Unknown action' },
-  ownFault: { zh: '操作失败，详情请见日志', en: 'This did not work; the log says why' },
+  folderUnknown: {
+    zh: '尚未选择 VTube Studio 文件夹',
+    en: 'The VTube Studio folder is not known yet',
+    ja: 'VTube Studio のフォルダーがまだ選択されていません',
+  },
+  unknownAction: { zh: '未知操作', en: 'Unknown action', ja: '不明な操作です' },
+  ownFault: {
+    zh: '操作失败，详情请见日志',
+    en: 'This did not work; the log says why',
+    ja: '操作に失敗しました。詳細はログをご覧ください',
+  },
 } as const satisfies Record<string, Text>
 
 const windowsOpen: Text = {
   zh: 'VTube Studio 中有打开的设置或提示窗口，请先关闭',
   en: 'Close the open settings or dialogs in VTube Studio first',
+  ja: '先に VTube Studio で開いている設定やダイアログを閉じてください',
 }
-const modelUnknown: Text = { zh: 'VTube Studio 中没有此模型', en: 'VTube Studio does not list this model' }
+const modelUnknown: Text = {
+  zh: 'VTube Studio 中没有此模型',
+  en: 'VTube Studio does not list this model',
+  ja: 'VTube Studio の一覧にこのモデルがありません',
+}
 const modelBusy: Text = {
   zh: 'VTube Studio 暂时无法切换模型，请稍后再试',
   en: 'VTube Studio cannot change the model right now; try again in a moment',
+  ja: 'VTube Studio は今モデルを切り替えられません。少し待ってからもう一度お試しください',
 }
 const tooOld: Text = {
   zh: 'VTube Studio 版本不支持此功能，请更新',
   en: 'This version of VTube Studio cannot do that; please update it',
+  ja: 'このバージョンの VTube Studio は対応していません。更新してください',
 }
-const hotkeyBusy: Text = { zh: '按键触发过快，请稍后再试', en: 'Hotkeys were triggered too quickly; try again' }
-const hotkeyFailed: Text = { zh: 'VTube Studio 未能执行该按键', en: 'VTube Studio could not run this hotkey' }
-const badValue: Text = { zh: 'VTube Studio 不接受该数值', en: 'VTube Studio does not accept this value' }
+const hotkeyBusy: Text = {
+  zh: '按键触发过快，请稍后再试',
+  en: 'Hotkeys were triggered too quickly; try again',
+  ja: 'ホットキーの実行が速すぎます。もう一度お試しください',
+}
+const hotkeyFailed: Text = {
+  zh: 'VTube Studio 未能执行该按键',
+  en: 'VTube Studio could not run this hotkey',
+  ja: 'VTube Studio はこのホットキーを実行できませんでした',
+}
+const badValue: Text = {
+  zh: 'VTube Studio 不接受该数值',
+  en: 'VTube Studio does not accept this value',
+  ja: 'VTube Studio はこの値を受け付けません',
+}
 
 const byError: Readonly<Record<number, Text>> = {
   1: texts.connectionLost,
@@ -105,43 +130,78 @@ const byError: Readonly<Record<number, Text>> = {
   202: {
     zh: 'VTube Studio 中没有此按键，可能需要重新加载模型',
     en: 'VTube Studio does not have this hotkey; the model may need a reload',
+    ja: 'VTube Studio にこのホットキーがありません。モデルの再読み込みが必要な場合があります',
   },
   203: hotkeyBusy,
-  204: { zh: '该按键所需的文件不存在', en: 'A file that this hotkey needs is missing' },
+  204: {
+    zh: '该按键所需的文件不存在',
+    en: 'A file that this hotkey needs is missing',
+    ja: 'このホットキーに必要なファイルがありません',
+  },
   205: windowsOpen,
   206: hotkeyFailed,
   250: texts.noModel,
   300: texts.noModel,
   302: badValue,
-  650: { zh: '表情文件名无效', en: 'This is not an expression file' },
-  651: { zh: '模型中没有此表情', en: 'The model does not have this expression' },
+  650: { zh: '表情文件名无效', en: 'This is not an expression file', ja: 'これは表情ファイルではありません' },
+  651: { zh: '模型中没有此表情', en: 'The model does not have this expression', ja: 'モデルにこの表情がありません' },
   652: texts.noModel,
   700: texts.noModel,
-  701: { zh: '当前模型没有物理效果', en: 'This model has no physics' },
-  702: { zh: '物理效果正由其他插件控制', en: 'Another plugin controls the physics' },
-  750: { zh: '未指定道具文件', en: 'No item file was given' },
-  751: { zh: 'VTube Studio 中没有此道具', en: 'VTube Studio does not have this item' },
+  701: { zh: '当前模型没有物理效果', en: 'This model has no physics', ja: 'このモデルには物理演算がありません' },
+  702: {
+    zh: '物理效果正由其他插件控制',
+    en: 'Another plugin controls the physics',
+    ja: '別のプラグインが物理演算を制御しています',
+  },
+  750: { zh: '未指定道具文件', en: 'No item file was given', ja: 'アイテムファイルが指定されていません' },
+  751: {
+    zh: 'VTube Studio 中没有此道具',
+    en: 'VTube Studio does not have this item',
+    ja: 'VTube Studio にこのアイテムがありません',
+  },
   753: windowsOpen,
-  754: { zh: '场景中的道具数量已达上限', en: 'The scene is full: no more items fit' },
+  754: {
+    zh: '场景中的道具数量已达上限',
+    en: 'The scene is full: no more items fit',
+    ja: 'シーンがいっぱいで、これ以上アイテムを置けません',
+  },
   755: badValue,
   757: badValue,
   800: {
     zh: 'VTube Studio 暂时无法移除道具。请关闭其中打开的窗口，或稍后再试',
     en: 'VTube Studio cannot remove items now. Close its open windows, or try again in a moment',
+    ja: 'VTube Studio は今アイテムを削除できません。開いているウィンドウを閉じるか、少し待ってからもう一度お試しください',
   },
-  900: { zh: '场景中已没有此道具', en: 'This item is no longer in the scene' },
-  902: { zh: '该图层顺序已被占用', en: 'This layer is taken by another item' },
+  900: {
+    zh: '场景中已没有此道具',
+    en: 'This item is no longer in the scene',
+    ja: 'このアイテムはもうシーンにありません',
+  },
+  902: {
+    zh: '该图层顺序已被占用',
+    en: 'This layer is taken by another item',
+    ja: 'このレイヤーは別のアイテムが使用しています',
+  },
   903: windowsOpen,
-  1050: { zh: '场景中已没有此道具', en: 'This item is no longer in the scene' },
+  1050: {
+    zh: '场景中已没有此道具',
+    en: 'This item is no longer in the scene',
+    ja: 'このアイテムはもうシーンにありません',
+  },
   1051: badValue,
   1054: badValue,
   1200: windowsOpen,
-  1203: { zh: 'VTube Studio 无法读取该特效预设', en: 'VTube Studio cannot read this effect preset' },
+  1203: {
+    zh: 'VTube Studio 无法读取该特效预设',
+    en: 'VTube Studio cannot read this effect preset',
+    ja: 'VTube Studio はこのエフェクトプリセットを読み取れません',
+  },
   1204: badValue,
   1205: badValue,
   1206: {
     zh: 'VTube Studio 未允许受限特效',
     en: 'Restricted effects are not allowed in VTube Studio',
+    ja: 'VTube Studio で制限付きエフェクトが許可されていません',
   },
 }
 
@@ -150,6 +210,7 @@ export function refusalText(errorID: number): Text {
     byError[errorID] ?? {
       zh: `VTube Studio 拒绝了该操作，代码 ${errorID}`,
       en: `VTube Studio refused this, code ${errorID}`,
+      ja: `VTube Studio がこの操作を拒否しました（コード ${errorID}）`,
     }
   )
 }

@@ -105,14 +105,28 @@ async function bringBack(session: Session, modelID: string): Promise<void> {
   await loadModel(session, modelID, Date.now() + 60_000)
 }
 
-const upToDate: Text = { zh: '当前模型配置已是最新，无需重载', en: 'The model configuration is up to date' }
-const reloaded: Text = { zh: '模型配置已同步并完成一次重载', en: 'The model was reloaded with its new configuration' }
-const restarted: Text = { zh: 'VTube Studio 已重启，模型配置已生效', en: 'VTube Studio was restarted' }
+const upToDate: Text = {
+  zh: '当前模型配置已是最新，无需重载',
+  en: 'The model configuration is up to date',
+  ja: 'モデルの設定は最新です',
+}
+const reloaded: Text = {
+  zh: '模型配置已同步并完成一次重载',
+  en: 'The model was reloaded with its new configuration',
+  ja: '新しい設定でモデルを読み込み直しました',
+}
+const restarted: Text = {
+  zh: 'VTube Studio 已重启，模型配置已生效',
+  en: 'VTube Studio was restarted',
+  ja: 'VTube Studio を再起動しました',
+}
 const hotkeysGone: Text = {
   zh: '当前模型中已没有这些快捷键，请取消更改并刷新表情列表',
   en: 'The model no longer has some of these hotkeys. Cancel the changes and refresh the list',
+  ja: 'これらのホットキーの一部はもうモデルにありません。変更を取り消して一覧を更新してください',
 }
 const windowOpen: Text = {
   zh: '配置已写入，但 VTube Studio 暂时无法重新加载模型。请关闭其中的设置窗口后再试',
   en: 'The file is written, but VTube Studio cannot load the model now. Close its open windows and try again',
+  ja: 'ファイルは書き込まれましたが、VTube Studio は今モデルを読み込めません。開いているウィンドウを閉じてもう一度お試しください',
 }

@@ -41,6 +41,7 @@ export async function requireModelFile(modelsFolder: string, model: KnownModel):
   throw new ActionFailure({
     zh: '找不到当前模型的配置文件',
     en: 'The configuration file of the current model was not found',
+    ja: '現在のモデルの設定ファイルが見つかりませんでした',
   })
 }
 

@@ -58,7 +58,11 @@ export async function saveOverlayPreset(
   options: { readonly newIdBegins: 'custom_' | 'win_'; readonly keepExisting: boolean },
 ): Promise<string> {
   if (isBuiltin(id))
-    throw new ActionFailure({ zh: '内置光效不能修改', en: 'Built-in overlay presets cannot be changed' })
+    throw new ActionFailure({
+      zh: '内置光效不能修改',
+      en: 'Built-in overlay presets cannot be changed',
+      ja: '内蔵のオーバーレイプリセットは変更できません',
+    })
   const saved = checkedPreset(id || options.newIdBegins + randomBytes(6).toString('hex'), preset)
   await changeStateFile(storedIn, stored => {
     const presets = presetsIn(stored)
@@ -71,12 +75,20 @@ export async function saveOverlayPreset(
 
 export async function deleteOverlayPreset(id: string): Promise<void> {
   if (isBuiltin(id))
-    throw new ActionFailure({ zh: '内置光效不能删除', en: 'Built-in overlay presets cannot be deleted' })
+    throw new ActionFailure({
+      zh: '内置光效不能删除',
+      en: 'Built-in overlay presets cannot be deleted',
+      ja: '内蔵のオーバーレイプリセットは削除できません',
+    })
   await changeStateFile(storedIn, stored => {
     const presets = presetsIn(stored)
     const kept = presets.filter(preset => preset.id !== id)
     if (kept.length < presets.length) return kept
-    throw new ActionFailure({ zh: `未找到预设: ${id}`, en: `No overlay preset ${id}` })
+    throw new ActionFailure({
+      zh: `未找到预设: ${id}`,
+      en: `No overlay preset ${id}`,
+      ja: `オーバーレイプリセット ${id} はありません`,
+    })
   })
 }
 

@@ -77,13 +77,14 @@ async function waitForAnswer(
 }
 
 /** Callers of commands choose the language themselves. */
-function failure(code: string, { zh, en }: Text): ActionResult {
-  return { success: false, code, error: zh, error_en: en }
+function failure(code: string, { zh, en, ja }: Text): ActionResult {
+  return { success: false, code, error: zh, error_en: en, error_ja: ja }
 }
 
 const notReady = {
   zh: 'VTube Studio 的插件接口没有响应。请确认 VTube Studio 已打开，并在其设置中启用“允许插件 API 访问”',
   en: 'VTube Studio does not answer. Make sure that it is open and that "Allow Plugin API access" is on in its settings',
+  ja: 'VTube Studio が応答しません。起動していることと、設定の「プラグイン API のアクセスを許可」がオンになっていることを確認してください',
 }
 
 /** It runs with the API off, as every new installation does. One that has just started may still open its port. */

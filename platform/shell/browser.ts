@@ -3,18 +3,19 @@ import path from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { delay, withTimeLimit } from '../../shared/async/time-limit.ts'
 import { errorText } from '../../shared/results.ts'
-import { browserFlags, pageOrigin, writeFirstPreferences } from './browser-settings.ts'
+import { browserFlags, writeFirstPreferences } from './browser-settings.ts'
 import { findBrowser } from './find-browser.ts'
-import { linkNames } from './page-link.ts'
 import { ProtocolPipe, type ProtocolSession } from './protocol.ts'
 
 export interface BrowserOptions {
   /** The browser's own folder; no other browser may use it. */
   readonly folder: string
   readonly log: (text: string) => void
+  /** Sets up what must be in force before the page loads anything: a command still under way then would miss it. */
+  readonly prepare: (page: ProtocolSession) => Promise<unknown>
 }
 
-/** A running browser with its first page, which is observed and still empty. */
+/** A running browser with its first page, which is prepared and still empty. */
 export interface Browser {
   readonly processId: number
   readonly session: ProtocolSession
@@ -22,6 +23,8 @@ export interface Browser {
   readonly pageId: string
   /** Settles when the user has closed the page's window, and when the browser has ended in any other way. */
   readonly pageClosed: Promise<void>
+  /** For a part of the page that the browser runs apart, such as a foreign frame. */
+  sessionOf(id: string): ProtocolSession
   end(): Promise<void>
 }
 
@@ -31,12 +34,12 @@ export function runsHeadless(environment: NodeJS.ProcessEnv = process.env): bool
   return process.platform === 'linux' && !environment.DISPLAY && !environment.WAYLAND_DISPLAY
 }
 
-export async function startBrowser({ folder, log }: BrowserOptions): Promise<Browser> {
+export async function startBrowser({ folder, log, prepare }: BrowserOptions): Promise<Browser> {
   const program = findBrowser()
   writeFirstPreferences(folder)
   const environment = { ...process.env, BREAKPAD_DUMP_LOCATION: path.join(folder, 'Crash Reports') }
   const launch = (...more: string[]) =>
-    start(program, [...browserFlags(folder), ...windowFlags(), ...more], environment)
+    start(program, { flags: [...browserFlags(folder), ...windowFlags(), ...more], environment, prepare })
 
   if (process.getuid?.() === 0) return whenFolderIsFree(() => launch(...withoutSandbox))
   try {
@@ -81,7 +84,12 @@ class BrowserEnded extends Error {
   }
 }
 
-async function start(program: string, flags: readonly string[], env: NodeJS.ProcessEnv): Promise<Browser> {
+interface Start extends Pick<BrowserOptions, 'prepare'> {
+  readonly flags: readonly string[]
+  readonly environment: NodeJS.ProcessEnv
+}
+
+async function start(program: string, { flags, environment: env, prepare }: Start): Promise<Browser> {
   const child = spawn(program, flags, { env, stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] })
   const ended = endOf(child)
   const pipe = new ProtocolPipe(child.stdio[3] as Writable, child.stdio[4] as Readable)
@@ -106,6 +114,7 @@ async function start(program: string, flags: readonly string[], env: NodeJS.Proc
     page,
     pageId: targetId,
     pageClosed: Promise.race([detached, pipe.closed]),
+    sessionOf: id => pipe.session(id),
     async end() {
       session.tell('Browser.close')
       await endWithin(3000)
@@ -126,21 +135,7 @@ function endOf(child: ChildProcess): Promise<BrowserEnded> {
   })
 }
 
-/** All of this must be in force before the launcher's page loads: a command still under way then would miss it. */
-async function prepare(page: ProtocolSession): Promise<void> {
-  await Promise.all([
-    page.send('Page.enable'),
-    page.send('Page.setLifecycleEventsEnabled', { enabled: true }),
-    page.send('Runtime.enable'),
-    page.send('Runtime.addBinding', { name: linkNames.postBinding }),
-    page.send('Runtime.addBinding', { name: linkNames.openBinding }),
-    page.send('Fetch.enable', {
-      patterns: [{ urlPattern: `${pageOrigin}/*` }, { urlPattern: '*', resourceType: 'Document' }],
-    }),
-  ])
-}
-
-/** The first page is the launcher's window. Others are pop-ups that found a way past the page's own guard. */
+/** The first page is the one window. Others are pop-ups that found a way past the guard inside the page. */
 function attachFirstPage(pipe: ProtocolPipe): Promise<{ sessionId: string; targetId: string }> {
   const browser = pipe.session()
   let isFirst = true

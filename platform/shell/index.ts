@@ -3,6 +3,7 @@ import { AppWindow } from './app-window.ts'
 import { startBrowser } from './browser.ts'
 import { nativeDialogs } from './dialogs.ts'
 import { openOutside } from './open-outside.ts'
+import { preparePage } from './prepare-page.ts'
 import { type SystemWindow, systemWindow } from './system-window.ts'
 import type { Shell } from './types.ts'
 
@@ -20,7 +21,7 @@ export interface ShellOptions {
 
 /** Starts the browser at once, so that it gets ready while the program prepares itself. Never fails: `openWindow` does. */
 export function openShell({ userData, log = text => console.warn('[Shell]', text) }: ShellOptions): Shell {
-  const starting = startBrowser({ folder: path.join(userData, 'browser'), log })
+  const starting = startBrowser({ folder: path.join(userData, 'browser'), log, prepare: preparePage })
   starting.catch(() => {})
   let system: SystemWindow | undefined
   const windowClosed = new AbortController()

@@ -3,20 +3,37 @@ import path from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { startLauncher, startSimulatedVts } from '../../../e2e/launcher.ts'
 import { tune } from '../../../simulators/services/live-presets/tune.ts'
-import { type Comparison, quantile } from './comparison.ts'
+import { type Comparison, quantile, takeTurns } from './comparison.ts'
 
-/** 500 steps on 20 lanes, with music, while the user clicks and scrolls; beside as many timers of the browser itself. */
+const frame = 1000 / 60
+
+/**
+ * 500 steps on 20 lanes, with music: first what a hand on the timeline waits for, then how punctually they play while the
+ * user clicks and scrolls, beside as many timers of the browser itself.
+ */
 export async function measureWorkflow(): Promise<readonly Comparison[]> {
   const vts = await startSimulatedVts()
   const launcher = await startLauncher({ vtsRoot: vts.folder })
   const music = path.join(vts.folder, 'music.wav')
   writeFileSync(music, tune('c4 e4 g4 c5 '.repeat(12), 120))
-  const play = `(${playShow})(${JSON.stringify(pathToFileURL(music).href)})`
-  const { steps, timers } = (await launcher.evaluate(play)) as Lateness
+  await launcher.evaluate(`(${makeShow})(${JSON.stringify(pathToFileURL(music).href)})`)
+  const drawing = (change: string) =>
+    takeTurns(
+      50,
+      async () => Number(await launcher.evaluate(`timeOfDrawing(${change})`)),
+      async () => frame,
+    )
+  const drag = await drawing(dragClip)
+  const zoom = await drawing(zoomIn)
+  const { steps, timers } = (await launcher.evaluate(playShow)) as Lateness
   await launcher.close()
   await vts.stop()
-  const what = 'workflow step against its time, slowest of 100'
-  return [{ what, unit: 'ms', measured: quantile(steps, 0.99), floor: quantile(timers, 0.99), aim: { more: 5 } }]
+  const lateness = { measured: quantile(steps, 0.99), floor: quantile(timers, 0.99) }
+  return [
+    { what: 'clip dragged on among 500', unit: 'ms', ...drag, aim: { times: 1 } },
+    { what: 'timeline of 500 clips at another scale', unit: 'ms', ...zoom, aim: { times: 1 } },
+    { what: 'workflow step against its time, slowest of 100', unit: 'ms', ...lateness, aim: { more: 5 } },
+  ]
 }
 
 /** In milliseconds. */
@@ -25,16 +42,16 @@ interface Lateness {
   readonly timers: readonly number[]
 }
 
-/** Runs in the page. */
-const playShow = `async musicAddress => {
+/** Runs in the page, as all below. */
+const makeShow = `async musicAddress => {
   controlPanelPage.currentTab = 'workflow'
   await controlPanelPage.enterControlPanel()
   while (controlPanelPage.hotkeys.length === 0) await new Promise(resolve => setTimeout(resolve, 50))
   const keys = controlPanelPage.hotkeys.filter(({ type }) => type === 'ToggleExpression')
 
-  const tab = controlPanelPage.getTab('workflow')
+  globalThis.tab = controlPanelPage.getTab('workflow')
   const script = tab.store.createScript('Show')
-  const steps = Array.from({ length: 500 }, (_, index) => ({
+  globalThis.steps = Array.from({ length: 500 }, (_, index) => ({
     type: 'expression',
     moduleId: 'expressions',
     targetId: keys[index % keys.length].hotkeyID,
@@ -44,14 +61,46 @@ const playShow = `async musicAddress => {
   tab.store.updateScript(script.id, { steps, audios: [{ url: musicAddress }] })
   tab._renderWithScroll()
 
+  Element.prototype.setPointerCapture = () => {}
+  globalThis.turn = 0
+  globalThis.fire = (Kind, type, target, more) =>
+    target.dispatchEvent(new Kind(type, { bubbles: true, cancelable: true, pointerId: 1, ...more }))
+  globalThis.timeOfDrawing = async change => {
+    await new Promise(requestAnimationFrame)
+    const began = performance.now()
+    change()
+    document.body.getBoundingClientRect()
+    return performance.now() - began
+  }
+}`
+
+const dragClip = `() => {
+  const clip = document.querySelector('.cp-wf-timeline-clip')
+  const { x, y } = clip.getBoundingClientRect()
+  if (turn === 0) fire(PointerEvent, 'pointerdown', clip, { clientX: x + 20, clientY: y + 20 })
+  turn += 1
+  fire(PointerEvent, 'pointermove', document.body, { clientX: 700 + 9 * (turn % 40), clientY: 700 })
+}`
+
+const zoomIn = `() => {
+  fire(PointerEvent, 'pointerup', document.body, {})
+  turn += 1
+  const place = { clientX: 900, clientY: 700, ctrlKey: true, deltaY: turn % 2 ? 100 : -100 }
+  fire(WheelEvent, 'wheel', document.querySelector('.cp-wf-lanes'), place)
+}`
+
+const playShow = `(async () => {
+  tab._selectedStepIds = new Set()
+  const { steps } = tab._editedScript()
+  const starts = steps.map(({ startMs }) => startMs).sort((one, other) => one - other)
   const late = { steps: [], timers: [] }
   const trigger = apiService.cpTriggerHotkey
   apiService.cpTriggerHotkey = function (id) {
-    late.steps.push(tab._run.playheadMs - steps[late.steps.length].startMs)
+    late.steps.push(tab._run.playheadMs - starts[late.steps.length])
     return trigger.call(this, id)
   }
   const begin = performance.now()
-  for (const { startMs } of steps) {
+  for (const startMs of starts) {
     setTimeout(() => late.timers.push(performance.now() - begin - startMs), startMs)
   }
   const use = setInterval(() => {
@@ -62,4 +111,4 @@ const playShow = `async musicAddress => {
   await tab._runScript()
   clearInterval(use)
   return late
-}`
+})()`

@@ -1,6 +1,6 @@
 import { errorText, failure } from '../../../shared/results.ts'
 import { features, type Language } from '../config/features.ts'
-import { drawSettingsPage } from '../pages/settings/settings-page.ts'
+import { drawSettingsPage, initSettingsPage } from '../pages/settings/settings-page.ts'
 import { drawUnfinishedPage } from '../pages/unfinished/unfinished-page.ts'
 import { type Answer, apiService } from '../services/api-service.ts'
 import { configService } from '../services/config-service.ts'
@@ -30,8 +30,7 @@ export class App extends Navigation {
 
   readonly checkForUpdates = checkForUpdates
 
-  /** The settings page adds its own. */
-  initSettingsPage?(): Promise<void>
+  readonly initSettingsPage = initSettingsPage
 
   async init(): Promise<void> {
     this.initTheme()
@@ -80,7 +79,7 @@ export class App extends Navigation {
   async initCurrentPage(): Promise<void> {
     const pageId = this.currentPage
     try {
-      if (pageId === 'settings') await this.initSettingsPage?.()
+      if (pageId === 'settings') await this.initSettingsPage()
       else if (this.pages[pageId]) await this.pages[pageId].init?.()
       else drawUnfinishedPage(pageId)
     } catch (error) {

@@ -22,6 +22,7 @@ import '../services/cp-state-store.ts'
 import '../services/saving-notice.ts'
 import '../pages/models/models-page.ts'
 import '../pages/control-panel/control-panel-page.ts'
+import '../pages/onboarding/global-model-onboarding.ts'
 import { App } from './app.ts'
 
 const app = new App()

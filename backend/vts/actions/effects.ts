@@ -121,7 +121,11 @@ async function savePreset(context: ActionContext): Promise<PanelAnswer> {
   const { effects } = await context.installation()
   const name = textOf(context.payload.pp_preset_name).trim()
   if (!presetFile(effects, name)) {
-    return failed({ zh: '预设名称无效', en: 'This cannot be the name of a preset' })
+    return failed({
+      zh: '预设名称无效',
+      en: 'This cannot be the name of a preset',
+      ja: 'この名前はプリセットに使用できません',
+    })
   }
   const { postProcessingEffects } = await listEffects(context.session)
   const entries = postProcessingEffects.flatMap(({ configEntries }) => configEntries)

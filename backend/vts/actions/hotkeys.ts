@@ -173,6 +173,7 @@ function keysOf(value: unknown): KeyTriggers {
   throw new ActionFailure({
     zh: 'VTube Studio 不支持这些按键',
     en: 'VTube Studio cannot use these keys; choose letters, digits, function keys or the number pad',
+    ja: 'VTube Studio はこのキーを使用できません。文字、数字、ファンクションキー、テンキーから選んでください',
   })
 }
 

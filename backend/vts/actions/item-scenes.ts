@@ -78,16 +78,37 @@ async function prepareItemScene(context: ActionContext): Promise<PanelAnswer<Pre
   return { success: true, downgradedBindingIds, downgradedBindings, ...counts }
 }
 
-const noHotkey: Text = { zh: '当前模型没有可用的道具场景快捷键', en: 'The model has no item-scene hotkey to use' }
+const noHotkey: Text = {
+  zh: '当前模型没有可用的道具场景快捷键',
+  en: 'The model has no item-scene hotkey to use',
+  ja: 'モデルに使用できるアイテムシーンのホットキーがありません',
+}
 const otherVersion: Text = {
   zh: `道具场景需要 VTube Studio ${sceneVersion}`,
   en: `Item scenes need VTube Studio ${sceneVersion}`,
+  ja: `アイテムシーンには VTube Studio ${sceneVersion} が必要です`,
 }
-const invalid: Text = { zh: '道具场景的配置或素材无效', en: 'The item scene or one of its files is not valid' }
+const invalid: Text = {
+  zh: '道具场景的配置或素材无效',
+  en: 'The item scene or one of its files is not valid',
+  ja: 'アイテムシーンまたはそのファイルが正しくありません',
+}
 const notLoaded: Readonly<Record<NonNullable<SlotOutcome['code']>, Text>> = {
-  ITEM_SCENE_TRIGGER_FAILED: { zh: 'VTube Studio 未能触发道具场景', en: 'VTube Studio did not start the item scene' },
-  ITEM_SCENE_ASSET_LOAD_FAILED: { zh: '道具场景未能完整加载', en: 'The item scene was not loaded whole' },
-  ITEM_SCENE_LOAD_UNCONFIRMED: { zh: '道具场景没有出现', en: 'The item scene did not appear' },
+  ITEM_SCENE_TRIGGER_FAILED: {
+    zh: 'VTube Studio 未能触发道具场景',
+    en: 'VTube Studio did not start the item scene',
+    ja: 'VTube Studio がアイテムシーンを開始しませんでした',
+  },
+  ITEM_SCENE_ASSET_LOAD_FAILED: {
+    zh: '道具场景未能完整加载',
+    en: 'The item scene was not loaded whole',
+    ja: 'アイテムシーンの一部が読み込まれませんでした',
+  },
+  ITEM_SCENE_LOAD_UNCONFIRMED: {
+    zh: '道具场景没有出现',
+    en: 'The item scene did not appear',
+    ja: 'アイテムシーンが表示されませんでした',
+  },
 }
 
 const oneSlot = new ExclusiveGate()

@@ -180,6 +180,7 @@ async function loadItem({ session, payload, remaining, log }: ActionContext): Pr
 const videosAreWebItems: Text = {
   zh: 'VTube Studio 只能通过网页道具播放视频，请先生成 HTML 页面',
   en: 'VTube Studio shows videos as web items only: make an HTML page of it first',
+  ja: 'VTube Studio は動画を Web アイテムとしてのみ表示します。先に HTML ページを作成してください',
 }
 
 /** An item keeps its layer while it fades out; the one that takes its place would land on the next. */
@@ -217,13 +218,18 @@ const unknownFile = 751
 const sceneFull = 754
 
 function fullScene(limit: number): ActionFailure {
-  return new ActionFailure({ zh: `场景中最多只能有 ${limit} 个道具`, en: `The scene is full: it takes ${limit} items` })
+  return new ActionFailure({
+    zh: `场景中最多只能有 ${limit} 个道具`,
+    en: `The scene is full: it takes ${limit} items`,
+    ja: `シーンがいっぱいです。アイテムは ${limit} 個までです`,
+  })
 }
 
 async function unloadItem({ session, payload, remaining }: ActionContext): Promise<PanelAnswer<UnloadedItem>> {
   const instanceID = textOf(payload.item_instance_id)
   const fileName = textOf(payload.item_file_name)
-  if (instanceID === '' && fileName === '') throw new ActionFailure({ zh: '未指定道具', en: 'No item was given' })
+  if (instanceID === '' && fileName === '')
+    throw new ActionFailure({ zh: '未指定道具', en: 'No item was given', ja: 'アイテムが指定されていません' })
   const unloadedCount = await unloadItems(
     session,
     instanceID ? { instanceIDs: [instanceID] } : { fileNames: [fileName] },
@@ -239,7 +245,12 @@ async function unloadItem({ session, payload, remaining }: ActionContext): Promi
     await delay(100)
     stays = await isOnStage()
   }
-  if (unloadedCount === 0 && stays) return failed({ zh: 'VTube Studio 未移除该道具', en: 'The item was not removed' })
+  if (unloadedCount === 0 && stays)
+    return failed({
+      zh: 'VTube Studio 未移除该道具',
+      en: 'The item was not removed',
+      ja: 'アイテムは削除されませんでした',
+    })
   return { success: true, unloadedCount, confirmedBySceneState: !stays }
 }
 
@@ -252,7 +263,12 @@ async function unloadAllItems({ session, remaining }: ActionContext): Promise<Pa
 async function updateItemState({ session, payload }: ActionContext): Promise<PanelAnswer<ItemState>> {
   const instanceID = textOf(payload.item_instance_id)
   const item = (await listInstances(session)).itemInstancesInScene.find(instance => instance.instanceID === instanceID)
-  if (!item) return failed({ zh: '场景中已没有此道具', en: 'This item is no longer in the scene' })
+  if (!item)
+    return failed({
+      zh: '场景中已没有此道具',
+      en: 'This item is no longer in the scene',
+      ja: 'このアイテムはもうシーンにありません',
+    })
   const isPinned = payload.item_unpin_from_model === 'true' ? await unpin(session, instanceID) : item.pinnedToModel
   const result = { unpinResult: { isPinned } }
   const lock = textOf(payload.item_locked)
@@ -261,6 +277,7 @@ async function updateItemState({ session, payload }: ActionContext): Promise<Pan
     {
       zh: 'VTube Studio 不支持从外部锁定已加载的道具，请在其中双击该道具',
       en: 'VTube Studio cannot lock a loaded item from outside; double-click it',
+      ja: 'VTube Studio は読み込み済みのアイテムを外部からロックできません。アイテムをダブルクリックしてください',
     },
     result,
   )
@@ -272,7 +289,8 @@ async function deleteItemAsset(context: ActionContext): Promise<PanelAnswer> {
   const file = insideFolder((await context.installation()).items, fileName)
   // A link counts by itself: what it leads to is not ours to delete.
   const isThere = file !== null && (await lstat(file).catch(() => null)) !== null
-  if (!isThere) return failed({ zh: '找不到该道具文件', en: 'There is no such item file' })
+  if (!isThere)
+    return failed({ zh: '找不到该道具文件', en: 'There is no such item file', ja: 'そのアイテムファイルはありません' })
   await unloadItems(session, { fileNames: [fileName] }, remaining() - 1500)
   // Windows refuses while VTube Studio still shows the picture fading out.
   await rm(file, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 })

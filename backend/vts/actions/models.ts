@@ -143,9 +143,13 @@ export async function reloadInTime(context: ActionContext, change?: ModelChange)
 }
 
 export const loadFailures: Readonly<Record<Exclude<LoadOutcome, 'loaded'>, Text>> = {
-  loading: { zh: '模型仍在加载', en: 'The model is still being loaded' },
+  loading: { zh: '模型仍在加载', en: 'The model is still being loaded', ja: 'モデルはまだ読み込み中です' },
   refused: refusalText(154),
-  ignored: { zh: 'VTube Studio 没有重新加载模型', en: 'VTube Studio did not load the model again' },
+  ignored: {
+    zh: 'VTube Studio 没有重新加载模型',
+    en: 'VTube Studio did not load the model again',
+    ja: 'VTube Studio がモデルを読み込み直しませんでした',
+  },
 }
 
 export const modelActions = {

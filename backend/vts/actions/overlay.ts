@@ -43,9 +43,18 @@ const status: Action<OverlayStatus> = async ({ session }) => {
 const trigger: Action = async context => {
   const opts = isRecord(context.payload.opts) ? context.payload.opts : {}
   const presetId = textOf(opts.presetId)
-  if (presetId === '') return failed({ zh: '需要指定预设', en: 'No overlay preset was given' })
+  if (presetId === '')
+    return failed({
+      zh: '需要指定预设',
+      en: 'No overlay preset was given',
+      ja: 'オーバーレイのプリセットが指定されていません',
+    })
   if (!(await readOverlayPresets()).some(({ id }) => id === presetId)) {
-    return failed({ zh: `未找到预设: ${presetId}`, en: 'This overlay preset does not exist' })
+    return failed({
+      zh: `未找到预设: ${presetId}`,
+      en: 'This overlay preset does not exist',
+      ja: 'このオーバーレイのプリセットはありません',
+    })
   }
   const sides = opts.reloadIfNeeded === false ? null : await sidesOf(context)
   if (sides && isPending(sides, presetId)) {

@@ -103,7 +103,12 @@ export class ModelStyles {
     model_style_status: async () => ({ success: true, ...this.#shownStatus() }),
     model_style_sync: async ({ payload }) => {
       const wanted = styleGroupsOf(payload.snapshot)
-      if (!wanted) return failed({ zh: '颜色方案无效', en: 'This is not a colour snapshot' })
+      if (!wanted)
+        return failed({
+          zh: '颜色方案无效',
+          en: 'This is not a colour snapshot',
+          ja: 'これはカラースナップショットではありません',
+        })
       this.#wanted = wanted
       return answerFor(await this.#applying.submit({ forced: payload.forceApply === true }))
     },

@@ -14,6 +14,7 @@ const physicsWind: Action = async ({ session, payload }) => {
     return failed({
       zh: '该模型在 VTube Studio 中关闭了物理效果',
       en: 'Physics are switched off for this model in VTube Studio',
+      ja: 'VTube Studio でこのモデルの物理演算がオフになっています',
     })
   }
   const groups = physics.physicsGroups.map(({ groupID }) => groupID)

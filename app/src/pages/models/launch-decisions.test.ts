@@ -1,10 +1,80 @@
 import { expect, test } from 'vitest'
+import type { ModelCatalogEntry } from '../../../bridge/models.ts'
 import { modelEntry } from './fake-bridge.ts'
-import { modelNameOfProduct, modelsLaunchDisplayName, shouldPrepareEncryptedRuntime } from './launch-decisions.ts'
+import {
+  afterDirectSwitch,
+  causeOf,
+  findAgain,
+  isFinalAnswer,
+  isWorthAnotherStart,
+  modelNameOfProduct,
+  modelsLaunchDisplayName,
+  modelsNameMatches,
+  namesToTry,
+  shouldPrepareEncryptedRuntime,
+  stopsLaunch,
+} from './launch-decisions.ts'
 import { findLiveEntry } from './live-model.ts'
+
+const ok = { success: true }
+const notListed = { success: false, code: 'MODEL_NOT_AVAILABLE_IN_VTS' }
+const refused = { success: false, error: 'The user said no' }
+
+test.each([
+  [ok, 'plain', true, true, 'finish'],
+  [ok, 'plain', true, false, 'prepare the others'],
+  [ok, 'plain', false, false, 'prepare the others'],
+  [ok, 'encrypted', true, false, 'finish'],
+  [notListed, 'plain', true, true, 'prepare the model'],
+  [notListed, 'encrypted', true, false, 'prepare the model'],
+  [notListed, 'plain', false, false, 'give up'],
+  [refused, 'encrypted', true, false, 'give up'],
+] as const)(
+  'after the answer %j: a %s model, encrypted ones there: %s, prepared: %s → %s',
+  (switched, sourceType, hasEncryptedModels, isPrepared, expected) => {
+    expect(afterDirectSwitch({ switched, sourceType, hasEncryptedModels, isPrepared })).toBe(expected)
+  },
+)
+
+/** What each failure code of a start means for the steps of a launch. */
+test.each([
+  ['DECRYPT_FAILED', 'damaged files', true, false, false],
+  ['DAT_CORRUPTED', 'damaged files', true, false, false],
+  ['ALL_DAT_CORRUPTED', 'damaged files', false, false, false],
+  ['PROJECTION_FILE_IN_USE', 'held file', true, false, false],
+  ['VFS_START_FAILED', 'drive', true, false, false],
+  ['DOKAN_RUNTIME_NOT_READY', 'drive', true, false, false],
+  ['MODEL_NOT_AVAILABLE_IN_VTS', 'unknown', true, true, true],
+  ['ENCRYPTED_RUNTIME_NOT_READY', 'unknown', true, true, true],
+  ['MODEL_LOAD_REJECTED_BY_VTS', 'unknown', true, false, true],
+  ['VTS_API_NOT_READY', 'unknown', true, false, false],
+])('%s: %s, stops a launch: %s, worth another start: %s, final: %s', (code, cause, stops, again, final) => {
+  const result = { success: false, code }
+  expect(causeOf(result)).toBe(cause)
+  expect([stopsLaunch(result), isWorthAnotherStart(result), isFinalAnswer(result)]).toEqual([stops, again, final])
+})
+
+test.each([
+  [{ reason: 'dokan_not_installed' }, 'drive'],
+  [{ reason: 'dokan_incompatible' }, 'drive'],
+  [{ reason: 'dokan_version_incompatible' }, 'drive'],
+  [{ reason: 'dokan_reboot_required' }, 'drive'],
+  [{ reason: 'no_encrypted_models' }, 'unknown'],
+  [{ cancelled: true, code: 'DECRYPT_FAILED' }, 'user'],
+])('a start that failed with %j is a matter of: %s', (failure, cause) => {
+  expect(causeOf({ success: false, ...failure })).toBe(cause)
+})
+
+test('neither a success nor the user’s own No stops a launch or calls for another start', () => {
+  expect(stopsLaunch(ok) || stopsLaunch({ success: false, cancelled: true })).toBe(false)
+  expect(isWorthAnotherStart({ ...notListed, success: true })).toBe(false)
+  expect(shouldPrepareEncryptedRuntime({ ...notListed, success: true })).toBe(false)
+  expect(shouldPrepareEncryptedRuntime(undefined)).toBe(false)
+})
 
 test.each([
   [{ code: 'MODEL_LOAD_REJECTED_BY_VTS' }, true],
+  [{ code: 'VTS_API_NOT_READY' }, true],
   [{ error: 'VTS API暂未就绪' }, true],
   [{ message: 'The API of VTS\nis NOT READY' }, true],
   [{ error: '创建符号链接失败' }, true],
@@ -28,4 +98,27 @@ test('the card of the model on stage is found by its id, and by its name only wh
   expect(findLiveEntry([mochi, copy], { id: 'id-of-the-copy', name: 'Mochi' })).toBe(copy)
   expect(findLiveEntry([copy, mochi], { id: 'id-in-the-drive', name: 'Mochi' })).toBe(mochi)
   expect(findLiveEntry([copy], { id: 'another', name: 'Mochi' })).toBeUndefined()
+})
+
+test('both names are tried, empty ones left out', () => {
+  const names = (productName: string, modelName: string) =>
+    namesToTry({ productName, modelName, sourceType: 'encrypted' })
+  expect([names('糯米兔', 'Mochi'), names('Inky', 'Inky'), names('', 'Inky')]).toEqual([
+    ['糯米兔', 'Mochi'],
+    ['Inky', 'Inky'],
+    ['Inky'],
+  ])
+})
+
+test('a name belongs to a model by any of its three names, whatever blanks stand around it', () => {
+  const names = [' 糯米兔', 'Mochi ', 'mochi_v2', 'mochi', '', ' ']
+  expect(names.map(name => modelsNameMatches(mochi, name))).toEqual([true, true, true, false, false, false])
+})
+
+test('a clicked model is found again by its file, then by its name and kind', () => {
+  const moved = { ...mochi, path: 'E:\\VTS\\mochi_v2' }
+  const namesake = { ...copy, name: mochi.name } as ModelCatalogEntry
+  expect(findAgain([namesake, moved, mochi], mochi.path, mochi)).toBe(mochi)
+  expect(findAgain([namesake, moved], mochi.path, mochi)).toBe(moved)
+  expect(findAgain([namesake, moved], mochi.path)).toBeUndefined()
 })

@@ -78,14 +78,49 @@ export function shouldPrepareEncryptedRuntime(result: Result | undefined): boole
   )
 }
 
+/** What is known when VTube Studio has answered the first request for the model. */
+export interface DirectSwitch {
+  readonly switched: Result
+  readonly sourceType: SourceType
+  readonly hasEncryptedModels: boolean
+  /** The encrypted models have been brought up during this launch. */
+  readonly isPrepared: boolean
+}
+
+export type NextStep = 'finish' | 'prepare the others' | 'prepare the model' | 'give up'
+
+/** A plain model may be on stage before the encrypted ones can be chosen there; an encrypted one needs them first. */
+export function afterDirectSwitch({ switched, sourceType, hasEncryptedModels, isPrepared }: DirectSwitch): NextStep {
+  if (switched.success) return sourceType === 'plain' && !isPrepared ? 'prepare the others' : 'finish'
+  return hasEncryptedModels && shouldPrepareEncryptedRuntime(switched) ? 'prepare the model' : 'give up'
+}
+
 /** Starting everything again helps when VTube Studio has not taken up the encrypted models. */
-export function isWorthAnotherStart({ code }: Result): boolean {
-  return code === 'MODEL_NOT_AVAILABLE_IN_VTS' || code === 'ENCRYPTED_RUNTIME_NOT_READY'
+export function isWorthAnotherStart({ success, code }: Result): boolean {
+  return !success && (code === 'MODEL_NOT_AVAILABLE_IN_VTS' || code === 'ENCRYPTED_RUNTIME_NOT_READY')
 }
 
 /** The runtime is prepared for the other models too. A refusal or damaged files need not stop this one. */
 export function stopsLaunch(preparation: BackendResult): boolean {
   return !preparation.success && !preparation.cancelled && preparation.code !== 'ALL_DAT_CORRUPTED'
+}
+
+/** Why the encrypted models did not come up, as far as there is help for it. `user`: the user's own No. */
+export type Cause = 'user' | 'damaged files' | 'held file' | 'drive' | 'unknown'
+
+export function causeOf({ cancelled, code, reason }: BackendResult): Cause {
+  if (cancelled) return 'user'
+  if (isDamage(code)) return 'damaged files'
+  if (code === 'PROJECTION_FILE_IN_USE') return 'held file'
+  return isDriveCode(code) || driveReasons.includes(textOf(reason)) ? 'drive' : 'unknown'
+}
+
+export function isDamage(code: unknown): boolean {
+  return code === 'DECRYPT_FAILED' || code === 'DAT_CORRUPTED' || code === 'ALL_DAT_CORRUPTED'
+}
+
+function isDriveCode(code: unknown): boolean {
+  return code === 'VFS_START_FAILED' || code === 'DOKAN_RUNTIME_NOT_READY'
 }
 
 const driveReasons = [
@@ -94,7 +129,3 @@ const driveReasons = [
   'dokan_version_incompatible',
   'dokan_reboot_required',
 ]
-
-export function isDriveFailure({ code, reason }: BackendResult): boolean {
-  return code === 'VFS_START_FAILED' || code === 'DOKAN_RUNTIME_NOT_READY' || driveReasons.includes(textOf(reason))
-}

@@ -45,8 +45,9 @@ function fakePage(models: readonly ModelCatalogEntry[]): LaunchPage {
     refreshModels: async () => {},
     startVfsHealthCheck: note('watch drive'),
     stopVfsHealthCheck() {},
-    modelSwitched() {},
-    _showVfsFailureDialog: async () => note('drive dialog')(),
+    modelSwitched: note('on stage'),
+    _showVfsFailureDialog: async (_result, _isGlobal, launched) =>
+      note(`drive dialog${launched ? ` after ${launched.name}` : ''}`)(),
   }
 }
 
@@ -57,6 +58,8 @@ async function launch(entry: ModelCatalogEntry, answers: object, models = [encry
   await launched
   return bridge.journal
 }
+
+const inky = ['on stage', 'success models.launchSwitched Inky']
 
 beforeEach(() => {
   vi.useFakeTimers()
@@ -80,55 +83,27 @@ describe('a plain model', () => {
     [
       'in a running VTube Studio: the encrypted models follow',
       {},
-      [
-        'checkVtsRunning',
-        'ensureVtsReady',
-        ...load('Inky'),
-        ...prepare,
-        'watch drive',
-        'success models.launchSwitched Inky',
-      ],
+      ['checkVtsRunning', 'ensureVtsReady', ...load('Inky'), ...prepare, 'watch drive', ...inky],
     ],
     [
       'with the encrypted models there already',
       { encryptedRuntimeStatus: { success: true, ready: true } },
-      [
-        'checkVtsRunning',
-        'ensureVtsReady',
-        ...load('Inky'),
-        'encryptedRuntimeStatus',
-        'success models.launchSwitched Inky',
-      ],
+      ['checkVtsRunning', 'ensureVtsReady', ...load('Inky'), 'encryptedRuntimeStatus', ...inky],
     ],
     [
       'in a closed VTube Studio: the encrypted models come first, so that it finds them',
       { checkVtsRunning: [closed, running] },
-      [
-        'checkVtsRunning',
-        ...prepare,
-        'watch drive',
-        'ensureVtsReady',
-        ...load('Inky'),
-        'success models.launchSwitched Inky',
-      ],
+      ['checkVtsRunning', ...prepare, 'watch drive', 'ensureVtsReady', ...load('Inky'), ...inky],
     ],
     [
       'although the user keeps the old configurations',
       { checkVtsRunning: [closed, running], prepareEncryptedRuntime: [cancelled, ok] },
-      [
-        'checkVtsRunning',
-        ...prepare,
-        'ensureVtsReady',
-        ...load('Inky'),
-        ...prepare,
-        'watch drive',
-        'success models.launchSwitched Inky',
-      ],
+      ['checkVtsRunning', ...prepare, 'ensureVtsReady', ...load('Inky'), ...prepare, 'watch drive', ...inky],
     ],
     [
       'in slow mode, which has no drive',
       { prepareEncryptedRuntime: { success: true, slow_mode: true } },
-      ['checkVtsRunning', 'ensureVtsReady', ...load('Inky'), ...prepare, 'success models.launchSwitched Inky'],
+      ['checkVtsRunning', 'ensureVtsReady', ...load('Inky'), ...prepare, ...inky],
     ],
     [
       'without a VTube Studio that answers',
@@ -153,8 +128,19 @@ describe('a plain model', () => {
         'ensureVtsReady',
         ...load('Inky'),
         ...prepare,
+        'on stage',
         'warning 模型已切换，但加密模型链路准备失败：broken',
       ],
+    ],
+    [
+      'switched, but without the drive: the dialog says both',
+      { prepareEncryptedRuntime: { ...failed, reason: 'dokan_not_installed' } },
+      ['checkVtsRunning', 'ensureVtsReady', ...load('Inky'), ...prepare, 'on stage', 'drive dialog after Inky'],
+    ],
+    [
+      'switched, but with a file that another program holds: the success comes first',
+      { prepareEncryptedRuntime: { ...failed, code: 'PROJECTION_FILE_IN_USE' } },
+      ['checkVtsRunning', 'ensureVtsReady', ...load('Inky'), ...prepare, ...inky, 'warning models.projectionFileInUse'],
     ],
   ])('%s', async (_case, answers, expected) => {
     expect(await launch(plain, answers)).toEqual(expected)
@@ -165,7 +151,7 @@ describe('a plain model', () => {
       'checkVtsRunning',
       'ensureVtsReady',
       ...load('Inky'),
-      'success models.launchSwitched Inky',
+      ...inky,
     ])
   })
 })
@@ -181,6 +167,7 @@ describe('an encrypted model', () => {
         'ensureVtsReady',
         ...load('糯米兔'),
         ...load('Mochi'),
+        'on stage',
         'success models.launchSwitched Mochi',
       ],
     ],
@@ -195,6 +182,7 @@ describe('an encrypted model', () => {
         ...load('Mochi'),
         'encryptedRuntimeStatus',
         ...load('糯米兔'),
+        'on stage',
         'success models.launchStartedAndSwitched Mochi',
       ],
     ],
@@ -215,17 +203,9 @@ describe('an encrypted model', () => {
       ],
     ],
     [
-      'with a preparation that the user stops',
+      'with a preparation that the user stops, who has to be told nothing',
       { loadModelViaApi: notListed, prepareEncryptedRuntime: cancelled },
-      [
-        'checkVtsRunning',
-        'checkVtsRunning',
-        'ensureVtsReady',
-        ...load('糯米兔'),
-        ...load('Mochi'),
-        ...prepare,
-        'error 启动加密模型链路失败: User cancelled',
-      ],
+      ['checkVtsRunning', 'checkVtsRunning', 'ensureVtsReady', ...load('糯米兔'), ...load('Mochi'), ...prepare],
     ],
     [
       'with VTube Studio, which is closed',
@@ -235,6 +215,7 @@ describe('an encrypted model', () => {
         'launchAllModels',
         'watch drive',
         ...load('糯米兔'),
+        'on stage',
         'success models.launchStartedAndSwitched Mochi',
       ],
     ],
@@ -246,6 +227,7 @@ describe('an encrypted model', () => {
         'launchAllModels',
         'watch drive',
         ...load('糯米兔'),
+        'on stage',
         'success models.launchStartedAndSwitched Mochi',
         'warning models.projectionFileInUseRecovered',
       ],
@@ -330,9 +312,9 @@ test.each([
     [0, 90, 90, 90, 94, 90, 90],
   ],
 ])('the bar tells how far %s is', async (_case, entry, answers, expected) => {
-  const percents: (number | undefined)[] = []
+  const percents: number[] = []
   bridge.reset({ ...working, ...answers })
-  const note = (_text: string, percent?: number) => void percents.push(percent)
+  const note = (_text: string, percent?: number | 'waiting') => void percents.push(Number(percent))
   const page = { ...fakePage([encrypted, plain]), showProgress: note, updateProgress: note }
   const launched = modelsLaunchModel(page, entry.path)
   await vi.runAllTimersAsync()

@@ -8,18 +8,19 @@ import { showError, showSuccess, showWarning } from '../../utils/toast.ts'
 import { modelsEnterControlPanelAfterSuccessfulLaunch } from './after-launch.ts'
 import { Launch } from './launch.ts'
 import {
+  afterDirectSwitch,
+  type Cause,
+  causeOf,
   findAgain,
-  isDriveFailure,
   isWorthAnotherStart,
   modelNameOfProduct,
   namesToTry,
   pageHasEncryptedModels,
   productNameOf,
   type SourceType,
-  shouldPrepareEncryptedRuntime,
   stopsLaunch,
 } from './launch-decisions.ts'
-import type { LaunchPage } from './launch-page.ts'
+import type { LaunchedModel, LaunchPage } from './launch-page.ts'
 import { afterPreparation, afterStart, directly, type Wait, waitAndLoadModelViaApi } from './model-switch.ts'
 import { modelsVts } from './models-vts.ts'
 import {
@@ -116,13 +117,11 @@ async function run(page: LaunchPage, road: () => Promise<Result>): Promise<Resul
 
 async function takeDirectRoad(launch: Launch): Promise<Result> {
   const { page, target } = launch
-  let isPrepared = false
+  const hasEncryptedModels = pageHasEncryptedModels(page)
   const { vts_running: isRunning } = await apiService.checkVtsRunning()
-  if (!isRunning && pageHasEncryptedModels(page)) {
-    const preparation = await prepareEncryptedRuntimeIfNeeded(launch, 20)
-    if (stopsLaunch(preparation)) return reportRuntimeFailure(launch, preparation, '准备加密模型链路失败: ')
-    isPrepared = preparation.success && !preparation.skipped
-  }
+  // VTube Studio takes up encrypted models when it starts
+  const prepared = isRunning || !hasEncryptedModels ? null : await prepareEncryptedRuntimeIfNeeded(launch, 20)
+  if (prepared && stopsLaunch(prepared)) return reportRuntimeFailure(launch, prepared, '准备加密模型链路失败: ')
 
   page.updateProgress('检查 VTS API 状态...', 10)
   const ready = await launch.start.ensureVtsReady()
@@ -130,20 +129,35 @@ async function takeDirectRoad(launch: Launch): Promise<Result> {
 
   page.updateProgress('尝试直接切换模型...', 20)
   const switched = await switchModel(launch, directly)
-  if (switched.success) {
-    if (target.sourceType === 'plain' && !isPrepared) {
-      const preparation = await prepareEncryptedRuntimeIfNeeded(launch, 70)
-      if (stopsLaunch(preparation)) {
-        page.modelSwitched()
-        return reportRuntimeFailure(launch, preparation, '模型已切换，但加密模型链路准备失败：', showWarning)
-      }
-    }
-    return succeed(launch, switched, 'models.launchSwitched')
+  const { sourceType } = target
+  switch (afterDirectSwitch({ switched, sourceType, hasEncryptedModels, isPrepared: prepared?.success === true })) {
+    case 'finish':
+      return succeed(launch, switched, 'models.launchSwitched')
+    case 'prepare the others':
+      return prepareTheOthers(launch, switched)
+    case 'prepare the model':
+      return prepareAndSwitch(launch)
+    case 'give up':
+      return launch.fail(switched, showWarning, 'models.vtsSwitchFailedRetry')
   }
-  if (!shouldPrepareEncryptedRuntime(switched) || !pageHasEncryptedModels(page)) {
-    return launch.fail(switched, showWarning, 'models.vtsSwitchFailedRetry')
-  }
+}
 
+/** The model is on stage whatever comes of the others, so a failure is told second. */
+async function prepareTheOthers(launch: Launch, switched: Result): Promise<Result> {
+  const preparation = await prepareEncryptedRuntimeIfNeeded(launch, 70)
+  if (!stopsLaunch(preparation)) return succeed(launch, switched, 'models.launchSwitched')
+  launch.arrive()
+  const cause = causeOf(preparation)
+  if (cause === 'unknown') {
+    return launch.failInChinese(preparation, showWarning, '模型已切换，但加密模型链路准备失败：')
+  }
+  if (cause !== 'drive') showSuccess(i18n.t('models.launchSwitched', { model: launch.displayName }))
+  await explain(launch, preparation, cause, launch.launchedModel)
+  return preparation
+}
+
+async function prepareAndSwitch(launch: Launch): Promise<Result> {
+  const { page } = launch
   page.updateProgress('目标未就绪，正在准备加密模型和受保护素材链路...', 50)
   const preparation = await prepareEncryptedRuntimeIfNeeded(launch, 50)
   if (!preparation.success) return reportRuntimeFailure(launch, preparation, '启动加密模型链路失败: ')
@@ -155,23 +169,16 @@ async function takeDirectRoad(launch: Launch): Promise<Result> {
 
 async function takeFullRoad(launch: Launch): Promise<Result> {
   const started = await launchAll(launch)
-  if (started.cancelled) {
-    launch.page.hideProgress()
-    return started
-  }
   if (!started.success) return reportRuntimeFailure(launch, started, '启动失败: ')
   watchDrive(launch, started)
 
   let loaded = await switchAfterStart(launch)
-  if (!loaded.success && isWorthAnotherStart(loaded)) {
+  if (isWorthAnotherStart(loaded)) {
     launch.page.updateProgress('检测到模型未进入 VTS 列表，自动重试启动链路...', 94)
     await apiService.stopModel(launch.start.folder)
     await delay(1500)
     const restarted = await launchAll(launch)
-    if (!restarted.success) {
-      if (await isExplainedByFiles(launch, restarted)) return restarted
-      return launch.failInChinese(restarted, showError, '自动恢复失败: ')
-    }
+    if (!restarted.success) return reportRuntimeFailure(launch, restarted, '自动恢复失败: ', ['drive'])
     loaded = await switchAfterStart(launch)
   }
   if (loaded.success) return succeed(launch, loaded, 'models.launchStartedAndSwitched')
@@ -220,8 +227,7 @@ function watchDrive({ page }: Launch, started: BackendResult): void {
 async function succeed(launch: Launch, loaded: Result, text: string): Promise<Result> {
   const { page, displayName: model, target } = launch
   launch.noticeHeldFile(loaded)
-  configService.addRecentModel(model)
-  page.modelSwitched()
+  launch.arrive()
   page.hideProgress()
   showSuccess(i18n.t(text, { model }))
   modelsHandleProjectionFileInUseWarning(page, launch.heldFile)
@@ -229,20 +235,28 @@ async function succeed(launch: Launch, loaded: Result, text: string): Promise<Re
   return loaded
 }
 
-/** Whoever knows the failure explains it; `opening` is for all others. */
+/** Whoever can help explains the failure; `opening` is for all others, and for causes that are `unhelped` here. */
 async function reportRuntimeFailure(
   launch: Launch,
   result: BackendResult,
   opening: string,
-  show = showError,
+  unhelped: readonly Cause[] = [],
 ): Promise<Result> {
-  if (await isExplainedByFiles(launch, result)) return result
-  if (!isDriveFailure(result)) return launch.failInChinese(result, show, opening)
-  launch.page.hideProgress()
-  await launch.page._showVfsFailureDialog(result, launch.start.isGlobal)
+  const cause = causeOf(result)
+  if (cause === 'unknown' || unhelped.includes(cause)) return launch.failInChinese(result, showError, opening)
+  await explain(launch, result, cause)
   return result
 }
 
-async function isExplainedByFiles({ page }: Launch, result: BackendResult): Promise<boolean> {
-  return (await modelsMaybeHandleDatRepair(page, result)) || modelsHandleProjectionFileInUse(page, result)
+/** Nobody has to be told of his own No. */
+async function explain(
+  { page, start }: Launch,
+  result: BackendResult,
+  cause: Exclude<Cause, 'unknown'>,
+  launched?: LaunchedModel,
+): Promise<void> {
+  page.hideProgress()
+  if (cause === 'damaged files') await modelsMaybeHandleDatRepair(page, result)
+  if (cause === 'held file') modelsHandleProjectionFileInUse(page, result)
+  if (cause === 'drive') await page._showVfsFailureDialog(result, start.isGlobal, launched)
 }

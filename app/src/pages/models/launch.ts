@@ -1,9 +1,11 @@
 import type { Result } from '../../../../shared/results.ts'
+import type { ModelCatalogEntry } from '../../../bridge/models.ts'
 import { features } from '../../config/features.ts'
+import { configService } from '../../services/config-service.ts'
 import { i18n } from '../../services/i18n.ts'
 import { VtsStart } from '../../services/vts-start.ts'
-import { type LaunchTarget, modelsLaunchDisplayName } from './launch-decisions.ts'
-import type { LaunchPage } from './launch-page.ts'
+import { type LaunchTarget, modelsLaunchDisplayName, modelsNameMatches } from './launch-decisions.ts'
+import type { LaunchedModel, LaunchPage } from './launch-page.ts'
 import { modelsFindProjectionFileInUseWarning } from './repair.ts'
 import { modelsPlainReason, modelsResultReason } from './result-reason.ts'
 
@@ -21,6 +23,19 @@ export class Launch {
     this.target = target
     this.displayName = modelsLaunchDisplayName(page, target.productName, target.modelName, features.isGlobal())
     this.start = new VtsStart(page.vtsPath ?? '')
+  }
+
+  get launchedModel(): LaunchedModel {
+    const { productName, sourceType } = this.target
+    const isTarget = (entry: ModelCatalogEntry) =>
+      entry.source_type === sourceType && modelsNameMatches(entry, productName)
+    return { name: this.displayName, picture: this.page.models.find(isTarget)?.iconBase64 ?? '' }
+  }
+
+  /** VTube Studio shows the model. */
+  arrive(): void {
+    configService.addRecentModel(this.displayName)
+    this.page.modelSwitched()
   }
 
   noticeHeldFile(result: object): void {

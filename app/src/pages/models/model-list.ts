@@ -1,15 +1,15 @@
 import { html, render, type TemplateResult } from 'lit-html'
-import type { ModelCatalogEntry } from '../../../bridge/models.ts'
 import { emptyState } from '../../components/empty-state.ts'
 import { icon } from '../../components/icon.ts'
 import { i18n } from '../../services/i18n.ts'
+import { cardStates, type Stage } from './card-state.ts'
 import type { Entries } from './catalogue-cache.ts'
 import { cardToCome, modelSections } from './models-renderers.ts'
 
 export type ListContent =
   | { readonly show: 'scanning' | 'no-folder' | 'nothing' }
   | { readonly show: 'failure'; readonly reason: string }
-  | { readonly show: 'models'; readonly models: Entries; readonly live?: ModelCatalogEntry }
+  | { readonly show: 'models'; readonly models: Entries; readonly stage: Stage }
 
 export interface ListActions {
   selectFolder(): void
@@ -41,8 +41,8 @@ export class ModelList {
   #drawCards(count: number): void {
     clearTimeout(this.#next)
     if (this.#content.show !== 'models') return
-    const { models, live } = this.#content
-    render(modelSections(models, count, live), this.#element)
+    const { models, stage } = this.#content
+    render(modelSections(models, count, cardStates(models, stage)), this.#element)
     this.#cardsDrawn = Math.min(count, models.length)
     // An animation frame would still draw them together with the first ones
     if (count < models.length) this.#next = setTimeout(() => this.#drawCards(count + cardsPerFrame), frameMs)

@@ -1,26 +1,73 @@
-import { textOf } from '../../../../shared/records.ts'
+import { html, nothing, type TemplateResult } from 'lit-html'
 import type { BackendResult } from '../../../bridge/models.ts'
-import { showMessageBox } from '../../components/message-box.ts'
+import { type Choice, showChoices } from '../../components/choice-dialog.ts'
 import { i18n } from '../../services/i18n.ts'
-import type { LaunchPage } from './launch-page.ts'
-import { modelsResultReason, modelsSuggestion } from './result-reason.ts'
+import { DOKAN_TEXT, type DokanText } from './dokan-texts.ts'
+import { type Guidance, guidanceFor } from './drive-guidance.ts'
+import { modelsFailureLanguage } from './failure-language.ts'
+import type { LaunchedModel, LaunchPage } from './launch-page.ts'
+import { modelsPromptV1V2Coexist } from './v1-coexistence.ts'
+import { switchToV1 } from './v1-switch.ts'
 
-/** Explains why the virtual drive is not there and what helps. */
+/** Explains why the virtual drive is not there, and helps as far as the launcher can. */
 export async function modelsShowVfsFailureDialog(
-  _page: LaunchPage,
+  page: LaunchPage,
   result: BackendResult,
-  _isGlobal: boolean,
+  isGlobal: boolean,
+  launched?: LaunchedModel,
 ): Promise<void> {
-  const installer = textOf(result.dokan_setup)
-  const paragraphs = [
-    i18n.t('launch.driveFailed'),
-    modelsResultReason(result),
-    modelsSuggestion(result),
-    installer && i18n.t('launch.installDriver', { installer }),
-    i18n.t('launch.thenLaunchAgain'),
-  ]
-  await showMessageBox({ text: paragraphs.filter(Boolean).join('\n\n') })
+  const language = modelsFailureLanguage(isGlobal)
+  const text = DOKAN_TEXT[language]
+  const guidance = guidanceFor(result, language)
+  const answer = await modelsFailureChoice(guidance, text, launched)
+  if (answer === 'v1') await switchToV1(page, isGlobal, text)
+  if (answer === 'primary') await guidance.help?.run(page)
 }
 
-export const modelsFailures = { modelsShowVfsFailureDialog }
+type Answer = 'primary' | 'v1' | 'cancel'
+
+async function modelsFailureChoice(
+  { help, ...guidance }: Guidance,
+  text: DokanText,
+  launched: LaunchedModel | undefined,
+): Promise<Answer> {
+  const answer = await showChoices<Answer>(dialog => {
+    const link = html`<button class="link" type="button" @click=${() => dialog.close('primary')}>${help?.text}</button>`
+    return {
+      ...guidance,
+      head: launched && headAbout(launched),
+      paragraphs: guidance.paragraphs.map((paragraph, index, { length }) =>
+        help?.look === 'link' && index === length - 1 ? html`${paragraph} ${link}` : paragraph,
+      ),
+      choices: choicesOf(help, text),
+    }
+  })
+  return answer ?? 'cancel'
+}
+
+/** Where there is nothing to do but to read, "Later" would stand twice: the first one is the cross. */
+function choicesOf(help: Guidance['help'], text: DokanText): readonly Choice<Answer>[] {
+  return help?.look === 'button'
+    ? [
+        { answer: 'cancel', text: text.later, look: 'btn-ghost' },
+        { answer: 'v1', text: text.useV1, look: '' },
+        { answer: 'primary', text: help.text, look: 'btn-primary' },
+      ]
+    : [
+        { answer: 'cancel', text: text.later, look: 'dialog-close' },
+        { answer: 'v1', text: text.useV1, look: 'btn-ghost' },
+        { answer: 'cancel', text: text.later, look: '' },
+      ]
+}
+
+function headAbout({ name, picture }: LaunchedModel): TemplateResult {
+  return html`
+    <div class="dialog-live">
+      ${picture ? html`<img src=${picture} alt="" />` : nothing}${i18n.t('models.launchSwitched', { model: name })}
+      <span class="badge badge-live">${i18n.t('cp.modelLoaded')}</span>
+    </div>
+  `
+}
+
+export const modelsFailures = { modelsShowVfsFailureDialog, switchToV1, modelsPromptV1V2Coexist }
 Object.assign(globalThis, { modelsFailures })

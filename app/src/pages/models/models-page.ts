@@ -1,7 +1,6 @@
 import { html } from 'lit-html'
-import { SingleFlight } from '../../../../shared/async/single-flight.ts'
 import type { ProgressMessage } from '../../../bridge/events.ts'
-import type { BackendResult } from '../../../bridge/models.ts'
+import type { BackendResult, ModelCatalogEntry } from '../../../bridge/models.ts'
 import { icon } from '../../components/icon.ts'
 import { showView } from '../../components/show-view.ts'
 import { pageContainer } from '../../js/page-containers.ts'
@@ -10,16 +9,19 @@ import { configService } from '../../services/config-service.ts'
 import { i18n } from '../../services/i18n.ts'
 import { showToast } from '../../utils/toast.ts'
 import type { Entries } from './catalogue-cache.ts'
-import type { LaunchPage } from './launch-page.ts'
-import { findLiveEntry, LiveModelWatch } from './live-model.ts'
+import { CurrentLaunch } from './current-launch.ts'
+import { downloadFigures } from './download-figures.ts'
+import { findAgain } from './launch-decisions.ts'
+import type { LaunchedModel, LaunchPage } from './launch-page.ts'
+import { LiveModelWatch } from './live-model.ts'
 import { type ListContent, ModelList } from './model-list.ts'
 import { modelsActions } from './models-actions.ts'
 import { modelsFailures } from './models-failures.ts'
 import { startVfsHealthCheck, stopVfsHealthCheck, type Timer } from './models-health.ts'
 import { modelsState, type RefreshResult } from './models-state.ts'
 import { modelsUI } from './models-ui.ts'
-import { neighbours } from './neighbours.ts'
-import { ProgressBox } from './progress-box.ts'
+import { type Percent, ProgressBox, type Task } from './progress-box.ts'
+import './launch.css'
 import './models.css'
 
 type ModelsPageElements = Readonly<
@@ -50,17 +52,19 @@ export class ModelsPage implements LaunchPage {
   _vfsHealthCheckTimer: Timer | null = null
   _vfsHealthCheckWarned = false
   _vfsHealthCheckInFlight = false
+  /** The user is asked at most once in a run whether the previous launcher is wanted. */
+  _v1v2PromptShown = false
   /** There once the page has been started. */
   progress!: ProgressBox
   elements!: ModelsPageElements
   #list!: ModelList
   readonly #container = pageContainer('models')
   readonly #liveModel = new LiveModelWatch(this.#container, () => this.renderModelList())
-  readonly #launch = new SingleFlight<unknown>()
+  readonly #launch = new CurrentLaunch(() => this.renderModelList())
   #scansRunning = 0
 
   get _launchPromise(): Promise<unknown> | null {
-    return this.#launch.current ?? null
+    return this.#launch.promise
   }
 
   /** Runs once; the shell calls it on every switch to the page. */
@@ -101,7 +105,7 @@ export class ModelsPage implements LaunchPage {
 
   async _maybePromptV1V2Coexist(): Promise<void> {
     try {
-      await neighbours.modelsFailures?.modelsPromptV1V2Coexist?.(this)
+      await modelsFailures.modelsPromptV1V2Coexist(this)
     } catch (error) {
       console.warn('[Models] V1/V2 coexist prompt skipped:', error)
     }
@@ -114,7 +118,7 @@ export class ModelsPage implements LaunchPage {
     btnReset.addEventListener('click', () => this.resetModels())
     this.bindModelListEvents()
     apiService.onProgress(event => {
-      if (this.shouldHandleProgress(event)) this.updateProgress(event.message, event.percent)
+      if (this.shouldHandleProgress(event)) this.updateProgress(event.message, event.percent, downloadFigures(event))
     })
     window.addEventListener('languageChanged', () => {
       this.updateVtsPathDisplay()
@@ -158,15 +162,13 @@ export class ModelsPage implements LaunchPage {
 
   /** While one runs, every further call gets its result, whichever model it names. */
   launchModel(path: string): Promise<unknown> {
-    return this._runLaunchOnce(() => modelsActions.modelsLaunchModel(this, path))
+    if (this.#launch.running && !(this.#launch.isOf(path) && this.progress.reopen())) this.#nameRunningLaunch()
+    return this._runLaunchOnce(() => modelsActions.modelsLaunchModel(this, path), findAgain(this.models, path))
   }
 
-  _runLaunchOnce(operation: () => Promise<unknown>): Promise<unknown> {
-    if (this.#launch.running) {
-      console.log('[Models] Reusing the active model launch flow')
-      this.#showRunningLaunch()
-    }
-    return this.#launch.run(() => this.#changeLiveModel(operation))
+  _runLaunchOnce(operation: () => Promise<unknown>, entry?: ModelCatalogEntry): Promise<unknown> {
+    if (this.#launch.running) console.log('[Models] Reusing the active model launch flow')
+    return this.#launch.run(() => this.#changeLiveModel(operation), entry)
   }
 
   resetModelCache(modelName: string): Promise<void> {
@@ -182,19 +184,23 @@ export class ModelsPage implements LaunchPage {
   }
 
   modelSwitched(): void {
+    this.#launch.arrive()
     this.#liveModel.follow()
   }
 
-  showProgress(text: string, percent: number, titleKey?: string): void {
-    modelsUI.modelsShowProgress(this, text, percent, titleKey)
+  showProgress(text: string, percent: Percent, task: Task = this.#launch.task): void {
+    modelsUI.modelsShowProgress(this, text, percent, task)
   }
 
-  updateProgress(text: string, percent?: number): void {
-    modelsUI.modelsUpdateProgress(this, text, percent)
+  updateProgress(text: string, percent?: number, figures?: string): void {
+    const wasAsking = this.progress.isAsking
+    modelsUI.modelsUpdateProgress(this, text, percent, figures)
+    if (this.progress.isAsking !== wasAsking) this.renderModelList()
   }
 
   hideProgress(): void {
     modelsUI.modelsHideProgress(this)
+    this.#launch.settle()
   }
 
   startVfsHealthCheck(driveLetter: string): void {
@@ -205,15 +211,18 @@ export class ModelsPage implements LaunchPage {
     stopVfsHealthCheck(this)
   }
 
-  _showVfsFailureDialog(result: BackendResult, isGlobal: boolean): Promise<void> {
-    return modelsFailures.modelsShowVfsFailureDialog(this, result, isGlobal)
+  _showVfsFailureDialog(result: BackendResult, isGlobal: boolean, launched?: LaunchedModel): Promise<void> {
+    return modelsFailures.modelsShowVfsFailureDialog(this, result, isGlobal, launched)
   }
 
   #content(): ListContent {
     const { models, hasScanned, scanFailure, vtsPath } = this
     if (!hasScanned) return { show: 'scanning' }
     if (!vtsPath) return { show: 'no-folder' }
-    if (models.length > 0) return { show: 'models', models, live: findLiveEntry(models, this.#liveModel.current) }
+    if (models.length > 0) {
+      const stage = { live: this.#liveModel.current, launch: this.#launch.state(this.progress.isAsking) }
+      return { show: 'models', models, stage }
+    }
     return scanFailure ? { show: 'failure', reason: scanFailure } : { show: 'nothing' }
   }
 
@@ -224,7 +233,7 @@ export class ModelsPage implements LaunchPage {
 
   /** A reset would take away what a launch in the background is bringing up. */
   async #unlessLaunching(reset: () => Promise<void>): Promise<void> {
-    if (this.#launch.running) this.#showRunningLaunch()
+    if (this.#launch.running) this.#nameRunningLaunch()
     else await this.#changeLiveModel(reset)
   }
 
@@ -238,8 +247,8 @@ export class ModelsPage implements LaunchPage {
     }
   }
 
-  #showRunningLaunch(): void {
-    if (!this.progress.reopen()) showToast(i18n.t('launch.stillRunning'))
+  #nameRunningLaunch(): void {
+    showToast(i18n.t('launch.stillRunning', { model: this.#launch.modelName }))
   }
 
   /** Before the first launch, looking would only make VTube Studio ask its user whether the launcher may. */

@@ -1,14 +1,19 @@
 import type { ModelsPage } from './models-page.ts'
+import type { Percent, Task } from './progress-box.ts'
 
 type WithProgress = Pick<ModelsPage, 'progress'>
 
-/** `titleKey` names the text that says what is being done. */
-export function modelsShowProgress({ progress }: WithProgress, text: string, percent: number, titleKey?: string): void {
-  progress.show(text, percent, titleKey)
+export function modelsShowProgress({ progress }: WithProgress, text: string, percent: Percent, task?: Task): void {
+  progress.show(text, percent, task)
 }
 
-export function modelsUpdateProgress({ progress }: WithProgress, text: string, percent?: number): void {
-  progress.update(text, percent)
+export function modelsUpdateProgress(
+  { progress }: WithProgress,
+  text: string,
+  percent?: number,
+  figures?: string,
+): void {
+  progress.update(text, percent, figures)
 }
 
 export function modelsHideProgress({ progress }: WithProgress): void {

@@ -7,13 +7,13 @@ import { translateProgressMessage } from '../../utils/progress-texts.ts'
 
 /** What is being done, and whom it is about. */
 export interface Task {
-  /** Names the text of the title. */
-  readonly titleKey: string
+  /** In the language that the user has at this moment. */
+  title(): string
   readonly name?: string
   readonly picture?: string
 }
 
-export const launchTask: Task = { titleKey: 'progress.title' }
+export const launchTask: Task = { title: () => i18n.t('progress.title') }
 
 /** `waiting`: nobody knows how long it takes. */
 export type Percent = number | 'waiting'
@@ -79,7 +79,7 @@ export class ProgressBox {
         <div class="dialog-head">
           ${task.picture ? html`<img src=${task.picture} alt="" />` : nothing}
           <div>
-            <h2 class="dialog-title">${i18n.t(isAsking ? 'launch.allow' : task.titleKey)}</h2>
+            <h2 class="dialog-title">${isAsking ? i18n.t('launch.allow') : task.title()}</h2>
             ${task.name ? html`<p class="dialog-message">${task.name}</p>` : nothing}
           </div>
         </div>

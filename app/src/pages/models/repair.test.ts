@@ -1,11 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { showChoices } from '../../components/choice-dialog.ts'
 import { features } from '../../config/features.ts'
 import { i18n } from '../../services/i18n.ts'
-import { dialogManager } from '../../utils/dialog-manager.ts'
 import { modelsFindProjectionFileInUseWarning, modelsMaybeHandleDatRepair } from './repair.ts'
 
 const { bridge } = await vi.hoisted(() => import('./fake-bridge.ts'))
 
+vi.mock('../../components/choice-dialog.ts', () => ({ showChoices: vi.fn() }))
 vi.mock('../../utils/toast.ts', () => ({
   showSuccess: (text: string) => bridge.journal.push(`success ${text}`),
   showWarning: (text: string) => bridge.journal.push(`warning ${text}`),
@@ -32,7 +33,7 @@ afterEach(() => vi.restoreAllMocks())
 
 function inEdition(edition: 'cn' | 'global', agrees = true): void {
   vi.spyOn(features, 'isGlobal').mockReturnValue(edition === 'global')
-  vi.spyOn(dialogManager, 'show').mockResolvedValue(agrees ? {} : null)
+  vi.mocked(showChoices).mockResolvedValue(agrees)
 }
 
 test('the global edition names the files as they are on disk and on the cards', async () => {

@@ -1,20 +1,20 @@
 import { isRecord, textOf, type UnknownRecord } from '../../../../shared/records.ts'
+import { showChoices } from '../../components/choice-dialog.ts'
 import { features } from '../../config/features.ts'
 import { apiService } from '../../services/api-service.ts'
 import { i18n } from '../../services/i18n.ts'
-import { dialogManager } from '../../utils/dialog-manager.ts'
 import { showError, showSuccess, showWarning } from '../../utils/toast.ts'
+import { isDamage } from './launch-decisions.ts'
 import type { LaunchPage } from './launch-page.ts'
+import { strong } from './message-paragraphs.ts'
 import { modelsResultReason } from './result-reason.ts'
 
 /** Other pages have no progress box to close. */
 type AnyPage = Partial<LaunchPage> | null | undefined
 
-const damageCodes = ['DECRYPT_FAILED', 'DAT_CORRUPTED', 'ALL_DAT_CORRUPTED']
-
 /** Offers to repair damaged model files, or says how to. False when the failure is another one. */
 export async function modelsMaybeHandleDatRepair(page: AnyPage, result: UnknownRecord | undefined): Promise<boolean> {
-  if (!result || !damageCodes.includes(textOf(result.code))) return false
+  if (!result || !isDamage(result.code)) return false
   page?.hideProgress?.()
   const files = repairableFiles(result)
   if (features.isGlobal() || files.length === 0) {
@@ -38,21 +38,34 @@ function repairableFiles({ repairable_dat_files: listed }: UnknownRecord): Repai
 }
 
 async function userAgreesToRepair(files: readonly RepairableFile[]): Promise<boolean> {
-  const names = files.map(file => textOf(file.product_name) || textOf(file.model_name) || textOf(file.name))
-  const models = names.filter(Boolean).join('、') || files.length
-  const answer = await dialogManager.show({
+  const models = files.map(nameOf).filter(Boolean).join('、') || String(files.length)
+  const answer = await showChoices<boolean>(() => ({
+    art: 'spot-file.svg',
     title: i18n.t('models.repair.confirmTitle'),
-    message: i18n.t('models.repair.confirmBody', { models }),
-    confirmText: i18n.t('models.repair.confirmAction'),
-    cancelText: i18n.t('models.repair.cancelAction'),
-  })
-  return answer !== null
+    paragraphs: i18n
+      .t('models.repair.confirmBody', { models })
+      .split('\n\n')
+      .map(paragraph => (paragraph === models ? strong(models) : paragraph)),
+    choices: [
+      { answer: false, text: i18n.t('models.repair.cancelAction'), look: 'btn-ghost' },
+      { answer: true, text: i18n.t('models.repair.confirmAction'), look: 'btn-primary' },
+    ],
+  }))
+  return answer === true
+}
+
+function nameOf(file: RepairableFile): string {
+  return textOf(file.product_name) || textOf(file.model_name) || textOf(file.name)
 }
 
 /** The first file that cannot be repaired ends it. */
 async function repairAll(page: AnyPage, files: readonly RepairableFile[]): Promise<void> {
-  for (const file of files) {
-    page?.showProgress?.(i18n.t('models.repair.preparing'), 5, 'models.repair.confirmTitle')
+  for (const [index, file] of files.entries()) {
+    page?.showProgress?.(i18n.t('models.repair.preparing'), 5, {
+      title: () => i18n.t('models.repair.confirmTitle'),
+      name: files.length > 1 ? `${nameOf(file)}（${index + 1} / ${files.length}）` : nameOf(file),
+      picture: page.models?.find(entry => entry.path === file.path)?.iconBase64,
+    })
     const result = await apiService.repairCorruptedModel(file.path, page?.vtsPath ?? '', false)
     page?.hideProgress?.()
     if (result.success) continue

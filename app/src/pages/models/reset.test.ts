@@ -16,6 +16,7 @@ vi.mock('../../utils/toast.ts', () => ({
 
 const page = {
   vtsPath: 'D:\\VTS',
+  models: [],
   showProgress() {},
   updateProgress() {},
   hideProgress() {},

@@ -7,7 +7,9 @@ import { i18n } from '../../services/i18n.ts'
 import { dialogManager } from '../../utils/dialog-manager.ts'
 import { raiseWindow } from '../../utils/raise-window.ts'
 import { showError, showSuccess, showWarning } from '../../utils/toast.ts'
+import { modelsNameMatches } from './launch-decisions.ts'
 import type { LaunchPage } from './launch-page.ts'
+import type { Task } from './progress-box.ts'
 import { modelsResultReason } from './result-reason.ts'
 
 /** Clears what is cached of one model, so that the next launch reads its model file anew. */
@@ -20,6 +22,11 @@ export async function modelsResetModelCache(page: LaunchPage, model: string): Pr
   })
   if (!agreed) return
   await work(page, {
+    task: {
+      title: () => i18n.t('model.resetCache'),
+      name: model,
+      picture: page.models.find(entry => modelsNameMatches(entry, model))?.iconBase64,
+    },
     text: '正在重置模型缓存...',
     percent: 20,
     run: folder => apiService.resetModel(model, folder),
@@ -60,6 +67,7 @@ export async function modelsResetAll(page: LaunchPage): Promise<void> {
   if (answer.dialogAction === 'restorePrevious') return modelsRestorePrevious(page, { skipConfirmation: true })
   page.stopVfsHealthCheck()
   await work(page, {
+    task: { title: () => i18n.t('models.reset.title') },
     text: '重置中...',
     percent: 50,
     run: folder => apiService.resetAll(folder, answer.cleanVtubeHotkeys === true),
@@ -81,6 +89,7 @@ export async function modelsRestorePrevious(page: LaunchPage, { skipConfirmation
   if (!agreed) return
   page.stopVfsHealthCheck()
   await work(page, {
+    task: { title: () => i18n.t('models.reset.restorePrevious') },
     text: i18n.t('models.reset.restoring'),
     percent: 40,
     run: folder => apiService.restorePreviousModels(folder),
@@ -91,6 +100,7 @@ export async function modelsRestorePrevious(page: LaunchPage, { skipConfirmation
 }
 
 interface Work {
+  readonly task: Task
   readonly text: string
   readonly percent: number
   run(folder: string): Promise<FlatResult>
@@ -100,8 +110,11 @@ interface Work {
   showFailure(message: string): void
 }
 
-async function work(page: LaunchPage, { text, percent, run, describe, failed, showFailure }: Work): Promise<void> {
-  page.showProgress(text, percent, 'model.resetCache')
+async function work(
+  page: LaunchPage,
+  { task, text, percent, run, describe, failed, showFailure }: Work,
+): Promise<void> {
+  page.showProgress(text, percent, task)
   try {
     const result = await run(page.vtsPath ?? '')
     if (!result.success) throw new Error(modelsResultReason(result))

@@ -1,37 +1,73 @@
 import { html, nothing } from 'lit-html'
 import { icon } from '../../components/icon.ts'
 import { showView } from '../../components/show-view.ts'
+import { switchRow } from '../../components/switch-row.ts'
 import { features } from '../../config/features.ts'
 import { pageContainer } from '../../js/page-containers.ts'
+import { configService } from '../../services/config-service.ts'
 import { i18n } from '../../services/i18n.ts'
+import { inUserLanguage } from '../../services/user-language.ts'
+import { advancedSettings } from './advanced-settings.ts'
+import { neighbours } from './neighbours.ts'
+import { hideGlobalShop, setPlainTextureFiles, setStopModelOnLauncherExit } from './setting-changes.ts'
+import { startupRow } from './startup-setting.ts'
+import { v1Row } from './v1-setting.ts'
+import { followMainProcess, virtualDriveRow } from './virtual-drive-setting.ts'
+import { vtsFolderRow } from './vts-folder-setting.ts'
 import './settings.css'
+
+let redraw = () => {}
+/** Fields keep what was typed into them until the page is opened again. */
+let openings = 0
 
 /** The shell binds the theme buttons and the language select, which the sidebar has too. */
 export function drawSettingsPage(): void {
-  showView(pageContainer('settings'), view, 'window')
+  redraw = showView(pageContainer('settings'), view, 'window')
+}
+
+/** Shows the settings as they are now. The shell calls it on each switch to the page. */
+export async function initSettingsPage(): Promise<void> {
+  openings += 1
+  redraw()
+  await followMainProcess()
+  redraw()
 }
 
 const view = () => html`
-  <header class="page-header">
-    <h1 class="page-title">${i18n.t('settings.pageTitle')}</h1>
-  </header>
+  <header class="page-header"><h1 class="page-title">${i18n.t('settings.pageTitle')}</h1></header>
   <div class="page-body">
     <div class="settings">
-    <section class="settings-column">
-    <h2 class="section-title">${i18n.t('settings.appearance')}</h2>
-    <div class="card">
-      <div class="setting-row">
-        <span class="setting-text">${i18n.t('settings.theme')}</span>
-        <div class="segmented">
-          <button type="button" data-theme-choice="light">${icon('sun', '☀️')}${i18n.t('settings.themeLight')}</button>
-          <button type="button" data-theme-choice="dark">${icon('moon', '🌙')}${i18n.t('settings.themeDark')}</button>
-        </div>
+      <div class="settings-column">
+        ${appearance()}
+        <h2 class="section-title">${i18n.t('settings.vtsSettings')}</h2>
+        <div class="card">${vtsFolderRow(redraw)} ${virtualDriveRow(redraw)}</div>
+        ${launching()} ${withoutLauncher()}
       </div>
-      ${features.isEnabled('showLanguageSwitcher') ? languageRow() : nothing}
+      <div class="settings-column">
+        ${updates()} ${features.isGlobal() ? shop() : nothing}
+        <h2 class="section-title">${i18n.t('settings.troubleshooting')}</h2>
+        <div class="card">${v1Row(redraw)}</div>
+        ${advancedSettings(openings)}
+      </div>
     </div>
-    <p class="field-hint">${i18n.t('unfinished.settings')}</p>
-    </section>
+  </div>
+`
+
+const appearance = () => html`
+  <h2 class="section-title">${i18n.t('settings.appearance')}</h2>
+  <div class="card">
+    <div class="setting-row">
+      <span class="setting-text">${i18n.t('settings.theme')}</span>
+      <div class="segmented">
+        <button type="button" data-theme-choice="light" title=${inUserLanguage('浅色主题')}>
+          ${icon('sun', '☀️')}${i18n.t('settings.themeLight')}
+        </button>
+        <button type="button" data-theme-choice="dark" title=${inUserLanguage('深色主题')}>
+          ${icon('moon', '🌙')}${i18n.t('settings.themeDark')}
+        </button>
+      </div>
     </div>
+    ${features.isEnabled('showLanguageSwitcher') ? languageRow() : nothing}
   </div>
 `
 
@@ -43,5 +79,72 @@ const languageRow = () => html`
       <option value="ja-JP">日本語</option>
       <option value="zh-CN">简体中文</option>
     </select>
+  </div>
+`
+
+/** What a launch does. */
+const launching = () => html`
+  <div class="card">
+    ${switchRow({
+      id: 'setting-steam-launch',
+      label: i18n.t('settings.steamLaunch'),
+      hint: i18n.t('settings.steamLaunchDesc'),
+      checked: configService.getUseSteamLaunch(),
+      onChange: useSteam => configService.setUseSteamLaunch(useSteam),
+    })}
+    ${switchRow({
+      id: 'setting-enter-control-panel',
+      label: i18n.t('settings.autoEnterControlPanelAfterLaunch'),
+      hint: i18n.t('settings.autoEnterControlPanelAfterLaunchDesc'),
+      checked: configService.shouldAutoEnterControlPanelAfterLaunch(),
+      onChange: enabled => configService.setAutoEnterControlPanelAfterLaunch(enabled),
+    })}
+  </div>
+`
+
+/** What goes on without the launcher. */
+const withoutLauncher = () => html`
+  <div class="card">
+    ${startupRow(redraw)}
+    ${switchRow({
+      id: 'setting-stop-model-on-exit',
+      label: i18n.t('settings.stopModelOnLauncherExit'),
+      hint: i18n.t('settings.stopModelOnLauncherExitDesc'),
+      checked: configService.shouldStopModelOnLauncherExit(),
+      onChange: setStopModelOnLauncherExit,
+    })}
+    ${switchRow({
+      id: 'setting-plain-textures',
+      label: i18n.t('settings.plainTextureFiles'),
+      hint: i18n.t('settings.plainTextureFilesDesc'),
+      checked: configService.shouldUsePlainTextureFiles(),
+      onChange: setPlainTextureFiles,
+    })}
+  </div>
+`
+
+const updates = () => html`
+  <h2 class="section-title">${i18n.t('settings.launcherUpdate')}</h2>
+  <div class="card">
+    <div class="setting-row">
+      <span class="setting-text"><span class="field-hint">${i18n.t('settings.launcherUpdateDesc')}</span></span>
+      <button class="btn" id="btn-check-launcher-update" type="button"
+        @click=${() => neighbours.app?.checkForUpdates({ manual: true })}>
+        ${icon('refresh-cw', '↻')}${i18n.t('settings.checkLauncherUpdate')}
+      </button>
+    </div>
+  </div>
+`
+
+const shop = () => html`
+  <h2 class="section-title">${i18n.t('settings.globalShopSettings')}</h2>
+  <div class="card" id="setting-section-global-shop">
+    ${switchRow({
+      id: 'setting-hide-global-shop',
+      label: i18n.t('settings.hideGlobalShop'),
+      hint: i18n.t('settings.hideGlobalShopDesc'),
+      checked: configService.shouldHideGlobalShop(),
+      onChange: hideGlobalShop,
+    })}
   </div>
 `

@@ -1,9 +1,8 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
-import { isRecord, type UnknownRecord } from '../../../../../shared/records.ts'
+import type { UnknownRecord } from '../../../../../shared/records.ts'
 import type { Result } from '../../../../../shared/results.ts'
-import type { Background } from '../../../../bridge/control-panel.ts'
+import type { Background, BackgroundList } from '../../../../bridge/control-panel.ts'
 import { apiService } from '../../../services/api-service.ts'
-import { cpStateStore } from '../../../services/cp-state-store.ts'
 import { inUserLanguage, reasonOf } from '../../../services/user-language.ts'
 import { showSuccess, showWarning } from '../../../utils/toast.ts'
 import { addCard, type CardPlace } from '../cards/card.ts'
@@ -13,6 +12,7 @@ import { flashCards } from '../cards/flash.ts'
 import { folderCard } from '../cards/folder-card.ts'
 import { folderTexts } from '../cards/folder-texts.ts'
 import { importAssets } from '../cards/import-assets.ts'
+import { ListReader, type ReadingOptions } from '../cards/list-reader.ts'
 import { failedList, loadingList } from '../cards/list-states.ts'
 import { showConfirmDialog } from '../dialogs.ts'
 import { CPFolderStore, type Folder } from '../folder-store.ts'
@@ -28,10 +28,10 @@ import { BackgroundSwitch } from './background-switch.ts'
 import { backgroundsToolbar } from './backgrounds-toolbar.ts'
 import { banner, pendingOf } from './banner.ts'
 import { costOf, findBackground, withStatus } from './find-background.ts'
-import { applyFolderConfigs, folderConfig } from './folder-configs.ts'
+import { applyResourceConfigs, resourceConfig } from './resource-configs.ts'
 import { PhysicsWind } from './wind/physics-wind.ts'
 import { askForWind } from './wind/wind-dialog.ts'
-import { CP_PHYSICS_WIND_ID, CP_PHYSICS_WIND_SETTINGS_KEY, windNamed } from './wind/wind-settings.ts'
+import { CP_PHYSICS_WIND_ID, windNamed } from './wind/wind-settings.ts'
 import './backgrounds.css'
 
 declare module '../panel.ts' {
@@ -45,14 +45,16 @@ const texts = { ...folderTexts, deleteMessage: 'cp.backgrounds.deleteFolderConfi
 /** The pictures and films behind the model, and the wind in its hair. */
 export class CPBackgroundsTab extends CPCardTab<Background> {
   _backgrounds: readonly Background[] = []
-  _fetchPromise: Promise<void> | null = null
   _hasFetched = false
   _needsRefresh = true
   _bgFilter: BackgroundFilter = 'all'
   readonly #switch: BackgroundSwitch
   readonly #wind = new PhysicsWind(() => this.redraw())
-  #isReading = false
-  #failure = ''
+  readonly #reader = new ListReader<BackgroundList>({
+    ask: () => apiService.cpListBackgrounds(),
+    take: list => this.#takeList(list),
+    redraw: () => this.redraw(),
+  })
 
   constructor(cp: Panel) {
     const folderStore = new CPFolderStore('backgrounds', { defaultTriggerEnabled: false })
@@ -71,7 +73,7 @@ export class CPBackgroundsTab extends CPCardTab<Background> {
   }
 
   override onActivate(): void {
-    if (this._fetchPromise) return
+    if (this.#reader.isReading) return
     if (this._needsRefresh || !this._hasFetched) void this._fetchBackgrounds({ force: true })
     else this.redraw()
   }
@@ -101,29 +103,15 @@ export class CPBackgroundsTab extends CPCardTab<Background> {
     return this._backgrounds.filter(background => costOf(background) !== 'nothing').length
   }
 
-  /** A failure leaves the last list to workflows and live presets. Never rejects. */
-  _fetchBackgrounds({ force = false, silent = false } = {}): Promise<void> {
-    if (this._fetchPromise && !force) return this._fetchPromise
-    const reading: Promise<void> = this.#read(silent).finally(() => {
-      if (this._fetchPromise === reading) this._fetchPromise = null
-    })
-    this._fetchPromise = reading
-    return reading
+  _fetchBackgrounds(options?: ReadingOptions): Promise<void> {
+    return this.#reader.read(options)
   }
 
-  async #read(silent: boolean): Promise<void> {
-    this.#isReading = !silent
-    this.redraw()
-    const answer = await apiService.cpListBackgrounds()
-    this.#isReading = false
-    this.#failure = answer.success ? '' : reasonOf(answer) || 'Failed to load backgrounds'
-    if (answer.success) {
-      this._backgrounds = answer.backgrounds
-      this._hasFetched = true
-      this._needsRefresh = false
-      if (answer.reloadStatus.success) this.cp._emitModelConfigReloadStatus(answer.reloadStatus)
-    }
-    this.redraw()
+  #takeList({ backgrounds, reloadStatus }: BackgroundList): void {
+    this._backgrounds = backgrounds
+    this._hasFetched = true
+    this._needsRefresh = false
+    if (reloadStatus.success) this.cp._emitModelConfigReloadStatus(reloadStatus)
   }
 
   // Switching
@@ -249,20 +237,11 @@ export class CPBackgroundsTab extends CPCardTab<Background> {
   }
 
   exportBackgroundResourceConfig(resource: TabResource | null): UnknownRecord | null {
-    const { id = '', type, name = '', raw = {} } = resource ?? {}
-    if (type === 'physicsWind') return { domain: 'physicsWind', id, type, data: structuredClone(raw) }
-    return type === 'backgroundFolder' ? folderConfig(this._folderStore, id, name) : null
+    return resource && resourceConfig(this._folderStore, resource)
   }
 
   async applyImportedBackgroundResourceConfigs(configs: readonly unknown[] = []): Promise<void> {
-    const usable = configs.filter(isRecord).filter(({ domain, data }) => domain && isRecord(data))
-    for (const { domain, data, preserveExisting } of usable) {
-      const isSet = Object.keys(cpStateStore.getUi(CP_PHYSICS_WIND_SETTINGS_KEY) ?? {}).length > 0
-      if (domain === 'physicsWind' && !(preserveExisting && isSet)) this.#wind.save(data)
-    }
-    const isFolder = ({ domain, type, data }: UnknownRecord) =>
-      domain === 'backgrounds' && [type, isRecord(data) ? data.type : ''].includes('backgroundFolder')
-    applyFolderConfigs(this._folderStore, usable.filter(isFolder))
+    applyResourceConfigs({ folders: this._folderStore, wind: this.#wind }, configs)
     this.redraw()
   }
 
@@ -278,15 +257,15 @@ export class CPBackgroundsTab extends CPCardTab<Background> {
       <div class="cp-toolbar">${backgroundsToolbar(this, this.#wind, this._backgrounds.length)}</div>
       ${filterBar(this._bgFilter)}
       ${banner(pending, this.#switch.isSettingUp)}
-      <div id="cp-bg-grid" aria-busy=${this.#isReading} @mouseover=${playUnderPointer} @mouseout=${playUnderPointer}>
-        ${this.#isReading ? loadingList(this.t('cp.bgLoading')) : nothing}
+      <div id="cp-bg-grid" aria-busy=${this.#reader.isAwaited} @mouseover=${playUnderPointer} @mouseout=${playUnderPointer}>
+        ${this.#reader.isAwaited ? loadingList(this.t('cp.bgLoading')) : nothing}
         ${this.#list()}
       </div>
     `
   }
 
   #list(): TemplateResult | typeof nothing {
-    if (this.#failure) return failedList(this.#failure, 'refresh-backgrounds')
+    if (this.#reader.failure) return failedList(this.#reader.failure, 'refresh-backgrounds')
     if (!this._hasFetched && this._backgrounds.length === 0) return nothing
     const shown = this._backgrounds.filter(background => matchesFilter(background, this._bgFilter))
     if (shown.length === 0 && this._backgrounds.length > 0) return nothing

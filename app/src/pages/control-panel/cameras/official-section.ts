@@ -1,7 +1,9 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { icon } from '../../../components/icon.ts'
 import { i18n } from '../../../services/i18n.ts'
+import { scopeOf } from '../cards/card-hands.ts'
 import { heading } from '../cards/sections.ts'
+import { cameraKind } from './camera-cards.ts'
 
 const storageKey = 'cp_cameras_official_collapsed'
 
@@ -45,7 +47,7 @@ export function officialSection(
     <div class="cp-grid-divider"></div>
     <section class="cp-grid-section">
       ${heading({ title: i18n.t('cp.cameras.officialPresets'), sign, count: cards.length })}
-      ${isCollapsed ? nothing : html`<div class="cp-grid-cards" id="cp-cameras-official-grid">${cards}</div>`}
+      ${isCollapsed ? nothing : html`<div class="cp-grid-cards" id="cp-cameras-official-grid" data-cp-reorder-scope=${scopeOf(cameraKind)}>${cards}</div>`}
     </section>
   `
 }

@@ -17,7 +17,9 @@ export const expressionKind: CardKind = {
   source: 'store',
 }
 
-export function nameOfHotkey({ type, name, file, hotkeyID }: LiveHotkey): string {
+type NamedHotkey = Pick<LiveHotkey, 'type' | 'name' | 'file' | 'hotkeyID'>
+
+export function nameOfHotkey({ type, name, file, hotkeyID }: NamedHotkey): string {
   if (type.trim() === 'RemoveAllExpressions') return i18n.t('globalOnboarding.clearAllExpressions')
   return name || file || hotkeyID || i18n.t('globalOnboarding.unnamedHotkey')
 }

@@ -6,8 +6,22 @@ import { showWarning } from '../../../utils/toast.ts'
 import { vtsShortcutKeys } from '../../../utils/vts-keys.ts'
 import { clear, type KeySlots, press, record, slotsOf, triggersOf } from './key-slots.ts'
 
+/** Names of the texts that differ from place to place. */
+const panelTexts = {
+  title: 'cp.editKeysTitle',
+  hint: 'cp.editKeysHint',
+  clickToRecord: 'cp.clickToRecord',
+  pressKey: 'cp.pressKey',
+}
+
+type KeysTexts = typeof panelTexts
+
 /** Lets the user press up to three keys for a hotkey. Undefined when he backs out. */
-export async function askForKeys(hotkeyName: string, present: KeyTriggers): Promise<KeyTriggers | undefined> {
+export async function askForKeys(
+  hotkeyName: string,
+  present: KeyTriggers,
+  texts: KeysTexts = panelTexts,
+): Promise<KeyTriggers | undefined> {
   let slots = slotsOf(present)
   const change = (next: KeySlots) => {
     slots = next
@@ -17,7 +31,7 @@ export async function askForKeys(hotkeyName: string, present: KeyTriggers): Prom
     layer: 'cp-dialog-overlay',
     // Escape is a key that can be chosen; pressed once too often, it must not cost the others
     closedBy: 'click',
-    content: modal => view(hotkeyName, slots, change, modal),
+    content: modal => view(hotkeyName, texts, slots, change, modal),
   })
   const listening = new AbortController()
   const listen = (event: KeyboardEvent) => {
@@ -39,6 +53,7 @@ export async function askForKeys(hotkeyName: string, present: KeyTriggers): Prom
 
 function view(
   hotkeyName: string,
+  texts: KeysTexts,
   slots: KeySlots,
   change: (next: KeySlots) => void,
   dialog: Modal<KeyTriggers>,
@@ -46,11 +61,11 @@ function view(
   return html`
     <div class="cp-dialog" tabindex="-1">
       <header>
-        <div class="cp-dialog-title">${i18n.t('cp.editKeysTitle')}</div>
+        <div class="cp-dialog-title">${i18n.t(texts.title)}</div>
         <div class="cp-dialog-subtitle">${hotkeyName}</div>
       </header>
-      <div class="cp-key-slots">${slots.keys.map((_key, slot) => slotView(slots, slot, change))}</div>
-      <span class="field-hint">${i18n.t('cp.editKeysHint')}</span>
+      <div class="cp-key-slots">${slots.keys.map((_key, slot) => slotView(texts, slots, slot, change))}</div>
+      <span class="field-hint">${i18n.t(texts.hint)}</span>
       <div class="cp-dialog-buttons">
         <button class="cp-dialog-btn cancel" type="button" @click=${() => dialog.close()}>${i18n.t('dialog.cancel')}</button>
         <button class="cp-dialog-btn primary" type="button" @click=${() => dialog.close(triggersOf(slots))}
@@ -60,7 +75,7 @@ function view(
   `
 }
 
-function slotView(slots: KeySlots, slot: number, change: (next: KeySlots) => void): TemplateResult {
+function slotView(texts: KeysTexts, slots: KeySlots, slot: number, change: (next: KeySlots) => void): TemplateResult {
   const key = slots.keys[slot] ?? null
   const label = `${i18n.t('cp.key')} ${slot + 1}`
   const choose = () => change(record(slots, slot))
@@ -70,8 +85,8 @@ function slotView(slots: KeySlots, slot: number, change: (next: KeySlots) => voi
   return html`
     <div class="cp-key-slot ${slots.recording?.slot === slot ? 'recording' : ''}">
       <label for="cp-key-${slot + 1}">${label}</label>
-      <input id="cp-key-${slot + 1}" readonly placeholder=${i18n.t('cp.clickToRecord')}
-        .value=${key === null ? i18n.t('cp.pressKey') : vtsShortcutKeys.displayName(key)}
+      <input id="cp-key-${slot + 1}" readonly placeholder=${i18n.t(texts.clickToRecord)}
+        .value=${key === null ? i18n.t(texts.pressKey) : vtsShortcutKeys.displayName(key)}
         @click=${choose} @keydown=${chooseByKey} />
       <button class="cp-key-clear" type="button" title=${i18n.t('cp.clear')} aria-label="${i18n.t('cp.clear')}: ${label}"
         @click=${() => change(clear(slots, slot))}>✕</button>

@@ -11,6 +11,7 @@ import { isVideo } from './item-names.ts'
 import { itemKind } from './item-resources.ts'
 import { itemSigns } from './item-signs.ts'
 import { getLoadSettings, isKeptOffModel } from './load-settings.ts'
+import { perLanguage } from './per-language.ts'
 import { videoPicture } from './video-picture.ts'
 
 /** `isAtWork`: it is on its way to the stage or from it. */
@@ -44,7 +45,7 @@ export function itemCardAt(item: Item, place: CardPlace, isAtWork: boolean): Tem
       ${isFilm ? html`<div class="cp-card-hint">${i18n.t('cp.items.videoSourceHint')}</div>` : nothing}
       ${folderBadge(place)}
     `,
-    actions: html`${favoriteButton(card)}${buttonsOf(isFilm).map(button => cardButton(card, button))}${
+    actions: html`${favoriteButton(card)}${(isFilm ? filmButtons() : itemButtons()).map(button => cardButton(card, button))}${
       isFilm ? nothing : shortcutButton({ tabId: 'items', type: 'item', id: fileName, name })
     }`,
   })
@@ -77,29 +78,33 @@ function pictureOf(item: Item): TemplateResult {
   return html`<span class="icon cp-card-placeholder" aria-hidden="true" style="--icon: var(--i-${name})">${emoji}</span>`
 }
 
-function buttonsOf(isFilm: boolean): readonly CardButton[] {
-  const text = (key: string) => i18n.t(`cp.items.${key}`)
-  const film: CardButton = {
+const text = (key: string) => i18n.t(`cp.items.${key}`)
+
+const commonButtons = (): readonly CardButton[] => [
+  { action: 'duplicate-item', title: text('duplicate'), icon: ['copy', '⧉'] },
+  { action: 'edit-item-alias', title: i18n.t('cp.editAlias'), icon: ['pencil', '✏'] },
+]
+
+const itemButtons = perLanguage<readonly CardButton[]>(() => [
+  ...commonButtons(),
+  { action: 'open-layer-dialog', title: text('layerTitle'), label: text('layerButton'), icon: ['layers', ''] },
+  {
+    action: 'open-load-settings',
+    title: text('loadSettingsTitle'),
+    label: text('settingsButton'),
+    icon: ['sliders-horizontal', ''],
+  },
+])
+
+const filmButtons = perLanguage<readonly CardButton[]>(() => [
+  ...commonButtons(),
+  {
     action: 'generate-video-html',
     title: text('videoGenerateTitle'),
     label: text('videoGenerateShort'),
     icon: ['file-code', ''],
-  }
-  const others: readonly CardButton[] = [
-    { action: 'open-layer-dialog', title: text('layerTitle'), label: text('layerButton'), icon: ['layers', ''] },
-    {
-      action: 'open-load-settings',
-      title: text('loadSettingsTitle'),
-      label: text('settingsButton'),
-      icon: ['sliders-horizontal', ''],
-    },
-  ]
-  return [
-    { action: 'duplicate-item', title: text('duplicate'), icon: ['copy', '⧉'] },
-    { action: 'edit-item-alias', title: i18n.t('cp.editAlias'), icon: ['pencil', '✏'] },
-    ...(isFilm ? [film] : others),
-  ]
-}
+  },
+])
 
 /** Changes what viewers see now, or how the item comes back. */
 function liveActions(card: CardRef, { fileName, instances: [instance] }: Item): TemplateResult | typeof nothing {

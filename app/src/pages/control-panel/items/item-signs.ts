@@ -3,6 +3,7 @@ import { icon } from '../../../components/icon.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { layerAt, layerName } from './layers.ts'
 import { getLayer, getLoadSettings, isKeptOffModel } from './load-settings.ts'
+import { perLanguage } from './per-language.ts'
 
 interface Sign {
   readonly className: string
@@ -23,15 +24,24 @@ export function itemSigns(fileName: string, isLocked: boolean): TemplateResult {
 
 function signsOf(fileName: string, isLocked: boolean): readonly Sign[] {
   const { uniqueInstance, useTransform, locked } = getLoadSettings(fileName)
+  const { unique, multi, placed, unpinned, lock } = signs()
   const layer = getLayer(fileName)
   return [
     ...(layer === null ? [] : [layerSign(layer)]),
-    uniqueInstance ? sign('is-unique', 'repeat-1', 'badgeUnique') : sign('is-multi', 'copy-plus', 'badgeMulti'),
-    ...(useTransform ? [sign('is-placed', 'locate-fixed', 'badgeTransform')] : []),
-    ...(isKeptOffModel(fileName) ? [sign('is-unpinned', 'pin-off', 'badgeUnpin')] : []),
-    ...(locked || isLocked ? [sign('is-locked', 'lock', 'badgeLocked')] : []),
+    uniqueInstance ? unique : multi,
+    ...(useTransform ? [placed] : []),
+    ...(isKeptOffModel(fileName) ? [unpinned] : []),
+    ...(locked || isLocked ? [lock] : []),
   ]
 }
+
+const signs = perLanguage(() => ({
+  unique: sign('is-unique', 'repeat-1', 'badgeUnique'),
+  multi: sign('is-multi', 'copy-plus', 'badgeMulti'),
+  placed: sign('is-placed', 'locate-fixed', 'badgeTransform'),
+  unpinned: sign('is-unpinned', 'pin-off', 'badgeUnpin'),
+  lock: sign('is-locked', 'lock', 'badgeLocked'),
+}))
 
 function layerSign(order: number): Sign {
   const pictures = { front: 'arrow-up-to-line', middle: 'layers', back: 'arrow-down-to-line' } as const

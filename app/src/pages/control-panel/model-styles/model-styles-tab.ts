@@ -52,9 +52,11 @@ export class CPModelStylesTab extends CPTabBase {
   #read = new SingleFlight<FlatAnswer<StyleCatalog>>()
 
   render(container: HTMLElement): void {
+    // An empty stage is no change of the model
+    if (this.cp._currentModelId === '') this.onModelChanged()
     render(this.#view(), container)
-    // Another model came on stage while the tab was open
-    if (this.#mustRead && !this.loading) void this.refreshCatalog({ forceReapply: true })
+    // While the tab was open, VTube Studio came back or showed another model
+    if (this.#isUnread && !this.loading) void this.refreshCatalog({ forceReapply: true })
   }
 
   override onActivate(): void {
@@ -238,15 +240,17 @@ export class CPModelStylesTab extends CPTabBase {
   }
 
   #view(): TemplateResult {
-    return html`<div class="cp-styles" @input=${this.#change} @change=${this.#change}>${this.#content()}</div>`
+    const { catalog } = this
+    if (catalog) {
+      return html`<div class="cp-styles" @input=${this.#change} @change=${this.#change}>${this.#content(catalog)}</div>`
+    }
+    const isReading = this.loading || (this.#isUnread && !this.#failure)
+    return isReading ? loadingList(this.t('cp.modelStyles.loading')) : noStylesView(this.#failure)
   }
 
-  #content(): TemplateResult {
-    const { catalog, loading } = this
+  #content(catalog: StyleCatalog): TemplateResult {
+    const { loading } = this
     const { status, error } = this.#sync
-    if (!catalog) {
-      return loading || this.#mustRead ? loadingList(this.t('cp.modelStyles.loading')) : noStylesView(this.#failure)
-    }
     const cards = this.#cards(catalog)
     // The live bridge waits for a model that has colours; here is one that has none
     const isPlain = status?.state === 'waiting_model' && !cards.some(({ setting }) => setting.enabled)
@@ -265,8 +269,8 @@ export class CPModelStylesTab extends CPTabBase {
   }
 
   /** There is a model whose groups nobody has read yet. */
-  get #mustRead(): boolean {
-    return !this.catalog && !this.#failure && Boolean(this.cp._currentModelId)
+  get #isUnread(): boolean {
+    return !this.catalog && Boolean(this.cp._currentModelId)
   }
 }
 

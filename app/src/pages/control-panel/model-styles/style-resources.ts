@@ -107,9 +107,10 @@ function snapshotOf(modelID: string, modelName: string, groups: readonly StyleEn
 function workflowEntries(record: StyleRecord, modelID: string, modelName: string): StyleEntry[] {
   const own = record.snapshot().groups.filter(({ selector }) => selector.modelID === modelID)
   return own.map(entry => {
-    const { color, ...colourless } = { ...entry, selector: { ...entry.selector, modelName } }
+    const copy = { ...entry, selector: { ...entry.selector, modelName } }
     const setting = record.settingOf(modelID, entry.stateKey.slice(modelID.length + 1))
-    if (setting?.workflowColorPolicy === 'inherit') return { ...colourless, colorPolicy: 'inherit' }
-    return { ...colourless, ...(color && { color }) }
+    if (setting?.workflowColorPolicy !== 'inherit') return copy
+    const { color: _white, ...colourless } = copy
+    return { ...colourless, colorPolicy: 'inherit' }
   })
 }

@@ -11,8 +11,14 @@ interface KeyboardHost extends WorkflowHost {
   _triggerWorkflowShortcut(scriptId: string): Promise<true>
 }
 
+/** Who has come to a control with the keys wants to press it. After a click it only happens to have the focus. */
+let reachedByKeys: EventTarget | null = null
+
 /** Before anything on the page takes the key. */
 export function bindWorkflowKeyboard(host: KeyboardHost): void {
+  document.addEventListener('focusin', ({ target }) => {
+    reachedByKeys = (target as Element).matches(':focus-visible') ? target : null
+  })
   document.addEventListener('keydown', event => pressKey(host, event), { capture: true })
 }
 
@@ -53,9 +59,8 @@ function answerTo(host: KeyboardHost, event: KeyboardEvent): (() => boolean) | n
   }
 }
 
-/** Who has come to a button with the keys wants to press it; after a click it is only by chance in focus. */
 function isPressedByKeys(target: EventTarget | null): boolean {
-  return (target as Element | null)?.matches?.(pressable) ?? false
+  return target === reachedByKeys && Boolean((target as Element | null)?.matches?.(pressable))
 }
 
-const pressable = ':is(button, a, .cp-card, .cp-wf-script-item, .cp-wf-folder-head):focus-visible'
+const pressable = 'button, a, .cp-card, .cp-wf-script-item, .cp-wf-folder-head'

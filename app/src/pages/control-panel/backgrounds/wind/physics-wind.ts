@@ -38,6 +38,11 @@ export class PhysicsWind {
     return this.#settings
   }
 
+  /** Whether the user or a package has ever set it. */
+  get isSet(): boolean {
+    return Object.keys(cpStateStore.getUi(CP_PHYSICS_WIND_SETTINGS_KEY) ?? {}).length > 0
+  }
+
   get isOn(): boolean {
     return this.#blowing !== null
   }

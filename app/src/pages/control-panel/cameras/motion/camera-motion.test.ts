@@ -188,6 +188,15 @@ describe('while one moves', () => {
     expect([await stopping, said()]).toEqual([{ success: true, stopped: false }, []])
   })
 
+  test.each([0, 1])('a stop also comes before the first move, of %i s, is sent', async timeInSeconds => {
+    stage.answerMs = 100
+    void motion.restoreCamera(saved({ size: 10, timeInSeconds }))
+    await pass(50)
+    void motion.stopCamera()
+    await pass(1000)
+    expect([stage.now.size, said()]).toEqual([0, ['已停止镜头执行']])
+  })
+
   test('a reset stops it first', async () => {
     void motion.restoreCamera(saved({ size: 10, timeInSeconds: 4 }))
     await pass(2000)

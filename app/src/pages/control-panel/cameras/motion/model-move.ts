@@ -39,6 +39,7 @@ interface MoveParts {
 
 /** Settles when the model stands where it should, or soon after the sign went up. */
 export async function carryOut(move: ModelMove, { model, expressions }: MoveParts, stop: StopSign): Promise<MoveEnd> {
+  if (stop.isUp) return { answer: nothingToDo }
   const { from, to, seconds } = move
   const isThere = move.isSeen && isWithin(distance(from, to), unseenDistance)
   if (isThere && move.expressions.length === 0) return { answer: nothingToDo }

@@ -3,6 +3,7 @@ import type { EditingHost } from '../host.ts'
 import { wfId } from '../ids.ts'
 import type { WorkflowAudioClip, WorkflowScript, WorkflowStep } from '../records.ts'
 import { WorkflowTimelineModel } from '../timeline-model.ts'
+import { workflowNormalizeTracks } from '../tracks.ts'
 import { filledText, lengthOr } from '../values.ts'
 import { audiosIn, type Clip, clipKey, clipsOf, keyOf, lengthOf, stepsIn } from './clip.ts'
 import { WorkflowTimelineSelection } from './selection.ts'
@@ -128,8 +129,11 @@ export function removeClips(host: EditingHost, keys: ReadonlySet<string>): boole
   return true
 }
 
-function saveClips(host: EditingHost, { id, tracks }: WorkflowScript, clips: readonly Clip[]): void {
-  host.store.updateScript(id, { steps: stepsIn(clips), audios: audiosIn(clips), tracks })
+/** With a lane for each clip. */
+function saveClips(host: EditingHost, script: WorkflowScript, clips: readonly Clip[]): void {
+  const [steps, audios] = [stepsIn(clips), audiosIn(clips)]
+  const tracks = workflowNormalizeTracks({ steps, audios, tracks: script.tracks })
+  host.store.updateScript(script.id, { steps, audios, tracks })
   host._renderWithScroll(true)
 }
 

@@ -1,6 +1,8 @@
 import type { EditingHost } from '../host.ts'
+import type { WorkflowScript } from '../records.ts'
 import { lengthOr } from '../values.ts'
 import { addClips, chosenClips, copyOf, earliestOf, shifted, withRoom } from './actions.ts'
+import { audiosIn, type Clip, clipsOf, stepsIn } from './clip.ts'
 
 /** Without a timeline there is no playhead to paste at: the copies follow their originals. */
 const offsetInList = 100
@@ -21,6 +23,17 @@ export function paste(host: EditingHost): boolean {
   const isTimeline = host._viewMode === 'timeline'
   const shiftMs = isTimeline ? lengthOr(script.playheadMs) - earliestOf(copied) : offsetInList
   const pasted = copied.map(clip => shifted(copyOf(clip), shiftMs))
-  addClips(host, script, isTimeline ? pasted.map(clip => withRoom(script, clip, clip.data)) : pasted)
+  addClips(host, script, isTimeline ? besideEachOther(script, pasted) : pasted)
   return true
+}
+
+/** Each finds room among the clips that are there and those before it. */
+function besideEachOther(script: WorkflowScript, pasted: readonly Clip[]): readonly Clip[] {
+  const placed: Clip[] = []
+  for (const clip of pasted) {
+    const all = [...clipsOf(script), ...placed]
+    const filled = { ...script, steps: stepsIn(all), audios: audiosIn(all) }
+    placed.push(withRoom(filled, clip, clip.data))
+  }
+  return placed
 }

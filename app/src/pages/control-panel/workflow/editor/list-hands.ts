@@ -1,4 +1,5 @@
 import { moved } from '../../order.ts'
+import { WorkflowTimelineSelection } from '../clips/selection.ts'
 import type { EditingHost, WorkflowHost } from '../host.ts'
 import { workflowReadDropPayload } from '../materials/drag-data.ts'
 
@@ -12,12 +13,36 @@ export class StepListHands implements EventListenerObject {
   }
 
   handleEvent(event: Event): void {
-    if (this.#host._viewMode !== 'vertical' || !(event instanceof DragEvent)) return
+    if (event instanceof KeyboardEvent) this.#press(event)
+    if (!(event instanceof DragEvent)) return
     const row = (event.target as HTMLElement).closest<HTMLElement>('.cp-wf-step-row')
     if (event.type === 'dragstart') this.#lift(event, row)
     else if (event.type === 'dragend') this.#letGo(event)
     else if (event.type === 'drop') this.#drop(event, row)
     else mark(event, event.type === 'dragover' ? row : null)
+  }
+
+  /** As on the timeline: the arrows choose, and with Alt they move. */
+  #press(event: KeyboardEvent): void {
+    const host = this.#host
+    const { _selectedStepId: chosenId } = host
+    const by = { ArrowUp: -1, ArrowDown: 1 }[event.key] as -1 | 1 | undefined
+    const isPressed = event.target === event.currentTarget && !event.ctrlKey && !event.metaKey
+    const answer = by ? () => this.#step(chosenId, by, event.altKey) : () => host._openEditor(chosenId)
+    if (!isPressed || !(by || event.key === 'Enter') || !answer()) return
+    event.preventDefault()
+    event.stopPropagation()
+  }
+
+  #step(chosenId: string | null, by: -1 | 1, isMove: boolean): boolean {
+    const host = this.#host
+    if (isMove && chosenId) return stepBeside(host, chosenId, by)
+    const steps = host._editedScript()?.steps ?? []
+    const next = steps[Math.max(0, steps.findIndex(({ id }) => id === chosenId) + by)]
+    if (!next) return false
+    WorkflowTimelineSelection.selectOnlyStep(host, next.id)
+    host._scrollStepIntoView(next.id)
+    return true
   }
 
   #lift({ dataTransfer }: DragEvent, row: HTMLElement | null): void {

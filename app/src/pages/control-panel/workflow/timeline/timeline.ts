@@ -10,7 +10,8 @@ import { Playhead } from './playhead.ts'
 import { timelineView } from './timeline-view.ts'
 
 /** Pixels beyond the view that are drawn, so that scrolling seldom has to. */
-const margin = 500
+const margin = { x: 300, y: 90 }
+const noMargin = { x: 0, y: 0 }
 
 /** The timeline on the page. It is drawn as far as it is in view, with what the pointer holds at the moment. */
 export class Timeline {
@@ -62,7 +63,7 @@ export class Timeline {
     const { box } = this
     const drawn = this.#drawn
     if (!box || !drawn) return
-    const seen = frameAround(box, 0)
+    const seen = frameAround(box, noMargin)
     const isDrawn =
       seen.left >= drawn.left && seen.right <= drawn.right && seen.top >= drawn.top && seen.bottom <= drawn.bottom
     if (!isDrawn) this.draw()
@@ -112,7 +113,7 @@ export class Timeline {
     const lanes = WorkflowTimelineModel.timelineLanes(host._editedScript())
     const top = lanes.findIndex(({ id }) => id === clip.data.laneId) * laneHeight
     const { left, width } = spanOfClip(clip, scale)
-    const seen = frameAround(box, 0)
+    const seen = frameAround(box, noMargin)
     box.scrollBy({
       left: this.playhead.isPlaying ? 0 : shortestWay(left, left + width, seen.left, seen.right),
       top: shortestWay(top, top + laneHeight, seen.top, seen.bottom),
@@ -122,13 +123,13 @@ export class Timeline {
 }
 
 /** What the box shows of the lanes. */
-function frameAround(box: HTMLElement, beyond = margin): Frame {
+function frameAround(box: HTMLElement, beyond: Point = margin): Frame {
   const { scrollLeft: left, scrollTop: top, clientWidth, clientHeight } = box
   return {
-    left: Math.max(0, left - beyond),
-    top: Math.max(0, top - beyond),
-    right: left + clientWidth - labelWidth + beyond,
-    bottom: top + clientHeight - rulerHeight + beyond,
+    left: Math.max(0, left - beyond.x),
+    top: Math.max(0, top - beyond.y),
+    right: left + clientWidth - labelWidth + beyond.x,
+    bottom: top + clientHeight - rulerHeight + beyond.y,
   }
 }
 

@@ -1,0 +1,59 @@
+import { startLauncher, startSimulatedVts } from '../../../e2e/launcher.ts'
+import { type Comparison, quantile } from './comparison.ts'
+
+/** The pause between two places of the usual camera move. */
+const frame = 33
+
+/** How evenly a long camera move arrives at VTube Studio, and how soon the next click takes over. */
+export async function measureCamera(): Promise<readonly Comparison[]> {
+  const vts = await startSimulatedVts()
+  const launcher = await startLauncher({ vtsRoot: vts.folder })
+  await launcher.evaluate(openCameras)
+  vts.clearLists()
+  await launcher.evaluate(`controlPanelPage.getTab('cameras').restoreCamera(slow)`)
+  const times = vts.requests('MoveModelRequest').map(({ time }) => time)
+  const gaps = times.slice(1).map((time, index) => time - (times[index] ?? time))
+
+  const takeovers: number[] = []
+  for (let turn = 0; turn < 20; turn += 1) {
+    vts.clearLists()
+    const began = Number(await launcher.evaluate(takeOver))
+    const taken = vts.requests('MoveModelRequest').find(({ data }) => data.timeInSeconds === 0.3)
+    takeovers.push((taken?.time ?? Number.NaN) - began)
+  }
+  await launcher.close()
+  await vts.stop()
+  return [
+    {
+      what: 'camera move, longest of 20 pauses',
+      unit: 'ms',
+      measured: quantile(gaps, 0.95),
+      floor: frame,
+      aim: { more: 10 },
+    },
+    // The model is looked at twice, with a pause between, to see that it stands
+    {
+      what: 'next camera, until the model turns to it',
+      unit: 'ms',
+      measured: quantile(takeovers, 0.5),
+      floor: 70,
+      aim: { more: 30 },
+    },
+  ]
+}
+
+const openCameras = `(async () => {
+  controlPanelPage.currentTab = 'cameras'
+  await controlPanelPage.enterControlPanel()
+  globalThis.slow = cameraStoreInstance.createCamera({ size: -40, timeInSeconds: 10 }).camera.id
+  globalThis.quick = cameraStoreInstance.createCamera({ size: 0, timeInSeconds: 0.3 }).camera.id
+})()`
+
+const takeOver = `(async () => {
+  const tab = controlPanelPage.getTab('cameras')
+  tab.restoreCamera(slow)
+  await new Promise(resolve => setTimeout(resolve, 300))
+  const began = Date.now()
+  await tab.restoreCamera(quick)
+  return began
+})()`

@@ -1,0 +1,190 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import type { Background } from '../../../../bridge/control-panel.ts'
+import { blankState } from '../../../services/cp-state.ts'
+import { cpStateStore } from '../../../services/cp-state-store.ts'
+import '../../../services/control-panel-api.ts'
+import { cleanStatus } from '../live/reload-status-rules.ts'
+import type { Panel } from '../panel.ts'
+import type { ModelConfigApplyOptions, ModelConfigApplyResult, ModelConfigReloadStatus } from '../reload-status.ts'
+import { CPBackgroundsTab } from './backgrounds-tab.ts'
+
+const { bridge } = await vi.hoisted(() => import('../../models/fake-bridge.ts'))
+
+vi.mock('../../../utils/toast.ts', () => ({
+  showSuccess: (text: string) => bridge.journal.push(text),
+  showWarning: (text: string) => bridge.journal.push(`warning ${text}`),
+}))
+
+type Cost = 'ready' | 'reload' | 'restart'
+
+/** What VTube Studio needs for each background. */
+let costs: Record<string, Cost>
+let panel: { currentTab: string; applied: ModelConfigApplyOptions[]; result: Partial<ModelConfigApplyResult> }
+let tab: CPBackgroundsTab
+
+function entry(nameNoExt: string): Background {
+  const cost = costs[nameNoExt]
+  const [needsReload, needsRestart] = [cost !== 'ready', cost === 'restart']
+  const hotkeyID = cost === 'ready' ? `key ${nameNoExt}` : ''
+  const fileName = `${nameNoExt}.png`
+  const names = {
+    id: nameNoExt,
+    name: nameNoExt,
+    nameNoExt,
+    rawName: fileName,
+    fileName,
+    filePath: `C:\\VTS\\${fileName}`,
+  }
+  const origin = { isVideo: false, isBuiltinAsset: false, linkTarget: '', isProtectedRuntimeSource: false }
+  return {
+    ...names,
+    ...origin,
+    hotkeyID,
+    hasBound: hotkeyID !== '',
+    needsReload,
+    needsRestart,
+    needsApply: needsReload,
+  }
+}
+
+function status(): ModelConfigReloadStatus {
+  const items = Object.keys(costs).map(name => ({
+    ...entry(name),
+    file: `${name}.png`,
+    runtimeReady: costs[name] === 'ready',
+  }))
+  const backgrounds = { ...cleanStatus.domains.backgrounds, items }
+  return { ...cleanStatus, domains: { ...cleanStatus.domains, backgrounds } }
+}
+
+beforeEach(async () => {
+  vi.useFakeTimers()
+  for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {})
+  vi.stubGlobal('document', { getElementById: () => null })
+  Object.assign(cpStateStore.state, blankState())
+  costs = { beach: 'ready', city: 'ready', snow: 'reload', new: 'restart' }
+  panel = { currentTab: 'settings', applied: [], result: {} }
+  const cp = Object.assign(panel, {
+    getModelConfigReloadState: status,
+    _emitModelConfigReloadStatus: (news: ModelConfigReloadStatus) => tab.onModelConfigReloadStatusChanged(news),
+    refreshModelConfigReloadState: async () => tab.onModelConfigReloadStatusChanged(status()),
+    applyUnifiedModelConfigReload: async (options: ModelConfigApplyOptions) => {
+      panel.applied.push(options)
+      await new Promise(resolve => setTimeout(resolve, 1000))
+      for (const name in costs) costs[name] = 'ready'
+      bridge.answers.cpListBackgrounds = list()
+      return { success: true, reloadDone: true, restartDone: false, applyMode: 'reload', ...panel.result }
+    },
+  })
+  tab = new CPBackgroundsTab(cp as unknown as Panel)
+  bridge.reset({ cpListBackgrounds: list(), cpTriggerHotkey: { success: true }, cpGetHotkeys: { success: true } })
+  await tab._fetchBackgrounds()
+  bridge.journal = []
+})
+
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+  vi.restoreAllMocks()
+})
+
+const list = () => ({
+  success: true,
+  backgrounds: Object.keys(costs).map(entry),
+  unboundCount: 1,
+  reloadStatus: status(),
+})
+const triggered = () => bridge.calls.filter(([name]) => name === 'cpTriggerHotkey').map(([, id]) => id)
+const said = () => bridge.journal.filter(text => !text.startsWith('cp') || text.startsWith('cp.'))
+
+describe('one click', () => {
+  test('brings a ready background, whatever name it is called by', async () => {
+    for (const name of ['beach', 'C:\\VTS\\BEACH.png', 'key beach']) {
+      bridge.calls = []
+      await tab.switchBackground(name)
+      expect(triggered()).toEqual(['key beach'])
+    }
+    await tab.switchBackground('gone')
+    expect(panel.applied).toEqual([])
+  })
+
+  test('sets up one that needs it, and then brings it', async () => {
+    const switching = tab.switchBackground('snow')
+    await vi.advanceTimersByTimeAsync(500)
+    expect(triggered()).toEqual([])
+    await vi.advanceTimersByTimeAsync(1000)
+    await switching
+    expect([panel.applied.length, triggered(), said()]).toEqual([1, ['key snow'], ['cp.bgSetupDone', 'cp.bgSwitched']])
+  })
+
+  test('that comes during a setup is not lost: the last one counts', async () => {
+    const first = tab.switchBackground('new')
+    await vi.advanceTimersByTimeAsync(100)
+    const others = ['beach', 'city', 'city'].map(name => tab.switchBackground(name))
+    await vi.advanceTimersByTimeAsync(2000)
+    await Promise.all([first, ...others])
+    expect([panel.applied.length, triggered()]).toEqual([1, ['key city']])
+  })
+
+  test.each([
+    [20_000, { applyMode: 'reload' }, 'warning 模型已重载，但 VTS API 暂未恢复，请稍后再试'],
+    [60_000, { applyMode: 'restart', restartDone: true }, 'warning VTS 已重启，但 API 暂未恢复，请稍后再试'],
+  ] as const)('waits %i ms for a VTube Studio that has to come back', async (patience, result, warning) => {
+    panel.result = result
+    bridge.answers.cpGetHotkeys = { success: false }
+    const switching = tab.switchBackground('new')
+    await vi.advanceTimersByTimeAsync(patience)
+    expect(said()).not.toContain(warning)
+    await vi.advanceTimersByTimeAsync(4000)
+    await switching
+    expect([said().at(-1), triggered()]).toEqual([warning, []])
+  })
+
+  test('says why when nothing could be set up', async () => {
+    panel.result = { success: false, error: 'No model loaded' }
+    const switching = tab.switchBackground('snow')
+    await vi.advanceTimersByTimeAsync(2000)
+    await switching
+    expect([said(), triggered()]).toEqual([['warning No model loaded'], []])
+  })
+})
+
+describe('a switch that VTube Studio refuses', () => {
+  test.each([
+    ['lost', { success: false, error: 'WebSocket closed' }, 0],
+    ['lost, as its reason says', { success: false, error: 'x', reason: 'connection' }, 0],
+    ['unknown', { success: false, error: 'No such hotkey' }, 1],
+  ])('connection %s: restarts VTube Studio at most once', async (_case, answer, restarts) => {
+    bridge.answers.cpTriggerHotkey = answer
+    const switching = tab.switchBackground('beach')
+    await vi.advanceTimersByTimeAsync(5000)
+    await switching
+    expect(panel.applied.map(({ payloadPatch }) => payloadPatch)).toEqual(
+      Array(restarts).fill({ force_background_restart_ids: ['beach'] }),
+    )
+    expect(said().at(-1)).toBe(`warning ${answer.error}`)
+  })
+})
+
+test('a workflow that has changed the model goes on with the same files', async () => {
+  tab.onModelChanged()
+  expect(tab.resolveWorkflowResource('beach', 'background')).toMatchObject({ id: 'beach', canTrigger: false })
+  await tab.switchBackground('beach')
+  expect(triggered()).toEqual(['key beach'])
+})
+
+test('workflows get the wind first, and each type its way to run', () => {
+  tab._folderStore.createFolder('', 'Seasons')
+  const resources = tab.listWorkflowResources()
+  expect(resources.map(({ type }) => type)).toEqual(['physicsWind', 'backgroundFolder', ...Array(4).fill('background')])
+  const ways = resources.map(resource => tab.getWorkflowExecutionStrategy(resource))
+  expect(ways.map(way => [way?.action, way?.executionPolicy, way?.preflightDelay])).toEqual([
+    ['applyPhysicsWind', 'api-physics-override', 0],
+    ['runFolder', 'folder-only', 5000],
+    ['switchBackground', 'trigger-hotkey', 0],
+    ['switchBackground', 'trigger-hotkey', 0],
+    ['switchBackground', 'requires-setup', 5000],
+    ['switchBackground', 'requires-setup', 5000],
+  ])
+  expect(tab.resolveWorkflowResource('wind_strong')).toMatchObject({ type: 'physicsWind', baseWind: 85 })
+})

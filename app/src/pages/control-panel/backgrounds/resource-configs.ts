@@ -1,0 +1,34 @@
+import { isRecord, type UnknownRecord } from '../../../../../shared/records.ts'
+import type { CPFolderStore } from '../folder-store.ts'
+import type { TabResource } from '../resource.ts'
+import { applyFolderConfigs, folderConfig } from './folder-configs.ts'
+import type { PhysicsWind } from './wind/physics-wind.ts'
+
+/** The wind or a folder, as bundles and packages carry it. Null for a background, which is a file. */
+export function resourceConfig(folders: CPFolderStore, resource: TabResource): UnknownRecord | null {
+  const { id, type, name, raw = {} } = resource
+  if (type === 'physicsWind') return { domain: 'physicsWind', id, type, data: structuredClone(raw) }
+  return type === 'backgroundFolder' ? folderConfig(folders, id, name) : null
+}
+
+export interface ConfiguredParts {
+  readonly folders: CPFolderStore
+  readonly wind: Pick<PhysicsWind, 'save' | 'isSet'>
+}
+
+/** Takes over the wind and the folders of somebody else's bundle or package. */
+export function applyResourceConfigs({ folders, wind }: ConfiguredParts, configs: readonly unknown[]): void {
+  const usable = configs
+    .filter(isRecord)
+    .flatMap(config => (isRecord(config.data) ? { ...config, data: config.data } : []))
+  for (const { domain, data, preserveExisting } of usable as readonly ConfigWithData[]) {
+    if (domain === 'physicsWind' && !(preserveExisting && wind.isSet)) wind.save(data)
+  }
+  const isFolder = ({ domain, type, data }: ConfigWithData) =>
+    domain === 'backgrounds' && [type, data.type].includes('backgroundFolder')
+  applyFolderConfigs(folders, usable.filter(isFolder))
+}
+
+interface ConfigWithData extends UnknownRecord {
+  readonly data: UnknownRecord
+}

@@ -1,0 +1,107 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { Wind } from '../../../../../bridge/control-panel.ts'
+import { blankState } from '../../../../services/cp-state.ts'
+import { cpStateStore } from '../../../../services/cp-state-store.ts'
+import '../../../../services/control-panel-api.ts'
+import { PhysicsWind } from './physics-wind.ts'
+import { onSliders } from './wind-dialog.ts'
+import { CP_PHYSICS_WIND_DEFAULT, CP_PHYSICS_WIND_QUICK_PRESETS, normalizedWind, windPayload } from './wind-settings.ts'
+
+const { bridge } = await vi.hoisted(() => import('../../../models/fake-bridge.ts'))
+
+vi.mock('../../../../utils/toast.ts', () => ({
+  showSuccess: (text: string) => bridge.journal.push(text),
+  showWarning: (text: string) => bridge.journal.push(`warning ${text}`),
+}))
+
+let wind: PhysicsWind
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  Object.assign(cpStateStore.state, blankState())
+  bridge.reset({ cpPhysicsWind: { success: true } })
+  wind = new PhysicsWind(() => {})
+})
+
+afterEach(() => {
+  expect(vi.getTimerCount()).toBe(0)
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+})
+
+const pass = (milliseconds: number) => vi.advanceTimersByTimeAsync(milliseconds)
+/** The force of each request since the last look; 0 is the one that stills the air. */
+const sent = () => bridge.calls.splice(0).map(([, wind]) => (wind as Wind).baseWind)
+const said = () => bridge.journal.splice(0).filter(text => text !== 'cpPhysicsWind')
+
+test('it blows until it is switched off', async () => {
+  await wind.toggle('physics_wind')
+  await pass(2500)
+  expect([wind.isOn, sent(), said()]).toEqual([true, [0, 45, 45, 45, 45], ['cp.backgrounds.windStarted']])
+  await wind.toggle('physics_wind')
+  await pass(5000)
+  expect([wind.isOn, sent(), said()]).toEqual([false, [0], ['cp.backgrounds.windStopped']])
+})
+
+test('switched off while the first request is on its way, it stays off', async () => {
+  void wind.toggle('physics_wind')
+  void wind.toggle('physics_wind')
+  await pass(5000)
+  expect([wind.isOn, sent(), said()]).toEqual([false, [0, 45, 0], ['cp.backgrounds.windStopped']])
+})
+
+test('one that does not begin is off, and an outage later is told once', async () => {
+  const refusal = { success: false, error: 'No physics' }
+  bridge.answers.cpPhysicsWind = refusal
+  await wind.toggle('physics_wind')
+  expect([wind.isOn, said()]).toEqual([false, ['warning No physics']])
+
+  bridge.answers.cpPhysicsWind = { success: true }
+  await wind.toggle('physics_wind')
+  said()
+  bridge.answers.cpPhysicsWind = refusal
+  await pass(5000)
+  bridge.answers.cpPhysicsWind = { success: true }
+  await pass(2000)
+  expect([wind.isOn, said()]).toEqual([true, ['warning No physics']])
+  wind.stop()
+})
+
+test.each([
+  ['physics_wind', { durationSeconds: 3 }, 3200, [45, 45, 45, 45]],
+  ['physics_wind', { durationSeconds: 0.1 }, 800, [45]],
+  ['wind_strong', { durationSeconds: 1, baseWind: 300 }, 1400, [300, 300]],
+])('a step with %s and %j takes %i ms and then ends by itself', async (id, options, length, forces) => {
+  let isOver = false
+  void wind.apply(id, options).then(({ success }) => {
+    isOver = success
+  })
+  await pass(length - 1)
+  expect(isOver).toBe(false)
+  await pass(1)
+  expect([isOver, sent()]).toEqual([true, forces])
+})
+
+test('a step without a wind, or without VTube Studio, fails', async () => {
+  expect(await wind.apply('wind_unknown', {})).toMatchObject({ error: 'physics wind preset not found' })
+  bridge.answers.cpPhysicsWind = { success: false, error: 'gone' }
+  expect(await wind.apply('', {})).toMatchObject({ success: false, error: 'gone' })
+})
+
+test('settings of any origin are brought into their limits', () => {
+  const given = { id: 'x', name: ' ', baseWind: 150, strength: 'x', maxGroups: 7.6, durationSeconds: null, own: 1 }
+  const expected = { baseWind: 100, maxGroups: 8, own: 1 }
+  expect(normalizedWind(given)).toEqual({ ...CP_PHYSICS_WIND_DEFAULT, ...expected })
+  expect(normalizedWind({ maxGroups: 0 }).maxGroups).toBe(1)
+  expect(windPayload(CP_PHYSICS_WIND_DEFAULT, { overrideSeconds: 9 })).toMatchObject({
+    overrideSeconds: 5,
+    enabled: true,
+  })
+})
+
+test('what the sliders show is what is saved', () => {
+  const strong = CP_PHYSICS_WIND_QUICK_PRESETS[2]?.force
+  expect(onSliders({ ...CP_PHYSICS_WIND_DEFAULT, ...strong }).updateIntervalSeconds).toBe(0.7)
+  expect(onSliders(CP_PHYSICS_WIND_DEFAULT)).toEqual(CP_PHYSICS_WIND_DEFAULT)
+})

@@ -1,0 +1,61 @@
+import type { FlatAnswer, FlatSuccess } from '../../../services/api-service.ts'
+import { reasonOf } from '../../../services/user-language.ts'
+
+export interface ListParts<Members extends object> {
+  readonly ask: () => Promise<FlatAnswer<Members>>
+  readonly take: (answer: Members & FlatSuccess) => void
+  readonly redraw: () => void
+}
+
+export interface ReadingOptions {
+  /** Asks anew, also while an earlier question is on its way. */
+  readonly force?: boolean
+  /** The cards show no sign of it. */
+  readonly silent?: boolean
+}
+
+/** Reads the cards of a tab. A failure leaves the last list to workflows and live presets. */
+export class ListReader<Members extends object> {
+  readonly #parts: ListParts<Members>
+  #reading: Promise<void> | null = null
+  #asked = 0
+  #answered = 0
+  /** Whether the user waits for it. */
+  isAwaited = false
+  failure = ''
+
+  constructor(parts: ListParts<Members>) {
+    this.#parts = parts
+  }
+
+  get isReading(): boolean {
+    return this.#reading !== null
+  }
+
+  /** Never rejects. */
+  read({ force = false, silent = false }: ReadingOptions = {}): Promise<void> {
+    if (this.#reading && !force) return this.#reading
+    const reading = this.#read(silent).finally(() => {
+      if (this.#reading === reading) this.#reading = null
+    })
+    this.#reading = reading
+    return reading
+  }
+
+  async #read(isSilent: boolean): Promise<void> {
+    const { ask, take, redraw } = this.#parts
+    this.#asked += 1
+    const number = this.#asked
+    this.isAwaited = !isSilent
+    const asked = ask()
+    redraw()
+    const answer = await asked
+    // What an older answer says is out of date
+    if (number < this.#answered) return
+    this.#answered = number
+    this.isAwaited = false
+    this.failure = answer.success ? '' : reasonOf(answer) || 'Unknown error'
+    if (answer.success) take(answer)
+    redraw()
+  }
+}

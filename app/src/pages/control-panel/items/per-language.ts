@@ -1,0 +1,12 @@
+import type { Language } from '../../../config/features.ts'
+import { i18n } from '../../../services/i18n.ts'
+
+/** For what a thousand cards say alike: makes it once for each language. */
+export function perLanguage<Value>(make: () => Value): () => Value {
+  let made: { readonly language: Language; readonly value: Value } | undefined
+  return () => {
+    const language = i18n.getLanguage()
+    if (made?.language !== language) made = { language, value: make() }
+    return made.value
+  }
+}

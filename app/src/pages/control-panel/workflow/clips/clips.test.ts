@@ -1,0 +1,116 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { CPResource } from '../../resource.ts'
+import { CPResourceProtocol } from '../../resource-protocol.ts'
+import { fakeStage } from '../fake-host.ts'
+import type { WorkflowScript } from '../records.ts'
+import { CPWorkflowTab } from '../workflow-tab.ts'
+import { WorkflowTimelineActions as actions, removeClips } from './actions.ts'
+import { insertSpecialStep } from './add-steps.ts'
+import { clipsOf } from './clip.ts'
+import { copySelected, paste } from './clipboard.ts'
+import { WorkflowTimelineSelection as selection } from './selection.ts'
+
+vi.mock('../../../../utils/toast.ts', () => ({ showSuccess: vi.fn(), showWarning: vi.fn(), showToast: vi.fn() }))
+
+let tab: CPWorkflowTab
+let script: WorkflowScript
+
+beforeEach(() => {
+  tab = new CPWorkflowTab(fakeStage().cp)
+  script = tab.store.createScript('Show')
+  const step = { type: 'expression', moduleId: 'expressions', durationMs: 1000 }
+  tab.store.updateScript(script.id, {
+    steps: [
+      { ...step, id: 'a', targetName: 'A', startMs: 1000, laneId: 'track_1' },
+      { ...step, id: 'b', targetName: 'B', startMs: 3000, laneId: 'track_1' },
+      { ...step, id: 'c', targetName: 'C', startMs: 3500, laneId: 'track_2' },
+    ] as never,
+    audios: [{ id: 'song', name: 'song', startMs: 0, trimEndMs: 2000, laneId: 'track_3' }] as never,
+    tracks: [1, 2, 3].map(number => ({ id: `track_${number}`, label: '' })),
+  })
+})
+
+/** Each clip as name, start and lane; those chosen with a star. */
+function clips(): readonly string[] {
+  return clipsOf(script).map(({ kind, data }) => {
+    const name = 'targetName' in data ? data.targetName : data.name
+    return `${tab._selectedStepIds.has(`${kind}:${data.id}`) ? '*' : ''}${name} ${data.startMs} ${data.laneId.slice(6)}`
+  })
+}
+
+const resource = (id: string) =>
+  CPResourceProtocol.normalize({ id, type: 'expression', moduleId: 'expressions' }) as CPResource
+
+test('a moved clip goes where there is room, and is never in its own way', () => {
+  actions.moveStepInTimeline(tab, 'a', 'track_1', 1500)
+  actions.moveStepInTimeline(tab, 'c', 'track_1', 2400)
+  actions.moveAudioInTimeline(tab, 'song', 'track_1', -5)
+  expect(clips()).toEqual(['A 1500 1', 'B 3000 1', 'C 2400 2', 'song 0 2'])
+  actions.moveStepInTimeline(tab, 'gone', 'track_1', 0)
+  expect(clips()).toHaveLength(4)
+})
+
+test('a copy made on the spot gets a lane of its own, and is chosen', () => {
+  actions.duplicateStepInTimeline(tab, 'a', 'track_1', 1000)
+  actions.duplicateStepInTimeline(tab, 'a', 'track_1', 1000)
+  expect(clips()).toEqual(['A 1000 1', 'B 3000 1', 'C 3500 2', 'A 1000 2', '*A 1000 4', 'song 0 3'])
+  expect(script.tracks.map(({ id }) => id)).toEqual(['track_1', 'track_2', 'track_3', 'track_4'])
+})
+
+test('several clips move together, and none gets before the beginning', () => {
+  selection.setSelected(tab, ['b', 'c', 'audio:song', 'step:gone'])
+  actions.moveSelectedClipsByDelta(tab, -400.4)
+  expect(clips()).toEqual(['A 1000 1', '*B 3000 1', '*C 3500 2', '*song 0 3'])
+  selection.toggleStep(tab, 'audio:song')
+  actions.duplicateSelectedClips(tab, -5000)
+  expect(clips()).toEqual(['A 1000 1', 'B 3000 1', 'C 3500 2', '*B 0 1', '*C 500 2', 'song 0 3'])
+})
+
+test('pasted clips begin at the playhead of the workflow that is open, as often as the user likes', () => {
+  expect(copySelected(tab)).toBe(false)
+  selection.setSelected(tab, ['c', 'b'])
+  expect(copySelected(tab)).toBe(true)
+  const other = tab.store.createScript('Other')
+  other.playheadMs = 7000
+  paste(tab)
+  paste(tab)
+  script = other
+  expect(clips()).toEqual(['B 7000 1', 'C 7500 2', '*B 7000 3', '*C 7500 4'])
+  expect(new Set(other.steps.map(({ id }) => id)).size).toBe(4)
+})
+
+test('what is deleted leaves the selection, and nothing chosen deletes nothing', () => {
+  expect(removeClips(tab, tab._selectedStepIds)).toBe(false)
+  selection.setSelected(tab, ['a', 'b', 'audio:song'])
+  removeClips(tab, new Set(['step:a']))
+  expect(clips()).toEqual(['*B 3000 1', 'C 3500 2', '*song 0 3'])
+  removeClips(tab, tab._selectedStepIds)
+  expect([clips(), script.audio, tab._selectedStepIds.size]).toEqual([['C 3500 2'], null, 0])
+})
+
+test('a card is added behind the others of its lane, or where it is dropped', () => {
+  tab._addResourceToScript(resource('Wink'))
+  tab._addResourceToScript(resource('Grin'), { laneId: 'track_2', startMs: 2000 })
+  insertSpecialStep(tab, 'wait')
+  expect(clips()).toEqual([
+    'A 1000 1',
+    'B 3000 1',
+    'C 3500 2',
+    'Wink 4000 1',
+    'Grin 2000 2',
+    '*等待 4300 1',
+    'song 0 3',
+  ])
+  tab._showAs('vertical')
+  tab._addResourceToScript(resource('Nod'))
+  expect(clips().at(-2)).toBe('*Nod 0 1')
+})
+
+test('the first step is chosen where only one can be shown', () => {
+  selection.setSelected(tab, ['audio:song', 'b', 'a'])
+  expect(tab._selectedStepId).toBe('b')
+  selection.toggleStep(tab, 'b')
+  expect(tab._selectedStepId).toBe('a')
+  selection.toggleStep(tab, 'step:a')
+  expect([tab._selectedStepId, [...tab._selectedStepIds]]).toEqual([null, ['audio:song']])
+})

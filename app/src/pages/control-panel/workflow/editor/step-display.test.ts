@@ -1,0 +1,37 @@
+import { expect, test, vi } from 'vitest'
+import { normalizedStep } from '../normalize.ts'
+import { stepHasFixedDuration, workflowGetStepDisplay } from './step-display.ts'
+
+const tabs = {
+  knows: (moduleId: string) => moduleId !== 'items',
+  resolveResource: vi.fn((_module: string, id: string) => (id === 'blush' ? { name: 'Soft blush' } : null)),
+}
+
+test.each([
+  [
+    'the name that the resource has now',
+    { type: 'expression', targetId: 'blush' },
+    { name: 'Soft blush', missing: false },
+  ],
+  ['its old name when it is gone', { type: 'expression', targetId: 'old' }, { name: 'Old name', missing: true }],
+  ['nothing as gone while its tab has not been read', { type: 'item', moduleId: 'items' }, { missing: false }],
+  ['waits as always there', { type: 'wait', moduleId: '' }, { name: 'Old name', missing: false, color: '#64748b' }],
+  ['a type without a look', { type: 'itemScene' }, { icon: '[]', color: '#64748b' }],
+  [
+    'no colour that could be more than one',
+    { type: 'camera', uiColor: 'red;}body{display:none' },
+    { color: '#64748b' },
+  ],
+])('shows %s', (_what, raw, expected) => {
+  const step = normalizedStep({ moduleId: 'expressions', targetName: 'Old name', targetId: 'x', ...raw })
+  expect(workflowGetStepDisplay(step, 'expressions', tabs)).toMatchObject(expected)
+})
+
+test.each([
+  [{ type: 'camera' }, true],
+  [{ type: 'physicsWind' }, true],
+  [{ type: 'expression', meta: { strategy: { fixedDuration: true } } }, true],
+  [{ type: 'expression', meta: { strategy: null } }, false],
+])('%o has a fixed length: %s', (raw, isFixed) => {
+  expect(stepHasFixedDuration(normalizedStep(raw))).toBe(isFixed)
+})

@@ -1,0 +1,49 @@
+import { expect, test, vi } from 'vitest'
+import { cleanStatus } from '../../live/reload-status-rules.ts'
+import { normalizedScript } from '../normalize.ts'
+import { boundedSidebar, boundedSplit, readLayout } from './layout.ts'
+import { Notices } from './notices.ts'
+import { pendingReload } from './preflight.ts'
+
+test.each([
+  ['nothing', null, [false, 240, 0.5, 0.12]],
+  ['something else', { sidebarWidth: 0, splitRatio: 'x', timelineScale: 0 }, [false, 240, 0.5, 0.12]],
+  [
+    'values out of bounds',
+    { sidebarCollapsed: 1, sidebarWidth: 9000, splitRatio: 7, timelineScale: 2 },
+    [true, 480, 0.85, 0.5],
+  ],
+])('reads an arrangement from %s', (_what, stored, expected) => {
+  expect(Object.values(readLayout(stored))).toEqual(expected)
+})
+
+test('the list leaves room for the rest, whatever the window', () => {
+  expect([boundedSidebar(900, 500), boundedSidebar(900, 1500), boundedSidebar(100, 1500)]).toEqual([260, 480, 180])
+  expect([boundedSplit(-1), boundedSplit(2)]).toEqual([0.2, 0.85])
+})
+
+test('tells what must be loaded anew before a workflow can run', () => {
+  const step = { type: 'background', moduleId: 'backgrounds', requireReload: true }
+  const script = normalizedScript({
+    steps: [step, { ...step, reloadReason: 'x' }, { ...step, type: 'item', moduleId: 'items' }],
+  })
+  expect(pendingReload(script, cleanStatus)).toEqual({ mode: 'reload', count: 2, reason: '' })
+  expect(
+    pendingReload(script, { ...cleanStatus, summary: { ...cleanStatus.summary, applyMode: 'restart' } })?.mode,
+  ).toBe('restart')
+  expect(pendingReload(normalizedScript({}), cleanStatus)).toBeNull()
+})
+
+test('a notice stays long enough to be read, and a newer one takes its place', () => {
+  vi.useFakeTimers()
+  const draw = vi.fn()
+  const notices = new Notices(draw)
+  notices.show('first', 'success', 20_000)
+  vi.advanceTimersByTime(19_000)
+  notices.show('second', 'warning', 4000)
+  vi.advanceTimersByTime(14_999)
+  expect(notices.current?.message).toBe('second')
+  vi.advanceTimersByTime(1)
+  expect([notices.current, draw.mock.calls.length]).toEqual([null, 3])
+  vi.useRealTimers()
+})

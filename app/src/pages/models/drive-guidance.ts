@@ -1,0 +1,77 @@
+import { textOf } from '../../../../shared/records.ts'
+import type { BackendResult } from '../../../bridge/models.ts'
+import type { ChoiceDialog } from '../../components/choice-dialog.ts'
+import type { Language } from '../../config/features.ts'
+import { i18n } from '../../services/i18n.ts'
+import { repairDokan, showInstalledApps } from './dokan-help.ts'
+import { DOKAN_TEXT } from './dokan-texts.ts'
+import { textInLanguage } from './failure-language.ts'
+import type { LaunchPage } from './launch-page.ts'
+import { withAdvice } from './message-paragraphs.ts'
+import { neighbours } from './neighbours.ts'
+
+/** What to say about a drive that did not come up, and what the launcher itself can do about it. */
+export interface Guidance extends Pick<ChoiceDialog<never>, 'art' | 'title' | 'isTitleRepeated' | 'paragraphs'> {
+  readonly help?: Help
+}
+
+interface Help {
+  readonly text: string
+  /** A link stands behind the advice that it follows. */
+  readonly look: 'button' | 'link'
+  run(page: LaunchPage): Promise<unknown> | undefined
+}
+
+export function guidanceFor(result: BackendResult, language: Language): Guidance {
+  const text = DOKAN_TEXT[language]
+  switch (result.reason) {
+    case 'dokan_not_installed':
+      return {
+        art: 'spot-plug.svg',
+        title: text.titleMissing,
+        paragraphs: withAdvice(text.missing, 3),
+        help: { text: text.install, look: 'button', run: page => repairDokan(page, text, textOf(result.dokan_setup)) },
+      }
+    case 'dokan_incompatible':
+    case 'dokan_version_incompatible':
+      return {
+        art: 'spot-plug.svg',
+        title: text.titleOld,
+        paragraphs: withAdvice(text.old, 2),
+        help: { text: text.openApps, look: 'button', run: () => showInstalledApps(text) },
+      }
+    case 'dokan_reboot_required':
+      return { art: 'spot-restart.svg', title: text.titleReboot, paragraphs: withAdvice(text.reboot, 3) }
+    default:
+      return genericGuidance(result, language)
+  }
+}
+
+/** The backend names the reason, together with what would help. */
+function genericGuidance(result: BackendResult, language: Language): Guidance {
+  const { failed, because } = driveTexts[language]
+  const advice = textInLanguage(result, 'suggestion', language)
+  const paragraphs = [failed, because + textInLanguage(result, 'error', language), advice].filter(Boolean)
+  return { art: 'spot-drive.svg', title: 'VFS', isTitleRepeated: true, paragraphs, help: linkBehind(result) }
+}
+
+const driveTexts = {
+  'zh-CN': { failed: 'VFS 虚拟文件系统启动失败', because: '原因：' },
+  'en-US': { failed: 'VFS Virtual File System Failed to Start', because: 'Reason: ' },
+  'ja-JP': { failed: 'VFS 仮想ファイルシステムを起動できませんでした', because: '理由：' },
+} as const
+
+function linkBehind({ reason }: BackendResult): Help | undefined {
+  if (reason === 'drive_letter_in_use') {
+    return { text: i18n.t('settings.pageTitle'), look: 'link', run: showDriveSetting }
+  }
+  if (reason === 'links_refused') {
+    return { text: i18n.t('launch.slowMode'), look: 'link', run: () => neighbours.app?.showSlowModeDialog?.() }
+  }
+  return undefined
+}
+
+async function showDriveSetting(): Promise<void> {
+  await neighbours.app?.switchPage?.('settings')
+  document.querySelector<HTMLElement>('#setting-virtual-drive')?.focus()
+}

@@ -1,0 +1,145 @@
+import { html, nothing, type TemplateResult } from 'lit-html'
+import { delay } from '../../../../shared/async/time-limit.ts'
+import { errorText } from '../../../../shared/results.ts'
+import type { Hotkey, KeyTriggers } from '../../../bridge/control-panel.ts'
+import { Modal } from '../../components/modal.ts'
+import { apiService } from '../../services/api-service.ts'
+import { i18n } from '../../services/i18n.ts'
+import { reasonOf } from '../../services/user-language.ts'
+import { showSuccess, showWarning } from '../../utils/toast.ts'
+import { nameOfHotkey } from '../control-panel/expressions/expression-cards.ts'
+import { askForKeys } from '../control-panel/expressions/keys-dialog.ts'
+import { type GuideRow, hotkeyRow, sortExpressionHotkeys } from './hotkey-row.ts'
+
+export interface Guide {
+  readonly name: string
+  readonly picture: string | undefined
+  readonly hotkeys: readonly Hotkey[]
+}
+
+const keysTexts = {
+  title: 'globalOnboarding.editShortcutTitle',
+  hint: 'globalOnboarding.editShortcutHint',
+  clickToRecord: 'globalOnboarding.clickToRecord',
+  pressKey: 'globalOnboarding.pressKey',
+}
+
+interface Answer {
+  /** The model's guide is not wanted again. */
+  readonly dismiss: boolean
+}
+
+/** Fires the shortcuts of the model on air, and changes their keys: all at once, with a single reload of the model. */
+export class GuideDialog {
+  readonly #guide: Guide
+  readonly #rows: readonly GuideRow[]
+  readonly #staged = new Map<string, KeyTriggers>()
+  #dismiss = false
+  #isSaving = false
+  readonly #modal: Modal<Answer>
+
+  constructor(guide: Guide) {
+    this.#guide = guide
+    this.#rows = sortExpressionHotkeys(guide.hotkeys).map(hotkey => ({ hotkey, firing: 'idle', isEditing: false }))
+    this.#modal = new Modal<Answer>({ closedBy: 'none', content: () => this.#view() })
+  }
+
+  /** Undefined when the user discards what he has changed. */
+  open(): Promise<Answer | undefined> {
+    return this.#modal.open()
+  }
+
+  async #trigger(row: GuideRow): Promise<void> {
+    this.#change(row, { firing: 'sent' })
+    const answer = await apiService.cpTriggerHotkey(row.hotkey.hotkeyID)
+    if (answer.success) {
+      this.#change(row, { firing: 'done' })
+      await delay(900)
+    } else {
+      showWarning(reasonOf(answer) || i18n.t('globalOnboarding.triggerFailed'))
+    }
+    this.#change(row, { firing: 'idle' })
+  }
+
+  async #edit(row: GuideRow): Promise<void> {
+    this.#change(row, { isEditing: true })
+    try {
+      const triggers = await askForKeys(nameOfHotkey(row.hotkey), row.hotkey.triggers, keysTexts)
+      if (!triggers) return
+      this.#staged.set(row.hotkey.hotkeyID, triggers)
+      this.#change(row, { hotkey: { ...row.hotkey, triggers } })
+      showSuccess(i18n.t('globalOnboarding.shortcutQueued'))
+    } catch (error) {
+      console.warn('[GlobalOnboarding] shortcut edit failed:', error)
+      showWarning(errorText(error) || i18n.t('globalOnboarding.editFailed'))
+    } finally {
+      this.#change(row, { isEditing: false })
+    }
+  }
+
+  async #confirm(): Promise<void> {
+    this.#isSaving = true
+    this.#modal.redraw()
+    const failure = this.#staged.size === 0 ? null : await saveShortcuts(Object.fromEntries(this.#staged))
+    this.#isSaving = false
+    if (failure === null) return this.#modal.close({ dismiss: this.#dismiss })
+    this.#modal.redraw()
+    showWarning(failure)
+  }
+
+  #change(row: GuideRow, change: Partial<GuideRow>): void {
+    Object.assign(row, change)
+    this.#modal.redraw()
+  }
+
+  #view(): TemplateResult {
+    const { name, picture } = this.#guide
+    const model = name || i18n.t('globalOnboarding.thisModel')
+    const actions = { trigger: (row: GuideRow) => this.#trigger(row), edit: (row: GuideRow) => this.#edit(row) }
+    return html`
+      <div class="dialog dialog-guide" tabindex="-1">
+        <div class="dialog-head">
+          ${picture ? html`<img class="is-live" src=${picture} alt="" />` : nothing}
+          <h2 class="dialog-title">${i18n.t('globalOnboarding.expressionTitle')}</h2>
+        </div>
+        <p class="dialog-message">${i18n.t('globalOnboarding.expressionIntro', { model })}</p>
+        <div class="hotkey-list">
+          ${
+            this.#rows.length > 0
+              ? this.#rows.map(row => hotkeyRow(row, actions))
+              : html`<p class="dialog-message">${i18n.t('globalOnboarding.noExpressions')}</p>`
+          }
+        </div>
+        <label class="checkbox">
+          <input type="checkbox" .checked=${this.#dismiss}
+            @change=${(event: Event) => this.#chooseDismissal(event.currentTarget as HTMLInputElement)} />
+          ${i18n.t('globalOnboarding.dontRemindExpression')}
+        </label>
+        <div class="dialog-buttons">
+          <button class="btn btn-ghost" type="button" ?disabled=${this.#isSaving} @click=${() => this.#modal.close()}>
+            ${i18n.t('dialog.cancel')}
+          </button>
+          <button class="btn btn-primary" type="button" ?disabled=${this.#isSaving} aria-busy=${this.#isSaving}
+            @click=${() => this.#confirm()}>
+            ${i18n.t(this.#isSaving ? 'globalOnboarding.saving' : 'globalOnboarding.ok')}
+          </button>
+        </div>
+      </div>
+    `
+  }
+
+  #chooseDismissal(box: HTMLInputElement): void {
+    this.#dismiss = box.checked
+  }
+}
+
+/** Null when the model has the new keys, else what went wrong. Trying again writes them all once more. */
+async function saveShortcuts(staged: Readonly<Record<string, KeyTriggers>>): Promise<string | null> {
+  showSuccess(i18n.t('globalOnboarding.shortcutSaving'))
+  const written = await apiService.cpUpdateMultipleHotkeyTriggers(staged)
+  if (!written.success) return reasonOf(written) || i18n.t('globalOnboarding.editFailed')
+  const reloaded = await apiService.cpReloadModel()
+  if (!reloaded.success) return reasonOf(reloaded) || i18n.t('globalOnboarding.reloadFailed')
+  showSuccess(i18n.t('globalOnboarding.shortcutSaved'))
+  return null
+}

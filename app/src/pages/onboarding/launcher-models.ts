@@ -1,0 +1,31 @@
+import type { ModelCatalogEntry } from '../../../bridge/models.ts'
+import { configService } from '../../services/config-service.ts'
+import { modelsNameMatches } from '../models/launch-decisions.ts'
+import { modelsPage } from '../models/models-page.ts'
+
+export function encryptedLauncherModels(): readonly ModelCatalogEntry[] {
+  return modelsPage.models.filter(entry => entry.source_type === 'encrypted')
+}
+
+/** The model that the user had last, as far as anybody knows, else the first one. */
+export function pickLightModeLaunchModel(
+  models = encryptedLauncherModels(),
+  recentNames = configService.getRecentModels(),
+): ModelCatalogEntry | undefined {
+  const launchable = models.filter(({ path }) => path)
+  const recent = recentNames.map(comparable).filter(Boolean)
+  const used = recent.flatMap(name => launchable.find(model => modelNames(model).includes(name)) ?? [])
+  return used[0] ?? launchable[0]
+}
+
+function modelNames({ product_name, model_name, name, path }: ModelCatalogEntry): readonly string[] {
+  return [product_name, model_name, name, path].flatMap(known => (known ? comparable(known) : []))
+}
+
+function comparable(name: string): string {
+  return name.trim().toLowerCase()
+}
+
+export function pictureOf(modelName: string): string | undefined {
+  return encryptedLauncherModels().find(model => modelsNameMatches(model, modelName))?.iconBase64
+}

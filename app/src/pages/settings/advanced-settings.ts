@@ -1,0 +1,65 @@
+import { html, nothing, type TemplateResult } from 'lit-html'
+import { keyed } from 'lit-html/directives/keyed.js'
+import { configService } from '../../services/config-service.ts'
+import { i18n } from '../../services/i18n.ts'
+
+/** Each opening of the page shows what is stored; until the next one, the fields keep what was typed. */
+export function advancedSettings(opening: number): TemplateResult {
+  const [seconds, times] = [i18n.t('settings.seconds'), i18n.t('settings.times')]
+  return html`
+    <h2 class="section-title">${i18n.t('settings.vtsLoadSettings')}</h2>
+    <div class="card">
+      ${numberRow(opening, {
+        id: 'setting-vts-wait-time',
+        label: i18n.t('settings.vtsWaitTime'),
+        hint: i18n.t('settings.vtsWaitTimeDesc'),
+        unit: seconds,
+        most: 30,
+        value: configService.getVtsLoadWaitTime(),
+        onChange: typed => configService.setVtsLoadWaitTime(wholeNumber(typed, 8)),
+      })}
+      ${numberRow(opening, {
+        id: 'setting-retry-count',
+        label: i18n.t('settings.retryCount'),
+        unit: times,
+        most: 10,
+        value: configService.getModelLoadRetries(),
+        onChange: typed => configService.setModelLoadRetries(wholeNumber(typed, 3)),
+      })}
+      ${numberRow(opening, {
+        id: 'setting-retry-interval',
+        label: i18n.t('settings.retryInterval'),
+        unit: seconds,
+        most: 10,
+        value: configService.getModelLoadRetryInterval(),
+        onChange: typed => configService.setModelLoadRetryInterval(wholeNumber(typed, 3)),
+      })}
+    </div>
+  `
+}
+
+/** Nothing, nonsense and zero give the fallback. */
+export function wholeNumber(typed: string, fallback: number): number {
+  return Number.parseInt(typed, 10) || fallback
+}
+
+interface NumberRow {
+  readonly id: string
+  readonly label: string
+  readonly hint?: string
+  readonly unit: string
+  readonly most: number
+  readonly value: number
+  readonly onChange: (typed: string) => void
+}
+
+function numberRow(opening: number, { id, label, hint, unit, most, value, onChange }: NumberRow): TemplateResult {
+  const change = (event: Event) => onChange((event.currentTarget as HTMLInputElement).value)
+  const field = html`<input class="input" id=${id} type="number" min="1" max=${most} value=${value} @change=${change} />`
+  return html`
+    <div class="setting-row">
+      <label for=${id}>${label}${hint ? html`<span class="field-hint">${hint}</span>` : nothing}</label>
+      <span class="setting-number">${keyed(opening, field)}<span>${unit}</span></span>
+    </div>
+  `
+}

@@ -1,0 +1,47 @@
+import { html, type TemplateResult } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
+import { errorText } from '../../../../shared/results.ts'
+import { configService } from '../../services/config-service.ts'
+import { i18n } from '../../services/i18n.ts'
+import { showSuccess, showWarning } from '../../utils/toast.ts'
+import { globalModelOnboarding } from '../onboarding/global-model-onboarding.ts'
+
+/** What the user has chosen, until Windows has it. */
+let wanted: boolean | null = null
+
+/** While a change is on its way, the row says so in place of its hint. */
+export function startupRow(redraw: () => void): TemplateResult {
+  const isSaving = wanted !== null
+  return html`
+    <div class="setting-row" aria-busy=${isSaving}>
+      <label for="setting-runtime-autostart">
+        ${i18n.t('settings.runtimeAutostart')} <span class="badge">${i18n.t('settings.lightMode')}</span>
+        <span class="hint-stack">
+          <span class="field-hint">${i18n.t('settings.runtimeAutostartDesc')}</span>
+          <span class="field-hint" role="status" ?hidden=${!isSaving}>
+            <span class="spinner"></span>${i18n.t('settings.runtimeAutostartSaving')}
+          </span>
+        </span>
+      </label>
+      <input class="switch" id="setting-runtime-autostart" type="checkbox" role="switch"
+        .checked=${live(wanted ?? configService.isRuntimeAutostartEnabled())} ?disabled=${isSaving}
+        @change=${(event: Event) => changeStartup((event.currentTarget as HTMLInputElement).checked, redraw)} />
+    </div>
+  `
+}
+
+/** Turning it on also launches a model, so this may take as long as a launch. */
+async function changeStartup(enabled: boolean, redraw: () => void): Promise<void> {
+  wanted = enabled
+  redraw()
+  try {
+    if (enabled) await globalModelOnboarding.enableRuntimeAndLaunchModel()
+    else await globalModelOnboarding.setRuntimeAutostart(false)
+    showSuccess(i18n.t(enabled ? 'settings.runtimeAutostartEnabled' : 'settings.runtimeAutostartDisabled'))
+  } catch (error) {
+    showWarning(errorText(error) || i18n.t('globalOnboarding.autostartFailed'))
+  } finally {
+    wanted = null
+    redraw()
+  }
+}

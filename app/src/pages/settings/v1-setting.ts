@@ -1,0 +1,34 @@
+import { html, type TemplateResult } from 'lit-html'
+import { icon } from '../../components/icon.ts'
+import { features } from '../../config/features.ts'
+import { configService } from '../../services/config-service.ts'
+import { i18n } from '../../services/i18n.ts'
+import { modelsFailures } from '../models/models-failures.ts'
+
+let isSwitching = false
+
+/** The way back to the previous launcher. */
+export function v1Row(redraw: () => void): TemplateResult {
+  return html`
+    <div class="setting-row">
+      <span class="setting-text">
+        ${i18n.t('settings.v1FallbackLabel')}<span class="field-hint">${i18n.t('settings.v1FallbackDesc')}</span>
+      </span>
+      <button class="btn" id="setting-use-v1" type="button" ?disabled=${isSwitching} aria-busy=${isSwitching}
+        @click=${() => switchLauncher(redraw)}>
+        ${icon('undo-2', '🔧')}${i18n.t('settings.v1FallbackBtn')}
+      </button>
+    </div>
+  `
+}
+
+async function switchLauncher(redraw: () => void): Promise<void> {
+  isSwitching = true
+  redraw()
+  try {
+    await modelsFailures.switchToV1({ vtsPath: configService.getVtsPath() }, features.isGlobal())
+  } finally {
+    isSwitching = false
+    redraw()
+  }
+}

@@ -1,0 +1,47 @@
+import { html, type TemplateResult } from 'lit-html'
+import { driveLetter } from '../../../../shared/virtual-drive.ts'
+import type { VirtualDriveAnswer } from '../../../bridge/system.ts'
+import { select } from '../../components/select.ts'
+import { configService } from '../../services/config-service.ts'
+import { i18n } from '../../services/i18n.ts'
+import { showError, showWarning } from '../../utils/toast.ts'
+import { renewWindowsStartup } from './setting-changes.ts'
+
+/** The usual letter first. */
+const letters = [...'ONPQRSTUVWXYZ'].map(letter => ({ value: letter, label: `${letter}:` }))
+
+export function virtualDriveRow(redraw: () => void): TemplateResult {
+  return html`
+    <div class="setting-row">
+      <label for="setting-virtual-drive">${i18n.t('settings.virtualDrive')}</label>
+      ${select({
+        id: 'setting-virtual-drive',
+        options: letters,
+        value: configService.getVirtualDrive(),
+        onChange: letter => void changeVirtualDrive(letter).finally(redraw),
+      })}
+    </div>
+  `
+}
+
+/** The main process knows best which letter is in use. */
+export async function followMainProcess(): Promise<void> {
+  try {
+    const { success, mount = '' } = await launcher.getVirtualDrive()
+    const letter = success === false ? null : driveLetter(mount)
+    if (letter && letter !== configService.getVirtualDrive()) configService.setVirtualDrive(letter)
+  } catch (error) {
+    console.warn('[Settings] virtual drive:', error)
+  }
+}
+
+/** A refused letter leaves the setting as it was. */
+export async function changeVirtualDrive(letter: string): Promise<void> {
+  const answer = await launcher.setVirtualDrive(letter).catch((): VirtualDriveAnswer => ({ success: false }))
+  if (!answer.success) {
+    const isRunning = answer.code === 'VIRTUAL_DRIVE_RUNTIME_ACTIVE'
+    return showError(i18n.t(isRunning ? 'settings.virtualDriveRuntimeActive' : 'settings.virtualDriveChangeFailed'))
+  }
+  configService.setVirtualDrive(answer.mount ?? letter)
+  if (!(await renewWindowsStartup())) showWarning(i18n.t('settings.virtualDriveAutostartRefreshFailed'))
+}

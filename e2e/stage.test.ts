@@ -1,0 +1,109 @@
+import { cpSync } from 'node:fs'
+import path from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { SimulatedVts } from '../simulators/vts/index.ts'
+import { type Launcher, startLauncher, startSimulatedVts, userOf } from './launcher.ts'
+import { eventually } from './panel.ts'
+
+/** A streamer frames the model, changes the background and lets the wind blow, also while VTube Studio restarts. */
+
+let vts: SimulatedVts
+let launcher: Launcher
+let user: ReturnType<typeof userOf>
+
+beforeAll(async () => {
+  vts = await startSimulatedVts({ settings: { modelLoadTime: 50, modelLoadPause: 0 } })
+  launcher = await startLauncher({ vtsRoot: vts.folder })
+  user = userOf(launcher)
+  await page(`(controlPanelPage.currentTab = 'cameras', controlPanelPage.enterControlPanel())`)
+}, 60_000)
+
+afterAll(async () => {
+  await launcher?.close()
+  expect(vts.crashes()).toEqual([])
+  await vts.stop()
+}, 60_000)
+
+const page = (expression: string) => launcher.evaluate(expression)
+const toasts = () => page(`[...document.querySelectorAll('.toast')].map(toast => toast.textContent)`)
+/** Messages lie on the cards for a while. */
+async function click(selector: string): Promise<void> {
+  await page(`document.querySelectorAll('.toast').forEach(toast => toast.remove())`)
+  await user.clickOn(selector)
+}
+const onStage = async () => (await vts.state()).model
+const size = async () => Math.round((await onStage())?.position.size ?? Number.NaN)
+const background = async () => (await vts.state()).background
+
+async function move(to: number): Promise<void> {
+  await page(`apiService.cpMoveModel({ size: ${to}, time: 0 })`)
+  await eventually(size).toBe(to)
+}
+
+async function saveCamera(name: string, seconds: string): Promise<void> {
+  await click('[data-cp-action=create-camera]')
+  await eventually(() => page('document.activeElement.id')).toBe('cp-camera-name')
+  await user.type(name)
+  await page(`document.querySelector('#cp-camera-time').value = ${seconds}`)
+  await user.press('Enter')
+  await eventually(() => page(`document.querySelector('.cp-cam-card[title="${name}"]') !== null`)).toBe(true)
+}
+
+test('a saved camera brings the model back, a stop leaves it half-way, another body type changes it', async () => {
+  await move(-40)
+  await saveCamera('<b>Far</b>', '3')
+  await move(0)
+  await saveCamera('Near', '0.1')
+
+  await click('.cp-cam-card[title^="<b>"] .cp-card-name')
+  await eventually(size).toBeLessThan(-10)
+  await click('[data-cp-action=stop-camera]')
+  await eventually(toasts).toContain('Camera execution stopped')
+  const stoppedAt = await size()
+  expect(stoppedAt).toBeGreaterThan(-40)
+  await click('.cp-cam-card[title=Near] .cp-card-name')
+  await eventually(toasts).toContain('Camera restored')
+  expect(await size()).toBe(0)
+
+  await click('[data-cp-action=global-body-type]')
+  await click('.cp-body-presets > :nth-child(4)')
+  await click('.cp-dialog-btn.primary')
+  await click('.cp-cam-card[title=Near] .cp-card-name')
+  await eventually(size).toBe(-15)
+}, 60_000)
+
+test('every background says what it costs, and comes with one click', async () => {
+  const card = (name: string) => `.cp-bg-card[data-bg-name="${name}"]`
+  const cost = (name: string) => page(`document.querySelector('${card(name)} .cp-card-file')?.textContent ?? ''`)
+  await page(`controlPanelPage._switchTab('backgrounds')`)
+  await eventually(() => cost('snowy night')).toBe('Reloads the model')
+  expect(await cost('beach')).toBe('')
+
+  await click(`${card('beach')} .cp-card-name`)
+  await eventually(background).toBe('beach')
+  await click(`${card('snowy night')} .cp-card-name`)
+  await expect.poll(background, { timeout: 20_000 }).toBe('snowy night')
+
+  cpSync(path.join(vts.folders.backgrounds, 'beach.png'), path.join(vts.folders.backgrounds, '50% #1.png'))
+  await click('[data-cp-action=refresh-backgrounds]')
+  await eventually(() => cost('50% #1')).toBe('Restarts VTube Studio')
+  await click(`${card('50% #1')} .cp-card-name`)
+  await expect.poll(() => background().catch(() => null), { timeout: 30_000 }).toBe('50% #1')
+  await eventually(() => cost('50% #1')).toBe('')
+  expect(vts.runs().starts).toHaveLength(2)
+}, 90_000)
+
+test('the wind blows until it is switched off, and comes back with VTube Studio', async () => {
+  const pill = '.cp-physics-wind-pill > .icon'
+  const blows = async () =>
+    ((await onStage().catch(() => null))?.physicsOverrides ?? []).some(({ value }) => value === 45)
+  await click(pill)
+  await eventually(blows).toBe(true)
+  await vts.quit()
+  await vts.start()
+  await expect.poll(blows, { timeout: 20_000 }).toBe(true)
+  await click(pill)
+  await eventually(blows).toBe(false)
+  await new Promise(resolve => setTimeout(resolve, 1500))
+  expect(await blows()).toBe(false)
+}, 60_000)

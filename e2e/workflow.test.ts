@@ -1,0 +1,161 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import type { SimulatedVts } from '../simulators/vts/index.ts'
+import { type Launcher, startLauncher, startSimulatedVts, userOf } from './launcher.ts'
+import { eventually } from './panel.ts'
+
+const userData = mkdtempSync(path.join(os.tmpdir(), 'workflow-'))
+
+let vts: SimulatedVts
+let launcher: Launcher
+let user: ReturnType<typeof userOf>
+
+beforeAll(async () => {
+  process.env.LAUNCHER_USER_DATA = userData
+  const { welcomeWithShow } = await import('../simulators/shows/first-show.ts')
+  vts = await startSimulatedVts({ settings: { modelLoadTime: 50, modelLoadPause: 0 } })
+  welcomeWithShow(userData, vts.folder)
+  launcher = await startLauncher({ vtsRoot: vts.folder, userData })
+  user = userOf(launcher)
+  await page(`(controlPanelPage.currentTab = 'workflow', controlPanelPage.enterControlPanel())`)
+  await page(hands)
+}, 60_000)
+
+beforeEach(async () => {
+  await page(`document.querySelectorAll('.toast').forEach(toast => toast.remove())`)
+})
+
+afterAll(async () => {
+  await launcher?.close()
+  expect(vts.crashes()).toEqual([])
+  await vts.stop()
+  rmSync(userData, { recursive: true, force: true })
+}, 60_000)
+
+test('a newcomer finds a show of which nothing is missing, and one click plays it', async () => {
+  await eventually(() => page(`document.querySelectorAll('.cp-wf-timeline-clip').length`)).toBeGreaterThan(5)
+  await eventually(() => page(`document.querySelectorAll('.cp-wf-timeline-clip.missing').length`)).toBe(0)
+  await user.clickOn('.cp-wf-run')
+  await eventually(() => page(`document.querySelector('.cp-wf-timeline-clip.is-running')?.dataset.clipKind`)).toBe(
+    'step',
+  )
+  await eventually(async () => (await vts.state()).items.map(({ fileName }) => fileName)).toContain('guitar.png')
+  expect(await page(`document.querySelector('.cp-wf-run').textContent`)).toContain('Stop')
+  expect(await page(`parseFloat(document.querySelector('.cp-wf-playhead').style.left)`)).toBeGreaterThan(400)
+  await press(' ')
+  await eventually(() => page(`document.querySelector('.cp-wf-run').textContent`)).toContain('Run')
+})
+
+test('a workflow is built from nothing with the mouse', async () => {
+  await user.clickOn('.cp-wf-new-script')
+  await user.clickOn('[data-module-id=expressions]')
+  await page(`twice(cardOf('Blush'))`)
+  expect(await clips()).toEqual(['*Blush 0+300 1'])
+  await page(`carry(cardOf('Angry'), '.cp-wf-lane-track', 240)`)
+  await page(`drag(clipOf('Angry'), 120, 0)`)
+  await page(`drag(clipOf('Angry') + ' .cp-wf-clip-resize-right', 60, 0)`)
+  await page(`drag(clipOf('Blush'), 240, 0, { ctrlKey: true })`)
+  expect(await clips()).toEqual(['Blush 0+300 1', 'Angry 3000+800 1', '*Blush 2000+300 1'])
+
+  // A click moves nothing, and one with Ctrl chooses one more
+  await user.clickOn(await page<string>(`clipOf('Angry') + ' .cp-wf-clip-name'`))
+  await page(`drag(clipOf('Blush'), 0, 0, { ctrlKey: true })`)
+  expect(await clips()).toEqual(['*Blush 0+300 1', '*Angry 3000+800 1', 'Blush 2000+300 1'])
+  await page(`drag('.cp-wf-time-ruler', 120, 0, {}, 360)`)
+  await press('Control+c')
+  await press('Control+v')
+  expect((await clips()).slice(-2)).toEqual(['*Blush 4000+300 1', '*Angry 7000+800 1'])
+  await press('Delete')
+  expect(await clips()).toHaveLength(3)
+
+  await user.clickOn('.cp-wf-track-add-bottom')
+  await eventually(() => page(`document.querySelectorAll('.cp-wf-lane').length`)).toBe(2)
+  await page(`drag(clipOf('Angry'), 0, 90)`)
+  expect((await clips())[1]).toBe('*Angry 3000+800 2')
+  await page(`document.querySelectorAll('.cp-wf-track-delete')[1].click()`)
+  await user.clickOn('.cp-dialog-btn.btn-danger')
+  await eventually(clips).toEqual(['Blush 0+300 1', 'Blush 2000+300 1'])
+})
+
+test('a workflow is built from nothing with the keyboard, and played', async () => {
+  await focus('.cp-wf-new-script')
+  await press('Enter')
+  await page(`document.querySelector(cardOf('Tears')).focus()`)
+  await press('Control+Enter')
+  await press('Control+Enter')
+  await focus('#cp-wf-step-list')
+  await press('Alt+ArrowRight')
+  await press('Alt+ArrowDown')
+  expect(await clips()).toEqual(['Tears 0+300 1', '*Tears 400+300 1'])
+  await press('ArrowLeft')
+  await press('Enter')
+  await eventually(() => page(`document.activeElement.id`)).toBe('cp-wf-edit-name')
+  await page(`document.querySelector('#cp-wf-edit-start').value = '2'`)
+  await press('Enter')
+  expect(await clips()).toEqual(['Tears 2000+300 1', 'Tears 400+300 1'])
+  vts.clearLists()
+  await focus('#cp-wf-step-list')
+  await press(' ')
+  await eventually(() => vts.requests('HotkeyTriggerRequest').length).toBe(2)
+  await eventually(() => page(`controlPanelPage.getTab('workflow')._run === null`)).toBe(true)
+})
+
+test('the cards among the materials work as in their own tab, a moment later', async () => {
+  const isOpen = `document.querySelector('#cp-wf-embedded .cp-grid-section-folder-inside') !== null`
+  await page(`controlPanelPage.getTab('expressions')._folderStore.createFolder(
+    controlPanelPage.modelInfo.modelID, 'Moods'), controlPanelPage.getTab('expressions').redraw()`)
+  vts.clearLists()
+  await user.clickOn(await page<string>(`cardOf('Blush')`))
+  await eventually(() => vts.requests('HotkeyTriggerRequest').length).toBe(1)
+  await user.clickOn('#cp-wf-embedded [data-cp-action=open-folder]')
+  await eventually(() => page(isOpen)).toBe(true)
+  await page(`controlPanelPage._switchTab('expressions')`)
+  expect(
+    await page(`document.querySelector('#cp-content > .cp-toolbar, #cp-content > div > .cp-toolbar') !== null`),
+  ).toBe(true)
+  await page(`controlPanelPage._switchTab('workflow')`)
+  expect(await page(isOpen)).toBe(true)
+})
+
+const page = <Value>(expression: string) => launcher.evaluate(expression) as Promise<Value>
+const press = (key: string) => user.press(key)
+const focus = (selector: string) => page(`document.querySelector('${selector}').focus()`)
+
+/** Name, start, length and lane of each clip; those chosen with a star. */
+const clips = () => page<string[]>('clips()')
+
+/** What a hand with a mouse does. The browser knows nothing of its pointer. */
+const hands = `(() => {
+  Element.prototype.setPointerCapture = () => {}
+  const tab = controlPanelPage.getTab('workflow')
+  const middleOf = (selector, x) => {
+    const { left, top, width, height } = document.querySelector(selector).getBoundingClientRect()
+    return { clientX: left + (x ?? width / 2), clientY: top + height / 2 }
+  }
+  const fire = (Kind, type, target, more) =>
+    target.dispatchEvent(new Kind(type, { bubbles: true, cancelable: true, pointerId: 1, ...more }))
+  Object.assign(globalThis, {
+    cardOf: name => '#cp-wf-embedded .cp-card[title="' + name + '"]',
+    clipOf: name => '[data-clip-kind][data-step-id="' + tab._editedScript().steps.find(step => step.targetName === name).id + '"]',
+    clips: () => tab._editedScript().steps.map(({ id, targetName, startMs, durationMs, laneId }) =>
+      (tab._selectedStepIds.has('step:' + id) ? '*' : '') + targetName + ' ' + startMs + '+' + durationMs + ' ' + laneId.slice(6)),
+    drag(selector, x, y, more = {}, from) {
+      const element = document.querySelector(selector)
+      const at = middleOf(selector, from)
+      const to = { clientX: at.clientX + x, clientY: at.clientY + y, ...more }
+      fire(PointerEvent, 'pointerdown', element, { ...at, ...more })
+      fire(PointerEvent, 'pointermove', document.body, to)
+      fire(PointerEvent, 'pointerup', document.body, to)
+      if (x === 0 && y === 0) fire(MouseEvent, 'click', element, to)
+    },
+    carry(from, to, x) {
+      const dataTransfer = new DataTransfer()
+      for (const [type, selector] of [['dragstart', from], ['dragover', to], ['drop', to], ['dragend', from]]) {
+        fire(DragEvent, type, document.querySelector(selector), { dataTransfer, ...middleOf(selector, x) })
+      }
+    },
+    twice: selector => fire(MouseEvent, 'dblclick', document.querySelector(selector), {}),
+  })
+})()`

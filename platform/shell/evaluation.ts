@@ -1,0 +1,27 @@
+import type { Protocol } from 'devtools-protocol'
+import type { ProtocolSession } from './protocol.ts'
+
+/** Runs an expression in a page, as from a click of the user, and gives its awaited value as plain data. */
+export async function evaluate(page: ProtocolSession, expression: string): Promise<unknown> {
+  const evaluation = await page.send('Runtime.evaluate', {
+    expression,
+    awaitPromise: true,
+    returnByValue: true,
+    userGesture: true,
+  })
+  return plainValue(evaluation)
+}
+
+interface Evaluation {
+  readonly result: Protocol.Runtime.RemoteObject
+  readonly exceptionDetails?: Protocol.Runtime.ExceptionDetails
+}
+
+export function plainValue({ result, exceptionDetails }: Evaluation) {
+  if (exceptionDetails) throw new Error(errorIn(exceptionDetails))
+  return result.value
+}
+
+export function errorIn({ exception, text }: Protocol.Runtime.ExceptionDetails): string {
+  return exception?.description ?? (exception ? String(exception.value) : text)
+}

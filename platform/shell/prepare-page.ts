@@ -1,0 +1,17 @@
+import { pageOrigin } from './browser-settings.ts'
+import { linkNames } from './page-link.ts'
+import type { ProtocolSession } from './protocol.ts'
+
+/** Lets the launcher's page reach the main process, and the main process answer for the page's origin. */
+export function preparePage(page: ProtocolSession): Promise<unknown> {
+  return Promise.all([
+    page.send('Page.enable'),
+    page.send('Page.setLifecycleEventsEnabled', { enabled: true }),
+    page.send('Runtime.enable'),
+    page.send('Runtime.addBinding', { name: linkNames.postBinding }),
+    page.send('Runtime.addBinding', { name: linkNames.openBinding }),
+    page.send('Fetch.enable', {
+      patterns: [{ urlPattern: `${pageOrigin}/*` }, { urlPattern: '*', resourceType: 'Document' }],
+    }),
+  ])
+}
