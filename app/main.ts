@@ -27,6 +27,7 @@ const channelModules: readonly ChannelModuleEntry[] = [
   { name: 'app/ipc/system', load: () => import('./ipc/system.ts') },
   { name: 'app/ipc/update', load: () => import('./ipc/update.ts') },
   { name: 'app/ipc/control-panel', load: () => import('./ipc/control-panel.ts') },
+  { name: 'app/ipc/web-views', load: () => import('./ipc/web-views.ts') },
 ]
 
 main().catch(async error => {

@@ -1,3 +1,5 @@
+import type { WebViewNews } from './web-views.ts'
+
 /** What the main process tells the page unasked. */
 export interface LauncherEvents {
   /** One progress line of a backend command, as it arrives. */
@@ -8,6 +10,7 @@ export interface LauncherEvents {
   readonly 'v1-download-progress': PercentMessage
   /** What live control and Stop wait for at this moment; null when they wait for nothing. */
   readonly 'exclusive-command': ExclusiveCommand | null
+  readonly 'web-view': WebViewNews
 }
 
 /** A backend command that has VTube Studio to itself. `endExclusiveCommand` ends it. */

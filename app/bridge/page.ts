@@ -21,6 +21,7 @@ const listeners: { readonly [Name in keyof LauncherEvents]: Map<number, Listener
   'update-progress': new Map(),
   'v1-download-progress': new Map(),
   'exclusive-command': new Map(),
+  'web-view': new Map(),
 }
 let nextId = 1
 
@@ -110,6 +111,9 @@ function listenerOperations() {
     },
     onExclusiveCommand: (listener: Listener) => {
       add('exclusive-command', listener)
+    },
+    onWebView: (listener: Listener) => {
+      add('web-view', listener)
     },
     onV1DownloadProgress: (listener: Listener) => {
       const handle = add('v1-download-progress', listener)

@@ -11,6 +11,7 @@ import { shopRequests } from './shop.ts'
 import { systemRequests } from './system.ts'
 import { updateRequests } from './update.ts'
 import { vtsFolderRequests } from './vts-folder.ts'
+import { webViewRequests } from './web-views.ts'
 
 /** Every request from the page to the main process. Both sides are made from this table. */
 export const requests = {
@@ -25,6 +26,7 @@ export const requests = {
   ...filingRequests,
   ...freeModelRequests,
   ...updateRequests,
+  ...webViewRequests,
 }
 
 export type Requests = typeof requests
@@ -40,6 +42,7 @@ export interface Listeners {
   onBackendLog(listener: (text: LauncherEvents['backend-log']) => void): void
   onUpdateProgress(listener: (progress: LauncherEvents['update-progress']) => void): void
   onExclusiveCommand(listener: (command: LauncherEvents['exclusive-command']) => void): void
+  onWebView(listener: (news: LauncherEvents['web-view']) => void): void
   /** Gives a function that removes the listener. */
   onV1DownloadProgress(listener: (progress: LauncherEvents['v1-download-progress']) => void): () => void
 }

@@ -1,8 +1,9 @@
+import { readdir } from 'node:fs/promises'
 import { identityOf, isRunning } from '../../platform/processes.ts'
 import { delay } from '../../shared/async/time-limit.ts'
 import { isClaimed, runtimeClaim, standInClaim, tryClaim, watchdogClaim, withClaim } from './claim.ts'
 import { startOwnCommand } from './program.ts'
-import { findRuntime, type RuntimeRecord } from './record.ts'
+import { findRuntime, forgetRuntime, type RuntimeRecord, runtimeFolder } from './record.ts'
 
 /**
  * The launcher starts the watchdog when a launch has succeeded, and stops a runtime without one when it quits. In between
@@ -26,5 +27,12 @@ export async function outliveLauncher(letter: string): Promise<boolean> {
 
 /** A preparation that has just begun may still have to write the record, so its end is waited for. */
 async function isAnythingLeft(letter: string): Promise<boolean> {
-  return ((await findRuntime(letter)) ?? (await withClaim(runtimeClaim, () => findRuntime(letter)))) !== null
+  if (await findRuntime(letter)) return true
+  return withClaim(runtimeClaim, async () => {
+    if (await findRuntime(letter)) return true
+    const entries = await readdir(runtimeFolder(letter), { withFileTypes: true }).catch(() => [])
+    // The users' models lie in folders; files alone are what an interrupted save has left.
+    if (entries.every(entry => entry.isFile())) await forgetRuntime(letter)
+    return false
+  })
 }

@@ -3,12 +3,13 @@ import type { Protocol } from 'devtools-protocol'
 import { delay, withTimeLimit } from '../../shared/async/time-limit.ts'
 import { type Browser, opensOutOfSight, runsHeadless } from './browser.ts'
 import { pageOrigin } from './browser-settings.ts'
+import { errorIn, evaluate, plainValue } from './evaluation.ts'
 import { click, press, type } from './input.ts'
 import { PageChannel } from './page-channel.ts'
 import { answerPageRequests } from './page-requests.ts'
 import { SharedPictures } from './shared-pictures.ts'
 import type { SystemWindow } from './system-window.ts'
-import type { ShellWindow, WebView, WindowOptions } from './types.ts'
+import type { ShellWindow, WindowOptions } from './types.ts'
 
 type Moment = 'first-paint' | 'loaded' | 'closed'
 
@@ -124,19 +125,8 @@ export class AppWindow implements ShellWindow {
     return plainValue(shared)
   }
 
-  async openView(): Promise<WebView> {
-    throw new Error('This version cannot show other sites in the launcher yet')
-  }
-
-  async evaluate(expression: string): Promise<unknown> {
-    return plainValue(
-      await this.#browser.page.send('Runtime.evaluate', {
-        expression,
-        awaitPromise: true,
-        returnByValue: true,
-        userGesture: true,
-      }),
-    )
+  evaluate(expression: string): Promise<unknown> {
+    return evaluate(this.#browser.page, expression)
   }
 
   async screenshot(): Promise<Uint8Array> {
@@ -242,18 +232,4 @@ function placeOnScreen({ width, height }: Size, screen: Protocol.Emulation.Scree
 function colorOf(text: string): Protocol.DOM.RGBA {
   const value = Number.parseInt(text.slice(1), 16)
   return { r: value >> 16, g: (value >> 8) & 255, b: value & 255 }
-}
-
-interface Evaluation {
-  readonly result: Protocol.Runtime.RemoteObject
-  readonly exceptionDetails?: Protocol.Runtime.ExceptionDetails
-}
-
-function plainValue({ result, exceptionDetails }: Evaluation) {
-  if (exceptionDetails) throw new Error(errorIn(exceptionDetails))
-  return result.value
-}
-
-function errorIn({ exception, text }: Protocol.Runtime.ExceptionDetails): string {
-  return exception?.description ?? (exception ? String(exception.value) : text)
 }

@@ -11,11 +11,9 @@ export interface BrowserOptions {
   /** The browser's own folder; no other browser may use it. */
   readonly folder: string
   readonly log: (text: string) => void
-  /** Sets up what must be in force before the page loads anything: a command still under way then would miss it. */
-  readonly prepare: (page: ProtocolSession) => Promise<unknown>
 }
 
-/** A running browser with its first page, which is prepared and still empty. */
+/** A running browser with its first page, which is still empty. */
 export interface Browser {
   readonly processId: number
   readonly session: ProtocolSession
@@ -34,12 +32,12 @@ export function runsHeadless(environment: NodeJS.ProcessEnv = process.env): bool
   return process.platform === 'linux' && !environment.DISPLAY && !environment.WAYLAND_DISPLAY
 }
 
-export async function startBrowser({ folder, log, prepare }: BrowserOptions): Promise<Browser> {
+export async function startBrowser({ folder, log }: BrowserOptions): Promise<Browser> {
   const program = findBrowser()
   writeFirstPreferences(folder)
   const environment = { ...process.env, BREAKPAD_DUMP_LOCATION: path.join(folder, 'Crash Reports') }
   const launch = (...more: string[]) =>
-    start(program, { flags: [...browserFlags(folder), ...windowFlags(), ...more], environment, prepare })
+    start(program, [...browserFlags(folder), ...windowFlags(), ...more], environment)
 
   if (process.getuid?.() === 0) return whenFolderIsFree(() => launch(...withoutSandbox))
   try {
@@ -84,12 +82,7 @@ class BrowserEnded extends Error {
   }
 }
 
-interface Start extends Pick<BrowserOptions, 'prepare'> {
-  readonly flags: readonly string[]
-  readonly environment: NodeJS.ProcessEnv
-}
-
-async function start(program: string, { flags, environment: env, prepare }: Start): Promise<Browser> {
+async function start(program: string, flags: readonly string[], env: NodeJS.ProcessEnv): Promise<Browser> {
   const child = spawn(program, flags, { env, stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] })
   const ended = endOf(child)
   const pipe = new ProtocolPipe(child.stdio[3] as Writable, child.stdio[4] as Readable)
@@ -103,7 +96,6 @@ async function start(program: string, { flags, environment: env, prepare }: Star
     end: () => child.kill('SIGKILL'),
   })
   const page = pipe.session(sessionId)
-  await prepare(page)
   const session = pipe.session()
   const detached = new Promise<void>(resolve => {
     session.on('Target.detachedFromTarget', target => target.sessionId === sessionId && resolve())

@@ -4,8 +4,9 @@ import { startBrowser } from './browser.ts'
 import { nativeDialogs } from './dialogs.ts'
 import { openOutside } from './open-outside.ts'
 import { preparePage } from './prepare-page.ts'
-import { type SystemWindow, systemWindow } from './system-window.ts'
-import type { Shell } from './types.ts'
+import { systemWindow } from './system-window.ts'
+import type { Shell, WebView } from './types.ts'
+import type { LauncherWindow } from './views/site-window.ts'
 
 export { runsHeadless } from './browser.ts'
 export { showErrorBox } from './dialogs.ts'
@@ -21,27 +22,44 @@ export interface ShellOptions {
 
 /** Starts the browser at once, so that it gets ready while the program prepares itself. Never fails: `openWindow` does. */
 export function openShell({ userData, log = text => console.warn('[Shell]', text) }: ShellOptions): Shell {
-  const starting = startBrowser({ folder: path.join(userData, 'browser'), log, prepare: preparePage })
+  const starting = startBrowser({ folder: path.join(userData, 'browser'), log }).then(preparePage)
   starting.catch(() => {})
-  let system: SystemWindow | undefined
+  let launcher: LauncherWindow | undefined
+  const views = new Set<WebView>()
   const windowClosed = new AbortController()
   return {
     async openWindow(options) {
       const browser = await starting
-      system = systemWindow(browser.processId)
+      const system = systemWindow(browser.processId)
+      launcher = { browser, system }
       const window = new AppWindow(browser, system, options, log)
       window.on('closed', () => {
-        system = undefined
+        launcher = undefined
         windowClosed.abort()
+        endViews()
       })
       return window
     },
-    dialogs: nativeDialogs(() => system?.handle() ?? 0, windowClosed.signal, log),
+    async openView(options) {
+      if (!launcher) throw new Error('The launcher has no window')
+      const { openSite } = await import('./views/site-view.ts')
+      const folder = path.join(userData, 'sites', options.store)
+      const view = await openSite(options, { folder, launcher, log })
+      views.add(view)
+      view.on('closed', () => views.delete(view))
+      if (!launcher) endViews()
+      return view
+    },
+    dialogs: nativeDialogs(() => launcher?.system.handle() ?? 0, windowClosed.signal, log),
     openExternal: openOutside,
     openPath: openOutside,
     async close() {
       const browser = await starting.catch(() => null)
-      await browser?.end()
+      await Promise.all([browser?.end(), endViews()])
     },
+  }
+
+  function endViews(): Promise<unknown> {
+    return Promise.all([...views].map(view => view.close()))
   }
 }

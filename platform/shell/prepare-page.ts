@@ -1,10 +1,11 @@
+import type { Browser } from './browser.ts'
 import { pageOrigin } from './browser-settings.ts'
 import { linkNames } from './page-link.ts'
-import type { ProtocolSession } from './protocol.ts'
 
-/** Lets the launcher's page reach the main process, and the main process answer for the page's origin. */
-export function preparePage(page: ProtocolSession): Promise<unknown> {
-  return Promise.all([
+/** All of this must be in force before the launcher's page loads: a command still under way then would miss it. */
+export async function preparePage(browser: Browser): Promise<Browser> {
+  const { page } = browser
+  await Promise.all([
     page.send('Page.enable'),
     page.send('Page.setLifecycleEventsEnabled', { enabled: true }),
     page.send('Runtime.enable'),
@@ -14,4 +15,5 @@ export function preparePage(page: ProtocolSession): Promise<unknown> {
       patterns: [{ urlPattern: `${pageOrigin}/*` }, { urlPattern: '*', resourceType: 'Document' }],
     }),
   ])
+  return browser
 }

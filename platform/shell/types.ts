@@ -8,6 +8,8 @@ export interface Shell {
    * after the promise has settled, so that nothing of it can be missed. Fails when no browser can be started.
    */
   openWindow(options: WindowOptions): Promise<ShellWindow>
+  /** Shows a foreign site in the launcher's window, in a browser of its own. */
+  openView(options: ViewOptions): Promise<WebView>
   readonly dialogs: Dialogs
   /** Hands an address to the program that the user chose for its scheme. The caller has checked the scheme. */
   openExternal(address: string): Promise<void>
@@ -62,7 +64,6 @@ export interface ShellWindow {
   pictureAddress(path: string): string
   /** An address under which the page can load or play a local file of any size, until it is loaded anew. */
   shareFile(path: string): Promise<string>
-  openView(options: ViewOptions): Promise<WebView>
   /** Each event comes once. A killed browser counts as closed. */
   on(event: 'first-paint' | 'loaded' | 'closed', listener: () => void): void
   /** Runs an expression in the page and gives its awaited value as plain data. For tests and diagnosis. */
@@ -79,17 +80,88 @@ export interface ShellWindow {
 /** A foreign site, kept away from the page and its bridge. */
 export interface ViewOptions {
   readonly address: string
-  /** Name of the store that keeps the site's cookies and data between starts. */
+  /** Folder name of the store that keeps the site's cookies and data between starts. One view at a time can use it. */
   readonly store: string
+  /** Whether the site may ask for new windows. None opens: the view tells the address, and its owner decides. */
+  readonly popups: boolean
+  readonly rules: NavigationRules
 }
 
+/** Where the pages of foreign sites may lead. */
+export interface NavigationRules {
+  /** Schemes that no program takes, such as `bytedance:`. */
+  readonly refusedSchemes: readonly string[]
+  /** Origins whose pages follow only `https:` addresses and those of their own site. */
+  readonly strictSites: readonly string[]
+}
+
+export interface ViewState {
+  /** After a failure, the address that could not be shown. */
+  readonly address: string
+  /** As it was when the page had loaded. */
+  readonly title: string
+  readonly isLoading: boolean
+  readonly canGoBack: boolean
+  readonly canGoForward: boolean
+  readonly trouble: ViewTrouble | null
+}
+
+/**
+ * `failed`: could not be loaded. `silent`: nothing to see and no answer for a long time. `unresponsive`: the page hangs.
+ * `closed`: the view is gone.
+ */
+export type ViewTrouble = 'failed' | 'silent' | 'crashed' | 'unresponsive' | 'closed'
+
+/** No call has a time limit: a page that hangs never answers. */
 export interface WebView {
-  readonly id: string
-  navigate(address: string): Promise<void>
+  /** From 2 on; 1 stands for the launcher's own page. */
+  readonly id: number
+  readonly state: ViewState
+  /** For `http:` and `https:` addresses and an empty page; throws at others. */
+  load(address: string): void
+  /** Also tries again what could not be shown. */
+  reload(): void
+  goBack(): Promise<void>
+  goForward(): Promise<void>
+  /** Lays the site over a part of the launcher's page; null takes it away, and the site goes on unseen. */
+  place(place: ViewPlace | null): Promise<void>
+  /** Brings the site to the front and gives it the keyboard. */
+  focus(): Promise<void>
+  /** A JPEG picture of what the site shows. */
+  picture(): Promise<Uint8Array>
+  /** Runs an expression in the site's page, as from a click of the user, and gives its awaited value as plain data. */
   evaluate(expression: string): Promise<unknown>
+  /** A click as a hand makes it, in pixels of the site's page. The window needs no focus. */
+  click(x: number, y: number): Promise<void>
+  /** Puts files into a file input. False when the selector finds none. */
+  setFiles(selector: string, files: readonly string[]): Promise<boolean>
+  /** All cookies of the store. */
+  cookies(): Promise<readonly Cookie[]>
+  clearCookies(): Promise<void>
   close(): Promise<void>
-  on(event: 'navigated', listener: (address: string) => void): void
-  on(event: 'closed', listener: () => void): void
+  on(event: 'changed', listener: (state: ViewState) => void): unknown
+  /** `navigated` comes for a change of address within a page, too. */
+  on(event: 'navigated' | 'popup', listener: (address: string) => void): unknown
+  on(event: 'closed', listener: () => void): unknown
+}
+
+/** In pixels of the launcher's page. */
+export interface Rectangle {
+  readonly left: number
+  readonly top: number
+  readonly width: number
+  readonly height: number
+}
+
+export interface ViewPlace extends Rectangle {
+  /** What of the launcher's page lies above the site, such as a message. */
+  readonly covers: readonly Rectangle[]
+}
+
+export interface Cookie {
+  readonly name: string
+  readonly value: string
+  readonly domain: string
 }
 
 export interface MessageBox {

@@ -37,7 +37,7 @@ export async function measureCamera(): Promise<readonly Comparison[]> {
       unit: 'ms',
       measured: quantile(takeovers, 0.5),
       floor: 70,
-      aim: { more: 30 },
+      aim: { more: 40 },
     },
   ]
 }

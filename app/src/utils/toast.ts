@@ -50,7 +50,8 @@ export function showToast(message: string, type: ToastType = 'info', duration?: 
   container.append(toast)
   keepUsable(container)
   countdown.run()
-  void raiseWindow()
+  // Good news can wait: on air it must not take the keys from the game in front
+  if (type !== 'success') void raiseWindow()
 }
 
 export function showSuccess(message: string): void {

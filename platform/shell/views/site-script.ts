@@ -1,30 +1,19 @@
-import { type NavigationRules, refusesNavigation } from './navigation-rules.ts'
+import type { NavigationRules } from '../types.ts'
+import { refusesNavigation } from './navigation-rules.ts'
 
-export interface SiteSettings {
-  readonly rules: NavigationRules
-  /** Whether the site may ask for new windows. */
-  readonly popups: boolean
-}
-
-/** Name of a function that the first script of each page takes away, so that the site never sees it. */
-export const popupBinding = '__askForWindow'
-
-/** The first script of every page and frame of a foreign site. */
-export function siteScript(settings: SiteSettings): string {
-  return `(${runInSite})(${JSON.stringify(settings)}, ${JSON.stringify(popupBinding)}, ${refusesNavigation})`
+/** The first script of every page and frame of a foreign site. It gives the site no way to the launcher. */
+export function siteScript(rules: NavigationRules, popups: boolean): string {
+  return `(${runInSite})(${JSON.stringify(rules)}, ${popups}, ${refusesNavigation})`
 }
 
 /** Runs as text: it may use nothing from outside itself but types. */
-function runInSite({ rules, popups }: SiteSettings, binding: string, refuses: typeof refusesNavigation): void {
-  const scope = globalThis as unknown as Record<string, ((address: string) => void) | undefined>
-  const tellLauncher = scope[binding]
-  delete scope[binding]
-
+function runInSite(rules: NavigationRules, popups: boolean, refuses: typeof refusesNavigation): void {
+  const openWindow = window.open
   refuseAddresses()
   keepWindowsInside()
   keepBrowserKeysAway()
 
-  /** Asked in time, or the browser wants to know from the user which program should open an unknown scheme. */
+  /** Refused in time, or the browser asks the user which program should open an unknown scheme. */
   function refuseAddresses(): void {
     navigation.addEventListener('navigate', event => {
       const outermost = location.ancestorOrigins[location.ancestorOrigins.length - 1] ?? location.href
@@ -33,10 +22,9 @@ function runInSite({ rules, popups }: SiteSettings, binding: string, refuses: ty
   }
 
   function keepWindowsInside(): void {
-    const openFrame = window.open.bind(window)
     const standIn = windowStandIn()
     window.open = (address, target, features) => {
-      if (!isNewWindow(target ?? '_blank')) return openFrame(address, target, features)
+      if (!isNewWindow(target ?? '_blank')) return openWindow.call(window, address, target, features)
       askForWindow(address)
       return popups ? standIn : null
     }
@@ -48,10 +36,15 @@ function runInSite({ rules, popups }: SiteSettings, binding: string, refuses: ty
     })
   }
 
+  /** In a sandbox no window opens, not even for a moment, yet the browser reports the address to the main process. */
   function askForWindow(address: string | URL | undefined): void {
-    if (popups && address && String(address) !== 'about:blank') {
-      tellLauncher?.(new URL(address, document.baseURI).href)
-    }
+    if (!popups || !address || String(address) === 'about:blank') return
+    const sandbox = document.createElement('iframe')
+    sandbox.hidden = true
+    sandbox.sandbox.value = 'allow-same-origin'
+    document.documentElement.append(sandbox)
+    openWindow.call(sandbox.contentWindow, new URL(address, document.baseURI).href)
+    sandbox.remove()
   }
 
   /** Some sites open an empty window first and lead it somewhere afterwards. */

@@ -1,55 +1,80 @@
 import type { Protocol } from 'devtools-protocol'
-import type { ProtocolSession } from '../protocol.ts'
+import type { Browser } from '../browser.ts'
 import type { ViewState } from '../types.ts'
 
 /** How long a site may leave the user with nothing to look at. */
 const patienceMs = 30_000
 
-/** Follows what happens in a view. */
+const nothingYet: ViewState = {
+  address: '',
+  title: '',
+  isLoading: false,
+  canGoBack: false,
+  canGoForward: false,
+  trouble: null,
+}
+
+/** What a view shows and how it fares, followed by the browser's events. */
 export class SiteState {
-  current: ViewState = {
-    address: '',
-    title: '',
-    isLoading: false,
-    canGoBack: false,
-    canGoForward: false,
-    trouble: null,
-  }
-  readonly #page: ProtocolSession
-  readonly #onChange: () => void
+  current = nothingYet
+  readonly #browser: Browser
+  readonly #onChange: (state: ViewState, before: ViewState) => void
+  #hasPage = false
+  /** The empty page with which the browser started. */
+  #isBlankInHistory = true
   #patience: NodeJS.Timeout | undefined
 
-  constructor(page: ProtocolSession, frame: string, onChange: () => void) {
-    this.#page = page
+  constructor(browser: Browser, onChange: (state: ViewState, before: ViewState) => void) {
+    this.#browser = browser
     this.#onChange = onChange
-    page.on('Page.frameStartedLoading', ({ frameId }) => frameId === frame && this.#begin())
-    page.on('Page.frameStoppedLoading', ({ frameId }) => frameId === frame && this.#end())
-    page.on('Page.frameNavigated', event => event.frame.id === frame && this.#arrive(event.frame))
-    page.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
-      if (frameId === frame) void this.#update({ address: url })
-    })
+    const { page, pageId } = browser
+    const isSite = ({ frameId }: { readonly frameId: string }) => frameId === pageId
+    page.on('Page.frameStartedLoading', event => isSite(event) && this.#begin())
+    page.on('Page.frameStoppedLoading', event => isSite(event) && this.#end())
+    page.on('Page.navigatedWithinDocument', event => isSite(event) && this.change({ address: event.url }))
+    page.on('Page.frameNavigated', ({ frame }) => frame.id === pageId && this.#arrive(frame))
     page.on('Inspector.targetCrashed', () => this.change({ trouble: 'crashed', isLoading: false }))
   }
 
   change(change: Partial<ViewState>): void {
-    const next = { ...this.current, ...change }
-    if (Object.entries(next).every(([name, value]) => this.current[name as keyof ViewState] === value)) return
-    this.current = next
-    this.#onChange()
+    const isNew = Object.entries(change).some(([name, value]) => this.current[name as keyof ViewState] !== value)
+    if (!isNew) return
+    const before = this.current
+    this.current = { ...before, ...change }
+    this.#onChange(this.current, before)
   }
 
   #begin(): void {
     this.change({ isLoading: true })
+    clearTimeout(this.#patience)
+    if (this.#hasPage && !this.current.trouble) return
+    this.#patience = setTimeout(() => this.change({ trouble: 'silent' }), patienceMs).unref()
   }
 
-  #end(): void {}
-
-  #arrive(frame: Protocol.Page.Frame): void {
-    void frame
+  #arrive({ url, urlFragment = '', unreachableUrl }: Protocol.Page.Frame): void {
+    clearTimeout(this.#patience)
+    this.#hasPage = true
+    this.change({ address: unreachableUrl ?? url + urlFragment, trouble: unreachableUrl ? 'failed' : null })
   }
 
-  async #update(change: Partial<ViewState>): Promise<void> {
-    this.change(change)
+  #end(): void {
+    clearTimeout(this.#patience)
+    this.change({ isLoading: false })
+    // fails only when the view is gone
+    this.#readHistory().catch(() => {})
+  }
+
+  async #readHistory(): Promise<void> {
+    const { page } = this.#browser
+    if (this.#hasPage && this.#isBlankInHistory) {
+      this.#isBlankInHistory = false
+      await page.send('Page.resetNavigationHistory')
+    }
+    const { currentIndex, entries } = await page.send('Page.getNavigationHistory')
+    this.change({
+      title: entries[currentIndex]?.title ?? '',
+      canGoBack: currentIndex > 0,
+      canGoForward: currentIndex < entries.length - 1,
+    })
   }
 }
-void patienceMs

@@ -16,22 +16,22 @@ export async function modelsShowVfsFailureDialog(
   isGlobal: boolean,
   launched?: LaunchedModel,
 ): Promise<void> {
-  const language = modelsFailureLanguage(isGlobal)
-  const text = DOKAN_TEXT[language]
-  const guidance = guidanceFor(result, language)
-  const answer = await modelsFailureChoice(guidance, text, launched)
-  if (answer === 'v1') await switchToV1(page, isGlobal, text)
-  if (answer === 'primary') await guidance.help?.run(page)
+  const guide = () => guidanceFor(result, modelsFailureLanguage(isGlobal))
+  const answer = await modelsFailureChoice(guide, isGlobal, launched)
+  if (answer === 'v1') await switchToV1(page, isGlobal)
+  if (answer === 'primary') await guide().help?.run(page)
 }
 
 type Answer = 'primary' | 'v1' | 'cancel'
 
+/** The user may change the language before he answers. */
 async function modelsFailureChoice(
-  { help, ...guidance }: Guidance,
-  text: DokanText,
+  guide: () => Guidance,
+  isGlobal: boolean,
   launched: LaunchedModel | undefined,
 ): Promise<Answer> {
   const answer = await showChoices<Answer>(dialog => {
+    const { help, ...guidance } = guide()
     const link = html`<button class="link" type="button" @click=${() => dialog.close('primary')}>${help?.text}</button>`
     return {
       ...guidance,
@@ -39,7 +39,7 @@ async function modelsFailureChoice(
       paragraphs: guidance.paragraphs.map((paragraph, index, { length }) =>
         help?.look === 'link' && index === length - 1 ? html`${paragraph} ${link}` : paragraph,
       ),
-      choices: choicesOf(help, text),
+      choices: choicesOf(help, DOKAN_TEXT[modelsFailureLanguage(isGlobal)]),
     }
   })
   return answer ?? 'cancel'

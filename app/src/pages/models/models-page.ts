@@ -272,10 +272,10 @@ const frame = () => html`
       </div>
     </div>
     <div class="action-bar">
-      <button class="btn btn-ghost" id="btn-refresh" type="button">
+      <button class="btn btn-ghost" id="btn-refresh" type="button" title=${i18n.t('models.refresh')}>
         ${icon('refresh-cw', '🔄')}${i18n.t('models.refresh')}
       </button>
-      <button class="btn btn-ghost" id="btn-reset" type="button">
+      <button class="btn btn-ghost" id="btn-reset" type="button" title=${i18n.t('models.resetAll')}>
         ${icon('rotate-ccw', '↻')}${i18n.t('models.resetAll')}
       </button>
       <button class="btn btn-primary" id="btn-enter-cp" type="button">

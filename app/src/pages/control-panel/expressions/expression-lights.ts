@@ -58,9 +58,18 @@ export class ExpressionLights {
     this.#poll?.stop()
   }
 
+  /** For decisions that depend on what shows, where no poll runs: beside other tabs, and in workflows. */
+  async catchUp(): Promise<void> {
+    if (!this.#isWatched) await this.#read()
+  }
+
   async #look(): Promise<void> {
+    if (this.#isWatched) await this.#read()
+  }
+
+  async #read(): Promise<void> {
     const begun = this.#begun
-    if (!this.#isWatched || begun !== this.#ended) return
+    if (begun !== this.#ended) return
     const answer = await apiService.cpGetExpressionState()
     if (!answer.success || begun !== this.#begun) return
     const changed = this.#panel.hotkeys.filter(({ file, active }) => active !== isOn(answer.expressionStates, file))

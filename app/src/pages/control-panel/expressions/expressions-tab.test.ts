@@ -56,6 +56,7 @@ beforeEach(() => {
     triggers: keys(id),
   }))
   panel.status = { ...cleanStatus, modelID: 'ink' }
+  panel.currentTab = 'expressions'
   dialog.confirms = true
   bridge.reset({ cpTriggerHotkey: done })
   tab = new CPExpressionsTab(panel as unknown as Panel)
@@ -154,6 +155,15 @@ test.each([
   expect(triggered()).toBe(expected)
   // The flash of the card ends by itself after 420 ms
   expect(milliseconds === 0 || Date.now() - began >= milliseconds).toBe(true)
+})
+
+test('a folder in a workflow turns nothing off that was turned on elsewhere', async () => {
+  panel.currentTab = 'workflow'
+  bridge.answers.cpGetExpressionState = { success: true, expressionStates: { 'a.exp3.json': true } }
+  const run = tab.runFolder(folder('ab'))
+  await vi.runAllTimersAsync()
+  await run
+  expect([triggered(), lit()]).toEqual(['b', 'ab'])
 })
 
 test('a folder that only sorts is opened, and another model ends the run of one', async () => {

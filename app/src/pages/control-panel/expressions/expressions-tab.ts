@@ -110,6 +110,7 @@ export class CPExpressionsTab extends CPCardTab<LiveHotkey> {
     if (!folder) return
     if (folder.triggerEnabled === false) return this.openFolder(folderId)
     flashCards(this.getContainer(), 'folderId', folderId, 420)
+    await this.#lights.catchUp()
     const areOn = this.#areOn(folderId) === true
     for (const id of this.getFolderMembers(folderId)) {
       if (this.folderKey() !== model) return

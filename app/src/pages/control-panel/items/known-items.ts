@@ -62,11 +62,19 @@ export class KnownItems {
     }
     const answer = await asked
     if (!read.current) return answer
+    const before = this.#shown()
     this.isAwaited = false
     if (answer.success) this.#accept(answer, includeAvailableFiles)
     else this.#refuse(reasonOf(answer) || 'Unknown error', silent)
-    this.#onChange()
+    // Most looks find nothing new, and to draw a thousand cards takes far longer than this
+    if (this.#shown() !== before) this.#onChange()
     return answer
+  }
+
+  #shown(): string {
+    const { items, sceneCount, maxCount, isAwaited, hasFetched, failure } = this
+    const scenes = this.scenes.map(({ portableTemplate, dependencies, ...shown }) => shown)
+    return JSON.stringify([items, scenes, sceneCount, maxCount, isAwaited, hasFetched, failure])
   }
 
   #accept(answer: ItemList, hasLookedAtFiles: boolean): void {

@@ -28,13 +28,22 @@ export interface WorkflowItemLoad {
 
 /** What workflows, key bindings, bundles and packages ask of the items tab, whether or not it is shown. */
 export abstract class CPWorkflowItemsTab extends CPCardTab<Item> {
-  protected readonly stage = new ItemStage(() => this.redraw())
+  protected readonly stage = new ItemStage(() => this.#redrawSoon())
   protected readonly scenePlayer: ScenePlayer
   readonly #loads = new ExclusiveGate()
+  #drawing: ReturnType<typeof setTimeout> | undefined
 
   constructor(cp: Panel) {
     super(cp, { kind: itemKind, folderStore: new CPFolderStore('items'), folderTexts: itemFolderTexts })
     this.scenePlayer = new ScenePlayer(cp)
+  }
+
+  /** Once for all that changes at one moment. */
+  #redrawSoon(): void {
+    this.#drawing ??= setTimeout(() => {
+      this.#drawing = undefined
+      this.redraw()
+    })
   }
 
   get _items(): readonly Item[] {

@@ -3,7 +3,7 @@ import { Generation } from '../../../../../shared/async/generation.ts'
 import { Poll } from '../../../../../shared/async/poll.ts'
 import { SingleFlight } from '../../../../../shared/async/single-flight.ts'
 import { isRecord, type UnknownRecord } from '../../../../../shared/records.ts'
-import type { StyleCatalog, StyleCatalogGroup, SyncedStyles } from '../../../../bridge/control-panel.ts'
+import type { StyleCatalog, StyleCatalogGroup, StyleStatus, SyncedStyles } from '../../../../bridge/control-panel.ts'
 import { apiService, type FlatAnswer } from '../../../services/api-service.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { reasonOf } from '../../../services/user-language.ts'
@@ -43,11 +43,10 @@ export class CPModelStylesTab extends CPTabBase {
   /** Null until the groups of the model on stage are read. */
   catalog: StyleCatalog | null = null
   loading = false
-  active = false
   #failure = ''
   readonly #record = new StyleRecord()
   readonly #sync = new StyleSync(this.#record, () => this.#redraw())
-  readonly #status = new Poll(2500, () => this.#readStatus())
+  readonly #statusPoll = new Poll(2500, () => this.#readStatus())
   readonly #reads = new Generation()
   #read = new SingleFlight<FlatAnswer<StyleCatalog>>()
 
@@ -60,14 +59,12 @@ export class CPModelStylesTab extends CPTabBase {
   }
 
   override onActivate(): void {
-    this.active = true
-    this.#status.start()
+    this.#statusPoll.start()
     void this.refreshCatalog({ forceReapply: true, reason: 'model-style-tab-activate' })
   }
 
   override onDeactivate(): void {
-    this.active = false
-    this.#status.stop()
+    this.#statusPoll.stop()
   }
 
   override destroy(): void {
@@ -89,7 +86,7 @@ export class CPModelStylesTab extends CPTabBase {
     this.#sync.forget()
   }
 
-  get status() {
+  get status(): StyleStatus | null {
     return this.#sync.status
   }
 

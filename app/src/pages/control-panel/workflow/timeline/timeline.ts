@@ -45,10 +45,11 @@ export class Timeline {
     this.draw()
   }
 
-  draw(): void {
+  /** `scrollLeft`: where the view is about to be. */
+  draw(scrollLeft = this.box?.scrollLeft): void {
     const { box, host } = this
     if (!box) return
-    this.#drawn = frameAround(box)
+    this.#drawn = frameAround(box, margin, scrollLeft)
     this.drawInto(box, host._editedScript(), this.#drawn)
     this.playhead.show()
   }
@@ -78,9 +79,9 @@ export class Timeline {
     const { x } = this.pointOf(event)
     host._uiState.timelineScale = scale
     host._saveUiState()
-    this.draw()
-    box.scrollLeft += (x / before) * scale - x
-    this.lookAgain()
+    const scrollLeft = Math.max(0, box.scrollLeft + (x / before) * scale - x)
+    this.draw(scrollLeft)
+    box.scrollLeft = scrollLeft
   }
 
   // Places
@@ -123,8 +124,8 @@ export class Timeline {
 }
 
 /** What the box shows of the lanes. */
-function frameAround(box: HTMLElement, beyond: Point = margin): Frame {
-  const { scrollLeft: left, scrollTop: top, clientWidth, clientHeight } = box
+function frameAround(box: HTMLElement, beyond: Point = margin, left = box.scrollLeft): Frame {
+  const { scrollTop: top, clientWidth, clientHeight } = box
   return {
     left: Math.max(0, left - beyond.x),
     top: Math.max(0, top - beyond.y),

@@ -1,0 +1,47 @@
+import { Poll } from '../../../shared/async/poll.ts'
+import { withTimeLimit } from '../../../shared/async/time-limit.ts'
+import { runsHeadless } from '../browser.ts'
+import type { ProtocolSession } from '../protocol.ts'
+import type { SiteState } from './site-state.ts'
+
+/** Feels whether the site's page still lives while the user can see it. */
+export class SitePulse {
+  readonly #page: ProtocolSession
+  readonly #state: SiteState
+  readonly #poll = new Poll(4000, () => this.#feel())
+  /** The page waits for the user's answer, and for nothing else. */
+  #hasQuestion = false
+
+  constructor(page: ProtocolSession, state: SiteState) {
+    this.#page = page
+    this.#state = state
+    page.on('Page.javascriptDialogOpening', () => {
+      this.#hasQuestion = true
+      // nobody can answer a question that is never seen
+      if (runsHeadless()) page.tell('Page.handleJavaScriptDialog', { accept: true })
+    })
+    page.on('Page.javascriptDialogClosed', () => {
+      this.#hasQuestion = false
+    })
+  }
+
+  start(): void {
+    this.#poll.start()
+  }
+
+  stop(): void {
+    this.#poll.stop()
+  }
+
+  async #feel(): Promise<void> {
+    const answer = this.#page.send('Runtime.evaluate', { expression: '0' })
+    const error = () => new Error('The page hangs')
+    const isAlive = await withTimeLimit(answer, { milliseconds: 8000, error }).then(
+      () => true,
+      () => false,
+    )
+    const { trouble } = this.#state.current
+    if (isAlive && trouble === 'unresponsive') this.#state.change({ trouble: null })
+    if (!isAlive && !trouble && !this.#hasQuestion) this.#state.change({ trouble: 'unresponsive' })
+  }
+}

@@ -1,0 +1,127 @@
+import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import os from 'node:os'
+import path from 'node:path'
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { startWebShop } from '../../../simulators/web-shop/index.ts'
+import { openShell, type Shell, type ViewOptions, type WebView } from '../index.ts'
+
+let folder: string
+let shell: Shell
+let shop: Awaited<ReturnType<typeof startWebShop>>
+let options: ViewOptions
+let view: WebView
+
+beforeAll(async () => {
+  vi.stubEnv('LAUNCHER_HEADLESS', '1')
+  folder = await mkdtemp(path.join(os.tmpdir(), 'views-test-'))
+  shop = await startWebShop()
+  shell = await openEmptyLauncher()
+  const rules = { refusedSchemes: ['bytedance:'], strictSites: [] }
+  options = { address: shop.address, store: 'shop', popups: true, rules }
+  view = await shell.openView(options)
+})
+
+afterAll(async () => {
+  await shell.close()
+  await shop.stop()
+  await rm(folder, { recursive: true })
+})
+
+it('shows a site that refuses frames, and leads it back and forth', async () => {
+  await shows('Quorel Atelier')
+  expect(view.state).toMatchObject({ address: shop.address, isLoading: false, canGoBack: false, trouble: null })
+  await clickOn('a[href="/items/velvet"]')
+  await shows('Velvet Noctis')
+  expect(view.state).toMatchObject({ canGoBack: true, canGoForward: false })
+  await view.goBack()
+  await shows('Quorel Atelier')
+  expect(view.state).toMatchObject({ canGoBack: false, canGoForward: true })
+})
+
+it('tells the address of every new window that the site wants, and opens none', async () => {
+  const wanted: string[] = []
+  view.on('popup', address => wanted.push(new URL(address).pathname))
+  for (const [index, link] of ['#new-window', '#by-script', '#empty-first'].entries()) {
+    await clickOn(link)
+    await vi.waitFor(() => expect(wanted).toHaveLength(index + 1))
+  }
+  expect(wanted).toEqual(['/items/nimbus', '/items/yuzu', '/items/ember'])
+  await view.evaluate(`window.open('bytedance://dispatch_message/')`)
+  await view.evaluate(`location.href = 'bytedance://dispatch_message/'`)
+  expect(view.state).toMatchObject({ title: 'Quorel Atelier', trouble: null })
+  expect(wanted).toHaveLength(3)
+})
+
+it('gives the site nothing of the launcher', async () => {
+  const foreign = await view.evaluate(
+    `Object.getOwnPropertyNames(globalThis).filter(name => /launcher|window_/i.test(name))`,
+  )
+  expect(foreign).toEqual([])
+  expect(await view.evaluate(`fetch('https://launcher.invalid/index.html').catch(() => 'refused')`)).toBe('refused')
+})
+
+it('puts files into an input of the page', async () => {
+  const file = path.join(folder, '授权书 1.png')
+  await writeFile(file, 'picture')
+  await view.evaluate(`document.body.insertAdjacentHTML('beforeend', '<input type="file" class="upload">')`)
+  expect(await view.setFiles('input.upload', [file])).toBe(true)
+  expect(await view.evaluate(`document.querySelector('.upload').files[0].name`)).toBe('授权书 1.png')
+  expect(await view.setFiles('input.missing', [file])).toBe(false)
+})
+
+it('says what is wrong with a site, and tries again', async () => {
+  view.load(`${shop.address}gone`)
+  await vi.waitFor(() => expect(view.state).toMatchObject({ address: `${shop.address}gone`, trouble: 'failed' }))
+  view.load(shop.address)
+  await shows('Quorel Atelier')
+  expect(view.state.trouble).toBeNull()
+
+  const crashed = view.evaluate('new Promise(() => {})').catch(() => {})
+  await view.evaluate(`setTimeout(() => { location.href = 'chrome://crash' })`)
+  void crashed
+})
+
+it('remembers the visitor when the launcher starts again', async () => {
+  expect(shop.visits.at(-1)?.visitsBefore).toBeGreaterThan(0)
+  const before = shop.visits.length
+  await shell.close()
+  shell = await openEmptyLauncher()
+  view = await shell.openView(options)
+  await shows('Quorel Atelier')
+  expect(shop.visits.at(-1)?.visitsBefore).toBe(before)
+  expect((await view.cookies()).map(({ name }) => name)).toEqual(['visits'])
+  await view.clearCookies()
+  expect(await view.cookies()).toEqual([])
+})
+
+async function openEmptyLauncher(): Promise<Shell> {
+  await writeFile(path.join(folder, 'index.html'), '<!doctype html><body>Launcher')
+  const opened = openShell({ userData: path.join(folder, 'data'), log: () => {} })
+  await opened.openWindow({
+    title: 'Test',
+    icon: '',
+    width: 1000,
+    height: 700,
+    backgroundColor: '#000000',
+    pageFolder: folder,
+    page: 'index.html',
+    contentPolicy: "default-src 'self'",
+    onExternalLink: () => {},
+    bridge: { onMessage: () => {}, onSynchronousRequest: () => '' },
+  })
+  return opened
+}
+
+/** Waits until the page with this title has come to rest. */
+async function shows(title: string): Promise<void> {
+  await vi.waitFor(() => expect(view.state).toMatchObject({ title, isLoading: false }), 10_000)
+}
+
+async function clickOn(selector: string): Promise<void> {
+  const place = await view.evaluate(`(() => {
+    const { x, y, width, height } = document.querySelector(${JSON.stringify(selector)}).getBoundingClientRect()
+    return [x + width / 2, y + height / 2]
+  })()`)
+  const [x, y] = place as [number, number]
+  await view.click(x, y)
+}

@@ -1,0 +1,65 @@
+import { once } from 'node:events'
+import { createReadStream } from 'node:fs'
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { insideFolder } from '../../platform/files.ts'
+import { artFolder } from '../vts/sample-models.ts'
+import { frontPage, itemPage, page } from './pages.ts'
+
+/** One page that somebody looked at. */
+export interface Visit {
+  readonly path: string
+  /** How often this visitor had been here before, as the cookie says. */
+  readonly visitsBefore: number
+}
+
+/** A shop as large sites have it: it refuses frames in every way there is, and remembers its visitors. */
+export async function startWebShop() {
+  const visits: Visit[] = []
+  const server = createServer((request, response) => answer(request, response, visits))
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  return {
+    address: `http://127.0.0.1:${(server.address() as AddressInfo).port}/`,
+    visits,
+    async stop() {
+      server.closeAllConnections()
+      await new Promise(resolve => server.close(resolve))
+    },
+  }
+}
+
+function answer(request: IncomingMessage, response: ServerResponse, visits: Visit[]): void {
+  const { pathname } = new URL(request.url ?? '/', 'http://shop')
+  const [, first = '', name = ''] = pathname.split('/')
+  if (first === 'silent') return
+  if (first === 'gone') return void request.socket.destroy()
+  if (first === 'pictures') return void sendPicture(response, name)
+  if (first === 'favicon.ico') return void response.writeHead(404).end()
+  if (request.headers['sec-fetch-dest'] !== 'document') return void response.writeHead(403).end('No frames')
+
+  const visitsBefore = Number(/visits=(\d+)/.exec(request.headers.cookie ?? '')?.[1] ?? 0)
+  visits.push({ path: pathname, visitsBefore })
+  response.writeHead(200, {
+    'Content-Type': 'text/html; charset=utf-8',
+    'X-Frame-Options': 'DENY',
+    'Content-Security-Policy': "frame-ancestors 'none'",
+    'Set-Cookie': `visits=${visitsBefore + 1}; Max-Age=86400; Path=/; HttpOnly; SameSite=Strict`,
+  })
+  response.end(pages[first]?.(name) ?? page('Not found', '<h1>Not found</h1>'))
+}
+
+const pages: Readonly<Record<string, (name: string) => string>> = {
+  '': frontPage,
+  items: itemPage,
+  // its script never comes to an end
+  busy: () => page('Busy', '<h1>Busy</h1><script>setTimeout(() => { for (;;); }, 300)</script>'),
+}
+
+function sendPicture(response: ServerResponse, name: string): void {
+  const file = insideFolder(artFolder, name)
+  if (!file) return void response.writeHead(404).end()
+  const picture = createReadStream(file)
+  picture.once('open', () => response.writeHead(200, { 'Content-Type': 'image/svg+xml' }))
+  picture.once('error', () => response.writeHead(404).end())
+  picture.pipe(response)
+}
