@@ -33,12 +33,14 @@ test('items of every kind come with a click and go with another', async () => {
   await eventually(() => page(`document.querySelectorAll('.cp-item-card').length`)).toBeGreaterThan(10)
   const names = ['mug.png', 'balloon-float.gif', 'sparkle', 'Crown']
   for (const name of names) {
-    await user.clickOn(`${card(name)} .cp-card-name`)
+    await toggle(name)
     await eventually(lit).toContain(name)
   }
   expect((await onStage()).map(({ fileName }) => fileName).sort()).toEqual([...names].sort())
-  await user.clickOn(`${card('sparkle')} .cp-card-name`)
+  // The pointer is on the card, and its animation plays there
+  await toggle('sparkle')
   await eventually(lit).not.toContain('sparkle')
+  await eventually(() => page(`document.querySelector('${card('sparkle')} img').src`)).toMatch(/^data:/)
 
   // Somebody takes one away in VTube Studio itself
   const [mug] = (await onStage()).filter(({ fileName }) => fileName === 'mug.png')
@@ -75,10 +77,9 @@ test('one item is placed, turned round, put behind the model and kept off it', a
   await eventually(fan).toMatchObject({ pin: null })
 
   await user.clickOn(`${card('fan.png')} [data-cp-action=toggle-item-lock]`)
-  await user.clickOn(`${card('fan.png')} .cp-card-name`)
+  await toggle('fan.png')
   await eventually(lit).toEqual([])
-  await closeToasts()
-  await user.clickOn(`${card('fan.png')} .cp-card-name`)
+  await toggle('fan.png')
   await eventually(fan).toMatchObject({ locked: true, rotation: 45, order: -20, flipped: false })
 }, 60_000)
 
@@ -97,7 +98,7 @@ test('files are copied, deleted, brought in, and films get a page', async () => 
   await user.clickOn('[data-cp-action=import-items]')
   await eventually(() => page(`document.querySelector('${card('new hat.png')}') !== null`)).toBe(true)
 
-  await user.clickOn(`${card('confetti.webm')} .cp-card-name`)
+  await toggle('confetti.webm')
   const address = path.join(vts.folders.items, 'confetti.html')
   await eventually(toasts).toContainEqual(expect.stringContaining(address))
   expect((await onStage()).map(({ fileName }) => fileName)).toEqual(['fan.png'])
@@ -141,7 +142,11 @@ const page = (expression: string) => launcher.evaluate(expression)
 const card = (name: string) => `.cp-item-card[data-file-name="${name}"]`
 const scene = (name: string) => `[data-item-scene-id="${name}"]`
 const toasts = () => page(`[...document.querySelectorAll('.toast')].map(toast => toast.textContent)`)
-/** They lie over some of the cards. */
+/** Messages lie over some of the cards. */
+async function toggle(name: string): Promise<void> {
+  await closeToasts()
+  await user.clickOn(`${card(name)} .cp-card-name`)
+}
 const closeToasts = () => page(`document.querySelectorAll('.toast').forEach(toast => toast.remove())`)
 const onStage = async () => (await vts.state()).items.filter(({ leaving }) => !leaving)
 const fan = async () => (await onStage()).find(({ fileName }) => fileName === 'fan.png')

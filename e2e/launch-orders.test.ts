@@ -1,6 +1,6 @@
 import path from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { type Launcher, startLauncher, userOf } from './launcher.ts'
+import { type Launcher, startLauncher, userOf, withoutGuide } from './launcher.ts'
 import { BackendScript } from './script.ts'
 import type { ScriptedAnswer } from './scripted-backend.ts'
 
@@ -28,6 +28,7 @@ beforeAll(async () => {
   await vi.waitUntil(() => launcher.evaluate(`modelsPage.models.length === 2`), slowly)
   // The control panel would cover the page after the first launch, and ask for things of its own
   await launcher.evaluate(`configService.setAutoEnterControlPanelAfterLaunch(false)`)
+  await launcher.evaluate(withoutGuide)
 }, 60_000)
 
 afterAll(async () => {
@@ -129,9 +130,10 @@ test('a second click on another card starts nothing and gets the same end', asyn
   expect(both[1]).toEqual(both[0])
 })
 
-test('the user can leave the progress of a launch, and any further click on a card brings it back', async () => {
+test('the user can leave the progress of a launch; its card brings it back, every other one names it', async () => {
   const line = { type: 'progress', scope: 'vfs', message: '创建符号链接...', percent: 42 }
   script.answer({ ...working, 'ensure-vts-ready': { hangs: true }, 'check-slow-mode': { lines: [line, {}] } })
+  const card = (model: typeof inky) => `.model-card[data-path=${JSON.stringify(model.path)}]`
   await launcher.evaluate(`document.querySelector('.btn-launch').focus()`)
   await launcher.evaluate(`void modelsPage.launchModel(${JSON.stringify(inky.path)})`)
   await boxShows('Checking VTS API status... 10%')
@@ -140,7 +142,14 @@ test('the user can leave the progress of a launch, and any further click on a ca
   await userOf(launcher).press('Escape')
   await boxShows('')
   expect(await launcher.evaluate(`document.activeElement.matches('.btn-launch')`)).toBe(true)
-  await userOf(launcher).clickOn('.btn-reset')
+  expect(await launcher.evaluate(`document.querySelector('.badge-launching').textContent`)).toBe('Launching…')
+
+  await launcher.evaluate(`document.querySelector('.toast-container')?.replaceChildren()`)
+  for (const button of ['.btn-launch', '.btn-reset']) await userOf(launcher).clickOn(`${card(mochi)} ${button}`)
+  await boxShows('')
+  const told = `[...document.querySelectorAll('.toast')].map(toast => toast.textContent)`
+  expect(await launcher.evaluate(told)).toEqual(Array(2).fill('Inky is still on its way. One moment, please.'))
+  await userOf(launcher).clickOn(`${card(inky)} .btn-launch`)
   await boxShows('Creating symlinks... 42%')
 })
 

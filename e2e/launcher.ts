@@ -70,8 +70,15 @@ export async function startLauncher(options: LauncherOptions = {}): Promise<Laun
   return launcher
 }
 
-/** The page asks the backend this and that while it starts. One that hangs must not keep a test from its launcher. */
-const startOfPage = 'Promise.race([app.started, new Promise(resolve => setTimeout(resolve, 1500))])'
+/**
+ * The page asks the backend this and that while it starts. One that hangs must not keep a test from its launcher. The
+ * offer of Light Mode, which comes a moment later, would cover the page.
+ */
+const startOfPage = `Promise.race([app.started, new Promise(resolve => setTimeout(resolve, 1500))]).then(() =>
+  configService.setRuntimeAutostartReminderDismissed(true))`
+
+/** For tests that have seen the shortcuts of a model: the guide would wait for its user after each launch. */
+export const withoutGuide = 'void (globalModelOnboarding.handleAfterLaunch = async () => {})'
 
 /** Real input, as from the user's hands. */
 export function userOf(launcher: Launcher) {

@@ -9,3 +9,8 @@ export function isRecord(value: unknown): value is UnknownRecord {
 export function textOf(value: unknown): string {
   return typeof value === 'string' ? value : ''
 }
+
+/** The member as a record, or an empty one when it is something else. */
+export function recordOf(value: unknown): UnknownRecord {
+  return isRecord(value) ? value : {}
+}

@@ -14,7 +14,8 @@ export interface WebSite {
 }
 
 export type WebViewNews = { readonly id: number } & (
-  { readonly state: ViewState } | { /** The site wants a new window for this address. */ readonly popup: string }
+  | { readonly state: ViewState }
+  | { /** The site wants a new window for this address. */ readonly popup: string }
 )
 
 export const webViewRequests = {

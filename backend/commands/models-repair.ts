@@ -10,9 +10,10 @@ export const repairModel: Command = async ({ args, progress }) => {
   if (!file) return { success: false, error: '未找到该模型文件', error_en: 'This model file was not found' }
   try {
     progress({ message: '验证文件完整性...', percent: 10, scope: 'model' })
-    const outcome = await repairModelFile(file, percent =>
-      progress({ message: '准备模型文件...', percent: 10 + Math.round(percent * 0.85), scope: 'model' }),
-    )
+    const outcome = await repairModelFile(file, download => {
+      const percent = 10 + Math.round((85 * download.downloaded) / download.total)
+      progress({ message: '准备模型文件...', percent, scope: 'model', ...download })
+    })
     return outcome === 'manual' ? manualDownload : { success: true, message: outcome }
   } catch (error) {
     return { success: false, error: `模型修复失败：${errorText(error)}`, error_en: errorText(error) }

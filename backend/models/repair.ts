@@ -4,9 +4,13 @@ import os from 'node:os'
 import path from 'node:path'
 import { replaceFile } from '../../platform/files.ts'
 import { isRecord, textOf } from '../../shared/records.ts'
+import type { Progress } from '../command.ts'
+import { SpeedMeter } from '../packages/download.ts'
 import { secureAddress } from '../services/addresses.ts'
 import { isWhole, type ProductData, readProduct } from './encrypted-models.ts'
 import { DamagedFile } from './sealed-file.ts'
+
+type Download = Required<Pick<Progress, 'downloaded' | 'total' | 'speed'>>
 
 export type RepairOutcome = 'repaired' | 'not damaged' | 'manual'
 
@@ -14,7 +18,7 @@ export type RepairOutcome = 'repaired' | 'not damaged' | 'manual'
  * Replaces a damaged model file by the maker's own copy. Only a file that still tells what it is can be matched to one;
  * the old file stays until the new one has proved whole and the same model.
  */
-export async function repairModelFile(file: string, onProgress: (percent: number) => void): Promise<RepairOutcome> {
+export async function repairModelFile(file: string, onProgress: (download: Download) => void): Promise<RepairOutcome> {
   const product = readDamagedProduct(file)
   if (!product) return 'manual'
   if (isWhole(file)) return 'not damaged'
@@ -56,16 +60,15 @@ async function findReplacement({ icon: _, ...product }: ProductData): Promise<Re
   return { url: secureAddress(textOf(found.url)), sha256: textOf(found.sha256).toLowerCase() }
 }
 
-async function download({ url, sha256 }: Replacement, onProgress: (percent: number) => void): Promise<Buffer> {
+async function download({ url, sha256 }: Replacement, onProgress: (download: Download) => void): Promise<Buffer> {
   const answer = await fetch(url)
   if (!answer.ok || !answer.body) throw new Error(`The download failed with ${answer.status}`)
   const total = Number(answer.headers.get('content-length'))
   const pieces: Uint8Array[] = []
-  let received = 0
+  const meter = new SpeedMeter((downloaded, speed) => total > 0 && onProgress({ downloaded, total, speed }))
   for await (const piece of answer.body) {
     pieces.push(piece)
-    received += piece.length
-    if (total > 0) onProgress(Math.floor((100 * received) / total))
+    meter.add(piece.length)
   }
   const content = Buffer.concat(pieces)
   if (createHash('sha256').update(content).digest('hex') !== sha256) throw new Error('The downloaded file is damaged')

@@ -146,7 +146,7 @@ function versionOf({ headers }: Response): string {
 }
 
 /** Tells how much has come, and how fast, a few times a second. */
-class SpeedMeter {
+export class SpeedMeter {
   readonly #tell: (gained: number, speed: number) => void
   readonly #begun = Date.now()
   #gained = 0

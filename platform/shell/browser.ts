@@ -55,10 +55,13 @@ const withoutSandbox = ['--no-sandbox', '--test-type']
 /** Windows leaves a window where it is asked to be, so that one can wait there until it has something to show. */
 export const opensOutOfSight = process.platform === 'win32'
 
+/** What each browser shows at first. */
+export const emptyPage = 'data:text/html,'
+
 function windowFlags(): string[] {
-  const emptyPage = '--app=data:text/html,'
-  if (runsHeadless()) return ['--headless=new', emptyPage]
-  return opensOutOfSight ? ['--window-position=-10000,0', emptyPage] : [emptyPage]
+  const page = `--app=${emptyPage}`
+  if (runsHeadless()) return ['--headless=new', page]
+  return opensOutOfSight ? ['--window-position=-10000,0', page] : [page]
 }
 
 /** A browser that is still ending takes the start over and ends all the same; the newcomer then leaves with code 0. */

@@ -1,12 +1,11 @@
 import path from 'node:path'
 import { AppWindow } from './app-window.ts'
-import { startBrowser } from './browser.ts'
+import { type Browser, startBrowser } from './browser.ts'
 import { nativeDialogs } from './dialogs.ts'
 import { openOutside } from './open-outside.ts'
 import { preparePage } from './prepare-page.ts'
-import { systemWindow } from './system-window.ts'
+import { type SystemWindow, systemWindow } from './system-window.ts'
 import type { Shell, WebView } from './types.ts'
-import type { LauncherWindow } from './views/site-window.ts'
 
 export { runsHeadless } from './browser.ts'
 export { showErrorBox } from './dialogs.ts'
@@ -24,17 +23,19 @@ export interface ShellOptions {
 export function openShell({ userData, log = text => console.warn('[Shell]', text) }: ShellOptions): Shell {
   const starting = startBrowser({ folder: path.join(userData, 'browser'), log }).then(preparePage)
   starting.catch(() => {})
-  let launcher: LauncherWindow | undefined
+  let launcher: Browser | undefined
+  let system: SystemWindow | undefined
   const views = new Set<WebView>()
   const windowClosed = new AbortController()
   return {
     async openWindow(options) {
       const browser = await starting
-      const system = systemWindow(browser.processId)
-      launcher = { browser, system }
+      launcher = browser
+      system = systemWindow(browser.processId)
       const window = new AppWindow(browser, system, options, log)
       window.on('closed', () => {
         launcher = undefined
+        system = undefined
         windowClosed.abort()
         endViews()
       })
@@ -50,7 +51,7 @@ export function openShell({ userData, log = text => console.warn('[Shell]', text
       if (!launcher) endViews()
       return view
     },
-    dialogs: nativeDialogs(() => launcher?.system.handle() ?? 0, windowClosed.signal, log),
+    dialogs: nativeDialogs(() => system?.handle() ?? 0, windowClosed.signal, log),
     openExternal: openOutside,
     openPath: openOutside,
     async close() {

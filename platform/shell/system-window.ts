@@ -37,7 +37,7 @@ function linuxWindow(processId: number): SystemWindow {
   let found: string | undefined
   const withWindow = async (action: '-a' | '-r', ...details: string[]) => {
     found ??= await findLinuxWindow(processId)
-    if (found) await runDesktopTool('wmctrl', ['-i', action, found, ...details])
+    if (found) await wmctrl('-i', action, found, ...details)
   }
   return {
     bringForward: () => withWindow('-a'),
@@ -49,14 +49,14 @@ function linuxWindow(processId: number): SystemWindow {
 
 /** A line reads: window, desktop, process, computer, title. */
 export async function findLinuxWindow(processId: number): Promise<string | undefined> {
-  const lines = (await runDesktopTool('wmctrl', ['-l', '-p'])).split('\n').map(line => line.split(/\s+/))
+  const lines = (await wmctrl('-l', '-p')).split('\n').map(line => line.split(/\s+/))
   return lines.find(([, , process]) => process === String(processId))?.[0]
 }
 
-/** Without the tool, or without a display, the window just stays as it is. */
-export async function runDesktopTool(tool: 'wmctrl' | 'xprop', request: readonly string[]): Promise<string> {
+/** A small tool for X window managers; without it, or without a display, the window just stays as it is. */
+async function wmctrl(...request: string[]): Promise<string> {
   try {
-    return (await promisify(execFile)(tool, request, { timeout: 2000 })).stdout
+    return (await promisify(execFile)('wmctrl', request, { timeout: 2000 })).stdout
   } catch {
     return ''
   }

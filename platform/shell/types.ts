@@ -154,6 +154,8 @@ export interface Rectangle {
 }
 
 export interface ViewPlace extends Rectangle {
+  /** Of its corners. */
+  readonly radius: number
   /** What of the launcher's page lies above the site, such as a message. */
   readonly covers: readonly Rectangle[]
 }

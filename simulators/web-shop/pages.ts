@@ -13,7 +13,7 @@ const items: readonly Item[] = [
   { id: 'bitto', name: 'Bitto 2.0', price: '9,800' },
   { id: 'ember', name: 'Ember', price: '7,800' },
   { id: 'morel', name: 'Morel', price: '7,800' },
-  { id: 'pebble', name: 'Pebble', price: '5,800' },
+  { id: 'inky', name: 'Inky', price: '5,800' },
   { id: 'mochi', name: 'Mochi', price: '3,900' },
 ]
 
@@ -51,7 +51,7 @@ const styles = `
   nav { display: flex; gap: 24px; margin-bottom: 20px; color: #6d766f }
   button { padding: 0; font: inherit; color: inherit; background: none; border: 0; cursor: pointer }
   .shelf { display: grid; grid-template-columns: repeat(auto-fill, minmax(200px, 1fr)); gap: 20px }
-  .shelf a { display: grid; gap: 2px }
+  .shelf a { display: grid; align-content: start; gap: 2px }
   .shelf img { width: 100%; margin-bottom: 6px; border-radius: 4px }
   .shelf span, p { color: #c2452d }
   article { display: flex; gap: 32px }

@@ -19,7 +19,7 @@ export async function measureItems(): Promise<readonly Comparison[]> {
   const longest = await takeTurns(3, scroll, async () => frame)
   await launcher.close()
   await vts.stop()
-  return [{ what: 'longest frame, scrolling 1,000 items', unit: 'ms', ...longest, aim: { more: 50 - frame } }]
+  return [{ what: 'longest frame, scrolling 1,000 items', unit: 'ms', ...longest, aim: { more: 33 } }]
 }
 
 const openItems = `(async () => {

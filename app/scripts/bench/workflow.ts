@@ -84,8 +84,8 @@ const dragClip = `() => {
 
 const zoomIn = `() => {
   fire(PointerEvent, 'pointerup', document.body, {})
-  turn += 1
-  const place = { clientX: 900, clientY: 700, ctrlKey: true, deltaY: turn % 2 ? 100 : -100 }
+  tab._uiState.timelineScale = 0.12
+  const place = { clientX: 900, clientY: 700, ctrlKey: true, deltaY: (turn += 1) % 2 ? 100 : -100 }
   fire(WheelEvent, 'wheel', document.querySelector('.cp-wf-lanes'), place)
 }`
 

@@ -11,6 +11,14 @@ export interface Addresses {
   /** The maker's web shop, and the server with its pictures, films and files. */
   readonly shopWebOrigin: string
   readonly shopFileOrigin: string
+  /** Page that plays a film of a video site; the film's number goes with it as `bvid`. */
+  readonly videoPlayer: string
+  /** The maker's shops on two marketplaces outside China. */
+  readonly boothShop: string
+  readonly etsyShop: string
+  /** Guides to the global edition; that of the Chinese one stands in the web shop. */
+  readonly englishGuide: string
+  readonly japaneseGuide: string
 }
 
 declare const BUILD_ADDRESSES: Partial<Addresses> | undefined
@@ -26,9 +34,19 @@ const unset: Addresses = {
   sellerNumber: '0',
   shopWebOrigin: 'https://shop.invalid',
   shopFileOrigin: 'https://shop-files.invalid',
+  videoPlayer: 'https://player.invalid/player.html',
+  boothShop: 'https://booth.invalid/',
+  etsyShop: 'https://etsy.invalid/',
+  englishGuide: 'https://guide.invalid/en',
+  japaneseGuide: 'https://guide.invalid/ja',
 }
 
 export const addresses: Addresses = {
   ...unset,
   ...(typeof BUILD_ADDRESSES === 'undefined' ? {} : BUILD_ADDRESSES),
+}
+
+/** False for an address that this build was not given. */
+export function isSet(address: string): boolean {
+  return URL.canParse(address) && !new URL(address).hostname.endsWith('.invalid')
 }

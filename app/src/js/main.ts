@@ -23,6 +23,11 @@ import '../services/saving-notice.ts'
 import '../pages/models/models-page.ts'
 import '../pages/control-panel/control-panel-page.ts'
 import '../pages/onboarding/global-model-onboarding.ts'
+import '../pages/artwork/artwork-page.ts'
+import '../pages/tutorial/tutorial-page.ts'
+import '../pages/global-shop/global-shop-page.ts'
+import '../pages/account/account-page.ts'
+import '../pages/shop/shop-page.ts'
 import { App } from './app.ts'
 
 const app = new App()

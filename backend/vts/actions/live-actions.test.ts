@@ -179,7 +179,7 @@ test('single effect values leave out what is restricted, and can be saved and re
 test('an overlay preset gets its hotkey by one reload and then sets its state', async () => {
   const trigger = (presetId: string, reloadIfNeeded: boolean) =>
     bridge.call('co_trigger', { opts: { presetId, reloadIfNeeded } })
-  expect(await trigger('builtin_off', false)).toMatchObject({ success: false, errorID: 202 })
+  expect(await trigger('builtin_off', false)).toMatchObject({ errorID: 202, reason: 'invalid_hotkey' })
   expect(await bridge.call('co_needs_reload')).toMatchObject({ needsReload: true })
   expect(await trigger('builtin_off', true)).toEqual({ success: true })
   expect(await trigger('builtin_off', true)).toEqual({ success: true })

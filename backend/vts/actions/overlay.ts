@@ -1,6 +1,6 @@
 import { isRecord, textOf } from '../../../shared/records.ts'
 import type { Action, ActionContext, PanelAnswer } from '../action.ts'
-import { failed } from '../errors.ts'
+import { failed, failureOf } from '../errors.ts'
 import { launcherHotkeyID } from '../hotkey-marks.ts'
 import { compareSides, type ModelSides, reloadRequestOf, wantedChange } from '../model-file-status.ts'
 import { readOverlayPresets } from '../overlay-presets.ts'
@@ -61,9 +61,22 @@ const trigger: Action = async context => {
     const result = await reload(context, sides)
     if (!result.success) return result
   }
-  await fireHotkey(context.session, launcherHotkeyID('overlay', presetId))
-  return { success: true }
+  return fire(context, presetId)
 }
+
+/** Callers wait for the state to change whatever we say, unless VTube Studio has clearly refused. */
+async function fire({ session }: ActionContext, presetId: string): Promise<PanelAnswer> {
+  try {
+    await fireHotkey(session, launcherHotkeyID('overlay', presetId))
+    return { success: true }
+  } catch (error) {
+    const failure = failureOf(error)
+    if (!failure || !refused.has(Number(failure.errorID))) throw error
+    return { ...failure, reason: 'invalid_hotkey' }
+  }
+}
+/** No model, no such hotkey, a broken one, or a window open in VTube Studio. */
+const refused = new Set([201, 202, 204, 205])
 
 const needsReload: Action<OverlayReload> = async context => {
   const { needsReload, pendingCount } = overlayDomain(await sidesOf(context))

@@ -1,5 +1,5 @@
 import type { Protocol } from 'devtools-protocol'
-import type { Browser } from '../browser.ts'
+import { type Browser, emptyPage } from '../browser.ts'
 import type { ViewState } from '../types.ts'
 
 /** How long a site may leave the user with nothing to look at. */
@@ -52,6 +52,7 @@ export class SiteState {
   }
 
   #arrive({ url, urlFragment = '', unreachableUrl }: Protocol.Page.Frame): void {
+    if (url === emptyPage) return
     clearTimeout(this.#patience)
     this.#hasPage = true
     this.change({ address: unreachableUrl ?? url + urlFragment, trouble: unreachableUrl ? 'failed' : null })

@@ -8,7 +8,7 @@ import { handClick } from './hand-click.ts'
 import { keepInside } from './keep-inside.ts'
 import { SitePulse } from './site-pulse.ts'
 import { SiteState } from './site-state.ts'
-import { type LauncherWindow, SiteWindow } from './site-window.ts'
+import { SiteWindow } from './site-window.ts'
 
 interface Events {
   changed: [state: ViewState]
@@ -23,13 +23,14 @@ let lastId = 1
 export interface SiteSurroundings {
   /** For the browser and all that the site stores. */
   readonly folder: string
-  readonly launcher: LauncherWindow
+  /** Whose page shows the site. */
+  readonly launcher: Browser
   readonly log: (text: string) => void
 }
 
 export async function openSite(options: ViewOptions, { folder, launcher, log }: SiteSurroundings): Promise<WebView> {
   const browser = await startBrowser({ folder, log })
-  const view = new SiteView(browser, launcher)
+  const view = new SiteView(browser, new SiteWindow(browser, launcher, log))
   await keepInside(browser, options, {
     shown: () => view.state.address,
     onPopup: address => view.emit('popup', address),
@@ -47,7 +48,7 @@ class SiteView extends EventEmitter<Events> implements WebView {
   readonly #places: LatestWins<ViewPlace | null, void>
   #wanted = ''
 
-  constructor(browser: Browser, launcher: LauncherWindow) {
+  constructor(browser: Browser, window: SiteWindow) {
     super()
     this.#browser = browser
     this.#state = new SiteState(browser, (state, before) => {
@@ -55,7 +56,6 @@ class SiteView extends EventEmitter<Events> implements WebView {
       if (state.address !== before.address) this.emit('navigated', state.address)
     })
     this.#pulse = new SitePulse(browser.page, this.#state)
-    const window = new SiteWindow(browser, launcher)
     this.#places = new LatestWins({
       run: place => (place ? window.show(place) : window.hide()),
       superseded: () => {},

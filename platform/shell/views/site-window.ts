@@ -1,55 +1,47 @@
 import { type Browser, runsHeadless } from '../browser.ts'
-import type { SystemWindow } from '../system-window.ts'
 import type { Rectangle, ViewPlace } from '../types.ts'
 import { frameOf, setBounds, type WindowFrame } from '../window-frame.ts'
-import { joinWindows, type WindowPart } from './join-windows.ts'
-
-export interface LauncherWindow {
-  readonly browser: Browser
-  readonly system: SystemWindow
-}
+import { makeWindowPart, type WindowPart } from './window-part.ts'
+import { visibleAreas } from './window-shape.ts'
 
 /** The window of a foreign site, laid over the launcher's page so that it looks like a part of it. */
 export class SiteWindow {
   readonly #browser: Browser
-  readonly #launcher: LauncherWindow
-  readonly #part: Promise<WindowPart>
+  readonly #launcher: Browser
+  readonly #part: Promise<WindowPart | null>
   /** Measured once: edge and title bar stay as they are, and a page that hangs could not tell them. */
   readonly #frame: Promise<WindowFrame>
-  #isVisible = true
 
-  constructor(browser: Browser, launcher: LauncherWindow) {
+  constructor(browser: Browser, launcher: Browser, log: (text: string) => void) {
     this.#browser = browser
     this.#launcher = launcher
-    this.#part = joinWindows(browser, launcher.system)
+    this.#part = runsHeadless() ? Promise.resolve(null) : makeWindowPart(browser.processId, launcher.processId, log)
     this.#frame = this.#part.then(() => frameOf(browser))
     this.#frame.catch(() => {})
   }
 
   async show(place: ViewPlace): Promise<void> {
-    const [frame, part, launcher] = await Promise.all([this.#frame, this.#part, frameOf(this.#launcher.browser)])
+    const [part, frame, launcher] = await Promise.all([this.#part, this.#frame, frameOf(this.#launcher)])
     const page = onScreen(place, launcher)
+    // a title bar that cannot be cut off must not lie over the launcher's buttons
+    if (!part) return setBounds(this.#browser, page)
     const whole = {
       left: page.left - frame.edge,
       top: page.top - frame.top,
       width: page.width + 2 * frame.edge,
       height: page.height + frame.top + frame.edge,
     }
-    await this.#setVisible(true)
     await setBounds(this.#browser, whole)
-    const isBare = part.showOnly(page, { whole, covers: place.covers.map(cover => onScreen(cover, launcher)) })
-    // its title bar must not lie over the launcher's buttons
-    if (!isBare && frame.top > 0) await setBounds(this.#browser, page)
+    const within = (area: Rectangle) => ({ ...area, left: area.left - whole.left, top: area.top - whole.top })
+    const covers = place.covers.map(cover => within(onScreen(cover, launcher)))
+    part.setVisible(true)
+    part.setShape(visibleAreas(within(page), Math.round(place.radius * launcher.zoom), covers), whole.width)
   }
 
-  hide(): Promise<void> {
-    return this.#setVisible(false)
-  }
-
-  async #setVisible(visible: boolean): Promise<void> {
-    if (visible === this.#isVisible || runsHeadless()) return
-    this.#isVisible = visible
-    await (await this.#part).setVisible(visible)
+  /** The site runs on, as on a page that lies behind another window. */
+  async hide(): Promise<void> {
+    const part = await this.#part
+    part?.setVisible(false)
   }
 }
 

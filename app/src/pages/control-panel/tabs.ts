@@ -5,6 +5,7 @@ import { CPItemsTab } from './items/items-tab.ts'
 import { CPModelStylesTab } from './model-styles/model-styles-tab.ts'
 import { CPModelsTab } from './models/models-tab.ts'
 import type { Panel, TabId } from './panel.ts'
+import { CPPostFXTab } from './postfx/postfx-tab.ts'
 import { CPSettingsTab } from './settings/settings-tab.ts'
 import type { CPTabBase } from './tab-base.ts'
 import { CPWorkflowTab } from './workflow/workflow-tab.ts'
@@ -26,6 +27,7 @@ export const tabDefinitions: readonly TabDefinition[] = [
   { id: 'models', labelKey: 'cp.tabModels', icon: '📦', Tab: CPModelsTab },
   { id: 'modelStyles', labelKey: 'cp.tabModelStyles', icon: '🎨', Tab: CPModelStylesTab },
   { id: 'items', labelKey: 'cp.tabItems', icon: '🧩', Tab: CPItemsTab },
+  { id: 'postfx', labelKey: 'cp.tabPostFX', icon: '✨', Tab: CPPostFXTab },
   { id: 'backgrounds', labelKey: 'cp.tabBackgrounds', icon: '🖼️', Tab: CPBackgroundsTab },
   { id: 'cameras', labelKey: 'cp.tabCameras', icon: '📷', Tab: CPCamerasTab },
   { id: 'workflow', labelKey: 'cp.tabWorkflow', icon: '🔗', Tab: CPWorkflowTab },

@@ -29,9 +29,3 @@ export function attachRegistryToLivePreset(preset: LivePreset, registry: AssetRe
   }
   return { ...preset, dependencyAssets: (preset.dependencyAssets ?? []).map(attach) }
 }
-
-/** The full description of a dependency: what the registry says of it wins over its own members. */
-export function throughRegistry(dependency: UnknownRecord, registry: AssetRegistry): UnknownRecord {
-  const entry = assetRegistryEntry(dependency, registry)
-  return entry ? { ...dependency, ...entry, assetRegistry: entry } : dependency
-}

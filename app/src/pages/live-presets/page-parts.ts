@@ -1,4 +1,5 @@
 import type { LivePreset } from '../../../bridge/live-presets.ts'
+import type { WorkflowScript } from '../control-panel/workflow/records.ts'
 
 /** What the logic of the live presets asks of the page that shows them. */
 export interface PresetsView {
@@ -16,6 +17,17 @@ export interface LoadingOptions {
   /** 0 to 100. */
   readonly progress?: number
   readonly nonBlocking?: boolean
+}
+
+/** Fits presets to the user's own model. */
+export interface PresetFitting {
+  /** Its cameras must be saved for this model before it can run. */
+  needsCameraBinding(preset: LivePreset): boolean
+  /** True once the user has been through all cameras. */
+  openCameraRebind(preset: LivePreset, options: { readonly runAfterBinding: boolean }): Promise<boolean>
+  /** Both get the copy that is about to play, and give the one that plays. */
+  applyItemSceneCalibrations(workflow: WorkflowScript, preset: LivePreset): WorkflowScript
+  applyLivePresetModelEffectPreference(workflow: WorkflowScript, preset: LivePreset): WorkflowScript
 }
 
 /** What other parts of the page do with presets that have just arrived. */

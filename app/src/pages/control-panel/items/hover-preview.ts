@@ -75,5 +75,5 @@ export class HoverPreview implements EventListenerObject {
 }
 
 function cardAt(target: EventTarget | null): HTMLElement | null {
-  return (target as Element | null)?.closest?.<HTMLElement>('.cp-item-card') ?? null
+  return (target as Element | null)?.closest?.<HTMLElement>('.cp-item-card, .cp-pp-choice') ?? null
 }

@@ -106,19 +106,19 @@ export class ItemStage {
   }
 
   async unloadAll(): Promise<void> {
-    if (this.isBusyFor('')) return
+    if (this.refusesClick('')) return
     await this.turn.take('', async () => {
       const answer = await apiService.cpUnloadAllItems()
       if (!answer.success) return warn('cp.itemUnloadFailed', reasonOf(answer))
       this.known.clearStage()
       showSuccess(i18n.t('cp.allItemsUnloaded', { count: answer.unloadedCount }))
     })
-    await this.known.fetch({ force: true })
+    await this.fetch({ force: true })
   }
 
   async flip(instanceID: string): Promise<void> {
     const found = this.known.findInstance(instanceID)
-    if (!found || this.isBusyFor(found.item.fileName)) return
+    if (!found || this.refusesClick(found.item.fileName)) return
     await this.turn.take(found.item.fileName, async () => {
       const flipped = !found.instance.flipped
       const answer = await apiService.cpFlipItem(instanceID, flipped)
@@ -140,8 +140,8 @@ export class ItemStage {
     })
   }
 
-  /** A click is refused while something else is at work, and says so; a second one on the same card means nothing. */
-  isBusyFor(fileName: string): boolean {
+  /** True when a click comes too early. The user is told, unless it is only his second one on the same card. */
+  refusesClick(fileName: string): boolean {
     const { worksOn, isTaken } = this.turn
     if (isTaken && worksOn !== fileName) showToast(i18n.t('cp.items.busy'))
     return isTaken

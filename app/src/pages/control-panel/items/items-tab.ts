@@ -67,6 +67,11 @@ export class CPItemsTab extends CPWorkflowItemsTab {
     this.onDeactivate()
   }
 
+  /** The keys of items work before the tab is opened, so the items must be known. */
+  override onDataRefreshed(): void {
+    if (!this._hasFetched) void this._fetchItems({ includeAvailableFiles: false, silent: true })
+  }
+
   override onModelChanged(): void {
     this._activeFolderId = null
     this.#preview.forget()
@@ -78,7 +83,7 @@ export class CPItemsTab extends CPWorkflowItemsTab {
   /** A film gets its page; another item comes on stage or leaves it. */
   async toggleItem(id: string): Promise<void> {
     const item = this.stage.known.find(id)
-    if (!item || this.stage.isBusyFor(item.fileName)) return
+    if (!item || this.stage.refusesClick(item.fileName)) return
     if (isVideo(item)) await this.generateVideoHtml(item.fileName)
     else if (item.loadedCount > 0) await this.stage.unload(item)
     else await this.stage.load(item.fileName)
@@ -145,7 +150,7 @@ export class CPItemsTab extends CPWorkflowItemsTab {
 
   async generateVideoHtml(fileName: string): Promise<void> {
     const item = this.stage.known.find(fileName)
-    if (!item || this.stage.isBusyFor(fileName)) return
+    if (!item || this.stage.refusesClick(fileName)) return
     await this.stage.turn.take(fileName, () => makeVideoPage(item, this.stage.known))
   }
 
@@ -162,7 +167,7 @@ export class CPItemsTab extends CPWorkflowItemsTab {
   }
 
   async toggleItemUnpin(fileName: string, instanceID: string): Promise<void> {
-    if (this.stage.isBusyFor(fileName)) return
+    if (this.stage.refusesClick(fileName)) return
     if (isKeptOffModel(fileName)) {
       setKeptOffModel(fileName, false)
       this.redraw()
@@ -186,7 +191,7 @@ export class CPItemsTab extends CPWorkflowItemsTab {
       ${filterBar(this, this._itemFilter)}
       <div id="cp-items-grid" aria-busy=${known.isAwaited} @mouseover=${preview} @mouseout=${preview}>
         ${known.isAwaited ? loadingList(this.t('cp.loadingItems')) : nothing}
-        ${known.failure ? failedList(known.failure, 'refresh-items') : this.#content()}
+        ${known.failure && !known.isAwaited ? failedList(known.failure, 'refresh-items') : this.#content()}
       </div>
     `
   }

@@ -44,7 +44,10 @@ export class KnownItems {
   }
 
   fetch(read: ItemRead = {}): Promise<FlatAnswer<ItemList>> {
-    if (this.#reading && !read.force) return this.#reading
+    if (this.#reading && !read.force) {
+      if (!read.silent) this.#await()
+      return this.#reading
+    }
     const reading = this.#read(read).finally(() => {
       if (this.#reading === reading) this.#reading = null
     })
@@ -56,10 +59,7 @@ export class KnownItems {
   async #read({ includeAvailableFiles = true, silent = false }: ItemRead): Promise<FlatAnswer<ItemList>> {
     const read = this.#reads.begin()
     const asked = apiService.cpGetItems(includeAvailableFiles)
-    if (!silent) {
-      this.isAwaited = true
-      this.#onChange()
-    }
+    if (!silent) this.#await()
     const answer = await asked
     if (!read.current) return answer
     const before = this.#shown()
@@ -69,6 +69,11 @@ export class KnownItems {
     // Most looks find nothing new, and to draw a thousand cards takes far longer than this
     if (this.#shown() !== before) this.#onChange()
     return answer
+  }
+
+  #await(): void {
+    this.isAwaited = true
+    this.#onChange()
   }
 
   #shown(): string {
@@ -92,7 +97,7 @@ export class KnownItems {
   /** A list that is there stays. */
   #refuse(reason: string, silent: boolean): void {
     this.needsRefresh = true
-    if (!this.hasFetched || this.items.length === 0) this.failure = reason
+    if (!this.hasFetched || this.items.length + this.scenes.length === 0) this.failure = reason
     else if (!silent) showWarning(`VTS 正在响应挂件状态，稍后自动同步：${reason}`)
   }
 

@@ -18,8 +18,9 @@ export class StageTurn {
     return this.worksOn !== null
   }
 
-  /** Ask first whether it is free. */
+  /** Waits until it is free. Who does not want to wait asks first. */
   async take<Result>(worksOn: string, work: () => Promise<Result>): Promise<Result> {
+    while (this.isTaken) await this.#ended
     this.worksOn = worksOn
     // On its way before anything is drawn
     const running = work()
@@ -38,8 +39,6 @@ export class StageTurn {
     const deadline = Date.now() + milliseconds
     while (this.isTaken && Date.now() < deadline) {
       await Promise.race([this.#ended, delay(deadline - Date.now())])
-      // Who has it puts it down in its own time
-      await delay(0)
     }
     return !this.isTaken
   }

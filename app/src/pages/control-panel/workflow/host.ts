@@ -10,14 +10,11 @@ import type { WorkflowExecutor } from './run/executor.ts'
 import type { WorkflowRun } from './run/workflow-run.ts'
 import type { WorkflowScriptStore } from './script-store.ts'
 
-/**
- * The workflow tab, as playing sees it. A live preset plays on the same tab with another script and another place to
- * draw: ask `_currentScript`, `getContainer` and `_livePresetExistingItemsDecision` anew at every use.
- */
+/** Whoever plays a workflow: the workflow tab, or a live preset with a host of its own. */
 export interface PlaybackHost {
   readonly cp: Panel
   readonly catalog: WorkflowCatalog
-  readonly store: WorkflowScriptStore
+  readonly store: Pick<WorkflowScriptStore, 'updateScript'>
   readonly executor: WorkflowExecutor
   /** The audio elements of the clips. No redraw reaches them. */
   readonly _sounds: ClipSounds
@@ -50,6 +47,7 @@ export interface PlaybackHost {
 
 /** What editing needs beside it. Calculations over a script are imported from their modules, not asked of the host. */
 export interface WorkflowHost extends PlaybackHost {
+  readonly store: WorkflowScriptStore
   t(key: string, fallback?: string, params?: TextParameters): string
 
   /** The workflow that the user works on. `_currentScript` may be that of a live preset, which plays on the same tab. */

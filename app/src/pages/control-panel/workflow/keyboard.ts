@@ -23,12 +23,8 @@ export function bindWorkflowKeyboard(host: KeyboardHost): void {
 }
 
 export function pressKey(host: KeyboardHost, event: KeyboardEvent): void {
-  if (
-    !host._contextActive ||
-    isEditableTarget(event.target) ||
-    document.querySelector('dialog:modal, .cp-dialog-overlay')
-  )
-    return
+  const isForOthers = isEditableTarget(event.target) || document.querySelector('dialog:modal, .cp-dialog-overlay')
+  if (!host._contextActive || isForOthers) return
   const script = pressBuiltInKey(host, event) ? null : scriptOfKeys(host.store, event)
   if (script) {
     event.preventDefault()
@@ -50,13 +46,19 @@ function answerTo(host: KeyboardHost, event: KeyboardEvent): (() => boolean) | n
   if (letter === 'c') return () => copySelected(host)
   // A card that was cut is to be put somewhere
   if (letter === 'v') return document.querySelector('.cp-card-reordering') ? null : () => paste(host)
-  if (key === 'Delete' || key === 'Backspace') return () => removeClips(host, host._selectedStepIds)
   const isFree = host._editedStepId === null && host._selectedStepIds.size === 0
+  if (key === 'Escape' && !isFree) return () => letGo(host)
+  if (key === 'Delete' || key === 'Backspace') return () => removeClips(host, host._selectedStepIds)
   if ((code !== 'Space' && key !== ' ') || !isFree || isPressedByKeys(target)) return null
   return () => {
     if (!repeat) host._toggleRun()
     return true
   }
+}
+
+function letGo(host: KeyboardHost): true {
+  host._closeEditor()
+  return true
 }
 
 function isPressedByKeys(target: EventTarget | null): boolean {

@@ -37,10 +37,10 @@ export function workflowGetStepDisplay(
   const target = [filledText(step.targetId, step.resourceId), filledText(step.targetType, type)] as const
   const resource = isSpecial ? null : catalog.resolveResource(moduleId, ...target)
   const hasStyle = Object.hasOwn(WORKFLOW_STEP_STYLES, type)
-  const ownName = filledText(step.targetName, step.displayName, step.resourceName, type)
+  // Waits and the wind have a Chinese name of ours
+  const name = filledText(resource?.name, step.targetName, step.displayName, step.resourceName, type)
   return {
-    // Waits are stored under a Chinese name
-    name: isSpecial ? inUserLanguage(ownName) : resource?.name || ownName,
+    name: isSpecial || type === 'physicsWind' ? inUserLanguage(name) : name,
     icon: step.uiIcon || (hasStyle ? stepStyleOf(type).icon : '[]'),
     color: stepColor(step.uiColor || stepStyleOf(type).color),
     missing: !isSpecial && !resource && catalog.knows(moduleId),

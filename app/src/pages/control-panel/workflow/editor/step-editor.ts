@@ -17,7 +17,8 @@ export const WorkflowStepEditor = {
     const step = script?.steps.find(({ id }) => id === host._editedStepId)
     if (!step) return nothing
     return html`
-      <div class="cp-wf-editor-popover" id="cp-wf-editor-popover" role="dialog" aria-label=${i18n.t('workflow.stepEditor')}>
+      <div class="cp-wf-editor-popover" id="cp-wf-editor-popover" role="dialog"
+        aria-label=${i18n.t('workflow.stepEditor')} @keydown=${(event: KeyboardEvent) => leaveByEscape(host, event)}>
         ${keyed(step.id, editorBody(host, step))}
       </div>
     `
@@ -77,6 +78,12 @@ function editorBody(host: WorkflowHost, step: WorkflowStep): TemplateResult {
       </div>
     </form>
   `
+}
+
+function leaveByEscape(host: WorkflowHost, event: KeyboardEvent): void {
+  if (event.key !== 'Escape') return
+  event.stopPropagation()
+  host._closeEditor()
 }
 
 function submit(host: WorkflowHost, event: SubmitEvent): void {

@@ -3,7 +3,7 @@ import type { WorkflowLayout } from '../host.ts'
 import { boundedScale } from '../timeline/geometry.ts'
 import { clamp, numberOr } from '../values.ts'
 
-export const usualSidebarWidth = 240
+const usualSidebarWidth = 240
 export const narrowestSidebar = 180
 const usualSplit = 0.5
 

@@ -50,11 +50,13 @@ function passFrom(catalog: WorkflowCatalog, script: WorkflowScript, fromMs: numb
 
 async function playPass(run: WorkflowRun, pass: PlayableScript, fromMs: number): Promise<PassEnd> {
   let end: PassEnd = 'stopped'
+  run.wasStopped = true
   await run.host.executor.run(pass, {
     onStart: () => run.play(fromMs),
     onStepStart: step => run.stepStarted(step),
     onStepFinish: step => run.stepFinished(step),
     onStepError: (step, result) => {
+      run.wasStopped = false
       end = tellOfFailedStep(step, result)
     },
     onPause: kind => {
@@ -62,7 +64,9 @@ async function playPass(run: WorkflowRun, pass: PlayableScript, fromMs: number):
     },
     onResume: () => run.resume(),
     onFinish: ({ completed }) => {
-      if (completed) end = 'completed'
+      if (!completed) return
+      end = 'completed'
+      run.wasStopped = false
     },
   })
   return end

@@ -7,6 +7,9 @@ import { prepare } from './preparation.ts'
 import { domainOf } from './reload-need.ts'
 import { WorkflowRun } from './workflow-run.ts'
 
+/** There is one stage: the newest show has it, whoever plays it. */
+let onStage: PlaybackHost | null = null
+
 /** The road from the Run button to the end of the show. */
 export const WorkflowRuntimeController = {
   /**
@@ -17,9 +20,9 @@ export const WorkflowRuntimeController = {
     const script = host._currentScript()
     const isEmpty = script?.steps.length === 0 && WorkflowTimelineModel.getAudios(script).length === 0
     if (!script || isEmpty) return undefined
-    // There is one stage: the newest show has it
-    WorkflowRuntimeController.stopRun(host)
+    if (onStage) WorkflowRuntimeController.stopRun(onStage)
     const run = new WorkflowRun(host, script)
+    onStage = host
     try {
       const prepared = await prepare(run)
       if (prepared === 'cancelled') return undefined

@@ -16,6 +16,8 @@ export class WorkflowRun {
   /** As it is stored. Its playhead moves with the show. */
   readonly script: WorkflowScript
   readonly sign = new StopSign()
+  /** By the user or by a newer show. */
+  wasStopped = false
   readonly #clock = new PlayheadClock(playheadMs => this.movePlayhead(playheadMs))
   readonly #music: ClipPlayback
   readonly #stepIds = new Set<string>()

@@ -17,7 +17,8 @@ export class EdgeScroll {
     const { box } = this.#timeline
     if (!box) return
     const { left, top, right, bottom } = box.getBoundingClientRect()
-    const steps = [stepAtEdge(clientX, left + labelWidth, right), stepAtEdge(clientY, top + rulerHeight, bottom)]
+    // Upwards and downwards only beyond the lanes, or a clip on the lowest one could not be moved along it
+    const steps = [stepAtEdge(clientX, left + labelWidth, right, 48), stepAtEdge(clientY, top + rulerHeight, bottom, 0)]
     if (steps.every(step => step === 0)) return
     const since = performance.now()
     this.#frame = requestAnimationFrame(now => {

@@ -121,6 +121,7 @@ export function gripFrame(timeline: Timeline, press: PointerEvent): Grip {
   const { host } = timeline
   const from = timeline.pointOf(press)
   const before = [...host._selectedStepIds]
+  const edges = new EdgeScroll(timeline)
   return {
     slack: 0,
     move(event) {
@@ -128,9 +129,14 @@ export function gripFrame(timeline: Timeline, press: PointerEvent): Grip {
       const keys = clipsInFrame(host._editedScript(), host._timelineScale(), frame)
       WorkflowTimelineSelection.setSelected(host, keys)
       timeline.hold({ kind: 'frame', frame })
+      edges.approach(event, () => this.move(event))
     },
-    drop: () => letGo(timeline),
+    drop() {
+      edges.leave()
+      letGo(timeline)
+    },
     cancel() {
+      edges.leave()
       WorkflowTimelineSelection.setSelected(host, before)
       letGo(timeline)
     },

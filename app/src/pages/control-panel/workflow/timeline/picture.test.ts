@@ -110,7 +110,7 @@ test('the view follows the playhead gently, and finds it again after a leap', ()
 })
 
 test('what is dragged to an edge scrolls on, the further out the faster', () => {
-  expect([500, 960, 1300, 10].map(place => stepAtEdge(place, 0, 1000))).toEqual([0, 2, 36, -6.84])
+  expect([500, 960, 1300, 10].map(place => stepAtEdge(place, 0, 1000, 48))).toEqual([0, 2, 36, -6.84])
 })
 
 test('music without a wave form has a made-up one; a silent one is still seen', () => {

@@ -18,9 +18,8 @@ export function stepTowards({ x, scrollLeft, width }: Place): number {
   return before > 0 ? -gentle(before) : 0
 }
 
-/** The same where something is dragged to an edge, or beyond it. */
-export function stepAtEdge(place: number, from: number, to: number): number {
-  const zone = Math.min(48, (to - from) / 4)
+/** The same where something is dragged to an edge, or beyond it. `zone`: how near that is. */
+export function stepAtEdge(place: number, from: number, to: number, zone: number): number {
   if (place > to - zone) return gentle(place - (to - zone))
   return place < from + zone ? -gentle(from + zone - place) : 0
 }

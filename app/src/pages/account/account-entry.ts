@@ -1,0 +1,18 @@
+import { html, render } from 'lit-html'
+import type { AccountProfile } from '../../../../shared/account.ts'
+import { i18n } from '../../services/i18n.ts'
+
+/** The way to the account under the product's name, as high signed in as signed out. */
+export function drawAccountEntry(profile: AccountProfile | null): void {
+  const entry = document.getElementById('btn-account-entry')
+  if (!entry) return
+  const name = nameOf(profile)
+  const mail = profile?.user?.mail || i18n.t('account.entrySignedIn')
+  entry.classList.toggle('signed-in', profile !== null)
+  entry.title = profile ? `${name}\n${mail}` : ''
+  render(profile ? html`<span>${name}</span><span>${mail}</span>` : i18n.t('account.entry'), entry)
+}
+
+export function nameOf(profile: AccountProfile | null): string {
+  return profile?.user?.username || profile?.user?.mail || i18n.t('account.signedIn')
+}

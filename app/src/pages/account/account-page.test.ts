@@ -1,0 +1,172 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { useTexts } from '../../i18n/use-texts.ts'
+import { AccountPage } from './account-page.ts'
+import type { AuthDraft, AuthStep } from './auth-forms.ts'
+import { validateMail } from './sign-in.ts'
+
+const { bridge } = await vi.hoisted(() => import('../models/fake-bridge.ts'))
+
+vi.mock('../../config/features.ts', async original => {
+  const { features, ...others } = await original<typeof import('../../config/features.ts')>()
+  return { ...others, features: { ...features, isEnabled: () => true, isCN: () => true } }
+})
+vi.mock('../../utils/toast.ts', () => ({
+  showSuccess: (text: string) => bridge.journal.push(`success ${text}`),
+  showWarning: (text: string) => bridge.journal.push(`warning ${text}`),
+  showError: (text: string) => bridge.journal.push(`error ${text}`),
+}))
+
+const mail = 'xiaoman@stream.example'
+const profile = { user: { username: '星野小满', mail } }
+const signedIn = { success: true, profile }
+const refused = (error: string) => ({ success: false, error })
+
+let page: AccountPage
+
+beforeEach(async () => {
+  bridge.reset()
+  vi.stubGlobal('document', { getElementById: () => null })
+  await useTexts('zh-CN')
+  page = new AccountPage()
+})
+afterEach(() => vi.restoreAllMocks())
+
+async function take(step: AuthStep, typed: Partial<AuthDraft> = {}): Promise<readonly string[]> {
+  for (const [member, text] of Object.entries(typed)) page.signIn.edit(member as keyof AuthDraft, text)
+  bridge.journal = []
+  await page.signIn.run(step)
+  return bridge.journal
+}
+
+test('an account is made: the passwords are compared until the last click', async () => {
+  bridge.reset({
+    accountFastLoginInit: { success: true, verify_token: 'V' },
+    accountFastLoginVerify: { success: true, verified_token: 'OK' },
+    accountRegisterComplete: [refused('离线'), signedIn],
+  })
+  const typed = { mail: ` ${mail} `, password: 'moon', confirm: 'moon' }
+  expect(await take('sendRegisterCode', typed)).toEqual(['warning 密码至少需要 6 位'])
+  expect(await take('sendRegisterCode', { password: 'moonlight' })).toEqual(['warning 两次输入的密码不一致'])
+  expect(await take('sendRegisterCode', { confirm: 'moonlight' })).toContain('success 注册验证码已发送')
+  expect(page.signIn.authMode).toBe('register-code')
+
+  expect(await take('verifyRegisterCode')).toEqual(['warning 请输入邮箱验证码'])
+  expect(await take('verifyRegisterCode', { code: '482913', password: 'moonlights' })).toEqual([
+    'warning 两次输入的密码不一致',
+  ])
+  expect(await take('verifyRegisterCode', { confirm: 'moonlights' })).toContain('error 离线')
+  expect(page).toMatchObject({ profile: null, message: { text: '离线', look: 'is-error' } })
+  expect(await take('verifyRegisterCode')).toContain('success 注册成功，已自动登录')
+  expect(bridge.calls.at(-1)).toEqual(['accountRegisterComplete', { verified_token: 'OK', password: 'moonlights' }])
+  expect(page.profile).toEqual(profile)
+  expect(JSON.stringify(page.signIn)).not.toContain('moonlight')
+})
+
+test('whoever registers a known address is signed in at once', async () => {
+  bridge.reset({
+    accountFastLoginInit: { success: true, verify_token: 'V' },
+    accountFastLoginVerify: { ...signedIn, token: 'T' },
+  })
+  await take('sendRegisterCode', { mail, password: 'moonlight', confirm: 'moonlight' })
+  expect(await take('verifyRegisterCode', { code: '1' })).toEqual([
+    'accountFastLoginVerify',
+    'success 邮箱已验证，已直接登录',
+  ])
+})
+
+test('a forgotten password is replaced; an expired code is sent again', async () => {
+  bridge.reset({
+    accountLogin: refused('Invalid email or PASSWORD'),
+    accountPasswordResetInit: [
+      { success: true, verify_token: 'V1' },
+      { success: true, verify_token: 'V2' },
+    ],
+    accountPasswordResetVerify: [refused('验证码已过期，请重新发送'), { success: true, reset_token: 'R' }],
+    accountPasswordResetComplete: { success: true },
+  })
+  expect(await take('login', { mail, password: 'forgotten' })).toContain('error 邮箱或密码不正确，请检查后重试。')
+  page.signIn.switchAuthMode('reset')
+  await take('sendPasswordResetCode')
+  expect(await take('verifyPasswordReset', { code: 'OLD' })).toContain('error 验证码已过期，请重新发送')
+  expect(page.signIn).toMatchObject({ authMode: 'reset-code', registerDraft: { code: 'OLD' } })
+  await take('sendPasswordResetCode')
+  await take('verifyPasswordReset', { code: 'NEW' })
+  expect(bridge.calls.at(-1)).toEqual(['accountPasswordResetVerify', { verify_token: 'V2', code: 'NEW' }])
+  await take('completePasswordReset', { newPassword: 'sunlight' })
+  expect(bridge.calls.at(-1)).toEqual(['accountPasswordResetComplete', { reset_token: 'R', password: 'sunlight' }])
+  expect(page.profile).toBeNull()
+  expect(page.signIn).toMatchObject({ authMode: 'login', registerDraft: { mail, password: '', newPassword: '' } })
+})
+
+test('a code goes with the address it was sent for, not into another form', async () => {
+  bridge.reset({ accountEmailLoginInit: { success: true, verify_token: 'V' }, accountEmailLoginVerify: signedIn })
+  await take('sendLoginCode', { mail, password: 'moonlight' })
+  page.signIn.edit('code', '482913')
+  page.signIn.switchAuthMode('register')
+  expect(page.signIn.registerDraft).toMatchObject({ mail, password: 'moonlight', code: '' })
+  expect(await take('verifyLoginCode', { code: '482913' })).toEqual(['warning 请先发送邮箱验证码'])
+  await take('sendLoginCode')
+  await take('verifyLoginCode', { code: ' 482913 ' })
+  expect(bridge.calls.at(-1)).toEqual(['accountEmailLoginVerify', { verify_token: 'V', code: '482913' }])
+  expect(page.profile).toEqual(profile)
+})
+
+test('only the service signs somebody out', async () => {
+  bridge.reset({
+    accountMe: [
+      { success: true, status: 'signed_in', profile },
+      { success: false, status: 'signed_out', error: '连接超时' },
+      new Error('The backend is gone'),
+      { success: true, status: 'signed_out' },
+    ],
+  })
+  const changes: unknown[] = []
+  window.addEventListener('account-profile-changed', ({ detail }) => changes.push(detail))
+  for (const expected of [profile, profile, profile, null]) {
+    await page.refresh({ silent: true })
+    expect(page.profile).toEqual(expected)
+  }
+  expect(changes).toEqual([
+    { profile, previousProfile: null, reason: '' },
+    { profile: null, previousProfile: profile, reason: '' },
+  ])
+})
+
+test('what the service said before a sign-in does not undo it, nor empties a form', async () => {
+  let answer = (_status: object) => {}
+  const pending = new Promise(resolve => {
+    answer = resolve
+  })
+  bridge.reset({ accountMe: [pending, { success: true, status: 'signed_out' }], accountLogin: signedIn })
+  const early = page.refresh({ silent: true })
+  await take('login', { mail, password: 'moonlight' })
+  answer({ success: true, status: 'signed_out' })
+  await early
+  expect(page.profile).toEqual(profile)
+
+  const other = new AccountPage()
+  other.signIn.edit('mail', mail)
+  await other.refresh({ silent: true })
+  expect(other.signIn.registerDraft.mail).toBe(mail)
+})
+
+test('signing out that fails says so and changes nothing', async () => {
+  bridge.reset({ accountLogout: [refused(''), { success: true }] })
+  page.setProfile(profile)
+  await page.logout()
+  expect(page).toMatchObject({ profile, message: { text: '退出登录失败' } })
+  const gone = new Promise<CustomEvent>(resolve => window.addEventListener('account-profile-changed', resolve))
+  await page.logout()
+  expect((await gone).detail).toMatchObject({ profile: null, reason: 'logout' })
+})
+
+test.each([
+  ['xiao.man_1%+-@a-b.example', true],
+  ['', false],
+  ['xiaoman@stream。example', false],
+  ['xiaoman@stream.e', false],
+  ['小满@stream.example', false],
+  ['a@b@c.example', false],
+])('%s as an address: %s', (address, isValid) => {
+  expect(validateMail(address)).toBe(isValid)
+})

@@ -1,0 +1,204 @@
+import type { AccountProfile } from '../../../../shared/account.ts'
+import type { Answer, Refused } from '../../../../shared/answers.ts'
+import { apiService } from '../../services/api-service.ts'
+import { reasonOf } from '../../services/user-language.ts'
+import { showSuccess, showWarning } from '../../utils/toast.ts'
+import type { AuthDraft, AuthMode, AuthStep } from './auth-forms.ts'
+import '../../services/web-services-api.ts'
+
+/** Whoever shows the forms. */
+export interface SignInOwner {
+  redraw(): void
+  /** Another form stands there now. */
+  focusFirstEmptyField(): void
+  setProfile(profile: AccountProfile): void
+  showInlineError(message: string): void
+  clearAuthMessages(): void
+}
+
+const emptyDraft: AuthDraft = { mail: '', password: '', confirm: '', newPassword: '', code: '' }
+const noTokens = { verifyToken: '', resetVerifyToken: '', resetToken: '' }
+
+/**
+ * The four ways into an account: by password, by a code from the mailbox, by making an account, by a new password.
+ * What the service hands out between two steps stays in here; it is neither shown nor stored.
+ */
+export class SignIn {
+  authMode: AuthMode = 'login'
+  registerDraft: AuthDraft = emptyDraft
+  /** Password fields that the user wants to read. */
+  shownPasswords: readonly string[] = []
+  #tokens = noTokens
+  #waiting: readonly AuthStep[] = []
+  readonly #owner: SignInOwner
+
+  constructor(owner: SignInOwner) {
+    this.#owner = owner
+  }
+
+  isWaiting(step: AuthStep): boolean {
+    return this.#waiting.includes(step)
+  }
+
+  /** Does what a button says. A second click asks again: the first request may be lost. */
+  async run(step: AuthStep): Promise<void> {
+    this.#owner.clearAuthMessages()
+    this.#waiting = [...this.#waiting, step]
+    this.#owner.redraw()
+    await this[step]()
+    this.#waiting = this.#waiting.toSpliced(this.#waiting.indexOf(step), 1)
+    this.#owner.redraw()
+  }
+
+  edit(member: keyof AuthDraft, text: string): void {
+    this.registerDraft = { ...this.registerDraft, [member]: text }
+  }
+
+  togglePasswordField(id: string): void {
+    const others = this.shownPasswords.filter(shown => shown !== id)
+    this.shownPasswords = others.length < this.shownPasswords.length ? others : [...others, id]
+    this.#owner.redraw()
+  }
+
+  /** Mail and passwords come along; a code that was sent does not. */
+  switchAuthMode(mode: AuthMode): void {
+    this.#tokens = noTokens
+    this.#owner.clearAuthMessages()
+    this.#show(mode)
+  }
+
+  /** Back to an empty form. */
+  clearAuthFlowState(): void {
+    this.registerDraft = emptyDraft
+    this.switchAuthMode('login')
+  }
+
+  async login(): Promise<void> {
+    if (!this.#hasMail()) return
+    const answer = await apiService.accountLogin({ mail: this.#mail, password: this.registerDraft.password })
+    if (this.#accepts(answer, '登录失败')) this.#completeAuth(answer.profile, '登录成功')
+  }
+
+  async sendLoginCode(): Promise<void> {
+    if (!this.#hasMail()) return
+    const answer = await apiService.accountEmailLoginInit({ mail: this.#mail })
+    if (!this.#accepts(answer, '验证码发送失败')) return
+    this.#tokens = { ...this.#tokens, verifyToken: answer.verify_token }
+    this.#show('code-login-code')
+    showSuccess('登录验证码已发送')
+  }
+
+  async verifyLoginCode(): Promise<void> {
+    const { verifyToken } = this.#tokens
+    if (!this.#hasCode(verifyToken)) return
+    const answer = await apiService.accountEmailLoginVerify({ verify_token: verifyToken, code: this.#code })
+    if (this.#accepts(answer, '验证码错误')) this.#completeAuth(answer.profile, '登录成功')
+  }
+
+  async sendRegisterCode(): Promise<void> {
+    if (!this.#hasMail() || !this.#hasNewPassword()) return
+    const answer = await apiService.accountFastLoginInit({ mail: this.#mail })
+    if (!this.#accepts(answer, '验证码发送失败')) return
+    this.#tokens = { ...this.#tokens, verifyToken: answer.verify_token }
+    this.#show('register-code')
+    showSuccess('注册验证码已发送')
+  }
+
+  /** The passwords can still be edited here, so they are compared once more. */
+  async verifyRegisterCode(): Promise<void> {
+    const { verifyToken } = this.#tokens
+    if (!this.#hasNewPassword() || !this.#hasCode(verifyToken)) return
+    const { password } = this.registerDraft
+    const confirmed = await apiService.accountFastLoginVerify({ verify_token: verifyToken, code: this.#code })
+    if (!this.#accepts(confirmed, '验证码错误')) return
+    if (confirmed.token !== undefined) return this.#completeAuth(confirmed.profile, '邮箱已验证，已直接登录')
+    if (!confirmed.verified_token) {
+      return this.#owner.showInlineError('注册流程缺少有效的验证凭证，请重新发送验证码')
+    }
+    const made = await apiService.accountRegisterComplete({ verified_token: confirmed.verified_token, password })
+    if (this.#accepts(made, '注册失败')) this.#completeAuth(made.profile, '注册成功，已自动登录')
+  }
+
+  async sendPasswordResetCode(): Promise<void> {
+    if (!this.#hasMail()) return
+    const answer = await apiService.accountPasswordResetInit({ mail: this.#mail })
+    if (!this.#accepts(answer, '发送失败')) return
+    this.#tokens = { ...this.#tokens, resetVerifyToken: answer.verify_token }
+    this.#show('reset-code')
+    showSuccess('重置验证码已发送')
+  }
+
+  async verifyPasswordReset(): Promise<void> {
+    const { resetVerifyToken } = this.#tokens
+    if (!this.#hasCode(resetVerifyToken)) return
+    const answer = await apiService.accountPasswordResetVerify({ verify_token: resetVerifyToken, code: this.#code })
+    if (!this.#accepts(answer, '验证码错误')) return
+    this.#tokens = { ...this.#tokens, resetToken: answer.reset_token }
+    this.#show('reset-password')
+  }
+
+  async completePasswordReset(): Promise<void> {
+    const { newPassword, mail } = this.registerDraft
+    const answer = await apiService.accountPasswordResetComplete({
+      reset_token: this.#tokens.resetToken,
+      password: newPassword,
+    })
+    if (!this.#accepts(answer, '重置失败')) return
+    showSuccess('密码已重置，请重新登录')
+    // The old password is of no use any more
+    this.registerDraft = { ...emptyDraft, mail }
+    this.switchAuthMode('login')
+  }
+
+  get #mail(): string {
+    return this.registerDraft.mail.trim()
+  }
+
+  get #code(): string {
+    return this.registerDraft.code.trim()
+  }
+
+  #hasMail(): boolean {
+    return validateMail(this.#mail) || refuse('邮箱格式不正确')
+  }
+
+  #hasNewPassword(): boolean {
+    const { password, confirm } = this.registerDraft
+    if (password.length < 6) return refuse('密码至少需要 6 位')
+    return password === confirm || refuse('两次输入的密码不一致')
+  }
+
+  #hasCode(token: string): boolean {
+    if (!token) return refuse('请先发送邮箱验证码')
+    return this.#code !== '' || refuse('请输入邮箱验证码')
+  }
+
+  /** Says why a step did not work. All that was typed stays as it is. */
+  #accepts<Given extends Answer>(answer: Given, fallback: string): answer is Exclude<Given, Refused> {
+    if (!answer.success) this.#owner.showInlineError(reasonOf(answer) || fallback)
+    return answer.success
+  }
+
+  #completeAuth(profile: AccountProfile, message: string): void {
+    this.#owner.setProfile(profile)
+    this.clearAuthFlowState()
+    showSuccess(message)
+  }
+
+  #show(mode: AuthMode): void {
+    this.authMode = mode
+    this.shownPasswords = []
+    this.registerDraft = { ...this.registerDraft, newPassword: '', code: '' }
+    this.#owner.redraw()
+    this.#owner.focusFirstEmptyField()
+  }
+}
+
+export function validateMail(mail: string): boolean {
+  return /^[\w.%+-]+@[A-Za-z0-9.-]+\.[A-Za-z]{2,}$/.test(mail)
+}
+
+function refuse(reason: string): false {
+  showWarning(reason)
+  return false
+}

@@ -1,0 +1,101 @@
+import { html, type TemplateResult } from 'lit-html'
+import { browserAddress, browserButton, browserContent, missingAddress, stepButtons } from '../../components/browser/browser.ts'
+import { showChoices } from '../../components/choice-dialog.ts'
+import { icon } from '../../components/icon.ts'
+import { showView } from '../../components/show-view.ts'
+import { addresses, isSet } from '../../config/addresses.ts'
+import { pageContainer } from '../../js/page-containers.ts'
+import { i18n } from '../../services/i18n.ts'
+import { websiteAuthService } from '../../services/website-auth.ts'
+import { ensureLazyWebview, type LazyWebview } from '../../utils/lazy-webview.ts'
+
+/** The marketplace's drawing site, with the user signed in. */
+export class ArtworkPage {
+  readonly homeUrl = `${addresses.shopWebOrigin}/ai/`
+  webview: LazyWebview | null = null
+  initialized = false
+
+  init(): void {
+    if (this.initialized) return
+    const redraw = showView(pageContainer('artwork'), () => this.#view(), 'window')
+    if (!isSet(this.homeUrl)) return
+    this.webview = ensureLazyWebview('artwork-webview', {
+      src: this.homeUrl,
+      partition: 'persist:artwork',
+      allowpopups: true,
+    })
+    if (!this.webview) return console.error('[Artwork] webview 元素未找到')
+    this.webview.addEventListener('statechange', redraw)
+    this.webview.openPopup = address => void this.navigateTo(address)
+    this.initialized = true
+    redraw()
+    void this.goHome()
+  }
+
+  goHome(): Promise<void> {
+    return this.navigateTo(this.homeUrl)
+  }
+
+  async navigateTo(url: string): Promise<void> {
+    const address = await websiteAuthService.resolveAuthenticatedWebsiteUrl(url, { purpose: 'webview_sso' })
+    this.webview?.loadURL(address || url)
+  }
+
+  confirmRefresh(): void {
+    this.showConfirmDialog(i18n.t('artwork.refresh'), this.#warning('artwork.refreshQuestion'), () => this.refresh())
+  }
+
+  refresh(): void {
+    this.webview?.reload()
+  }
+
+  confirmGoHome(): void {
+    if ([this.homeUrl, `${this.homeUrl}/`].includes(this.#address)) return
+    this.showConfirmDialog(i18n.t('artwork.home'), this.#warning('artwork.homeQuestion'), () => void this.goHome())
+  }
+
+  async showConfirmDialog(title: string, message: string, onConfirm: () => void): Promise<void> {
+    const agreed = await showChoices<boolean>(() => ({
+      art: 'spot-picture.svg',
+      title,
+      paragraphs: message.split('\n\n'),
+      choices: [
+        { answer: false, text: i18n.t('common.cancel'), look: 'btn-ghost' },
+        { answer: true, text: i18n.t('artwork.agree'), look: 'btn-primary' },
+      ],
+    }))
+    if (agreed) onConfirm()
+  }
+
+  get #address(): string {
+    return this.webview?.state.address || this.homeUrl
+  }
+
+  #warning(question: string): string {
+    return `${i18n.t('artwork.warning', { site })}\n\n${i18n.t(question)}`
+  }
+
+  #view(): TemplateResult {
+    return html`
+      <div class="browser">
+        <p class="browser-notice">
+          ${icon('triangle-alert', '⚠️')}
+          <span><strong>${i18n.t('artwork.noticeTitle')}</strong>${i18n.t('artwork.notice', { site })}</span>
+        </p>
+        <div class="browser-bar">
+          ${stepButtons(this.webview)}
+          ${browserButton({ icon: 'refresh-cw', emoji: '↻', title: i18n.t('browser.refresh'), onClick: () => this.confirmRefresh() })}
+          ${browserButton({ icon: 'house', emoji: '🏠', title: i18n.t('browser.home'), onClick: () => this.confirmGoHome() })}
+          ${browserAddress('artwork-url', this.#address)}
+        </div>
+        ${isSet(this.homeUrl) ? browserContent('artwork-webview', this.webview) : missingAddress()}
+      </div>
+    `
+  }
+}
+
+/** As people know it: `market.example/ai`. */
+const site = `${new URL(addresses.shopWebOrigin).host}/ai`
+
+export const artworkPage = new ArtworkPage()
+Object.assign(globalThis, { ArtworkPage, artworkPage })

@@ -1,0 +1,96 @@
+import { html, nothing, type TemplateResult } from 'lit-html'
+import { classMap } from 'lit-html/directives/class-map.js'
+import { live } from 'lit-html/directives/live.js'
+import { repeat } from 'lit-html/directives/repeat.js'
+import type { ShownEffect } from '../../../../../bridge/control-panel.ts'
+import { emptyState } from '../../../../components/empty-state.ts'
+import { icon } from '../../../../components/icon.ts'
+import { i18n } from '../../../../services/i18n.ts'
+import { loadingList } from '../../cards/list-states.ts'
+import { cpUserData } from '../../user-data.ts'
+import { type EffectDesk, idOf, isLocked, strengthOf } from './effect-desk.ts'
+import type { EffectEditor } from './effect-editor.ts'
+import { effectName } from './effect-names.ts'
+import { settingControl, settingRow } from './settings.ts'
+
+/** A desk below the presets: all effects side by side, and the settings of the chosen one. */
+export function editorView(editor: EffectEditor): TemplateResult | typeof nothing {
+  const { state, preset } = editor
+  if (state.kind === 'closed') return nothing
+  const title = i18n.t('cp.ppEditorTitle')
+  const name = cpUserData.getAlias('postfx', preset) || preset
+  const take = (event: Event) => takeInput(editor, event)
+  return html`
+    <section class="cp-pp-editor" aria-label=${title} @input=${take} @change=${take}>
+      <header class="cp-pp-editor-head">
+        ${icon('sliders-horizontal', '🎚')}
+        <h2>${name ? `${title} — ${name}` : title}</h2>
+        ${state.kind === 'open' ? saveButtons(preset !== '') : nothing}
+        ${headButton('btn-live', 'close-postfx-editor', ['x', '✖'], 'cp.ppClose')}
+      </header>
+      ${state.kind === 'loading' ? loadingList(i18n.t('cp.ppLoadingEffects')) : nothing}
+      ${state.kind === 'failed' ? emptyState({ isError: true, message: state.reason }) : nothing}
+      ${state.kind === 'open' ? mixer(state.desk) : nothing}
+    </section>
+  `
+}
+
+/** A preset that is edited is saved over; a new effect needs a name first. */
+function saveButtons(isPreset: boolean): TemplateResult {
+  const disk = ['save', '💾'] as const
+  return html`
+    ${isPreset ? headButton('btn-primary', 'save-postfx-overwrite', disk, 'cp.ppSaveOverwrite') : nothing}
+    ${headButton(isPreset ? '' : 'btn-primary', 'save-postfx-preset', disk, 'cp.ppSaveAsNew')}
+  `
+}
+
+function headButton(className: string, action: string, picture: readonly [string, string], key: string) {
+  return html`
+    <button class="btn ${className}" type="button" data-cp-action=${action} data-cp-interactive="1">${icon(...picture)}${i18n.t(key)}</button>
+  `
+}
+
+function takeInput(editor: EffectEditor, { type, target }: Event): void {
+  const input = target as HTMLInputElement
+  const { configId } = input.dataset
+  const isMoving = type === 'input' && input.type === 'range'
+  if (input.type === 'radio') editor.choose(input.value)
+  else if (configId) editor.change(configId, textIn(input), isMoving ? 80 : 120)
+}
+
+function textIn({ type, checked, value }: HTMLInputElement): string {
+  if (type === 'checkbox') return String(checked)
+  return type === 'color' ? `${value.slice(1).toUpperCase()}FF` : value
+}
+
+function mixer(desk: EffectDesk): TemplateResult {
+  return html`
+    <div class="cp-pp-desk">
+      <div class="cp-pp-mixer">
+        <div class="cp-pp-effects">${repeat(desk.effects, idOf, effect => effectGroup(desk, effect))}</div>
+      </div>
+    </div>
+  `
+}
+
+function effectGroup(desk: EffectDesk, effect: ShownEffect): TemplateResult {
+  const id = idOf(effect)
+  const name = effectName(effect)
+  const place = { values: desk.values, isLocked: isLocked(desk, effect) }
+  const strength = effect.configEntries.find(entry => idOf(entry) === strengthOf(effect))
+  const rows = effect.configEntries.filter(entry => entry !== strength)
+  return html`
+    <section class="cp-pp-effect ${classMap({ active: effect.effectIsActive, 'is-locked': place.isLocked })}"
+      data-effect-id=${id} data-restricted=${effect.effectIsRestricted}>
+      <label class="cp-pp-effect-head">
+        <input type="radio" name="cp-pp-effect" value=${id} .checked=${live(id === desk.chosen)} />
+        <span>${name}</span>
+        ${effect.effectIsRestricted ? html`<span class="badge badge-warning">RESTRICTED</span>` : nothing}
+      </label>
+      ${strength ? html`<div class="cp-pp-strength">${settingControl(strength, place, 'visually-hidden')}</div>` : nothing}
+      <div class="cp-pp-rows" role="group" aria-label=${name}>
+        ${rows.map(entry => settingRow(effect, entry, place))}
+      </div>
+    </section>
+  `
+}

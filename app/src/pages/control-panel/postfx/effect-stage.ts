@@ -1,0 +1,139 @@
+import { ExclusiveGate } from '../../../../../shared/async/exclusive-gate.ts'
+import { Generation } from '../../../../../shared/async/generation.ts'
+import type { ActiveEffects } from '../../../../bridge/control-panel.ts'
+import { apiService, type FlatAnswer } from '../../../services/api-service.ts'
+import { i18n } from '../../../services/i18n.ts'
+import { reasonOf } from '../../../services/user-language.ts'
+import { showWarning } from '../../../utils/toast.ts'
+
+/** Values for the effects, as the editor has them. */
+export interface EffectWish {
+  /** Text of a list of `configID` and `configValue`. */
+  readonly valuesJson: string
+  readonly setsOthersToDefault: boolean
+  readonly usesRestricted: boolean
+  /** Whose values they are. VTube Studio itself forgets the preset as soon as one of them differs. */
+  readonly preset: string
+}
+
+type EffectAnswer = FlatAnswer<ActiveEffects>
+
+/** The effects that viewers see. VTube Studio is asked for one change after the other, in the user's order. */
+export class EffectStage {
+  /** As VTube Studio has last told. */
+  shown: ActiveEffects = { activePreset: '', activeEffectCount: 0 }
+  /** The preset that it is being asked for. */
+  awaitedPreset = ''
+  /** Grows with each change: what was read before it is out of date. */
+  changes = 0
+  readonly #onChange: () => void
+  readonly #turns = new ExclusiveGate()
+  readonly #previews = new Generation()
+  #previewTimer: ReturnType<typeof setTimeout> | undefined
+  #previewsFail = false
+  #isBusy = false
+
+  constructor(onChange: () => void) {
+    this.#onChange = onChange
+  }
+
+  /** What the user asks for meanwhile is dropped: undefined. */
+  async alone<Outcome>(operation: () => Promise<Outcome>): Promise<Outcome | undefined> {
+    if (this.#isBusy) return undefined
+    this.#isBusy = true
+    try {
+      return await operation()
+    } finally {
+      this.#isBusy = false
+    }
+  }
+
+  // Presets. Times to fade are in seconds
+
+  async bring(preset: string, fadeTime: number): Promise<EffectAnswer> {
+    const asked = this.#replaceAll(() => apiService.cpActivatePPPreset(preset, fadeTime))
+    this.#await(preset)
+    const answer = await asked
+    this.#await('')
+    if (answer.success) {
+      const { activePreset, activeEffectCount } = answer
+      this.show({ activePreset: activePreset || preset, activeEffectCount: activeEffectCount || 1 })
+    }
+    return answer
+  }
+
+  /** Nothing changes the picture any more, neither presets nor single values. */
+  async clear(fadeTime: number): Promise<EffectAnswer> {
+    const answer = await this.#replaceAll(() => apiService.cpDeactivateAllPP(fadeTime))
+    if (answer.success) this.show({ activePreset: '', activeEffectCount: answer.activeEffectCount })
+    return answer
+  }
+
+  show(shown: ActiveEffects): void {
+    this.shown = shown
+    this.changes += 1
+    this.#onChange()
+  }
+
+  /** A preview that came after it would bring the former picture back. */
+  #replaceAll(ask: () => Promise<EffectAnswer>): Promise<EffectAnswer> {
+    this.dropPreviews()
+    return this.#turns.run(ask)
+  }
+
+  #await(preset: string): void {
+    this.awaitedPreset = preset
+    this.#onChange()
+  }
+
+  // Single values
+
+  /** The wish is read when its turn comes, so that VTube Studio always gets the newest and never a backlog. */
+  previewSoon(milliseconds: number, wish: () => EffectWish | null): void {
+    this.#previewTimer ??= setTimeout(() => {
+      this.#previewTimer = undefined
+      const preview = this.#previews.begin()
+      void this.#turns.run(async () => {
+        const wanted = preview.current ? wish() : null
+        const answer = wanted && (await update(wanted, 0.3))
+        if (wanted && answer && preview.current) this.#takePreview(wanted, answer)
+      })
+    }, milliseconds)
+  }
+
+  dropPreviews(): void {
+    clearTimeout(this.#previewTimer)
+    this.#previewTimer = undefined
+    this.#previews.cancel()
+  }
+
+  /** The user moves many things in a row, and one word about an outage is enough. */
+  #takePreview(wish: EffectWish, answer: EffectAnswer): void {
+    if (answer.success) this.#showValues(wish, answer)
+    else if (!this.#previewsFail) warnOf(answer)
+    this.#previewsFail = !answer.success
+  }
+
+  /** VTube Studio keeps what it shows, so the values must have arrived there first. */
+  save(wish: EffectWish | null, name: string): Promise<FlatAnswer> {
+    this.dropPreviews()
+    return this.#turns.run(async () => {
+      const answer = wish && (await update(wish, 0))
+      if (answer?.success === false) return answer
+      if (wish && answer) this.#showValues(wish, answer)
+      return apiService.cpSavePPPreset(name)
+    })
+  }
+
+  #showValues({ preset }: EffectWish, { activePreset, activeEffectCount }: ActiveEffects): void {
+    this.show({ activePreset: activePreset || preset, activeEffectCount })
+  }
+}
+
+function update(wish: EffectWish, fadeTime: number): Promise<EffectAnswer> {
+  return apiService.cpUpdatePPValues(wish.valuesJson, fadeTime, wish.setsOthersToDefault, wish.usesRestricted)
+}
+
+export function warnOf(answer: object): void {
+  showWarning(reasonOf(answer) || i18n.t('cp.ppFailed'))
+}

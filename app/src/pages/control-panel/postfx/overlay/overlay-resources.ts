@@ -1,0 +1,35 @@
+import type { OverlayPreset } from '../../../../../bridge/control-panel.ts'
+import type { TabResource, WorkflowExecutionStrategy } from '../../resource.ts'
+
+/** `needsReload`: VTube Studio does not know the newest presets yet. */
+export function overlayResource(preset: OverlayPreset, needsReload: boolean): TabResource {
+  return {
+    id: preset.id,
+    type: 'co_light',
+    moduleId: 'postfx',
+    moduleLabel: '光效',
+    name: preset.name,
+    canTrigger: true,
+    canFolderRun: false,
+    requiresReload: needsReload,
+    reloadReason: '光效预设已变更，需要同步到 vtube.json 并重载模型',
+    resourceKind: 'item',
+    source: 'store',
+    raw: { ...preset },
+  }
+}
+
+/** VTube Studio may be silent for a while after it, so nothing else runs beside it. */
+export function overlayStrategy({ id }: TabResource, needsReload: boolean): WorkflowExecutionStrategy {
+  return {
+    kind: 'color-overlay-trigger',
+    action: 'triggerColorOverlay',
+    targetId: id,
+    requiresReload: needsReload,
+    preflightDelay: needsReload ? 5000 : 0,
+    postExecuteDelay: 0,
+    apiBarrier: true,
+    deferToPhaseEnd: true,
+    executionPolicy: needsReload ? 'reload-then-trigger' : 'vts-api-disruptive',
+  }
+}

@@ -1,0 +1,44 @@
+import type { OverlayPreset, OverlayStatus } from '../../../../../bridge/control-panel.ts'
+
+export type Overlay = OverlayStatus['overlay']
+
+/** Older versions of VTube Studio leave members out, and then say nothing that can be compared. */
+export function isWhole(overlay: Partial<Overlay> | undefined): overlay is Overlay {
+  if (!overlay) return false
+  const { active, itemsIncluded, isWindowCapture, baseBrightness, colorBoost, smoothing } = overlay
+  return (
+    [active, itemsIncluded, isWindowCapture].every(flag => typeof flag === 'boolean') &&
+    [baseBrightness, colorBoost, smoothing].every(Number.isFinite)
+  )
+}
+
+/** Whether VTube Studio shows what the preset says. */
+export function shows(overlay: Overlay, preset: OverlayPreset): boolean {
+  const isNear =
+    near(overlay.baseBrightness, preset.base_value) &&
+    near(overlay.colorBoost, preset.overlay_value) &&
+    near(overlay.smoothing, preset.smoothing)
+  // Switched off, it can go on calling itself active, with neutral values
+  if (!preset.on) return !overlay.active || (!overlay.itemsIncluded && isNear)
+  return (
+    overlay.active &&
+    isNear &&
+    overlay.itemsIncluded === preset.include_items &&
+    overlay.isWindowCapture === capturesWindow(preset) &&
+    (!preset.is_static_color || showsColor(overlay, preset.static_color))
+  )
+}
+
+function capturesWindow({ is_static_color, display_id, window_name }: OverlayPreset): boolean {
+  const capturesDisplay = display_id.trim() !== '' || /(^|[\\/])DISPLAY\d+$/i.test(window_name.trim())
+  return !is_static_color && !capturesDisplay
+}
+
+/** The light on the model can be brighter than its source, which is what counts here. */
+function showsColor(overlay: Overlay, { r, g, b }: OverlayPreset['static_color']): boolean {
+  return near(overlay.colorAvgR, r * 255) && near(overlay.colorAvgG, g * 255) && near(overlay.colorAvgB, b * 255)
+}
+
+function near(one: number, other: number): boolean {
+  return Math.abs(one - other) <= 2
+}

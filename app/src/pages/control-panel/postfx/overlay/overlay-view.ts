@@ -1,0 +1,121 @@
+import { html, nothing, type TemplateResult } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import type { OverlayPreset } from '../../../../../bridge/control-panel.ts'
+import { emptyState } from '../../../../components/empty-state.ts'
+import { icon } from '../../../../components/icon.ts'
+import { i18n } from '../../../../services/i18n.ts'
+import type { ModelConfigReloadStatus } from '../../reload-status.ts'
+import { shortcutButton } from '../../shortcuts/shortcut-button.ts'
+
+export interface OverlayPicture {
+  readonly presets: readonly OverlayPreset[]
+  readonly activePresetId: string | null
+  readonly isOpen: boolean
+  readonly isTriggering: boolean
+  /** Until the next click counts. */
+  readonly cooldownSeconds: number
+  readonly reload: ModelConfigReloadStatus
+  readonly hands: OverlayHands
+}
+
+export interface OverlayHands {
+  readonly toggle: () => void
+  readonly refresh: () => void
+  readonly addColor: () => void
+  readonly addCapture: () => void
+  readonly remove: (preset: OverlayPreset) => void
+  readonly reload: () => void
+}
+
+/** The cards are there while it is closed, too: the lamp in the title follows them. */
+export function overlayView(picture: OverlayPicture): TemplateResult {
+  const { presets, isOpen } = picture
+  const none = () => emptyState({ icon: 'lightbulb', message: i18n.t('cp.coNoPresets') })
+  return html`
+    <div class="cp-co-panel">
+      ${toolbar(picture)}
+      <div class="cp-co-body" ?hidden=${!isOpen}>
+        ${reloadBanner(picture)}
+        <div class="cp-co-grid" @keydown=${pressCard}>
+          ${
+            presets.length > 0
+              ? repeat(
+                  presets,
+                  ({ id }) => id,
+                  preset => presetCard(preset, picture),
+                )
+              : none()
+          }
+        </div>
+      </div>
+    </div>
+  `
+}
+
+function toolbar({ isOpen, isTriggering, cooldownSeconds, hands }: OverlayPicture): TemplateResult {
+  const name = i18n.t('cp.coPanelTitle')
+  const seconds = cooldownSeconds > 0 ? `（${cooldownSeconds}s）` : ''
+  const isAtWork = isTriggering || cooldownSeconds > 0
+  const refresh = i18n.t('cp.refresh')
+  return html`
+    <div class="cp-co-toolbar">
+      <button class="cp-toolbar-btn cp-co-toggle-panel" type="button" aria-expanded=${isOpen} ?disabled=${isAtWork}
+        title=${isAtWork ? `${i18n.t('cp.coAtWork')}${seconds}` : name} @click=${hands.toggle}>${icon('lightbulb', '💡')}${name}</button>
+      <button class="cp-toolbar-btn cp-co-new-custom" type="button" @click=${hands.addColor}>${icon('plus', '➕')}${i18n.t('cp.coNewCustom')}</button>
+      <button class="cp-toolbar-btn cp-co-capture" type="button" @click=${hands.addCapture}>${icon('app-window', '🖼')}${i18n.t('cp.coWindowCapture')}</button>
+      <button class="cp-toolbar-btn btn-icon cp-co-refresh" type="button" title=${refresh} aria-label=${refresh}
+        @click=${hands.refresh}>${icon('refresh-cw', '🔄')}</button>
+    </div>
+  `
+}
+
+/** Some changes need VTube Studio to start anew, which viewers see. */
+function reloadBanner({ reload: { summary }, hands }: OverlayPicture): TemplateResult | typeof nothing {
+  if (!summary.needsApply) return nothing
+  const [hint, button] =
+    summary.applyMode === 'restart' ? ['cp.coRestartHint', 'cp.coRestartBtn'] : ['cp.coReloadHint', 'cp.coReloadBtn']
+  return html`
+    <div class="cp-co-reload-banner">
+      ${icon('triangle-alert', '⚠')}<span>${i18n.t(hint)}</span>
+      <button class="btn btn-sm cp-co-reload-btn" type="button" @click=${hands.reload}>${i18n.t(button)}</button>
+    </div>
+  `
+}
+
+function presetCard(preset: OverlayPreset, { activePresetId, hands }: OverlayPicture): TemplateResult {
+  const { id } = preset
+  const name = id === 'builtin_off' ? i18n.t('cp.coOff') : preset.name
+  const isActive = id === activePresetId
+  const remove = i18n.t('cp.delete')
+  return html`
+    <article class="cp-co-preset-card ${id === 'builtin_off' ? 'is-off' : ''} ${isActive ? 'active' : ''}" tabindex="0"
+      draggable="true" aria-current=${isActive ? 'true' : nothing} data-preset-id=${id} data-wf-resource-id=${id}
+      data-wf-resource-type="co_light">
+      ${lamp(preset)}
+      <span class="cp-co-name" title=${name}>${name}</span>
+      ${shortcutButton({ tabId: 'postfx', type: 'co_light', id, name })}
+      ${
+        id.startsWith('builtin_')
+          ? nothing
+          : html`<button class="cp-delete-btn cp-delete-btn--corner-right cp-co-delete-btn" type="button" data-preset-id=${id}
+              title=${remove} aria-label=${remove} @click=${() => hands.remove(preset)}>×</button>`
+      }
+    </article>
+  `
+}
+
+/** In the light that it casts. */
+function lamp({ id, is_static_color, static_color: { r, g, b, a } }: OverlayPreset): TemplateResult {
+  if (id === 'builtin_off') return html`<span class="cp-co-tile">${icon('circle', '⭕')}</span>`
+  if (!is_static_color) return html`<span class="cp-co-tile is-capture">${icon('monitor', '🖼')}</span>`
+  const color = [r, g, b].map(part => Math.round(part * 255)).join(' ')
+  const style = `--co-color: ${color}; background: rgb(var(--co-color) / ${a})`
+  return html`<span class="cp-co-tile" style=${style}><span class="icon" aria-hidden="true">🎨</span></span>`
+}
+
+function pressCard(event: KeyboardEvent): void {
+  const card = event.target as HTMLElement
+  if (!card.matches('.cp-co-preset-card') || event.repeat || !['Enter', ' '].includes(event.key)) return
+  event.preventDefault()
+  card.click()
+}

@@ -1,0 +1,17 @@
+import { cardResource } from '../cards/card-resources.ts'
+import type { TabResource, WorkflowExecutionStrategy } from '../resource.ts'
+import { presetKind } from './preset-cards.ts'
+
+export function presetResource(preset: string): TabResource {
+  return { ...cardResource(presetKind, preset, preset, { name: preset }), requiresReload: false }
+}
+
+/** Folders of presets only sort: their step has nothing to run. */
+export function presetStrategy({ id, type }: TabResource): WorkflowExecutionStrategy | null {
+  const common = { targetId: id, requiresReload: false, preflightDelay: 0, postExecuteDelay: 0 }
+  if (type === 'postfx') {
+    return { ...common, kind: 'preset-trigger', action: 'activatePreset', executionPolicy: 'preset-activate' }
+  }
+  if (type !== 'postfxFolder') return null
+  return { ...common, kind: 'folder-run', action: 'runFolder', executionPolicy: 'folder-run' }
+}

@@ -1,0 +1,283 @@
+import { html, nothing, type TemplateResult } from 'lit-html'
+import { Poll } from '../../../../../shared/async/poll.ts'
+import type { ActiveEffects } from '../../../../bridge/control-panel.ts'
+import { emptyState } from '../../../components/empty-state.ts'
+import type { FlatAnswer } from '../../../services/api-service.ts'
+import { addCard, type CardPlace } from '../cards/card.ts'
+import { attempt, INTERACTIVE_SELECTOR } from '../cards/card-clicks.ts'
+import { type CardActions, CPCardTab } from '../cards/card-tab.ts'
+import { folderCard } from '../cards/folder-card.ts'
+import { folderTexts } from '../cards/folder-texts.ts'
+import type { ReadingOptions } from '../cards/list-reader.ts'
+import { failedList, loadingList } from '../cards/list-states.ts'
+import { showAliasDialog, showConfirmDialog } from '../dialogs.ts'
+import { CPFolderStore, type Folder } from '../folder-store.ts'
+import type { Panel } from '../panel.ts'
+import type { ModelConfigReloadStatus } from '../reload-status.ts'
+import type { TabResource, WorkflowExecutionStrategy } from '../resource.ts'
+import type { ClickMeta } from '../tab-base.ts'
+import { cpUserData } from '../user-data.ts'
+import { editorView } from './editor/editor-view.ts'
+import type { FileSource } from './editor/effect-desk.ts'
+import { EffectEditor } from './editor/effect-editor.ts'
+import { pickFile } from './editor/file-picker.ts'
+import { EffectStage } from './effect-stage.ts'
+import type { OverlayOptions } from './overlay/bring-overlay.ts'
+import { CPColorOverlayPanel, type OverlayOutcome } from './overlay/color-overlay-panel.ts'
+import { presetResource, presetStrategy } from './postfx-resources.ts'
+import { postfxToolbar } from './postfx-toolbar.ts'
+import { presetCard, presetKind } from './preset-cards.ts'
+import { type PresetActivation, PresetShelf } from './preset-shelf.ts'
+import './postfx.css'
+
+declare module '../panel.ts' {
+  interface PanelTabs {
+    postfx: CPPostFXTab
+  }
+}
+
+const texts = { ...folderTexts, deleteMessage: 'cp.postfx.deleteFolderConfirm' }
+
+/** The effects over the whole picture: their presets, an editor for them, and the light of the screen on the model. */
+export class CPPostFXTab extends CPCardTab<string> {
+  readonly _coPanel: CPColorOverlayPanel
+  readonly #stage = new EffectStage(() => this.redraw())
+  readonly #editor = new EffectEditor(this.#stage, () => this.redraw())
+  readonly #shelf = new PresetShelf(this.#stage, this.#editor, () => this.redraw())
+  readonly #overlayPoll: Poll
+
+  constructor(cp: Panel) {
+    super(cp, {
+      kind: presetKind,
+      folderStore: new CPFolderStore('postfx', { defaultTriggerEnabled: false }),
+      folderTexts: texts,
+    })
+    this._coPanel = new CPColorOverlayPanel(cp, () => this.redraw())
+    this.#overlayPoll = new Poll(10_000, () => this._coPanel.follow())
+  }
+
+  override render(container: HTMLElement): void {
+    super.render(container)
+    if (this._presets.length === 0) void this._fetchState()
+  }
+
+  override onActivate(): void {
+    this.#overlayPoll.start()
+    void this._coPanel.refresh()
+    if (this.#shelf.reader.isReading) return
+    if (!this.#shelf.hasRead) void this._fetchState({ force: true })
+  }
+
+  override onDeactivate(): void {
+    this.#overlayPoll.stop()
+  }
+
+  override destroy(): void {
+    this.onDeactivate()
+  }
+
+  /** The presets stay, so that a workflow that changes the model can go on with them. */
+  override onModelChanged(): void {
+    this.#shelf.hasRead = false
+  }
+
+  override onModelConfigReloadStatusChanged(status: ModelConfigReloadStatus | null): void {
+    this._coPanel.onModelConfigReloadStatusChanged(status)
+  }
+
+  override onDataRefreshed(): void {
+    this._coPanel.onModelConfigReloadStatusChanged(this.cp.getModelConfigReloadState())
+  }
+
+  // Presets
+
+  get _presets(): readonly string[] {
+    return this.#shelf.names
+  }
+
+  /** Never rejects. */
+  _fetchState(options?: ReadingOptions): Promise<void> {
+    return this.#shelf.reader.read(options)
+  }
+
+  /** Undefined while something else changes the effects. */
+  activatePreset(preset: string, options: PresetActivation = {}): Promise<FlatAnswer<ActiveEffects> | undefined> {
+    return this.#shelf.activate(preset, options)
+  }
+
+  deactivateAll(): Promise<void> {
+    return this.#shelf.clearAll()
+  }
+
+  /** Somebody has ended all effects in VTube Studio. */
+  showAllOff(): void {
+    this.#stage.show({ activePreset: '', activeEffectCount: 0 })
+  }
+
+  protected clickCard(preset: string): unknown {
+    return this.#shelf.toggle(preset)
+  }
+
+  // The light on the model
+
+  triggerColorOverlayForWorkflow(presetId: string, options?: OverlayOptions): Promise<OverlayOutcome> {
+    return this._coPanel.triggerColorOverlayForWorkflow(presetId, options)
+  }
+
+  // What the buttons do
+
+  protected readonly actions: CardActions = {
+    tab: {
+      'refresh-postfx': () => this._fetchState({ force: true }),
+      'deactivate-all-postfx': () => this.deactivateAll(),
+      'open-postfx-editor': () => this.#createEffect(),
+      'close-postfx-editor': () => this.#closeEditor(),
+      'save-postfx-overwrite': () => this.#shelf.save(this.#editor.preset),
+      'save-postfx-preset': () => this.#saveAs(),
+    },
+    card: {
+      delete: preset => this.#shelf.remove(preset),
+      'edit-postfx-preset': preset => this.#shelf.edit(preset),
+      'copy-postfx-preset': preset => this.#shelf.copy(preset),
+      'edit-postfx-alias': preset => this.askForAlias(preset, this.t('cp.ppEditAlias'), preset),
+    },
+  }
+
+  override handleClick(event: MouseEvent, meta?: ClickMeta): boolean {
+    const target = event.target as HTMLElement
+    const work = this.#lightAt(target) ?? this.#fileActionAt(target)
+    if (work) void attempt(work)
+    return work !== null || super.handleClick(event, meta)
+  }
+
+  #lightAt(target: HTMLElement): (() => unknown) | null {
+    const { presetId } = target.closest<HTMLElement>('.cp-co-preset-card')?.dataset ?? {}
+    return presetId && !target.closest(INTERACTIVE_SELECTOR) ? () => this._coPanel.press(presetId) : null
+  }
+
+  #fileActionAt(target: HTMLElement): (() => unknown) | null {
+    const { cpAction, configId, source } = target.closest<HTMLElement>('.cp-pp-file > button')?.dataset ?? {}
+    if (!configId) return null
+    if (cpAction === 'clear-postfx-item-file') return () => this.#editor.change(configId, '')
+    return () => this.#chooseFile(configId, source === 'backgrounds' ? 'backgrounds' : 'items')
+  }
+
+  async #chooseFile(configID: string, source: FileSource): Promise<void> {
+    const fileName = await pickFile(this.cp, source, this.#editor.valueOf(configID))
+    if (fileName !== undefined) this.#editor.change(configID, fileName)
+  }
+
+  /** Begins with what VTube Studio shows, as if no preset were on. */
+  #createEffect(): Promise<void> {
+    this.showAllOff()
+    return this.#editor.open('')
+  }
+
+  async #closeEditor(): Promise<void> {
+    this.#editor.close()
+    await this.deactivateAll()
+  }
+
+  async #saveAs(): Promise<void> {
+    const words: Readonly<Record<string, string>> = { 'dialog.cancel': this.t('cp.ppClose'), 'dialog.confirm': 'OK' }
+    const name = await showAliasDialog(
+      { t: key => words[key] ?? key },
+      { title: this.t('cp.ppSaveAsNew'), placeholder: this.t('cp.ppSavePrompt'), maxLength: 100 },
+    )
+    if (!name || !(await this.#mayReplace(name))) return
+    if (await this.#shelf.save(name)) await this.#shelf.readNew()
+  }
+
+  async #mayReplace(name: string): Promise<boolean> {
+    if (!this.#shelf.has(name)) return true
+    const question = this.t('cp.ppReplaceConfirm', '', { name })
+    return showConfirmDialog(this, this.t('cp.ppReplaceTitle'), question, this.t('cp.ppReplace'), 'destroys')
+  }
+
+  protected override afterShareImport(): Promise<void> {
+    return this._fetchState({ force: true })
+  }
+
+  // What workflows know of the effects
+
+  protected allCards(): readonly string[] {
+    return this._presets
+  }
+
+  protected resourceOf(preset: string): TabResource {
+    return presetResource(preset)
+  }
+
+  override listWorkflowResources(): readonly TabResource[] {
+    const folders = this.getFolders().length
+    return super.listWorkflowResources().toSpliced(folders, 0, ...this._coPanel.listWorkflowResources())
+  }
+
+  /** Until the list is there, every preset may exist; VTube Studio will know. */
+  override resolveWorkflowResource(id: string, type?: string | null): TabResource | null {
+    const found = super.resolveWorkflowResource(id, type)
+    if (found || !id || this.#shelf.hasRead || (type && type !== 'postfx')) return found
+    return { ...presetResource(id), resourceKind: 'item', source: 'pending-vts-state' }
+  }
+
+  override getWorkflowFolderResources(folderId: string): readonly TabResource[] {
+    return this.getFolderMembers(folderId).map(presetResource)
+  }
+
+  override getWorkflowExecutionStrategy(resource: TabResource): WorkflowExecutionStrategy | null {
+    return resource.type === 'co_light'
+      ? this._coPanel.getWorkflowExecutionStrategy(resource)
+      : presetStrategy(resource)
+  }
+
+  // Drawing
+
+  protected view(): TemplateResult {
+    const { reader } = this.#shelf
+    return html`
+      <div class="cp-postfx">
+        ${this._coPanel.view()}
+        <div class="cp-toolbar">${postfxToolbar(this, this.#stage.shown)}</div>
+        <div class="cp-pp-grid" aria-busy=${reader.isAwaited}>
+          ${reader.isAwaited ? loadingList(this.t('cp.ppLoading')) : nothing}
+          ${reader.failure ? failedList(reader.failure, 'refresh-postfx') : this.#list()}
+        </div>
+        ${editorView(this.#editor)}
+      </div>
+    `
+  }
+
+  #list(): TemplateResult | typeof nothing {
+    const { names, hasRead } = this.#shelf
+    if (names.length === 0 && !hasRead) return nothing
+    return html`
+      ${names.length === 0 ? emptyState({ icon: 'sparkles', message: this.t('cp.ppNoPresets') }) : nothing}
+      ${this.cardGrid({
+        cards: cpUserData.sortItems('postfx', names, this.idOf),
+        addCard: addCard({
+          action: 'open-postfx-editor',
+          name: this.t('cp.ppOpenEditor'),
+          hint: this.t('cp.ppOpenEditorHint'),
+        }),
+      })}
+    `
+  }
+
+  protected idOf(preset: string): string {
+    return preset
+  }
+
+  protected cardAt(preset: string, place: CardPlace): TemplateResult {
+    const { awaitedPreset, shown } = this.#stage
+    const isShown = preset === shown.activePreset
+    return presetCard(preset, place, preset === awaitedPreset ? 'awaited' : isShown ? 'shown' : null)
+  }
+
+  protected folderCard(folder: Folder): TemplateResult {
+    const count = this.getFolderMembers(folder.id).length
+    const lines = [this.t('cp.postfx.folderCount', '', { count }), this.t('cp.folder.archiveOnly')]
+    return folderCard(presetKind, { folder, texts, lines, canRun: false })
+  }
+}
+
+Object.assign(globalThis, { CPPostFXTab })

@@ -1,0 +1,62 @@
+import { html, nothing, type TemplateResult } from 'lit-html'
+import { i18n } from '../../../services/i18n.ts'
+import { cardButton, favoriteButton } from '../cards/buttons.ts'
+import { type CardPlace, cornerButton, folderBadge, itemCard } from '../cards/card.ts'
+import type { CardKind } from '../cards/card-kind.ts'
+import { shortcutButton } from '../shortcuts/shortcut-button.ts'
+import { cpUserData } from '../user-data.ts'
+
+export const presetKind: CardKind = {
+  tabId: 'postfx',
+  moduleLabel: '后处理',
+  idKey: 'presetName',
+  itemType: 'postfx',
+  folderType: 'postfxFolder',
+  source: 'store',
+}
+
+/** Viewers see it now, or VTube Studio is being asked for it. */
+export type PresetState = 'shown' | 'awaited' | null
+
+export function presetCard(id: string, place: CardPlace, state: PresetState): TemplateResult {
+  const card = { ...presetKind, id }
+  const name = nameOf(id)
+  return itemCard(card, {
+    classes: { 'cp-pp-preset-card': true, active: state === 'shown', 'is-loading': state === 'awaited' },
+    title: id,
+    corner: cornerButton(card, place, { action: 'delete', title: i18n.t('cp.ppDeletePreset') }),
+    content: html`
+      <span class="icon cp-pp-icon" aria-hidden="true" style="--icon: var(--i-sparkles)" data-no-wf-drop="1">${state === 'shown' ? '🟢' : '✨'}</span>
+      <div class="cp-card-name">${name}</div>
+      ${name === id ? nothing : html`<div class="cp-card-file">${id}</div>`}
+      ${folderBadge(place)}
+    `,
+    actions: html`
+      ${favoriteButton(card)}
+      ${cardButton(card, {
+        action: 'edit-postfx-preset',
+        title: i18n.t('cp.ppEditPreset'),
+        icon: ['sliders-horizontal', '🎚'],
+        className: 'cp-pp-edit-btn',
+      })}
+      ${cardButton(card, {
+        action: 'copy-postfx-preset',
+        title: i18n.t('cp.ppCopyPreset'),
+        icon: ['copy', '⧉'],
+        className: 'cp-pp-copy-btn',
+      })}
+      ${cardButton(card, {
+        action: 'edit-postfx-alias',
+        title: i18n.t('cp.ppEditAlias'),
+        icon: ['pencil', '✏'],
+        className: 'cp-pp-alias-btn',
+      })}
+      ${shortcutButton({ tabId: 'postfx', type: 'postfx', id, name })}
+    `,
+  })
+}
+
+/** As the user calls the preset. */
+export function nameOf(preset: string): string {
+  return cpUserData.getAlias('postfx', preset) || preset
+}

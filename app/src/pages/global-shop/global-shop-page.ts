@@ -1,0 +1,95 @@
+import { html, type TemplateResult } from 'lit-html'
+import { browserAddress, browserButton, browserContent, missingAddress, stepButtons } from '../../components/browser/browser.ts'
+import { icon } from '../../components/icon.ts'
+import { showView } from '../../components/show-view.ts'
+import { addresses, isSet } from '../../config/addresses.ts'
+import { features } from '../../config/features.ts'
+import { pageContainer } from '../../js/page-containers.ts'
+import { i18n } from '../../services/i18n.ts'
+import { ensureLazyWebview, type LazyWebview } from '../../utils/lazy-webview.ts'
+import { openOutside } from '../../utils/open-outside.ts'
+
+/** The maker's shops outside China: the one on Booth inside the launcher, the one on Etsy in the user's browser. */
+export class GlobalShopPage {
+  readonly boothUrl = addresses.boothShop
+  readonly etsyUrl = addresses.etsyShop
+  readonly currentTab = 'booth'
+  webview: LazyWebview | null = null
+  initialized = false
+
+  init(): void {
+    if (this.initialized) return
+    if (!features.isGlobal()) return console.log('[GlobalShop] 非海外版，跳过初始化')
+    const redraw = showView(pageContainer('global-shop'), () => this.#view(), 'window')
+    if (!isSet(this.boothUrl)) return
+    this.webview = ensureLazyWebview('global-shop-webview', {
+      src: this.boothUrl,
+      partition: 'persist:globalshop',
+      allowpopups: true,
+    })
+    if (!this.webview) return console.error('[GlobalShop] webview 元素未找到')
+    this.webview.addEventListener('statechange', redraw)
+    redraw()
+    this.initialized = true
+    console.log('[GlobalShop] 海外版商城已初始化')
+  }
+
+  /** Etsy leads out of the launcher, so its tab never becomes the current one. */
+  switchTab(tab: 'booth' | 'etsy'): void {
+    if (tab === 'etsy') this.openExternal(this.etsyUrl)
+  }
+
+  refresh(): void {
+    this.webview?.reload()
+  }
+
+  openInBrowser(): void {
+    this.openExternal(this.boothUrl)
+  }
+
+  openExternal(address: string): void {
+    if (address) void openOutside(address)
+  }
+
+  #view(): TemplateResult {
+    const address = this.webview?.state.address || this.boothUrl
+    return html`
+      <div class="browser">
+        <div class="browser-bar">
+          <div class="tabs" role="tablist">
+            <button class="global-shop-tab active" type="button" role="tab" aria-selected="true" data-tab="booth"
+              @click=${() => this.switchTab('booth')}>Booth</button>
+            <button class="global-shop-tab" type="button" role="tab" aria-selected="false" data-tab="etsy"
+              @click=${() => this.switchTab('etsy')}>Etsy${icon('arrow-up-right')}</button>
+          </div>
+          ${stepButtons(this.webview, 'btn-global-shop')}
+          ${browserButton({
+            id: 'btn-global-shop-refresh',
+            icon: 'refresh-cw',
+            emoji: '↻',
+            title: i18n.t('browser.refresh'),
+            onClick: () => this.refresh(),
+          })}
+          ${browserAddress('global-shop-url', address)}
+          ${browserButton({
+            id: 'btn-global-shop-open',
+            icon: 'external-link',
+            emoji: '↗',
+            title: i18n.t('browser.openOutside'),
+            onClick: () => this.openInBrowser(),
+          })}
+        </div>
+        ${isSet(this.boothUrl) ? browserContent('global-shop-webview', this.webview) : missingAddress()}
+      </div>
+    `
+  }
+}
+
+export const globalShopPage = new GlobalShopPage()
+
+/** The sidebar knows itself when it may show the shop. */
+export function updateGlobalShopNavVisibility(): void {
+  app.renderLauncherNav()
+}
+
+Object.assign(globalThis, { GlobalShopPage, globalShopPage, updateGlobalShopNavVisibility })

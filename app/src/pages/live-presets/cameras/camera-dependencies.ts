@@ -1,0 +1,61 @@
+import { recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
+import type { LivePreset } from '../../../../bridge/live-presets.ts'
+import { i18n } from '../../../services/i18n.ts'
+import { type CameraGuideEntry, OfficialCameraGuides } from '../../control-panel/cameras/guides/official-guides.ts'
+import { type Dependency, dependenciesOf } from '../dependencies.ts'
+import { firstText } from '../first-text.ts'
+import { officialCameraDependencyKey } from '../resources/managed-ids.ts'
+
+/** A camera of a preset: the author's place for his own model, which the user saves anew for his. */
+export interface CameraDependency {
+  readonly assetId: string
+  /** Of the camera in the control panel, once it is registered. */
+  readonly cameraId: string
+  readonly title: string
+  readonly officialCameraKey: string
+  readonly dep: Dependency['listed']
+  /** The framing that it stands for. */
+  readonly guide: CameraGuideEntry | null
+  readonly displayName: string
+}
+
+export function cameraDependencies(preset: Pick<LivePreset, 'dependencyAssets'>): readonly CameraDependency[] {
+  return dependenciesOf(preset)
+    .map(({ listed }) => listed)
+    .filter(dep => dep.domain === 'cameras' && !configsOf(dep).some(({ type }) => type === 'cameraFolder'))
+    .map(cameraOf)
+}
+
+function cameraOf(dep: Dependency['listed']): CameraDependency {
+  const config = recordOf(dep.configData)
+  const { assetId, installedResourceId, installedRuntimeName } = dep
+  const title = firstText(config.name, dep.title, assetId)
+  const camera = {
+    assetId,
+    cameraId: firstText(installedResourceId, installedRuntimeName, config.id, assetId),
+    title,
+    officialCameraKey: officialCameraDependencyKey(dep, title),
+    dep,
+  }
+  const guide = OfficialCameraGuides.resolve(camera, dep, config, configsOf(dep)[1])
+  return { ...camera, guide, displayName: cameraDisplayName({ ...camera, guide }) }
+}
+
+/** The author's own name for the camera. A name that only repeats the framing's counts as none. */
+export function cameraDisplayName({ title, cameraId, guide, dep }: Omit<CameraDependency, 'displayName'>): string {
+  const [config = {}, registered = {}] = configsOf(dep)
+  const names = [config, registered, dep].map(({ nameI18n }) => nameI18n).find(Boolean)
+  const language = i18n.getLanguage()
+  const ownName = firstText(recordOf(names)[language])
+  const isExplicit = [config, registered].some(
+    ({ meta, cameraGuide }) =>
+      recordOf(meta).cameraGuideNamesExplicit === true || recordOf(cameraGuide).namesExplicit === true,
+  )
+  if (ownName && (isExplicit || ownName !== OfficialCameraGuides.displayName(guide, '', language))) return ownName
+  return firstText(title, config.name, dep.title, registered.name, cameraId) || i18n.t('livePresets.camera')
+}
+
+/** What the package and the registry say of the camera. */
+function configsOf({ configData, assetRegistry }: UnknownRecord): readonly UnknownRecord[] {
+  return [recordOf(configData), recordOf(recordOf(assetRegistry).configData)]
+}

@@ -1,0 +1,79 @@
+import { isRecord, type UnknownRecord } from '../../../../../shared/records.ts'
+import { apiService } from '../../../services/api-service.ts'
+import { reasonOf } from '../../../services/user-language.ts'
+import { showWarning } from '../../../utils/toast.ts'
+import { type Dependency, payloadFileOf } from '../dependencies.ts'
+import { firstText } from '../first-text.ts'
+import { type InstallWork, mark } from './work.ts'
+
+/** Encrypted assets. Stored is not enough: VTube Studio must see them. */
+export async function installProtected(
+  dependencies: readonly Dependency[],
+  all: readonly Dependency[],
+  work: InstallWork,
+): Promise<void> {
+  const assets = dependencies.map(dependency => packed(dependency, { ...dependency.asset, ...dependency.listed }))
+  const answer = await apiService.cpInstallBundleAssets({ assets })
+  if (!answer.success && !answer.partialSuccess) {
+    console.warn('[LivePreset] protected asset install failed:', answer)
+    showWarning(reasonOf(answer) || '受保护素材安装失败')
+  }
+  for (const told of recordsIn({ ...answer })) {
+    const isReady = told.success !== false && !(told.installedAsProtected && told.runtimeReady === false)
+    const dependency = ownerOf(told, all)
+    if (isReady && dependency) work.register(dependency, told)
+    if (isReady) continue
+    work.protectedFailures.push({ ...told, assetId: firstText(told.assetId) })
+    // without a name it is sent again with the next use
+    if (dependency) mark(dependency, told.success ? 'registered' : 'failed', '', '')
+  }
+}
+
+/** What item scenes show: pictures of their own, and pages. */
+export async function installSceneAssets(
+  dependencies: readonly Dependency[],
+  all: readonly Dependency[],
+  work: InstallWork,
+): Promise<void> {
+  const assets = dependencies.map(dependency => packed(dependency, { ...dependency.listed, ...dependency.asset }))
+  const answer = await apiService.cpInstallBundleAssets({ assets })
+  if (!answer.success && !answer.partialSuccess) {
+    console.warn('[LivePreset] Item Scene dependency install failed:', answer)
+    const error = reasonOf(answer) || '挂件场景素材安装失败，请重新下载或安装该直播预设。'
+    for (const { listed } of dependencies) {
+      work.block({ reason: 'item_scene_dependency_install_failed', error }, listed.assetId)
+    }
+  }
+  for (const told of recordsIn({ ...answer })) {
+    const dependency = ownerOf(told, all)
+    if (!dependency) continue
+    if (told.success === false) {
+      mark(dependency, 'failed', '', '')
+      work.block(told, dependency.listed.assetId)
+      continue
+    }
+    work.register(dependency, told)
+    takePage(dependency, told)
+  }
+}
+
+/** A web item is known by the page that it opens. */
+function takePage({ asset, listed }: Dependency, told: UnknownRecord): void {
+  const page = firstText(told.entryPath)
+  if (page === '') return
+  for (const view of [asset, listed]) Object.assign(view, { installedResourceId: page, installedRuntimeName: page })
+  if (listed.domain === 'webCompositions') listed.resolvedEntryPath = page
+}
+
+function packed(dependency: Dependency, members: UnknownRecord): object {
+  return { ...members, domain: dependency.listed.domain, resolvedPayloadPath: payloadFileOf(dependency) }
+}
+
+function recordsIn(answer: UnknownRecord): readonly UnknownRecord[] {
+  const records = [answer.results, answer.installed].find(Array.isArray) ?? []
+  return records.filter(isRecord).filter(({ assetId }) => firstText(assetId) !== '')
+}
+
+function ownerOf({ assetId, requestedAssetId }: UnknownRecord, all: readonly Dependency[]): Dependency | undefined {
+  return all.find(({ listed }) => [assetId, requestedAssetId].includes(listed.assetId))
+}

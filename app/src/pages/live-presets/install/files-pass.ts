@@ -1,0 +1,48 @@
+import type { LivePreset } from '../../../../bridge/live-presets.ts'
+import { apiService } from '../../../services/api-service.ts'
+import { reasonOf } from '../../../services/user-language.ts'
+import { type Dependency, payloadFileOf } from '../dependencies.ts'
+import { findPlainImportResult } from './asset-records.ts'
+import { plainDependencyCollisionKey, plainDependencyTargetName } from './target-names.ts'
+import type { InstallWork } from './work.ts'
+
+/** Copies plain files to where VTube Studio looks for them. The user's own files of the same names stay as they are. */
+export async function installFiles(
+  preset: LivePreset,
+  dependencies: readonly Dependency[],
+  work: InstallWork,
+): Promise<void> {
+  const byDomain = Map.groupBy(dependencies, ({ listed }) => listed.domain as FileDomain)
+  await Promise.all([...byDomain].map(([domain, group]) => installDomain(preset, domain, group, work)))
+}
+
+type FileDomain = 'models' | 'items' | 'backgrounds' | 'effects'
+
+async function installDomain(
+  preset: LivePreset,
+  domain: FileDomain,
+  dependencies: readonly Dependency[],
+  work: InstallWork,
+): Promise<void> {
+  const source_paths = dependencies.map(dependency => sourceOf(preset, domain, dependency))
+  const answer = await apiService.cpImportAssets({ domain, source_paths })
+  if (!answer.success && !answer.partialSuccess) {
+    console.warn('[LivePreset] asset import failed:', domain, answer)
+    work.failures.push({ assetId: dependencies[0]?.listed.assetId ?? '', error: reasonOf(answer) })
+    return
+  }
+  for (const dependency of dependencies) {
+    const file = payloadFileOf(dependency)
+    const told = findPlainImportResult({ ...answer }, file) ?? {}
+    const record = work.register(dependency, told, file)
+    if (!record.success) work.failures.push({ ...told, assetId: record.assetId })
+  }
+}
+
+function sourceOf(preset: LivePreset, domain: FileDomain, dependency: Dependency) {
+  const path = payloadFileOf(dependency)
+  if (domain === 'models') return { path, overwrite: true, rename_on_conflict: false }
+  const target_name = plainDependencyTargetName(domain, dependency)
+  const collision_key = plainDependencyCollisionKey(preset, domain, dependency)
+  return { path, ...(target_name && { target_name }), overwrite: false, rename_on_conflict: true, collision_key }
+}

@@ -1,0 +1,58 @@
+import { ExclusiveGate } from '../../../../../shared/async/exclusive-gate.ts'
+import type { LivePreset } from '../../../../bridge/live-presets.ts'
+import type { Panel } from '../../control-panel/panel.ts'
+import { installDependencies } from './install.ts'
+import { refreshControlPanelResources } from './panel-lists.ts'
+import type { DependencyInstallResult, InstallOptions } from './records.ts'
+
+export interface DependencyInstallTotals {
+  readonly total: number
+  readonly configCount: number
+  readonly fileCount: number
+  readonly refreshDomains: readonly string[]
+}
+
+/** Installs for one preset at a time, whoever asks. */
+export class DependencyInstaller {
+  readonly #panel: () => Panel | null
+  readonly #queue = new ExclusiveGate()
+
+  constructor(panel: () => Panel | null) {
+    this.#panel = panel
+  }
+
+  installLivePresetDependencies(preset: LivePreset, options: InstallOptions = {}): Promise<DependencyInstallResult> {
+    return this.#queue.run(() => installDependencies(this.#panel(), preset, options))
+  }
+
+  /** Adds files without touching any settings of the user. An asset that several presets share comes once. */
+  async installLivePresetDependenciesForList(
+    presets: readonly LivePreset[],
+    domains: readonly string[],
+  ): Promise<DependencyInstallTotals> {
+    const counts = { configCount: 0, fileCount: 0 }
+    const changed = new Set<string>()
+    for (const preset of withoutRepeats(presets)) {
+      const options = { domains, applyResourceConfigs: false, refreshResources: false }
+      const { configCount, fileCount, refreshDomains } = await this.installLivePresetDependencies(preset, options)
+      counts.configCount += configCount
+      counts.fileCount += fileCount
+      for (const domain of refreshDomains) changed.add(domain)
+    }
+    await refreshControlPanelResources(this.#panel(), domains.length > 0 ? domains : [...changed])
+    return { total: counts.configCount + counts.fileCount, ...counts, refreshDomains: [...changed] }
+  }
+}
+
+function withoutRepeats(presets: readonly LivePreset[]): readonly LivePreset[] {
+  const seen = new Set<string>()
+  const isNew = ({ domain, packageId, assetId, payloadPath, title }: LivePreset['dependencyAssets'][number]) => {
+    const key = [domain, packageId, assetId || payloadPath || title].join(':')
+    const isFirst = !seen.has(key)
+    seen.add(key)
+    return isFirst
+  }
+  return presets
+    .map(preset => ({ ...preset, dependencyAssets: (preset.dependencyAssets ?? []).filter(isNew) }))
+    .filter(({ dependencyAssets }) => dependencyAssets.length > 0)
+}

@@ -1,0 +1,96 @@
+import { textOf, type UnknownRecord } from '../../../../../shared/records.ts'
+import { apiService } from '../../../services/api-service.ts'
+import type { Panel } from '../../control-panel/panel.ts'
+import { type Dependency, originalNames } from '../dependencies.ts'
+import { firstText } from '../first-text.ts'
+import { withoutEnding } from '../rewriting/old-ids.ts'
+import { fileNameIn } from './asset-records.ts'
+import { effectPresetsOf } from './panel-lists.ts'
+import { isProtectedDependency } from './protection.ts'
+
+/** A protected asset that VTube Studio shows already, or null. */
+export function findExistingProtectedRuntimeRecord(
+  panel: Panel | null,
+  dependency: Dependency,
+): (UnknownRecord & { readonly installedResourceId: string; readonly runtimeName: string }) | null {
+  const { asset, listed } = dependency
+  const { domain } = listed
+  const find = liveFinders[domain]
+  if (!find || !isProtectedDependency(asset)) return null
+  const names = protectedRuntimeCandidateNames(domain, dependency)
+  const found = find(panel, name => names.has(normalizeOfficialResourceId(name)))
+  const marks = { success: true, reused: true, installedAsProtected: true, runtimeReady: true }
+  return found && { ...marks, assetId: firstText(asset.assetId, listed.assetId), domain, ...found }
+}
+
+interface LiveAsset {
+  readonly installedResourceId: string
+  readonly runtimeName: string
+  readonly targetPath?: string
+}
+
+type Finder = (panel: Panel | null, isItsName: (name: unknown) => boolean) => LiveAsset | null
+
+const liveFinders: Readonly<Record<string, Finder | undefined>> = {
+  backgrounds(panel, isItsName) {
+    const live = panel
+      ?.getTab('backgrounds')
+      ?._backgrounds.find(
+        ({ isProtectedRuntimeSource, nameNoExt, fileName, id, name, linkTarget }) =>
+          isProtectedRuntimeSource && [nameNoExt, fileName, id, name, linkTarget].some(isItsName),
+      )
+    if (!live) return null
+    const { nameNoExt, fileName, filePath } = live
+    return {
+      installedResourceId: nameNoExt || withoutEnding(fileName),
+      runtimeName: fileName || nameNoExt,
+      targetPath: textOf(filePath),
+    }
+  },
+  effects(panel, isItsName) {
+    const live = effectPresetsOf(panel).find(name => isItsName(name) || isItsName(`${name}.effects.json`))
+    if (live === undefined) return null
+    const installedResourceId = live.replace(/\.effects\.json$/i, '')
+    return { installedResourceId, runtimeName: `${installedResourceId}.effects.json` }
+  },
+}
+
+/** Names that the runtime may have given a protected asset. */
+export function protectedRuntimeCandidateNames(domain: string, dependency: Dependency): ReadonlySet<string> {
+  const { asset, listed } = dependency
+  const id = firstText(asset.assetId, listed.assetId, asset.id, listed.id)
+  const safeId = safeRuntimeAssetKey(id)
+  const sourceName = firstText(...originalNames(dependency), asset.title, listed.title, id)
+  const ending = /\.[^./\\]+$/.exec(sourceName)?.[0] ?? ''
+  const both = [asset, listed].flatMap(
+    ({ title, payloadPath, resolvedPayloadPath, installedResourceId, installedRuntimeName }) => [
+      title,
+      payloadPath,
+      resolvedPayloadPath,
+      installedResourceId,
+      installedRuntimeName,
+    ],
+  )
+  const made = domain === 'effects' ? [`${safeId}.effects.json`, `${safeId}.json`] : [`${safeId}${ending}`]
+  return new Set(
+    [id, safeId, sourceName, ...both, ...(safeId ? made : [])].map(normalizeOfficialResourceId).filter(Boolean),
+  )
+}
+
+export function safeRuntimeAssetKey(text: string): string {
+  return text.trim().replace(/[^\p{L}\p{N}_-]/gu, '_')
+}
+
+/** Neither folder nor ending nor the size of the letters tells two resources apart. */
+export function normalizeOfficialResourceId(value: unknown): string {
+  const file = fileNameIn(firstText(value)).replace(/\.effects\.json$/i, '')
+  return withoutEnding(file).toLowerCase()
+}
+
+export async function isModelAvailable(panel: Panel | null, modelId: string): Promise<boolean> {
+  if (modelId === '') return false
+  const isIt = ({ modelID }: { readonly modelID: string }) => modelID === modelId
+  if (panel?.getTab('models')?._models.some(isIt)) return true
+  const answer = await apiService.cpGetAvailableModels()
+  return answer.success && answer.models.some(isIt)
+}

@@ -1,0 +1,29 @@
+import type { Panel } from '../../control-panel/panel.ts'
+
+/** The names of VTube Studio's presets of effects, as last read. */
+export function effectPresetsOf(panel: Panel | null): readonly string[] {
+  return effectsTab(panel)?._presets ?? []
+}
+
+/** Reads anew what an installation has changed. A failure is told where the cards are shown. */
+export async function refreshControlPanelResources(panel: Panel | null, domains: readonly string[]): Promise<void> {
+  const wanted = domains.map(domain => domain.trim()).filter(Boolean)
+  const isWanted = (...names: readonly string[]) => wanted.length === 0 || names.some(name => wanted.includes(name))
+  const anew = { force: true, silent: true }
+  await Promise.allSettled([
+    isWanted('items') && panel?.getTab('items')?._fetchItems({ includeAvailableFiles: true, ...anew }),
+    isWanted('backgrounds', 'physicsWind') && panel?.getTab('backgrounds')?._fetchBackgrounds(anew),
+    isWanted('effects', 'postfx', 'colorOverlay') && effectsTab(panel)?._fetchState?.({ force: true }),
+    isWanted('models') && panel?.getTab('models')?._fetchModels(anew),
+    isWanted('cameras') && panel?.getTab('cameras')?._renderGrid(),
+  ])
+}
+
+function effectsTab(panel: Panel | null): Partial<EffectsTab> | undefined {
+  return panel?.getTab('postfx') as Partial<EffectsTab> | undefined
+}
+
+interface EffectsTab {
+  readonly _presets: readonly string[]
+  _fetchState(options: { readonly force: boolean }): Promise<unknown>
+}

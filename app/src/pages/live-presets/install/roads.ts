@@ -1,0 +1,51 @@
+import { isRecord, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
+import type { Panel } from '../../control-panel/panel.ts'
+import { type Dependency, payloadFileOf } from '../dependencies.ts'
+import { findExistingProtectedRuntimeRecord } from './live-assets.ts'
+import { isProtectedDependency } from './protection.ts'
+
+/** The way by which an asset comes to its place. */
+export type Road =
+  /** It is there. */
+  | { readonly kind: 'live'; readonly record: UnknownRecord }
+  /** The backend installs it: encrypted, or as a part of an item scene. */
+  | { readonly kind: 'protected' | 'scene' }
+  /** It has no file, and becomes a record of the control panel. */
+  | { readonly kind: 'setting' }
+  /** Played where the package has it. */
+  | { readonly kind: 'audio' }
+  | { readonly kind: 'model' | 'file' }
+  | null
+
+const plainDomains = ['items', 'backgrounds', 'effects', 'models', 'audio']
+
+export function roadOf(panel: Panel | null, dependency: Dependency): Road {
+  const { asset, listed } = dependency
+  const { domain } = listed
+  const hasFile = payloadFileOf(dependency) !== ''
+  const isPlain = plainDomains.includes(domain)
+  if (isProtectedDependency(asset)) {
+    const record = findExistingProtectedRuntimeRecord(panel, dependency) ?? earlierRecord(listed)
+    if (record) return { kind: 'live', record }
+    return hasFile && isPlain ? { kind: 'protected' } : null
+  }
+  const isBinding = domain === 'items' && recordOf(asset.configData).type === 'itemSceneBinding'
+  if (domain === 'webCompositions' || isBinding) return hasFile ? { kind: 'scene' } : null
+  if (domain === 'cameras' || domain === 'colorOverlay') return isRecord(listed.configData) ? { kind: 'setting' } : null
+  if (!hasFile || !isPlain) return null
+  if (domain === 'audio') return { kind: 'audio' }
+  return { kind: domain === 'models' ? 'model' : 'file' }
+}
+
+/** Of a protected asset that an earlier installation has brought in. */
+function earlierRecord({
+  assetId,
+  installStatus,
+  installedResourceId,
+  installedRuntimeName,
+}: Dependency['listed']): UnknownRecord | null {
+  const [id, name] = [installedResourceId || installedRuntimeName, installedRuntimeName || installedResourceId]
+  if (installStatus !== 'registered' || !id) return null
+  const marks = { success: true, installedAsProtected: true, runtimeReady: true, reused: true }
+  return { ...marks, assetId, installedResourceId: id, runtimeName: name }
+}

@@ -1,0 +1,108 @@
+import { isRecord, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
+import { i18n } from '../../../services/i18n.ts'
+import { showToast } from '../../../utils/toast.ts'
+import { firstText } from '../first-text.ts'
+
+export interface LoadAnalysis {
+  readonly totalBytes: number
+  readonly hasLargeAssets: boolean
+  /** VTube Studio may stop answering for seconds while it changes its lighting. */
+  readonly hasColorOverlay: boolean
+  readonly shouldWarn: boolean
+}
+
+const megabyte = 1024 ** 2
+
+const texts = {
+  both: 'livePresets.slowLoadLargeAndColorOverlay',
+  largeAssets: 'livePresets.slowLoadLargeAssets',
+  colorOverlay: 'livePresets.slowLoadColorOverlay',
+} as const
+
+/** Tells the user beforehand that a show takes long to begin. Workflows ask it too, without a preset. */
+export const LivePresetLoadNotice = {
+  LARGE_ASSET_BYTES: 10 * megabyte,
+
+  analyze(workflow: unknown, preset: UnknownRecord): LoadAnalysis {
+    const dependencies = listOf(preset.dependencyAssets)
+    // a package tells of the same files in both places
+    const totalBytes = Math.max(bytesOfDependencies(dependencies), bytesOfManifests(workflow))
+    const hasLargeAssets = totalBytes >= LivePresetLoadNotice.LARGE_ASSET_BYTES
+    const hasColorOverlay =
+      listOf(recordOf(workflow).steps).some(isLightingStep) ||
+      [...dependencies, ...listOf(preset.resourceConfigs)].some(({ domain }) => isLighting(domain))
+    return { totalBytes, hasLargeAssets, hasColorOverlay, shouldWarn: hasLargeAssets || hasColorOverlay }
+  },
+
+  /** True when there was something to tell. */
+  show(workflow: unknown, preset: UnknownRecord): boolean {
+    const { totalBytes, hasLargeAssets, hasColorOverlay, shouldWarn } = LivePresetLoadNotice.analyze(workflow, preset)
+    if (!shouldWarn) return false
+    const size = (totalBytes / megabyte).toFixed(totalBytes >= 100 * megabyte ? 0 : 1)
+    const key = hasLargeAssets && hasColorOverlay ? 'both' : hasLargeAssets ? 'largeAssets' : 'colorOverlay'
+    showToast(i18n.t(texts[key], { size }), 'warning', 30_000)
+    return true
+  },
+}
+
+function isLightingStep({ enabled, type, moduleId }: UnknownRecord): boolean {
+  return enabled !== false && (firstText(type).toLowerCase() === 'co_light' || isLighting(moduleId))
+}
+
+function isLighting(domain: unknown): boolean {
+  return firstText(domain).toLowerCase() === 'coloroverlay'
+}
+
+function bytesOfDependencies(dependencies: readonly UnknownRecord[]): number {
+  const sizes = new Map<unknown, number>()
+  for (const dependency of dependencies) {
+    const key = dependency.assetId || dependency.payloadPath || dependency.title || sizes.size
+    if (!sizes.has(key)) sizes.set(key, Math.max(sizeOf(dependency), sizeOf(recordOf(dependency.assetRegistry))))
+  }
+  return sumOf(sizes)
+}
+
+function sizeOf({ payloadBytes, sizeBytes, totalBytes, payload, configData, contentManifest }: UnknownRecord): number {
+  const { size, bytes } = recordOf(payload)
+  const manifests = [recordOf(configData).contentManifest, contentManifest].map(
+    manifest => recordOf(manifest).totalBytes,
+  )
+  return Math.max(...[payloadBytes, sizeBytes, totalBytes, size, bytes, ...manifests].map(asSize))
+}
+
+function asSize(value: unknown): number {
+  const size = typeof value === 'number' || typeof value === 'string' ? Number(value) : 0
+  return Number.isFinite(size) && size > 0 ? size : 0
+}
+
+/** Every folder of files that the workflow tells of, each content once. */
+function bytesOfManifests(workflow: unknown): number {
+  const sizes = new Map<string, number>()
+  const seen = new Set<object>()
+  const waiting: unknown[] = [workflow]
+  while (waiting.length > 0) {
+    const value = waiting.pop()
+    if (typeof value !== 'object' || value === null || seen.has(value)) continue
+    seen.add(value)
+    waiting.push(...Object.values(value))
+    const { contentManifest: manifest, contentSha256 }: UnknownRecord = { ...value }
+    if (isRecord(manifest)) sizes.set(identityOf(manifest, contentSha256), asSize(manifest.totalBytes))
+  }
+  return sumOf(sizes)
+}
+
+function identityOf(manifest: UnknownRecord, contentSha256: unknown): string {
+  const { files, entry, totalBytes } = manifest
+  const listed = listOf(files).map(({ relativePath, sha256, size }) => `${relativePath}:${sha256}:${size}`)
+  return firstText(contentSha256, manifest.contentSha256, listed.join('|')) || `${firstText(entry)}:${totalBytes}`
+}
+
+function sumOf(sizes: ReadonlyMap<unknown, number>): number {
+  return [...sizes.values()].reduce((sum, size) => sum + size, 0)
+}
+
+function listOf(value: unknown): readonly UnknownRecord[] {
+  return Array.isArray(value) ? value.filter(isRecord) : []
+}
+
+Object.assign(globalThis, { LivePresetLoadNotice })

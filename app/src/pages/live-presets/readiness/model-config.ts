@@ -1,0 +1,82 @@
+import { SingleFlight } from '../../../../../shared/async/single-flight.ts'
+import type { LivePreset } from '../../../../bridge/live-presets.ts'
+import { i18n } from '../../../services/i18n.ts'
+import { reasonOf } from '../../../services/user-language.ts'
+import { showWarning } from '../../../utils/toast.ts'
+import type { ItemSceneConfig } from '../../control-panel/items/scenes/scene-config.ts'
+import type { Panel } from '../../control-panel/panel.ts'
+import type { ModelConfigReloadStatus } from '../../control-panel/reload-status.ts'
+import type { WorkflowScript } from '../../control-panel/workflow/records.ts'
+import { hasDependencyDomain } from '../dependencies.ts'
+import { refreshControlPanelResources } from '../install/panel-lists.ts'
+import { itemSceneRuntimeConfig } from '../rewriting/item-scenes.ts'
+import { confirmVtsRestartNotice } from './restart-notice.ts'
+
+/** Sees to it that the model has the hotkeys with which a preset changes backgrounds and item scenes. */
+export class ModelConfigReadiness {
+  readonly #panel: () => Promise<Panel | null>
+  readonly #check = new SingleFlight<boolean>()
+
+  constructor(panel: () => Promise<Panel | null>) {
+    this.#panel = panel
+  }
+
+  /** False when the preset cannot run: the user has been told why, or has decided so himself. */
+  async ensureLivePresetBackgroundsReady(
+    preset: LivePreset,
+    refreshDomains: readonly string[],
+    workflow: WorkflowScript,
+  ): Promise<boolean> {
+    const hasBackgrounds = hasDependencyDomain(preset, 'backgrounds') || refreshDomains.includes('backgrounds')
+    const scene = itemSceneRuntimeConfig(workflow)
+    if (!hasBackgrounds && !scene) return true
+    return this.#check.run(async () => {
+      const panel = await this.#panel()
+      return panel === null || makeReady(panel, hasBackgrounds, scene)
+    })
+  }
+}
+
+async function makeReady(panel: Panel, hasBackgrounds: boolean, scene: ItemSceneConfig | null): Promise<boolean> {
+  if (hasBackgrounds) await refreshControlPanelResources(panel, ['backgrounds'])
+  const payloadPatch = scene ? { ensure_item_scene_runtime: true, item_scene_config: scene } : undefined
+  const payload = { ...panel._buildModelConfigReloadPayload(), ...payloadPatch }
+  const statusBefore = await panel.refreshModelConfigReloadState({ notifyTabs: true, payload })
+  if (!statusBefore.success) {
+    showWarning(reasonOf(statusBefore) || i18n.t('livePresets.itemSceneRuntimePrepareFailed'))
+    return false
+  }
+  if (!mustApply(statusBefore)) return true
+  if (restartsVts(statusBefore) && !(await confirmVtsRestartNotice())) return false
+  const result = await panel.applyUnifiedModelConfigReload({
+    reloadWait: 4.5,
+    rerenderShell: true,
+    rerenderActiveTab: false,
+    notifyTabs: true,
+    reason: 'live-preset-model-config-ready',
+    statusBefore,
+    payloadPatch,
+  })
+  if (!result.success) {
+    showWarning(reasonOf(result) || i18n.t('livePresets.modelConfigPrepareFailed'))
+    return false
+  }
+  if (hasBackgrounds) await refreshControlPanelResources(panel, ['backgrounds'])
+  return true
+}
+
+export function mustApply({ needsReload, summary, domains }: ModelConfigReloadStatus): boolean {
+  const { backgrounds, itemSceneRuntime } = domains
+  return (
+    needsReload ||
+    summary.needsApply ||
+    backgrounds.needsReload ||
+    backgrounds.needsRestart ||
+    itemSceneRuntime?.needsReload === true
+  )
+}
+
+/** Most changes only load the model anew. */
+function restartsVts({ needsRestart, applyMode }: ModelConfigReloadStatus): boolean {
+  return needsRestart || applyMode === 'restart'
+}

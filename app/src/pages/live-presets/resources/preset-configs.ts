@@ -1,0 +1,136 @@
+import { isRecord, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
+import type { LivePreset } from '../../../../bridge/live-presets.ts'
+import { type Dependency, dependenciesOf } from '../dependencies.ts'
+import { firstText } from '../first-text.ts'
+import { findInstalledAssetRecord } from '../install/installed-assets.ts'
+import type { InstalledAssets } from '../install/records.ts'
+import { collisionRenamedDependencyRefs, rewriteLivePresetResourceConfigReferences } from './collision-renames.ts'
+import { resourceConfigIdsForDependency } from './config-ids.ts'
+import { managedDependencyId, officialCameraDependencyKey } from './managed-ids.ts'
+import { official } from './official-folder.ts'
+
+/** How a preset sets up one thing in the control panel. */
+export interface ResourceConfig extends UnknownRecord {
+  readonly domain: string
+  readonly id: string
+  readonly source: string
+  /** What the user has set already counts more. */
+  readonly preserveExisting: boolean
+  readonly data: UnknownRecord
+}
+
+const configured = ['cameras', 'colorOverlay', 'items', 'backgrounds', 'physicsWind']
+
+/** All settings that a preset brings along, each once, and none for files that are not its own. */
+export function resourceConfigsFromLivePreset(
+  preset: LivePreset,
+  {
+    installedAssets,
+    domains = [],
+  }: { readonly installedAssets: InstalledAssets; readonly domains?: readonly string[] },
+): readonly ResourceConfig[] {
+  const renames = collisionRenamedDependencyRefs(preset, installedAssets)
+  const isWanted = domainFilter(domains)
+  const configs = new Map<string, ResourceConfig>()
+  for (const given of configsIn(preset, installedAssets)) {
+    const config = rewriteLivePresetResourceConfigReferences(given, renames)
+    const [domain, id] = [firstText(config.domain), firstText(config.id)]
+    const key = `${domain}:${id}`
+    if (!id || !isRecord(config.data) || !configured.includes(domain) || !isWanted(domain) || configs.has(key)) continue
+    const { source, preserveExisting, data } = config
+    configs.set(key, {
+      ...config,
+      domain,
+      id,
+      source: firstText(source) || official,
+      preserveExisting: preserveExisting !== false,
+      data: { ...data },
+    })
+  }
+  return [...configs.values()]
+}
+
+/** The wind belongs to the backgrounds. */
+export function domainFilter(domains: readonly string[]): (domain: string) => boolean {
+  const wanted = new Set(domains.map(domain => domain.trim().toLowerCase()).filter(Boolean))
+  if (wanted.has('backgrounds')) wanted.add('physicswind')
+  return domain => wanted.size === 0 || wanted.has(domain.trim().toLowerCase())
+}
+
+function configsIn(preset: LivePreset, installed: InstalledAssets): readonly UnknownRecord[] {
+  const own = Array.isArray(preset.resourceConfigs) ? preset.resourceConfigs.filter(isRecord) : []
+  return [
+    ...own.map(config => normalizeManagedResourceConfig(preset, config, installed, null)),
+    ...dependenciesOf(preset).flatMap(dependency => configsOf(preset, dependency, installed)),
+  ]
+}
+
+function configsOf(preset: LivePreset, dependency: Dependency, installed: InstalledAssets): readonly UnknownRecord[] {
+  const { asset, listed } = dependency
+  const { domain, configData } = asset
+  if (!isRecord(configData) || !configured.includes(domain)) return []
+  const isItem = domain === 'items'
+  const record = findInstalledAssetRecord(dependency, installed)
+  return resourceConfigIdsForDependency(domain, dependency, record).map(id => {
+    const named = {
+      id: configData.id || id,
+      name: firstText(configData.name, asset.title, listed.title, id),
+    }
+    const config = {
+      domain,
+      id,
+      type: isItem ? 'item' : domain,
+      ...(isItem && { fileName: id }),
+      data: { ...(!isItem && named), ...configData, ...(!isItem && named) },
+    }
+    return normalizeManagedResourceConfig(preset, config, installed, dependency)
+  })
+}
+
+/** Cameras and lights have no file by which one knows them again. They get an id that stays. */
+export function normalizeManagedResourceConfig(
+  preset: LivePreset,
+  config: UnknownRecord,
+  installed: InstalledAssets,
+  dependency: Dependency | null,
+): UnknownRecord {
+  const { asset, listed } = dependency ?? { asset: null, listed: null }
+  const domain = firstText(config.domain, asset?.domain)
+  if (domain !== 'cameras' && domain !== 'colorOverlay') return config
+  const data = recordOf(config.data)
+  const isCamera = domain === 'cameras'
+  const id = isCamera ? cameraKeyOf(config, dependency) : overlayIdOf(config, installed, dependency)
+  const name = data.name ?? (config.name || data.title)
+  const marks = {
+    source: firstText(data.source) || official,
+    meta: {
+      ...recordOf(data.meta),
+      source: official,
+      packageId: preset.packageId,
+      assetId: listed?.assetId ?? '',
+      officialCameraKey: id,
+    },
+  }
+  return { ...config, id, data: { ...data, id, ...(name ? { name } : {}), ...(isCamera && marks) } }
+}
+
+function cameraKeyOf(config: UnknownRecord, dependency: Dependency | null): string {
+  const { asset, listed } = dependency ?? {}
+  const data = recordOf(config.data)
+  const camera = {
+    ...listed,
+    ...asset,
+    configData: listed?.configData ?? asset?.configData ?? data,
+    title: firstText(listed?.title, asset?.title, config.name, data.name, config.id),
+  }
+  return officialCameraDependencyKey(camera, firstText(data.name, config.name, config.id, config.domain))
+}
+
+function overlayIdOf(config: UnknownRecord, installed: InstalledAssets, dependency: Dependency | null): string {
+  const known = dependency && findInstalledAssetRecord(dependency, installed)?.installedResourceId
+  const fallback = firstText(config.id, recordOf(config.data).id, config.name, config.domain)
+  return (
+    firstText(known, dependency?.listed.installedResourceId) ||
+    managedDependencyId('colorOverlay', dependency?.listed ?? config, fallback)
+  )
+}

@@ -1,0 +1,41 @@
+import { isRecord, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
+import type { LivePreset } from '../../../../bridge/live-presets.ts'
+import { plainCopy } from '../../../services/stored-record.ts'
+import { type ItemSceneConfig, ItemSceneConfigProtocol } from '../../control-panel/items/scenes/scene-config.ts'
+import type { WorkflowScript } from '../../control-panel/workflow/records.ts'
+import { isItemSceneStep } from '../../control-panel/workflow/run/item-scene-steps.ts'
+import { type Dependency, dependenciesOf } from '../dependencies.ts'
+import { firstText } from '../first-text.ts'
+import { findInstalledAssetRecord } from '../install/installed-assets.ts'
+import type { InstalledAssets } from '../install/records.ts'
+import { itemSceneBindingRuntimePath } from './scene-paths.ts'
+
+/** An item scene with the paths that its files have on this computer. Null where there is no scene. */
+export function materializeItemSceneWorkflowConfig(
+  config: unknown,
+  preset: LivePreset,
+  installed: InstalledAssets,
+): UnknownRecord | null {
+  const scene = ItemSceneConfigProtocol.normalize({ itemSceneConfig: config })
+  if (!scene) return null
+  const dependencies = dependenciesOf(preset)
+  const bindings = plainCopy(scene.bindings).map(binding => {
+    const assetId = firstText(recordOf(binding).assetId)
+    const dependency = dependencies.find(({ listed }) => listed.assetId === assetId)
+    return dependency && isRecord(binding) ? placed(binding, dependency, installed) : binding
+  })
+  const installReady = bindings.every(binding => recordOf(binding).ready === true)
+  return { ...plainCopy(scene), bindings, installReady }
+}
+
+function placed(binding: UnknownRecord, dependency: Dependency, installed: InstalledAssets): UnknownRecord {
+  const runtimePath = itemSceneBindingRuntimePath(dependency, findInstalledAssetRecord(dependency, installed))
+  const runtimeFileName = firstText(binding.runtimeFileName, recordOf(dependency.asset.configData).runtimeFileName)
+  return { ...binding, runtimePath, runtimeFileName, ready: runtimePath !== '' }
+}
+
+/** The scene that a run shows first. */
+export function itemSceneRuntimeConfig({ steps }: Pick<WorkflowScript, 'steps'>): ItemSceneConfig | null {
+  const first = steps.find(step => step.enabled !== false && isItemSceneStep(step))
+  return first ? ItemSceneConfigProtocol.fromStep(first) : null
+}

@@ -1,0 +1,54 @@
+import { recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
+import type { LivePreset } from '../../../../bridge/live-presets.ts'
+import { type Dependency, dependenciesOf, payloadFileOf } from '../dependencies.ts'
+import { firstText } from '../first-text.ts'
+import { findInstalledAssetRecord } from '../install/installed-assets.ts'
+import { isProtectedDependency } from '../install/protection.ts'
+import type { InstalledAssets } from '../install/records.ts'
+import { workflowDependencyOldIds } from './old-ids.ts'
+
+/** An asset as a workflow may name it, and what it is called on this computer. */
+export interface DependencyReference {
+  readonly assetId: string
+  readonly domain: string
+  readonly newId: string
+  readonly newName: string
+  /** Empty for what has no file. */
+  readonly installedPath: string
+  readonly configData: UnknownRecord
+  readonly runtimeProtection: string
+  readonly oldIds: ReadonlySet<string>
+}
+
+export function referencesOf(preset: LivePreset, installed: InstalledAssets): readonly DependencyReference[] {
+  return dependenciesOf(preset)
+    .map(dependency => referenceOf(dependency, installed))
+    .filter(({ domain, newId, installedPath }) => newId !== '' || domain === 'audio' || installedPath !== '')
+}
+
+function referenceOf(dependency: Dependency, installedAssets: InstalledAssets): DependencyReference {
+  const { asset, listed } = dependency
+  const installed = findInstalledAssetRecord(dependency, installedAssets)
+  const { domain } = asset
+  const isScene = domain === 'itemScenes'
+  const installedId = firstText(installed?.installedResourceId, listed.installedResourceId)
+  const installedName = firstText(installed?.runtimeName, listed.installedRuntimeName, installedId)
+  return {
+    assetId: asset.assetId,
+    domain,
+    // an item scene is no resource of its own: it travels within the step
+    newId: installedId || (isScene ? asset.assetId : ''),
+    newName: installedName || (isScene ? firstText(asset.title, asset.assetId) : ''),
+    installedPath: pathOf(dependency, installed ?? {}),
+    configData: recordOf(asset.configData ?? listed.configData),
+    runtimeProtection: firstText(asset.runtimeProtection, listed.runtimeProtection, installed?.runtimeProtection),
+    oldIds: workflowDependencyOldIds(dependency, installed),
+  }
+}
+
+function pathOf(dependency: Dependency, installed: UnknownRecord): string {
+  const { entryPath, targetPath, imported_path, importedPath, source_path } = installed
+  const isPlayable = dependency.asset.domain === 'audio' && !isProtectedDependency(dependency.asset)
+  const inPackage = isPlayable ? payloadFileOf(dependency) : ''
+  return firstText(entryPath, targetPath, imported_path, importedPath, source_path, inPackage)
+}

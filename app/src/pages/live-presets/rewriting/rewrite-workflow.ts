@@ -1,0 +1,125 @@
+import { recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
+import type { LivePreset } from '../../../../bridge/live-presets.ts'
+import { pathToFileUrl } from '../../control-panel/workflow/audio/file-address.ts'
+import type { WorkflowAudioClip, WorkflowScript, WorkflowStep } from '../../control-panel/workflow/records.ts'
+import { firstText } from '../first-text.ts'
+import type { InstalledAssets } from '../install/records.ts'
+import { materializeItemSceneWorkflowConfig } from './item-scenes.ts'
+import { type DependencyReference, referencesOf } from './references.ts'
+
+/** Leads the steps and the music of a preset from its author's resources to those on this computer. */
+export function rewriteWorkflowAssetReferences(
+  workflow: WorkflowScript,
+  preset: LivePreset,
+  installed: InstalledAssets,
+): WorkflowScript {
+  const references = referencesOf(preset, installed)
+  if (references.length === 0) return workflow
+  const audios = workflow.audios.map(clip => rewrittenClip(clip, references))
+  const steps = workflow.steps.map(step => {
+    const reference = referenceFor(step, references)
+    return reference ? rewrittenStep(step, reference, scenes(preset, installed)) : step
+  })
+  return { ...workflow, steps, audios, audio: audios[0] ?? null }
+}
+
+/** The model takes over changed settings once, before the show, and not for each step. */
+export function clearWorkflowReloadMarkers(workflow: WorkflowScript): WorkflowScript {
+  const none = { requireReload: false, reloadReason: '', preDelayMs: 0, postDelayMs: 0 }
+  return { ...workflow, steps: workflow.steps.map(step => (step.requireReload ? { ...step, ...none } : step)) }
+}
+
+/** The asset that the step names counts before others whose files only have its name. */
+function referenceFor(
+  { type, moduleId, meta, targetId, resourceId }: WorkflowStep,
+  references: readonly DependencyReference[],
+): DependencyReference | undefined {
+  const domain = workflowModuleToDomain(moduleId)
+  const own = firstText(meta.assetId)
+  const target = firstText(targetId, resourceId)
+  const isScene = type === 'itemScene' || domain === 'itemScenes'
+  return (
+    references.find(reference => own !== '' && reference.assetId === own) ??
+    references.find(reference => domain !== '' && reference.domain === domain && reference.oldIds.has(target)) ??
+    references.find(reference => isScene && reference.domain === 'itemScenes' && reference.assetId === target)
+  )
+}
+
+export function workflowModuleToDomain(moduleId: string): string {
+  return moduleId === 'postfx' ? 'effects' : moduleId
+}
+
+function rewrittenStep(
+  step: WorkflowStep,
+  reference: DependencyReference,
+  sceneOf: (config: unknown) => UnknownRecord | null,
+): WorkflowStep {
+  const { assetId, domain, newId, newName, configData, runtimeProtection } = reference
+  const name = newName || newId
+  const loadSettings = domain === 'items' ? itemLoadSettingsFromConfig(configData) : null
+  const config = Object.keys(configData).length > 0 ? configData : step.params.itemSceneConfig
+  const itemSceneConfig = domain === 'itemScenes' ? sceneOf(config) : null
+  return {
+    ...step,
+    targetId: newId,
+    resourceId: newId,
+    targetName: name,
+    resourceName: name,
+    displayName: newName || step.displayName || newId,
+    params: { ...step.params, ...(loadSettings && { loadSettings }), ...(itemSceneConfig && { itemSceneConfig }) },
+    meta: {
+      ...step.meta,
+      assetId: assetId || step.meta.assetId,
+      installedResourceId: newId,
+      installedRuntimeName: newName,
+      itemLoadSettings: loadSettings ?? step.meta.itemLoadSettings,
+      runtimeProtection: step.meta.runtimeProtection || runtimeProtection || 'plain',
+    },
+  }
+}
+
+function scenes(preset: LivePreset, installed: InstalledAssets) {
+  return (config: unknown) => materializeItemSceneWorkflowConfig(config, preset, installed)
+}
+
+const loadMembers = [
+  'uniqueInstance',
+  'useTransform',
+  'positionX',
+  'positionY',
+  'size',
+  'rotation',
+  'order',
+  'fadeTime',
+  'locked',
+  'unpinFromModel',
+  'flipped',
+]
+
+/** How the author wants an item to appear, or null when it says nothing of it. */
+export function itemLoadSettingsFromConfig(configData: UnknownRecord): UnknownRecord | null {
+  if (configData.load) return { ...recordOf(configData.load) }
+  const given = loadMembers.filter(member => configData[member] !== undefined)
+  return given.length > 0 ? Object.fromEntries(given.map(member => [member, configData[member]])) : null
+}
+
+function rewrittenClip(clip: WorkflowAudioClip, references: readonly DependencyReference[]): WorkflowAudioClip {
+  const meta = recordOf(clip.meta)
+  const own = firstText(meta.assetId, clip.assetId)
+  const names = [clip.path || clip.url, clip.name, clip.id]
+  const music = references.filter(({ domain }) => domain === 'audio')
+  const reference =
+    music.find(({ assetId }) => own !== '' && assetId === own) ??
+    music.find(({ oldIds }) => names.some(name => oldIds.has(name)))
+  if (!reference?.installedPath) return clip
+  const { assetId, installedPath } = reference
+  return {
+    ...clip,
+    path: installedPath,
+    url: pathToFileUrl(installedPath),
+    missing: false,
+    blobUrl: false,
+    shareMode: 'external-file',
+    meta: { ...meta, assetId: assetId || meta.assetId, installedPath },
+  }
+}

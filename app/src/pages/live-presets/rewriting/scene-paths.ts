@@ -1,0 +1,17 @@
+import { recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
+import type { Dependency } from '../dependencies.ts'
+import { firstText } from '../first-text.ts'
+import type { InstalledAssetRecord } from '../install/records.ts'
+
+/** Where the file of an item scene lies on this computer. Only paths count, never a name. Empty when it is not there. */
+export function itemSceneBindingRuntimePath(
+  { asset, listed }: Dependency,
+  installed: InstalledAssetRecord | null,
+): string {
+  const { entryPath, targetPath, installedPath, installed_path, imported_path }: UnknownRecord = installed ?? {}
+  const { resolvedEntryPath, resolvedTargetPath } = listed
+  if (asset.domain === 'webCompositions') return firstText(entryPath, resolvedEntryPath)
+  const places = [targetPath, installedPath, installed_path, imported_path, resolvedTargetPath, listed.installedPath]
+  const isFolder = asset.domain === 'items' && recordOf(asset.configData).sourceIsDirectory === true
+  return isFolder ? firstText(...places) : firstText(entryPath, resolvedEntryPath, ...places)
+}

@@ -1,0 +1,27 @@
+import { SingleFlight } from '../../../../../shared/async/single-flight.ts'
+import { apiService } from '../../../services/api-service.ts'
+import { CPPlaybackCleanup } from '../../control-panel/workflow/cleanup/playback-cleanup.ts'
+import type { PresetStage } from './preset-stage.ts'
+
+const clearing = new SingleFlight<void>()
+
+/** Ends the show, and takes from the stage what it has left there. */
+export async function deactivateLivePreset(stage: PresetStage): Promise<void> {
+  stage.clear()
+  await clearing.run(async () => {
+    await CPPlaybackCleanup.run()
+    await clearPresetModelStyleLayer('deactivate')
+  })
+}
+
+/** What is still being removed would take parts of the next show along. */
+export async function stageIsClear(): Promise<void> {
+  await clearing.current
+}
+
+/** Takes a show's colours off the model. The user's own stay. */
+export async function clearPresetModelStyleLayer(reason: string): Promise<boolean> {
+  const answer = await apiService.cpModelStyleLayerSync('preset', { groups: [], forceApply: true })
+  if (!answer.success) console.warn(`[LivePreset] preset colours were not cleared (${reason}):`, answer.error)
+  return answer.success
+}

@@ -1,0 +1,33 @@
+import { recordOf } from '../../../../../shared/records.ts'
+import type { LivePreset } from '../../../../bridge/live-presets.ts'
+import type { WorkflowScript } from '../../control-panel/workflow/records.ts'
+import type { InstalledAssets } from '../install/records.ts'
+import type { PresetFitting } from '../page-parts.ts'
+import { clearWorkflowReloadMarkers, rewriteWorkflowAssetReferences } from '../rewriting/rewrite-workflow.ts'
+import { simpleHash } from '../simple-hash.ts'
+
+/** A package's workflow as it plays on this computer. */
+export function prepareWorkflowForRuntime(
+  workflow: WorkflowScript,
+  preset: LivePreset,
+  installed: InstalledAssets,
+  fitting: Pick<PresetFitting, 'applyItemSceneCalibrations'>,
+): WorkflowScript {
+  const { packageId, livePresetId, title, compatibility } = preset
+  const own = {
+    ...workflow,
+    id: workflow.id || `live_preset_runtime_${simpleHash(`${packageId}:${livePresetId}`)}`,
+    name: title || workflow.name || '直播预设',
+    playheadMs: 0,
+    meta: {
+      ...workflow.meta,
+      source: 'official_live_preset_runtime',
+      packageId,
+      livePresetId,
+      livePresetTitle: title,
+      compatibility: recordOf(compatibility),
+    },
+  }
+  const placed = rewriteWorkflowAssetReferences(own, preset, installed)
+  return clearWorkflowReloadMarkers(fitting.applyItemSceneCalibrations(placed, preset))
+}

@@ -1,0 +1,34 @@
+import { recordOf, type UnknownRecord } from '../../../../shared/records.ts'
+
+/** Where the user fetches a bought model by hand. Empty texts are unknown. */
+export interface ExternalDownloadInfo {
+  readonly type: string
+  readonly provider: string
+  readonly url: string
+  readonly fileName: string
+  readonly extractCode: string
+}
+
+/** The services have told it in several places and under several names. */
+export function getShopExternalDownloadInfo(answer: object): ExternalDownloadInfo {
+  const reply: UnknownRecord = { ...answer }
+  const data = recordOf(reply.data)
+  const sources = [reply, recordOf(reply.download_info), recordOf(data.download_info), data]
+  const find = (...names: readonly string[]) => firstText(...sources.flatMap(source => names.map(name => source[name])))
+  return {
+    type: find('download_type', 'downloadType'),
+    provider: find('provider') || '第三方网盘',
+    url: find('download_url', 'download_link', 'url', 'link'),
+    fileName: find('file_name', 'fileName'),
+    extractCode: find('extract_code', 'extractCode', 'extraction_code', 'password', 'pwd'),
+  }
+}
+
+export function isShopExternalDownloadResult(answer: { readonly success: boolean }): boolean {
+  const { type, url } = getShopExternalDownloadInfo(answer)
+  return answer.success && (type === 'external_link' || url !== '')
+}
+
+export function firstText(...values: readonly unknown[]): string {
+  return values.map(value => String(value ?? '').trim()).find(Boolean) ?? ''
+}

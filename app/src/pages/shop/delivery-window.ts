@@ -1,0 +1,75 @@
+import type { TemplateResult } from 'lit-html'
+import type { ShopProduct } from '../../../../shared/shop.ts'
+import { Modal } from '../../components/modal.ts'
+import { showWarning } from '../../utils/toast.ts'
+import { type DeliveryStage, deliveryView, type NextPage } from './delivery-view.ts'
+import { shopDialog } from './shop-dialog.ts'
+
+interface Delivery {
+  readonly title: string
+  readonly product: ShopProduct
+  readonly stage: DeliveryStage
+  /** The user goes on to where the model is, or its letter. */
+  readonly goTo: (page: NextPage) => void
+}
+
+/** One window from the payment code to the model. */
+export class DeliveryWindow {
+  readonly #delivery: Delivery
+  readonly #modal: DeliveryModal
+  #stage: DeliveryStage
+
+  constructor(delivery: Delivery) {
+    this.#delivery = delivery
+    this.#stage = delivery.stage
+    this.#modal = new DeliveryModal(this, () => this.#view())
+  }
+
+  get isOpen(): boolean {
+    return this.#modal.isOpen
+  }
+
+  get isDownloading(): boolean {
+    return this.#stage.kind === 'download'
+  }
+
+  /** Settles when the window is closed. */
+  async open(): Promise<void> {
+    await this.#modal.open()
+  }
+
+  show(stage: DeliveryStage): void {
+    this.#stage = stage
+    this.#modal.redraw()
+  }
+
+  close(): void {
+    this.#modal.close()
+  }
+
+  leaveFor(page: NextPage): void {
+    this.close()
+    this.#delivery.goTo(page)
+  }
+
+  #view(): TemplateResult {
+    const { title, product } = this.#delivery
+    const close = () => this.close()
+    return shopDialog({ title, layout: 'payment', close, ...deliveryView(this, product, this.#stage) })
+  }
+}
+
+/** Whatever closes it, a running download keeps it open and says so. */
+class DeliveryModal extends Modal<void> {
+  readonly #delivery: { readonly isDownloading: boolean }
+
+  constructor(delivery: { readonly isDownloading: boolean }, content: () => TemplateResult) {
+    super({ className: 'shop-modal-overlay', id: 'modal-payment', content })
+    this.#delivery = delivery
+  }
+
+  override close(): void {
+    if (this.#delivery.isDownloading) showWarning('下载进行中，请勿关闭窗口')
+    else super.close()
+  }
+}

@@ -1,0 +1,112 @@
+import { delay } from '../../../../shared/async/time-limit.ts'
+import type { ModelDownload, PaidOrder, PaymentInfo, ShopProduct } from '../../../../shared/shop.ts'
+import { configService, type PurchasedProduct } from '../../services/config-service.ts'
+import { i18n } from '../../services/i18n.ts'
+import { showError, showSuccess, showWarning } from '../../utils/toast.ts'
+import { firstText } from './cloud-disk.ts'
+import type { NextPage } from './delivery-view.ts'
+import { DeliveryWindow } from './delivery-window.ts'
+import { anotherDownload, type DownloadEnd, ModelDownloads } from './model-downloads.ts'
+import { neighbours } from './neighbours.ts'
+import { paymentCode } from './payment-code.ts'
+import { PaymentWatch } from './payment-watch.ts'
+
+/** Long enough to read that the payment has arrived. */
+const paidMs = 1500
+/** Then the models are shown without being asked for. */
+const deliveredMs = 5000
+
+/** From the payment to the model in the VTube Studio folder, and every later download of it. */
+export class Delivery {
+  readonly #downloads = new ModelDownloads()
+  readonly #findPurchases: () => Promise<unknown>
+  #payment: PaymentWatch | undefined
+
+  /** The shop may know of a purchase before this program does. */
+  constructor(findPurchases: () => Promise<unknown>) {
+    this.#findPurchases = findPurchases
+  }
+
+  get isDownloading(): boolean {
+    return this.#downloads.isDownloading
+  }
+
+  async showPaymentModal(payment: PaymentInfo, product: ShopProduct, withLetter: boolean): Promise<void> {
+    this.#payment?.stop()
+    let isPaid = false
+    const stage = { kind: 'payment', payment, code: paymentCode(payment), status: 'pending' } as const
+    const window = new DeliveryWindow({ title: i18n.t('shop.payOrder'), product, stage, goTo })
+    const watch = new PaymentWatch(payment.session_token, {
+      onExpired: () => window.show({ ...stage, status: 'expired' }),
+      onPaid: order => {
+        isPaid = true
+        window.show({ ...stage, status: 'success' })
+        void (order ? this.#deliver(window, product, order, withLetter) : this.#missCredential(window))
+      },
+    })
+    this.#payment = watch
+    await window.open()
+    watch.stop()
+    // The money may have been on its way
+    if (!isPaid) await this.#findPurchases()
+  }
+
+  async redownloadProduct(product: ShopProduct, record: PurchasedProduct): Promise<void> {
+    if (this.isDownloading) return showWarning(anotherDownload)
+    const stage = { kind: 'download', isRepeated: true, progress: { percent: 0, text: '' } } as const
+    const window = new DeliveryWindow({ title: i18n.t('shop.downloadAgain'), product, stage, goTo })
+    void window.open()
+    await this.#download(window, product, {
+      productId: product.product_id,
+      characterName: characterOf(product),
+      orderId: firstText(record.order_id),
+      productName: firstText(record.product_name, product.product_name),
+      isDouyin: record.isDouyin === true,
+    })
+  }
+
+  /** The user may close the window meanwhile; what is paid for still arrives. */
+  async #deliver(window: DeliveryWindow, product: ShopProduct, order: PaidOrder, isDouyin: boolean): Promise<void> {
+    await delay(paidMs)
+    const { product_id: productId, product_name: productName = '' } = product
+    const characterName = characterOf(product)
+    const orderId = order.order_id || order.orderId || order.out_trade_no || ''
+    // First of all, so that a download that fails can be repeated from the shop
+    const record = { order_id: orderId, character_name: characterName, product_name: productName, isDouyin }
+    configService.savePurchasedProduct(productId, record)
+    await this.#download(window, product, { productId, characterName, orderId, productName, isDouyin })
+  }
+
+  async #missCredential(window: DeliveryWindow): Promise<void> {
+    window.show({ kind: 'failed', reason: '支付成功，但服务器没有返回下载凭证，请联系客服处理' })
+    await this.#findPurchases()
+  }
+
+  async #download(window: DeliveryWindow, product: ShopProduct, download: ModelDownload): Promise<void> {
+    const isRepeated = window.isDownloading
+    const end = await this.#downloads.run(download, progress => window.show({ kind: 'download', isRepeated, progress }))
+    if (end.kind === 'delivered') void neighbours.modelsPage?.refreshModels()
+    if (!window.isOpen) return tell(product.product_name ?? '', end)
+    if (end.kind !== 'delivered') return window.show(end)
+    const withLetter = download.isDouyin
+    window.show({ kind: 'delivered', withLetter })
+    if (withLetter) return
+    await delay(deliveredMs)
+    if (window.isOpen) window.leaveFor('models')
+  }
+}
+
+function goTo(page: NextPage): void {
+  void neighbours.app?.switchPage(page)
+}
+
+function characterOf({ character_name, product_name }: ShopProduct): string {
+  return character_name || product_name || ''
+}
+
+/** How a download has ended whose window is gone. */
+function tell(name: string, end: DownloadEnd): void {
+  if (end.kind === 'delivered') showSuccess(`${name} 已下载，可以在「模型管理」中启动`)
+  if (end.kind === 'cloud-disk') showWarning(`${name} 需要从网盘下载，请在商城中点击「重新下载」获取链接`)
+  if (end.kind === 'failed') showError(`${name} 下载失败：${end.reason}。您可以在商城中重新下载`)
+}

@@ -1,0 +1,238 @@
+import { SingleFlight } from '../../../../shared/async/single-flight.ts'
+import type { PaymentInfo, PaymentMethod, ShopProduct } from '../../../../shared/shop.ts'
+import { apiService } from '../../services/api-service.ts'
+import { i18n } from '../../services/i18n.ts'
+import { reasonOf } from '../../services/user-language.ts'
+import { showError, showWarning } from '../../utils/toast.ts'
+import { ShopAuthorizationPricing } from './shop-pricing.ts'
+import { ShopStreamerIdVerifier } from './shop-streamer-id-verify.ts'
+import '../../services/web-services-api.ts'
+
+export type Platform = 'other' | '抖音' | 'TT语音'
+
+export interface PurchaseDraft {
+  readonly platform: Platform
+  readonly paymentMethod: PaymentMethod
+  readonly streamerName: string
+  readonly streamerId: string
+  readonly partyName: string
+  readonly email: string
+  readonly emailCode: string
+}
+
+/** Ids of the fields that a message can lead to. */
+export type PurchaseField = 'input-streamer-name' | 'input-streamer-id' | 'input-email' | 'input-email-code'
+
+export interface PurchaseFormOwner {
+  /** False once the form is closed. */
+  isOpen(): boolean
+  redraw(): void
+  focus(field: PurchaseField): void
+  /** The shop has taken the order. */
+  pay(payment: PaymentInfo, withLetter: boolean): void
+}
+
+export interface EmailStatus {
+  readonly text: string
+  readonly kind: '' | 'pending' | 'ok' | 'error'
+}
+
+/** What the one dark button is doing. */
+type Busy = '' | '正在验证主播ID...' | '正在发送验证码...' | '正在验证邮箱...' | '正在创建订单...'
+
+/** The way from a product to its order: platform, letter, proved address, payment. */
+export class PurchaseForm {
+  draft: PurchaseDraft = {
+    platform: 'other',
+    paymentMethod: 'alipay',
+    streamerName: '',
+    streamerId: '',
+    partyName: '',
+    email: '',
+    emailCode: '',
+  }
+  emailStatus: EmailStatus = { text: '请先验证邮箱，确保能收到订单邮件。', kind: '' }
+  purchaseEmailVerified = false
+  isSendingCode = false
+  isVerifyingCode = false
+  busy: Busy = ''
+  readonly product: ShopProduct
+  readonly streamerIdVerifier: ShopStreamerIdVerifier
+  readonly #owner: PurchaseFormOwner
+  /** For the address in the field; null until one is on its way. */
+  #sentCode: { readonly id: string } | null = null
+  readonly #sending = new SingleFlight<boolean>()
+  readonly #verifying = new SingleFlight<boolean>()
+  readonly #confirming = new SingleFlight<void>()
+
+  constructor(product: ShopProduct, owner: PurchaseFormOwner) {
+    this.product = product
+    this.#owner = owner
+    this.streamerIdVerifier = new ShopStreamerIdVerifier({
+      getPlatform: () => this.draft.platform,
+      getValue: () => this.draft.streamerId,
+      redraw: () => owner.redraw(),
+    })
+  }
+
+  get isCodeSent(): boolean {
+    return this.#sentCode !== null
+  }
+
+  get needsLetter(): boolean {
+    return ShopAuthorizationPricing.requiresAuthorizationInfo(this.product, this.draft.platform)
+  }
+
+  /** A code proves only the address that it went to. */
+  edit(member: keyof PurchaseDraft, text: string): void {
+    this.draft = { ...this.draft, [member]: text }
+    if (member === 'platform') this.streamerIdVerifier.reset()
+    if (member !== 'email') return
+    this.#sentCode = null
+    this.purchaseEmailVerified = false
+    this.#setStatus('邮箱已修改，请重新发送并验证验证码。')
+  }
+
+  /** True when a code is on its way. */
+  sendPurchaseEmailCode(): Promise<boolean> {
+    return this.#sending.run(() => this.#sendCode())
+  }
+
+  /** True when the address is the buyer's. A code works once, so it is never sent in twice at a time. */
+  verifyPurchaseEmailCode(): Promise<boolean> {
+    return this.#verifying.run(() => this.#verifyCode())
+  }
+
+  /** Goes on from wherever the form stands: the same button leads through all steps. */
+  confirmPurchase(): Promise<void> {
+    return this.#confirming.run(() => this.#confirm(this.draft))
+  }
+
+  async #confirm(draft: PurchaseDraft): Promise<void> {
+    const withLetter = this.needsLetter
+    if (withLetter && !(await this.#isLetterReady(draft))) return
+    if (!this.#isEmailGiven('请填写邮箱地址')) return
+    if (!this.#sentCode) {
+      await this.#whileBusy('正在发送验证码...', () => this.sendPurchaseEmailCode())
+      return
+    }
+    const isProved =
+      this.purchaseEmailVerified || (await this.#whileBusy('正在验证邮箱...', () => this.verifyPurchaseEmailCode()))
+    if (isProved && this.#owner.isOpen()) {
+      await this.#whileBusy('正在创建订单...', () => this.#order(draft, withLetter))
+    }
+  }
+
+  async #isLetterReady({ platform, streamerName, streamerId }: PurchaseDraft): Promise<boolean> {
+    const isDouyin = platform === '抖音'
+    const missing = isDouyin ? '请填写主播名称和主播抖音ID' : '请填写主播名称'
+    if (!streamerName.trim()) return this.#miss('input-streamer-name', missing)
+    if (isDouyin && !streamerId.trim()) return this.#miss('input-streamer-id', missing)
+    const verdict = await this.#whileBusy('正在验证主播ID...', () => this.streamerIdVerifier.ensureVerified())
+    if (!this.#owner.isOpen() || verdict.allowed) return this.#owner.isOpen()
+    return this.#miss('input-streamer-id', `主播ID 校验未通过：${verdict.message}`)
+  }
+
+  async #sendCode(): Promise<boolean> {
+    const email = this.#email
+    if (!this.#isEmailGiven('请先填写邮箱地址')) return false
+    this.isSendingCode = true
+    this.#setStatus('正在发送验证码...')
+    const answer = await apiService.shopSendEmailCode(email, i18n.getLanguage())
+    this.isSendingCode = false
+    this.#owner.redraw()
+    if (email !== this.#email) return false
+    if (!answer.success) {
+      this.#setStatus(reasonOf(answer) || '验证码发送失败，请稍后重试。', 'error')
+      showError(failureText('验证码发送失败', answer))
+      return false
+    }
+    this.#sentCode = { id: answer.captcha_id }
+    this.purchaseEmailVerified = false
+    this.draft = { ...this.draft, emailCode: '' }
+    this.#setStatus('验证码已发送，请查看邮箱并输入验证码。', 'pending')
+    this.#owner.focus('input-email-code')
+    return true
+  }
+
+  async #verifyCode(): Promise<boolean> {
+    const sent = this.#sentCode
+    const code = this.draft.emailCode.trim()
+    if (!sent) return refuse('请先发送当前邮箱的验证码')
+    if (!code) return this.#miss('input-email-code', '请输入邮箱验证码')
+    this.isVerifyingCode = true
+    this.#owner.redraw()
+    const answer = await apiService.shopVerifyEmailCode(sent.id, code)
+    this.isVerifyingCode = false
+    this.#owner.redraw()
+    if (sent !== this.#sentCode) return false
+    this.purchaseEmailVerified = answer.success
+    if (answer.success) this.#setStatus('邮箱验证成功，正在创建支付订单...', 'ok')
+    else {
+      this.#setStatus(reasonOf(answer) || '验证码错误或已过期，请重新确认。', 'error')
+      showWarning(failureText('验证码错误或已过期', answer))
+    }
+    return answer.success
+  }
+
+  async #order(draft: PurchaseDraft, withLetter: boolean): Promise<void> {
+    const letter = (text: string) => (withLetter ? text.trim() : '')
+    const answer = await apiService.shopInitPayment({
+      productId: this.product.product_id,
+      paymentMethod: draft.paymentMethod,
+      platform: draft.platform,
+      userEmail: this.#email,
+      streamerName: letter(draft.streamerName),
+      streamerId: letter(draft.streamerId),
+      partyName: letter(draft.partyName),
+    })
+    if (answer.success) return this.#owner.pay(answer.payment_info, withLetter)
+    this.#setStatus('邮箱已验证。', 'ok')
+    showError(failureText('创建订单失败', answer))
+  }
+
+  async #whileBusy<Result>(busy: Busy, work: () => Promise<Result>): Promise<Result> {
+    this.busy = busy
+    this.#owner.redraw()
+    const result = await work()
+    this.busy = ''
+    this.#owner.redraw()
+    return result
+  }
+
+  get #email(): string {
+    return this.draft.email.trim()
+  }
+
+  #isEmailGiven(missing: string): boolean {
+    if (!this.#email) return this.#miss('input-email', missing)
+    return isValidEmail(this.#email) || this.#miss('input-email', '请输入正确的邮箱地址')
+  }
+
+  #miss(field: PurchaseField, message: string): false {
+    this.#owner.focus(field)
+    return refuse(message)
+  }
+
+  #setStatus(text: string, kind: EmailStatus['kind'] = ''): void {
+    this.emailStatus = { text, kind }
+    this.#owner.redraw()
+  }
+}
+
+/** Less strict than for an account: the code proves the address. */
+export function isValidEmail(email: string): boolean {
+  return /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(email)
+}
+
+function refuse(message: string): false {
+  showWarning(message)
+  return false
+}
+
+/** A call that could not even be made says what was tried. */
+function failureText(what: string, answer: { readonly code: string }): string {
+  const reason = reasonOf(answer)
+  if (!reason) return what
+  return answer.code === 'IPC_ERROR' ? `${what}: ${reason}` : reason
+}

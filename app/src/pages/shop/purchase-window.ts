@@ -1,0 +1,71 @@
+import type { TemplateResult } from 'lit-html'
+import type { PaymentInfo, ShopProduct } from '../../../../shared/shop.ts'
+import { Modal } from '../../components/modal.ts'
+import { i18n } from '../../services/i18n.ts'
+import { neighbours } from './neighbours.ts'
+import { type PurchaseField, PurchaseForm } from './purchase-form.ts'
+import { orderFooter, orderForm } from './purchase-view.ts'
+import { shopDialog } from './shop-dialog.ts'
+
+/** Shows the order form of a product until the shop has the order, or the buyer leaves. */
+export class PurchaseWindow {
+  readonly #modal: Modal<void>
+  readonly #form: PurchaseForm
+  /** The guide opens once by itself; then the buyer knows where it is. */
+  #hasSeenGuide = false
+
+  constructor(product: ShopProduct, pay: (payment: PaymentInfo, withLetter: boolean) => void) {
+    this.#form = new PurchaseForm(product, {
+      isOpen: () => this.#modal.isOpen,
+      redraw: () => this.#modal.redraw(),
+      focus: field => this.#focus(field),
+      pay: (payment, withLetter) => {
+        this.close()
+        pay(payment, withLetter)
+      },
+    })
+    this.#modal = new Modal({ className: 'shop-modal-overlay', id: 'modal-purchase', content: () => this.#view() })
+  }
+
+  open(): void {
+    void this.#modal.open()
+  }
+
+  close(): void {
+    this.#modal.close()
+  }
+
+  #view(): TemplateResult {
+    const acts = {
+      redraw: () => this.#modal.redraw(),
+      close: () => this.close(),
+      showGuide: () => this.#showGuide(),
+      enterStreamerId: () => this.#enterStreamerId(),
+    }
+    return shopDialog({
+      title: i18n.t('shop.buyProduct', { name: this.#form.product.product_name ?? '' }),
+      isWide: true,
+      layout: 'order',
+      content: orderForm(this.#form, acts),
+      footer: orderFooter(this.#form, acts),
+      close: acts.close,
+    })
+  }
+
+  #enterStreamerId(): void {
+    this.#form.streamerIdVerifier.cancelCheck()
+    if (this.#hasSeenGuide || this.#form.draft.platform !== '抖音') return
+    this.#hasSeenGuide = true
+    this.#showGuide()
+  }
+
+  #showGuide(): void {
+    neighbours.DouyinApplyVerification?.getUidTutorial().open()
+  }
+
+  #focus(field: PurchaseField): void {
+    const input = this.#modal.element.querySelector<HTMLInputElement>(`#${field}`)
+    input?.focus()
+    input?.select()
+  }
+}

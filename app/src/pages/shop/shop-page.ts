@@ -1,0 +1,148 @@
+import { html, type TemplateResult } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import type { PaymentInfo, ShopProduct } from '../../../../shared/shop.ts'
+import { emptyState } from '../../components/empty-state.ts'
+import { icon } from '../../components/icon.ts'
+import { showView } from '../../components/show-view.ts'
+import { pageContainer } from '../../js/page-containers.ts'
+import { apiService } from '../../services/api-service.ts'
+import { configService } from '../../services/config-service.ts'
+import { i18n } from '../../services/i18n.ts'
+import { reasonOf } from '../../services/user-language.ts'
+import { Delivery } from './delivery.ts'
+import { productCard } from './product-card.ts'
+import { forgetLostCovers } from './product-cover.ts'
+import { ProductWindow } from './product-window.ts'
+import { syncRemotePurchases } from './purchase-records.ts'
+import { PurchaseWindow } from './purchase-window.ts'
+import '../../services/web-services-api.ts'
+import './shop.css'
+
+/** The Chinese edition's model shop. */
+export class ShopPage {
+  /** As the last load that went well has brought them. */
+  products: readonly ShopProduct[] = []
+  readonly #delivery = new Delivery(() => this.syncRemotePurchases())
+  #redraw = () => {}
+  #isDrawn = false
+  #loadsRunning = 0
+  #failure = ''
+
+  get isDownloading(): boolean {
+    return this.#delivery.isDownloading
+  }
+
+  /** The shell calls it on each switch to the page. */
+  async init(): Promise<void> {
+    if (!this.#isDrawn) this.#draw()
+    await this.loadProducts()
+  }
+
+  async loadProducts(): Promise<void> {
+    this.#loadsRunning += 1
+    this.#redraw()
+    const answer = await apiService.shopGetProducts()
+    this.#loadsRunning -= 1
+    this.#failure = answer.success ? '' : reasonOf(answer) || '加载商品失败'
+    if (answer.success) {
+      this.products = answer.products
+      forgetLostCovers()
+      void this.syncRemotePurchases()
+    }
+    this.#redraw()
+  }
+
+  /** What was bought elsewhere, or with another launcher, can be downloaded here too. */
+  async syncRemotePurchases(): Promise<boolean> {
+    const hasNew = await syncRemotePurchases()
+    if (hasNew) this.#redraw()
+    return hasNew
+  }
+
+  findProductById(id: string | number): ShopProduct | undefined {
+    return this.products.find(({ product_id }) => String(product_id).trim() === String(id).trim())
+  }
+
+  async showProductDetail(product: ShopProduct | string | number): Promise<void> {
+    const id = typeof product === 'object' ? product.product_id : product
+    const listed = this.findProductById(id)
+    if (!listed) return console.warn('[Shop] Not in the list:', id)
+    await new ProductWindow(listed, {
+      buy: product => this.showPurchaseModal(product),
+      downloadAgain: (product, record) => this.redownloadProduct(product, record),
+    }).open()
+  }
+
+  showPurchaseModal(product: ShopProduct): void {
+    new PurchaseWindow(product, (payment, withLetter) => this.showPaymentModal(payment, product, withLetter)).open()
+  }
+
+  showPaymentModal(payment: PaymentInfo, product: ShopProduct, withLetter: boolean): void {
+    void this.#delivery.showPaymentModal(payment, product, withLetter)
+  }
+
+  redownloadProduct(product: ShopProduct, record = configService.getPurchasedProduct(product.product_id)): void {
+    if (record) void this.#delivery.redownloadProduct(product, record)
+  }
+
+  #draw(): void {
+    this.#isDrawn = true
+    this.#redraw = showView(pageContainer('store'), () => this.#view(), 'window')
+    window.addEventListener('account-profile-changed', ({ detail: { profile, previousProfile } }) => {
+      if (profile && !previousProfile) void this.syncRemotePurchases()
+    })
+  }
+
+  #view(): TemplateResult {
+    const isLoading = this.#loadsRunning > 0
+    const isEmpty = this.products.length === 0 && !this.#failure
+    const refresh = () => this.loadProducts()
+    return html`
+      <header class="page-header">
+        <h1 class="page-title">${i18n.t('shop.pageTitle')}</h1>
+        <div class="action-bar">
+          <button class="btn btn-ghost" id="btn-shop-refresh" type="button" title=${i18n.t('shop.refresh')} @click=${refresh}>
+            ${icon('refresh-cw', '🔄')}${i18n.t('shop.refresh')}
+          </button>
+        </div>
+      </header>
+      <div class="empty-state" id="shop-loading" role="status" ?hidden=${!isLoading}>
+        <span class="spinner"></span>${i18n.t('shop.loading')}
+      </div>
+      <div class="empty-state" id="shop-empty" ?hidden=${isLoading || !isEmpty}>
+        ${icon('shopping-bag', '🛒')}${i18n.t('shop.empty')}
+      </div>
+      <div id="shop-product-grid" ?hidden=${isLoading || isEmpty} @click=${(event: Event) => this.#followClick(event)}>
+        ${this.#failure ? this.#whatFailed(refresh) : this.#cards()}
+      </div>
+    `
+  }
+
+  #cards() {
+    return repeat(
+      this.products,
+      ({ product_id }) => product_id,
+      product => productCard(product, configService.isProductPurchased(product.product_id), this.#redraw),
+    )
+  }
+
+  #whatFailed(retry: () => void): TemplateResult {
+    const action = html`
+      <button class="btn" type="button" @click=${retry}>${icon('refresh-cw', '🔄')}${i18n.t('shop.retry')}</button>
+    `
+    return emptyState({ message: this.#failure, isError: true, action })
+  }
+
+  /** A click anywhere on a card opens the details; only the way to a bought model acts at once. */
+  #followClick({ target }: Event): void {
+    const element = target as Element
+    const id = element.closest<HTMLElement>('[data-product-id]')?.dataset.productId
+    const product = id === undefined ? undefined : this.findProductById(id)
+    if (!product) return
+    if (element.closest('[data-download]')) this.redownloadProduct(product)
+    else void this.showProductDetail(product)
+  }
+}
+
+export const shopPage = new ShopPage()
+Object.assign(globalThis, { ShopPage, shopPage })

@@ -1,0 +1,136 @@
+import { Generation } from '../../../../shared/async/generation.ts'
+import type { StreamerCheck } from '../../../../shared/letters.ts'
+import { apiService } from '../../services/api-service.ts'
+import '../../services/letters-api.ts'
+
+export const ShopStreamerIdVerifyContract = Object.freeze({
+  /** The only platform whose IDs are looked up. */
+  DOUYIN_PLATFORM: '抖音',
+  /** Milliseconds between leaving the field and the check. */
+  VERIFY_DEBOUNCE_MS: 800,
+  UNKNOWN_BLOCK_MESSAGE: '抖音ID 校验未通过，请确认后重试',
+  PENDING_HINT: '正在验证主播ID（抖音号）…',
+  OK_HINT: '✅ 主播ID 有效',
+  SOFT_FAIL_HINT: '⚠️ 暂时无法验证（不影响购买，我们会人工复核）',
+})
+const { DOUYIN_PLATFORM, VERIFY_DEBOUNCE_MS, UNKNOWN_BLOCK_MESSAGE, PENDING_HINT, OK_HINT, SOFT_FAIL_HINT } =
+  ShopStreamerIdVerifyContract
+
+export interface StreamerIdHint {
+  readonly text: string
+  readonly kind: 'pending' | 'ok' | 'error' | 'soft' | ''
+}
+
+/** The form with the ID. Both may change while a check runs. */
+export interface StreamerIdForm {
+  getPlatform(): string
+  getValue(): string
+  /** There is another hint. */
+  redraw(): void
+}
+
+export type StreamerIdVerdict = { readonly allowed: true } | { readonly allowed: false; readonly message: string }
+
+interface Check {
+  readonly value: string
+  readonly answer: Promise<StreamerCheck>
+}
+
+/** Looks up a streamer's ID. It advises: only an ID that surely is nobody's stops an order. */
+export class ShopStreamerIdVerifier {
+  hint: StreamerIdHint = noHint
+  #settled: { readonly value: string; readonly answer: StreamerCheck } | undefined
+  #running: Check | undefined
+  #timer: ReturnType<typeof setTimeout> | undefined
+  readonly #checks = new Generation()
+  readonly #form: StreamerIdForm
+
+  constructor(form: StreamerIdForm) {
+    this.#form = form
+  }
+
+  /** The user has left the field. */
+  scheduleCheck(): void {
+    this.cancelCheck()
+    this.#timer = setTimeout(() => this.check(), VERIFY_DEBOUNCE_MS)
+  }
+
+  /** The user is back in the field. */
+  cancelCheck(): void {
+    clearTimeout(this.#timer)
+  }
+
+  /** What is known about one platform's ID says nothing about another's. */
+  reset(): void {
+    this.cancelCheck()
+    this.#checks.cancel()
+    this.#settled = undefined
+    this.#running = undefined
+    this.#show(noHint)
+  }
+
+  async check(): Promise<void> {
+    const value = this.#form.getValue().trim()
+    if (!this.#isDouyin) this.reset()
+    else if (!value) this.#show(noHint)
+    else if (value !== this.#settled?.value) await this.#verify(value)
+  }
+
+  /** The last word before the order. */
+  async ensureVerified(): Promise<StreamerIdVerdict> {
+    this.cancelCheck()
+    const [platform, value] = [this.#form.getPlatform(), this.#form.getValue().trim()]
+    if (!this.#isDouyin || !value) return { allowed: true }
+    const answer = value === this.#settled?.value ? this.#settled.answer : await this.#verify(value)
+    if (platform !== this.#form.getPlatform() || value !== this.#form.getValue().trim()) {
+      return { allowed: false, message: '授权资料已变化，请确认后重新提交' }
+    }
+    return answer.blocking === true ? { allowed: false, message: objectionOf(answer) } : { allowed: true }
+  }
+
+  get #isDouyin(): boolean {
+    return this.#form.getPlatform().trim() === DOUYIN_PLATFORM
+  }
+
+  #verify(value: string): Promise<StreamerCheck> {
+    if (this.#running?.value === value) return this.#running.answer
+    const answer = this.#lookUp(value)
+    this.#running = { value, answer }
+    this.#show({ text: PENDING_HINT, kind: 'pending' })
+    return answer
+  }
+
+  async #lookUp(value: string): Promise<StreamerCheck> {
+    const run = this.#checks.begin()
+    const answer = await apiService.verifyDouyinStreamerId(value, { platform: DOUYIN_PLATFORM })
+    if (!run.current) return answer
+    this.#running = undefined
+    if (this.#isDouyin && this.#form.getValue().trim() === value) {
+      this.#settled = { value, answer }
+      this.#show(hintFor(answer))
+    }
+    return answer
+  }
+
+  #show(hint: StreamerIdHint): void {
+    this.hint = hint
+    this.#form.redraw()
+  }
+}
+
+const noHint: StreamerIdHint = { text: '', kind: '' }
+
+function hintFor(answer: StreamerCheck): StreamerIdHint {
+  if (answer.blocking === true) return { text: `❌ ${objectionOf(answer)}`, kind: 'error' }
+  if (answer.valid === true) {
+    const name = answer.nickname?.trim()
+    return { text: name ? `${OK_HINT}：${name}` : OK_HINT, kind: 'ok' }
+  }
+  return answer.code === 'NOT_APPLICABLE' ? noHint : { text: SOFT_FAIL_HINT, kind: 'soft' }
+}
+
+function objectionOf({ message }: StreamerCheck): string {
+  return message?.trim() || UNKNOWN_BLOCK_MESSAGE
+}
+
+Object.assign(globalThis, { ShopStreamerIdVerifier, ShopStreamerIdVerifyContract })

@@ -1,0 +1,54 @@
+import { loadKoffi } from '../../koffi.ts'
+import type { WindowPart } from './window-part.ts'
+
+/** For X11, which most desktops have at least beside their own way. */
+export function linuxPart(window: number, owner: number): WindowPart {
+  const { display, ...calls } = declareCalls()
+  const hints = calls.XInternAtom(display, '_MOTIF_WM_HINTS', false)
+  // the second bit says that the third of these five long numbers counts, and that one asks for no decoration
+  calls.XChangeProperty(display, window, hints, hints, 32, 0, new BigUint64Array([2n, 0n, 0n, 0n, 0n]), 5)
+  calls.XSetTransientForHint(display, window, owner)
+  calls.XFlush(display)
+  return {
+    setVisible(visible) {
+      if (visible) calls.XMapWindow(display, window)
+      else calls.XUnmapWindow(display, window)
+      calls.XFlush(display)
+    },
+    setShape(areas, width) {
+      const size = [0]
+      const unused = [0]
+      calls.XGetGeometry(display, window, [0n], unused, unused, size, unused, unused, unused)
+      const scale = (size[0] ?? width) / width
+      const sides = areas.flatMap(area => [area.left, area.top, area.width, area.height])
+      const rectangles = Int16Array.from(sides, side => Math.round(side * scale))
+      calls.XShapeCombineRectangles(display, window, 0, 0, 0, rectangles, areas.length, 0, 0)
+      calls.XFlush(display)
+    },
+  }
+}
+
+function declareCalls() {
+  const koffi = loadKoffi()
+  const x11 = koffi.load('libX11.so.6')
+  const extensions = koffi.load('libXext.so.6')
+  const display = x11.func('void *XOpenDisplay(const char *name)')(null)
+  if (!display) throw new Error('No X11 display')
+  return {
+    display,
+    XInternAtom: x11.func('ulong XInternAtom(void *display, const char *name, bool onlyIfThere)'),
+    XChangeProperty: x11.func(
+      'int XChangeProperty(void *display, ulong window, ulong name, ulong type, int format, int mode, void *data, int count)',
+    ),
+    XSetTransientForHint: x11.func('int XSetTransientForHint(void *display, ulong window, ulong owner)'),
+    XMapWindow: x11.func('int XMapWindow(void *display, ulong window)'),
+    XUnmapWindow: x11.func('int XUnmapWindow(void *display, ulong window)'),
+    XGetGeometry: x11.func(
+      'int XGetGeometry(void *display, ulong window, _Out_ ulong *root, _Out_ int *x, _Out_ int *y, _Out_ uint *width, _Out_ uint *height, _Out_ uint *border, _Out_ uint *depth)',
+    ),
+    XShapeCombineRectangles: extensions.func(
+      'void XShapeCombineRectangles(void *display, ulong window, int kind, int x, int y, void *rectangles, int count, int operation, int order)',
+    ),
+    XFlush: x11.func('int XFlush(void *display)'),
+  }
+}
