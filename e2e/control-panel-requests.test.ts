@@ -275,7 +275,7 @@ test.each<[Operation, unknown[], string[]]>([
     ],
   ],
   ['cpImportAssets', [{ domain: 'effects' }], ['--title=', '--file-filter=VTS Effects | *.json *.JSON', ...several]],
-  ['cpImportShare', [], ['--title=导入分享包', '--file-filter=Share Bundle | *.zip *.ZIP']],
+  ['cpImportShare', [], ['--title=导入分享包', '--file-filter=Share Bundle | *.zip *.ZIP *.json *.JSON']],
   [
     'cpExportShare',
     [{ defaultName: 'My: <looks>.ZIP' }],

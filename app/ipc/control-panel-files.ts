@@ -15,7 +15,8 @@ import type {
   ShareExport,
   ShareImport,
 } from '../bridge/control-panel.ts'
-import { localJson, localJsonViaFile } from '../lib/panel-routes.ts'
+import { endingWith } from '../lib/live-bridge/exclusive-commands.ts'
+import { invoke, localJson, localJsonViaFile } from '../lib/panel-routes.ts'
 import { underRuntimeWatchdog } from '../lib/runtime-watchdog.ts'
 import { state } from '../lib/shared.ts'
 
@@ -80,6 +81,8 @@ export async function installBundleAssets(payload: BundleInstallation): Promise<
 }
 
 const shareFilters = [{ name: 'Share Bundle', extensions: ['zip'] }]
+/** A manifest alone is a share, too. */
+const importFilters = [{ name: 'Share Bundle', extensions: ['zip', 'json'] }]
 
 export async function exportShare(payload: ShareExport): Promise<PanelAnswer<ExportedShare>> {
   const output_path = await state.shell?.dialogs.chooseSaveFile({
@@ -88,7 +91,7 @@ export async function exportShare(payload: ShareExport): Promise<PanelAnswer<Exp
     filters: shareFilters,
   })
   if (!output_path) return { success: false, cancelled: true }
-  return localJsonViaFile('cp-export-share', { ...payload, output_path })
+  return untilStopped(() => localJsonViaFile('cp-export-share', { ...payload, output_path }))
 }
 
 export function shareFileName(wanted: string): string {
@@ -107,17 +110,37 @@ export async function importShare(payload: ShareImport): Promise<PanelAnswer<Cho
   const given = (textOf(payload.bundle_path) || textOf(bundlePath)).trim()
   const title = textOf(payload.title) || '导入分享包'
   const bundle_path =
-    given || (await state.shell?.dialogs.chooseFiles({ title, filters: shareFilters, several: false }))?.[0]
+    given || (await state.shell?.dialogs.chooseFiles({ title, filters: importFilters, several: false }))?.[0]
   if (!bundle_path) return { success: false, cancelled: true }
   if (/\.json$/i.test(bundle_path)) return { success: true, jsonOnly: true, filePath: bundle_path }
 
   const { global_edition: _, ...request } = payload
   const result = await guardedByWatchdog(payload, () =>
-    localJson<InstalledShare>('cp-import-share', { ...request, bundle_path }),
+    untilStopped(() => localJson<InstalledShare>('cp-import-share', { ...request, bundle_path })),
   )
   const selectedFilePath = bundle_path
   if (!isRecord(result.data)) return { ...result, selectedFilePath }
   return { ...result, selectedFilePath, data: { ...result.data, selectedFilePath } }
+}
+
+let running = new AbortController()
+
+/** Bundles can have gigabytes. */
+async function untilStopped<Members extends object>(
+  run: () => Promise<PanelAnswer<Members>>,
+): Promise<PanelAnswer<Members>> {
+  running = new AbortController()
+  const { signal } = running
+  const answer = await endingWith(signal, run)
+  if (answer.success || !signal.aborted) return answer
+  // a command that was ended could not clean up behind itself
+  await invoke('cleanup-temp')
+  return { success: false, cancelled: true }
+}
+
+export async function stopShare(): Promise<PanelAnswer> {
+  running.abort(new Error('Ended by the user'))
+  return { success: true }
 }
 
 /** Installing protected files may bring up the runtime. */

@@ -23,7 +23,14 @@ import {
 } from '../lib/panel-routes.ts'
 import { withVtsArg } from '../lib/python-bridge.ts'
 import { vtsLiveBridge } from '../lib/vts-live-bridge.ts'
-import { exportShare, importAssets, importShare, installBundleAssets, selectAudioFile } from './control-panel-files.ts'
+import {
+  exportShare,
+  importAssets,
+  importShare,
+  installBundleAssets,
+  selectAudioFile,
+  stopShare,
+} from './control-panel-files.ts'
 import { playableFile } from './playable-file.ts'
 
 export function register(): void {
@@ -60,6 +67,7 @@ const ownHandlers: Handlers<Unrouted<ControlPanelRequests>> = {
   cpInstallBundleAssets: installBundleAssets,
   cpExportShare: exportShare,
   cpImportShare: importShare,
+  cpStopShare: stopShare,
   cpSelectAudioFile: selectAudioFile,
   cpPlayableFile: playableFile,
 }

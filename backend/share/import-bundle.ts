@@ -49,9 +49,11 @@ export async function importBundle(
     const described = { bundleType: manifest.type, expectedType: request.expected_type, manifest }
     if (!isExpected(manifest, request)) throw new ActionFailure(otherType, { ...described, ...noAssets })
     const assets = await readAssets(archive)
-    const installed = await unpackAssets(archive, assets, installation, progress, unpacked =>
-      installShared(unpacked, installation),
-    )
+    const installed = await unpackAssets(archive, assets, installation, progress, unpacked => {
+      // from here on nobody may end it: half of the assets would stay
+      progress({ scope: 'share_bundle', message: '正在安装素材...', percent: 100 })
+      return installShared(unpacked, installation)
+    })
     const [imported, skipped] = [installed.filter(({ wasThere }) => !wasThere), installed.filter(one => one.wasThere)]
     return {
       ...described,

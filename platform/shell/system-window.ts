@@ -34,10 +34,10 @@ function windowsWindow(processId: number): SystemWindow {
 }
 
 function linuxWindow(processId: number): SystemWindow {
-  let found: string | undefined
+  let found: WindowHandle | null = null
   const withWindow = async (action: '-a' | '-r', ...details: string[]) => {
     found ??= await findLinuxWindow(processId)
-    if (found) await wmctrl('-i', action, found, ...details)
+    if (found) await wmctrl('-i', action, String(found), ...details)
   }
   return {
     bringForward: () => withWindow('-a'),
@@ -48,9 +48,10 @@ function linuxWindow(processId: number): SystemWindow {
 }
 
 /** A line reads: window, desktop, process, computer, title. */
-export async function findLinuxWindow(processId: number): Promise<string | undefined> {
+export async function findLinuxWindow(processId: number): Promise<WindowHandle | null> {
   const lines = (await wmctrl('-l', '-p')).split('\n').map(line => line.split(/\s+/))
-  return lines.find(([, , process]) => process === String(processId))?.[0]
+  const [window] = lines.find(([, , process]) => process === String(processId)) ?? []
+  return window ? Number(window) : null
 }
 
 /** A small tool for X window managers; without it, or without a display, the window just stays as it is. */

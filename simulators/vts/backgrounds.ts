@@ -21,6 +21,10 @@ export class Backgrounds {
     return this.#current
   }
 
+  hasFile(fileName: string): boolean {
+    return entriesOf(this.#folder).includes(fileName)
+  }
+
   /** Backgrounds go by their name without ending. False: VTube Studio does not know this one. */
   show(name: string): boolean {
     if (this.#settings.newBackgrounds === 'at once') this.#known = this.#scan()

@@ -1,4 +1,5 @@
 import type { UnknownRecord } from '../../shared/records.ts'
+import type { Backgrounds } from './backgrounds.ts'
 import {
   type Effect,
   type EffectConfig,
@@ -37,6 +38,7 @@ const typeWords: Record<EffectValueType, string> = {
 interface EffectsParts {
   readonly presets: EffectPresets
   readonly itemFiles: ItemFiles
+  readonly backgrounds: Backgrounds
   readonly models: Models
   readonly settings: Settings
   readonly events: Events
@@ -132,8 +134,14 @@ export class Effects {
         if (!/^[0-9a-f]{8}$/i.test(text)) return undefined
         return config.hasAlpha ? text.toUpperCase() : `${text.slice(0, 6).toUpperCase()}FF`
       case 'sceneItem':
-        return text === '' || (/\.(png|jpg)$/.test(text) && this.#parts.itemFiles.find(text)) ? text : undefined
+        return text === '' || (/\.(png|jpg)$/.test(text) && this.#hasPicture(config, text)) ? text : undefined
     }
+  }
+
+  /** What lies over the whole picture comes from the backgrounds. */
+  #hasPicture({ enumID }: EffectConfig, fileName: string): boolean {
+    const { backgrounds, itemFiles } = this.#parts
+    return enumID.startsWith('SimpleOverlay') ? backgrounds.hasFile(fileName) : Boolean(itemFiles.find(fileName))
   }
 
   #switch(on: boolean, preset: string): void {

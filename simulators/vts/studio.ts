@@ -46,9 +46,9 @@ export function openStudio({ root, settings, faults, journal, startedWithSteam }
   const items = new Items({ folder, files: itemFiles, models, settings, events })
   const scenes = new Scenes({ folder, items, settings })
   const presets = new EffectPresets(folder, settings)
-  const effects = new Effects({ presets, itemFiles, models, settings, events })
-  const overlay = new Overlay(settings, milliseconds => api.beSilent(milliseconds))
   const backgrounds = new Backgrounds(folder.folders.backgrounds, settings, events)
+  const effects = new Effects({ presets, itemFiles, backgrounds, models, settings, events })
+  const overlay = new Overlay(settings, milliseconds => api.beSilent(milliseconds))
   const hotkeys = new Hotkeys({ folder, models, items, scenes, effects, overlay, backgrounds, settings, events })
 
   const requests: RequestTable = {

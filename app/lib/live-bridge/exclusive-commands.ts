@@ -16,13 +16,20 @@ export function runExclusively<Answer>(operation: () => Answer): Answer {
   return inside.run(true, operation)
 }
 
+const endings = new AsyncLocalStorage<AbortSignal>()
+
+/** The backend commands of an operation that holds nobody up end with the signal. */
+export function endingWith<Answer>(signal: AbortSignal, operation: () => Answer): Answer {
+  return endings.run(signal, operation)
+}
+
 /** Takes every backend command; one outside of an exclusive operation holds nobody up. */
 export async function withExclusiveCommand(
   name: string,
   run: (ending: AbortSignal) => Promise<unknown>,
 ): Promise<unknown> {
   const ending = new AbortController()
-  if (!inside.getStore()) return run(ending.signal)
+  if (!inside.getStore()) return run(endings.getStore() ?? ending.signal)
   lastId += 1
   const mine = { command: { id: lastId, name, startedAt: Date.now() }, ending }
   running = mine

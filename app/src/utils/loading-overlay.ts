@@ -4,11 +4,16 @@ import { i18n } from '../services/i18n.ts'
 import { inUserLanguage } from '../services/user-language.ts'
 
 let message = ''
+let stop: (() => void) | null = null
 let overlay: Modal<never> | undefined
 
-/** Covers the window during a long operation. Another call only changes the text, so that the spinner turns on. */
-export function showLoading(text = i18n.t('common.loading', 'Loading...')): void {
+/**
+ * Covers the window during a long operation, with a button where the user can stop it. Another call only changes what it
+ * says, so that the spinner turns on.
+ */
+export function showLoading(text = i18n.t('common.loading', 'Loading...'), onStop: (() => void) | null = null): void {
   message = text
+  stop = onStop
   overlay ??= new Modal<never>({ layer: 'loading-overlay', closedBy: 'none', content })
   void overlay.open()
 }
@@ -25,6 +30,7 @@ function content(): TemplateResult {
     <span class="spinner"></span>
     <span role="status">${inUserLanguage(message)}</span>
     ${percent ? html`<div class="progress"><div class="progress-fill" style="width: ${percent}%"></div></div>` : nothing}
+    ${stop ? html`<button class="btn btn-sm" type="button" @click=${stop}>${i18n.t('dialog.cancel')}</button>` : nothing}
   `
 }
 

@@ -1,8 +1,9 @@
 import { loadKoffi } from '../../koffi.ts'
+import type { WindowHandle } from '../windows-calls.ts'
 import type { WindowPart } from './window-part.ts'
 
 /** For X11, which most desktops have at least beside their own way. */
-export function linuxPart(window: number, owner: number): WindowPart {
+export function linuxPart(window: WindowHandle, owner: WindowHandle): WindowPart {
   const { display, ...calls } = declareCalls()
   const hints = calls.XInternAtom(display, '_MOTIF_WM_HINTS', false)
   // the second bit says that the third of these five long numbers counts, and that one asks for no decoration

@@ -11,6 +11,7 @@ export class SiteWindow {
   readonly #part: Promise<WindowPart | null>
   /** Measured once: edge and title bar stay as they are, and a page that hangs could not tell them. */
   readonly #frame: Promise<WindowFrame>
+  #reshaping: NodeJS.Timeout | undefined
 
   constructor(browser: Browser, launcher: Browser, log: (text: string) => void) {
     this.#browser = browser
@@ -34,12 +35,17 @@ export class SiteWindow {
     await setBounds(this.#browser, whole)
     const within = (area: Rectangle) => ({ ...area, left: area.left - whole.left, top: area.top - whole.top })
     const covers = place.covers.map(cover => within(onScreen(cover, launcher)))
+    const areas = visibleAreas(within(page), Math.round(place.radius * launcher.zoom), covers)
     part.setVisible(true)
-    part.setShape(visibleAreas(within(page), Math.round(place.radius * launcher.zoom), covers), whole.width)
+    part.setShape(areas, whole.width)
+    clearTimeout(this.#reshaping)
+    // the browser drops the shape once it has heard of a new size
+    this.#reshaping = setTimeout(() => part.setShape(areas, whole.width), 300)
   }
 
   /** The site runs on, as on a page that lies behind another window. */
   async hide(): Promise<void> {
+    clearTimeout(this.#reshaping)
     const part = await this.#part
     part?.setVisible(false)
   }

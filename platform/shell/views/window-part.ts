@@ -1,7 +1,8 @@
 import { delay } from '../../../shared/async/time-limit.ts'
 import { errorText } from '../../../shared/results.ts'
-import { findLinuxWindow, systemWindow } from '../system-window.ts'
+import { findLinuxWindow } from '../system-window.ts'
 import type { Rectangle } from '../types.ts'
+import { type WindowHandle, windowsCalls } from '../windows-calls.ts'
 
 /** A window that looks like a part of another one: it lies above that, has no frame and no place in the taskbar. */
 export interface WindowPart {
@@ -18,25 +19,22 @@ export async function makeWindowPart(
   log: (text: string) => void,
 ): Promise<WindowPart | null> {
   try {
-    if (process.platform === 'win32') {
-      const { windowsPart } = await import('./windows-part.ts')
-      return windowsPart(systemWindow(processId).handle(), systemWindow(ownerProcessId).handle())
-    }
     const [window, owner] = await Promise.all([processId, ownerProcessId].map(findNewWindow))
-    const { linuxPart } = await import('./linux-part.ts')
-    return window && owner ? linuxPart(Number(window), Number(owner)) : null
+    if (!window || !owner) return null
+    if (process.platform === 'win32') return (await import('./windows-part.ts')).windowsPart(window, owner)
+    return (await import('./linux-part.ts')).linuxPart(window, owner)
   } catch (error) {
     log(`A web site gets a window of its own: ${errorText(error)}`)
     return null
   }
 }
 
-/** The window manager takes a moment to know it. */
-async function findNewWindow(processId: number): Promise<string | undefined> {
-  for (let tries = 0; tries < 10; tries++) {
-    const window = await findLinuxWindow(processId)
+/** The window system takes a moment to know it. */
+async function findNewWindow(processId: number): Promise<WindowHandle | null> {
+  for (let tries = 0; tries < 20; tries++) {
+    const window = process.platform === 'win32' ? windowsCalls().findWindow(processId) : await findLinuxWindow(processId)
     if (window) return window
     await delay(100)
   }
-  return undefined
+  return null
 }

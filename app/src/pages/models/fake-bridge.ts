@@ -39,14 +39,15 @@ Object.assign(globalThis, {
   launcher: new Proxy(
     {},
     {
-      get: (_target, name: string) =>
-        /^(read|write).*Sync$/.test(name)
-          ? () => (name.startsWith('write') ? { success: true } : null)
-          : async (...args: unknown[]) => {
-              const answer = call(name, args)
-              if (answer instanceof Error) throw answer
-              return answer
-            },
+      get(_target, name: string) {
+        if (/^on[A-Z]/.test(name)) return () => () => {}
+        if (/^(read|write).*Sync$/.test(name)) return () => (name.startsWith('write') ? { success: true } : null)
+        return async (...args: unknown[]) => {
+          const answer = call(name, args)
+          if (answer instanceof Error) throw answer
+          return answer
+        }
+      },
     },
   ),
 })

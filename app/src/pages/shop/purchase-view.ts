@@ -120,16 +120,20 @@ function streamerIdField(form: PurchaseForm, acts: PurchaseActs): TemplateResult
       ${
         isDouyin
           ? html`
-              <p class="field-hint">${i18n.t('shop.douyinIdHint')}
-                <button class="link" type="button" title=${i18n.t('shop.douyinIdGuide')} @click=${acts.showGuide}>
-                  ${i18n.t('shop.howToFind')}
-                </button>
-              </p>
+              <p class="field-hint">${i18n.t('shop.douyinIdHint')} ${guideLink(acts)}</p>
               ${streamerIdHint(streamerIdVerifier.hint)}
             `
           : nothing
       }
     </div>
+  `
+}
+
+function guideLink(acts: PurchaseActs): TemplateResult {
+  return html`
+    <button class="link" type="button" title=${i18n.t('shop.douyinIdGuide')} @click=${acts.showGuide}>
+      ${i18n.t('shop.howToFind')}
+    </button>
   `
 }
 

@@ -19,6 +19,7 @@ import { CPFolderStore, type Folder } from '../folder-store.ts'
 import type { Panel } from '../panel.ts'
 import type { ModelConfigReloadStatus } from '../reload-status.ts'
 import type { TabResource, WorkflowExecutionStrategy } from '../resource.ts'
+import type { ResourceConfig } from '../share/resource-configs.ts'
 import type { ClickMeta } from '../tab-base.ts'
 import { CPResourceCatalog, cpUserData } from '../user-data.ts'
 import { backgroundCard, backgroundKind, playUnderPointer } from './background-cards.ts'
@@ -236,7 +237,7 @@ export class CPBackgroundsTab extends CPCardTab<Background> {
     return backgroundStrategy(resource)
   }
 
-  exportBackgroundResourceConfig(resource: TabResource | null): UnknownRecord | null {
+  exportBackgroundResourceConfig(resource: TabResource | null): ResourceConfig | null {
     return resource && resourceConfig(this._folderStore, resource)
   }
 

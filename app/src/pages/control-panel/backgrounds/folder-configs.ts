@@ -1,5 +1,6 @@
 import { isRecord, textOf, type UnknownRecord } from '../../../../../shared/records.ts'
 import type { CPFolderStore, Folder } from '../folder-store.ts'
+import type { ResourceConfig } from '../share/resource-configs.ts'
 
 const official = 'official_live_preset'
 
@@ -14,7 +15,7 @@ interface FolderConfig {
 }
 
 /** A folder with what it holds, as bundles and packages carry it. */
-export function folderConfig(store: CPFolderStore, id: string, name: string): UnknownRecord {
+export function folderConfig(store: CPFolderStore, id: string, name: string): ResourceConfig {
   const folder = store.getFolder('__global__', id)
   return {
     domain: 'backgrounds',

@@ -1,11 +1,12 @@
 import { isRecord, type UnknownRecord } from '../../../../../shared/records.ts'
 import type { CPFolderStore } from '../folder-store.ts'
 import type { TabResource } from '../resource.ts'
+import type { ResourceConfig } from '../share/resource-configs.ts'
 import { applyFolderConfigs, folderConfig } from './folder-configs.ts'
 import type { PhysicsWind } from './wind/physics-wind.ts'
 
 /** The wind or a folder, as bundles and packages carry it. Null for a background, which is a file. */
-export function resourceConfig(folders: CPFolderStore, resource: TabResource): UnknownRecord | null {
+export function resourceConfig(folders: CPFolderStore, resource: TabResource): ResourceConfig | null {
   const { id, type, name, raw = {} } = resource
   if (type === 'physicsWind') return { domain: 'physicsWind', id, type, data: structuredClone(raw) }
   return type === 'backgroundFolder' ? folderConfig(folders, id, name) : null

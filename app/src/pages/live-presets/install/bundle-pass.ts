@@ -21,7 +21,7 @@ export async function installProtected(
   for (const told of recordsIn({ ...answer })) {
     const isReady = told.success !== false && !(told.installedAsProtected && told.runtimeReady === false)
     const dependency = ownerOf(told, all)
-    if (isReady && dependency) work.register(dependency, told)
+    if (isReady && dependency) work.markChanged(work.register(dependency, told).domain)
     if (isReady) continue
     work.protectedFailures.push({ ...told, assetId: firstText(told.assetId) })
     // without a name it is sent again with the next use

@@ -1,8 +1,10 @@
 import type { LivePreset } from '../../../../bridge/live-presets.ts'
 import { apiService } from '../../../services/api-service.ts'
 import { reasonOf } from '../../../services/user-language.ts'
+import type { Panel } from '../../control-panel/panel.ts'
 import { type Dependency, payloadFileOf } from '../dependencies.ts'
 import { findPlainImportResult } from './asset-records.ts'
+import { isListed } from './panel-lists.ts'
 import { plainDependencyCollisionKey, plainDependencyTargetName } from './target-names.ts'
 import type { InstallWork } from './work.ts'
 
@@ -10,10 +12,11 @@ import type { InstallWork } from './work.ts'
 export async function installFiles(
   preset: LivePreset,
   dependencies: readonly Dependency[],
+  panel: Panel | null,
   work: InstallWork,
 ): Promise<void> {
   const byDomain = Map.groupBy(dependencies, ({ listed }) => listed.domain as FileDomain)
-  await Promise.all([...byDomain].map(([domain, group]) => installDomain(preset, domain, group, work)))
+  await Promise.all([...byDomain].map(([domain, group]) => installDomain(preset, domain, group, panel, work)))
 }
 
 type FileDomain = 'models' | 'items' | 'backgrounds' | 'effects'
@@ -22,6 +25,7 @@ async function installDomain(
   preset: LivePreset,
   domain: FileDomain,
   dependencies: readonly Dependency[],
+  panel: Panel | null,
   work: InstallWork,
 ): Promise<void> {
   const source_paths = dependencies.map(dependency => sourceOf(preset, domain, dependency))
@@ -36,6 +40,7 @@ async function installDomain(
     const told = findPlainImportResult({ ...answer }, file) ?? {}
     const record = work.register(dependency, told, file)
     if (!record.success) work.failures.push({ ...told, assetId: record.assetId })
+    else if (!told.wasThere || !isListed(panel, domain, record.installedResourceId)) work.markChanged(domain)
   }
 }
 

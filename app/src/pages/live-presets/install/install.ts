@@ -34,13 +34,14 @@ export async function installDependencies(
     all.filter(({ listed }) => isWanted(listed.domain)),
     work,
   )
-  await Promise.all([installFiles(preset, files, work), installBundles(protectedAssets, sceneAssets, all, work)])
+  await Promise.all([installFiles(preset, files, panel, work), installBundles(protectedAssets, sceneAssets, all, work)])
   for (const id of required) requireSceneAsset(id, all, work)
 
   if (applyResourceConfigs && isWanted('cameras')) registerCameraDependencies(preset, cameraStoreInstance)
   const configs = resourceConfigsFromLivePreset(preset, { installedAssets: work.installed, domains })
-  for (const { domain } of configs) work.markChanged(domain)
-  if (applyResourceConfigs) await applyLivePresetResourceConfigs(panel, configs)
+  if (applyResourceConfigs) {
+    for (const domain of await applyLivePresetResourceConfigs(panel, configs)) work.markChanged(domain)
+  }
   const refreshDomains = [...work.changedDomains]
   if (refreshResources) await refreshControlPanelResources(panel, refreshDomains)
   return {
@@ -68,7 +69,6 @@ async function sorted(panel: Panel | null, dependencies: readonly Dependency[], 
       work.register(dependency, road.record)
       continue
     }
-    work.markChanged(dependency.listed.domain)
     if (road.kind === 'setting') registerSetting(dependency)
     else if (road.kind === 'audio') registerAudio(dependency, work)
     else if (road.kind !== 'model') lists[road.kind].push(dependency)

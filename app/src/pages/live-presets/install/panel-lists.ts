@@ -1,14 +1,27 @@
-import type { Panel } from '../../control-panel/panel.ts'
+import type { Panel, TabId } from '../../control-panel/panel.ts'
 
 /** The names of VTube Studio's presets of effects, as last read. */
 export function effectPresetsOf(panel: Panel | null): readonly string[] {
   return effectsTab(panel)?._presets ?? []
 }
 
+const tabIds: Readonly<Record<string, TabId | undefined>> = {
+  items: 'items',
+  backgrounds: 'backgrounds',
+  effects: 'postfx',
+  colorOverlay: 'postfx',
+  models: 'models',
+}
+
+/** Whether the control panel lists a resource already, so that its tab need not be read anew. */
+export function isListed(panel: Panel | null, domain: string, id: string): boolean {
+  const tabId = tabIds[domain]
+  return tabId !== undefined && Boolean(panel?.getTab(tabId)?.resolveWorkflowResource(id))
+}
+
 /** Reads anew what an installation has changed. A failure is told where the cards are shown. */
 export async function refreshControlPanelResources(panel: Panel | null, domains: readonly string[]): Promise<void> {
-  const wanted = domains.map(domain => domain.trim()).filter(Boolean)
-  const isWanted = (...names: readonly string[]) => wanted.length === 0 || names.some(name => wanted.includes(name))
+  const isWanted = (...names: readonly string[]) => names.some(name => domains.includes(name))
   const anew = { force: true, silent: true }
   await Promise.allSettled([
     isWanted('items') && panel?.getTab('items')?._fetchItems({ includeAvailableFiles: true, ...anew }),

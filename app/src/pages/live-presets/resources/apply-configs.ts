@@ -6,23 +6,31 @@ import type { Panel } from '../../control-panel/panel.ts'
 import { isCameraFolder } from '../cameras/camera-folders.ts'
 import { resolveOfficialCameraStorageId } from '../cameras/storage-id.ts'
 import { firstText } from '../first-text.ts'
+import { isListed } from '../install/panel-lists.ts'
 import { isOfficial, official } from './official-folder.ts'
 import type { ResourceConfig } from './preset-configs.ts'
 
-/** Sets up the control panel as a preset needs it. The user's own things stay as they are. */
+/**
+ * Sets up the control panel as a preset needs it, and gives the domains whose lists have changed. The user's own things
+ * stay as they are.
+ */
 export async function applyLivePresetResourceConfigs(
   panel: Panel | null,
   configs: readonly ResourceConfig[],
   store: CameraStore = cameraStoreInstance,
-): Promise<void> {
-  if (configs.length === 0) return
+): Promise<readonly string[]> {
   const ofDomains = (...domains: readonly string[]) => configs.filter(({ domain }) => domains.includes(domain))
-  await panel?.getTab('items')?.applyImportedItemResourceConfigs(ofDomains('items'))
-  await panel?.getTab('backgrounds')?.applyImportedBackgroundResourceConfigs(ofDomains('backgrounds', 'physicsWind'))
+  const [items, backgrounds] = [ofDomains('items'), ofDomains('backgrounds', 'physicsWind')]
+  if (items.length > 0) await panel?.getTab('items')?.applyImportedItemResourceConfigs(items)
+  if (backgrounds.length > 0) {
+    await panel?.getTab('backgrounds')?.applyImportedBackgroundResourceConfigs(backgrounds)
+  }
   const cameras = ofDomains('cameras').filter(({ type, data }) => !isCameraFolder({ type }) && !isCameraFolder(data))
   for (const config of cameras) applyCamera(store, config)
   if (cameras.length > 0) store._save()
-  for (const config of ofDomains('colorOverlay')) await saveOverlay(config)
+  const overlays = ofDomains('colorOverlay').filter(({ id }) => !isListed(panel, 'colorOverlay', id))
+  for (const config of overlays) await saveOverlay(config)
+  return [...(cameras.length > 0 ? ['cameras'] : []), ...(overlays.length > 0 ? ['colorOverlay'] : [])]
 }
 
 function applyCamera(store: CameraStore, config: ResourceConfig): void {

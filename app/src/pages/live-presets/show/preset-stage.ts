@@ -88,10 +88,6 @@ export class PresetStage {
     return [...this.#preparing].some(use => use.key === key)
   }
 
-  get isAnyPreparing(): boolean {
-    return this.#preparing.size > 0
-  }
-
   isRunning(key: string): boolean {
     return this.#playing?.use.key === key
   }

@@ -1,0 +1,59 @@
+import { CPAssetPolicy } from '../asset-policy.ts'
+import type { TabResource } from '../resource.ts'
+import type { CPTabBase } from '../tab-base.ts'
+import type { BundleAsset } from './bundle-assets.ts'
+import type { ResourceConfig } from './resource-configs.ts'
+
+/** Any tab can tell what a resource of any other needs. */
+export type ResourceSharer = Pick<CPTabBase, '_assetFromShareResource' | '_resourceConfigFromShareResource'>
+
+/** Everything that the resources of a bundle need on another computer, each once. */
+export class BundleContents {
+  readonly #sharer: ResourceSharer
+  readonly #assets = new Map<string, BundleAsset>()
+  readonly #configs = new Map<string, ResourceConfig>()
+
+  constructor(sharer: ResourceSharer) {
+    this.#sharer = sharer
+  }
+
+  get assets(): readonly BundleAsset[] {
+    return [...this.#assets.values()]
+  }
+
+  get resourceConfigs(): readonly ResourceConfig[] {
+    return [...this.#configs.values()]
+  }
+
+  /** A resource may forbid that its file travels; what refers to it still does. */
+  take(tabId: string, resource: TabResource): void {
+    if (!CPAssetPolicy.canExportResource(resource)) return
+    const asset = this.#sharer._assetFromShareResource(tabId, resource)
+    if (asset && CPAssetPolicy.canBundleAsset(resource, asset)) this.takeAsset(asset)
+    this.#takeConfig(tabId, resource)
+  }
+
+  /** The user brings his whole panel elsewhere: nothing stays behind. */
+  takeWhole(tabId: string, resource: TabResource): void {
+    const asset = this.#sharer._assetFromShareResource(tabId, resource)
+    if (asset) this.takeAsset(asset)
+    this.#takeConfig(tabId, resource)
+  }
+
+  takeAsset(asset: BundleAsset): void {
+    const key = assetKey(asset)
+    if (!this.#assets.has(key)) this.#assets.set(key, asset)
+  }
+
+  #takeConfig(tabId: string, resource: TabResource): void {
+    const config = this.#sharer._resourceConfigFromShareResource(tabId, resource)
+    const key = `${config?.domain}:${config?.id}`
+    if (config && !this.#configs.has(key)) this.#configs.set(key, config)
+  }
+}
+
+/** Two clips of one name can play different files. */
+function assetKey({ domain, id, fileName, vtsModelName, sourcePath }: BundleAsset): string {
+  const names = domain === 'audio' ? [id] : [fileName, vtsModelName, id, sourcePath]
+  return `${domain}:${names.find(Boolean) ?? ''}`
+}

@@ -1,0 +1,139 @@
+import { html, nothing, type TemplateResult } from 'lit-html'
+import { emptyState } from '../../../components/empty-state.ts'
+import { icon } from '../../../components/icon.ts'
+import { type Modal, showModal } from '../../../components/modal.ts'
+import { i18n } from '../../../services/i18n.ts'
+import './share.css'
+
+export interface ShareRow {
+  readonly name: string
+  /** Stands at the end of the line, small. */
+  readonly note?: string
+  readonly icon?: Parameters<typeof icon>
+  /** A folder, which is ticked as its members are. */
+  readonly members?: readonly ShareRow[]
+}
+
+export interface ShareQuestion<Row extends ShareRow> {
+  readonly title: string
+  readonly assetsLabel: string
+  /** Ticked at first, all of them. */
+  readonly rows: readonly Row[]
+  readonly emptyText: string
+}
+
+export interface ShareChoice {
+  readonly isChosen: (row: ShareRow) => boolean
+  readonly includeAssets: boolean
+}
+
+/** Lets the user leave things out of a bundle. Undefined when he backs out. */
+export function askWhatToShare(question: ShareQuestion<ShareRow>): Promise<ShareChoice | undefined> {
+  const selection = new Selection(question.rows)
+  return showModal<ShareChoice>({
+    layer: 'cp-dialog-overlay',
+    content: dialog => {
+      const change = (changed: () => void) => () => {
+        changed()
+        dialog.redraw()
+      }
+      return box(question, selection, change, dialog)
+    },
+  })
+}
+
+/** What is ticked. Folders follow their members. */
+export class Selection {
+  includeAssets = true
+  readonly #single: readonly ShareRow[]
+  #ticked: ReadonlySet<ShareRow>
+
+  constructor(rows: readonly ShareRow[]) {
+    this.#single = rows.flatMap(row => row.members ?? [row])
+    this.#ticked = new Set(this.#single)
+  }
+
+  get areAllTicked(): boolean {
+    return this.#single.length > 0 && this.#ticked.size === this.#single.length
+  }
+
+  stateOf(row: ShareRow): 'on' | 'off' | 'half' {
+    const rows = row.members ?? [row]
+    const ticked = rows.filter(one => this.#ticked.has(one)).length
+    if (ticked === 0) return 'off'
+    return ticked === rows.length ? 'on' : 'half'
+  }
+
+  toggle(row: ShareRow): void {
+    this.#set(row.members ?? [row], this.stateOf(row) !== 'on')
+  }
+
+  toggleAll(): void {
+    this.#set(this.#single, !this.areAllTicked)
+  }
+
+  #set(rows: readonly ShareRow[], isTicked: boolean): void {
+    const others = [...this.#ticked].filter(row => !rows.includes(row))
+    this.#ticked = new Set(isTicked ? [...others, ...rows] : others)
+  }
+
+  choice(): ShareChoice {
+    return { isChosen: row => this.stateOf(row) !== 'off', includeAssets: this.includeAssets }
+  }
+}
+
+type Change = (changed: () => void) => () => void
+
+function box(
+  { title, assetsLabel, rows, emptyText }: ShareQuestion<ShareRow>,
+  selection: Selection,
+  change: Change,
+  dialog: Modal<ShareChoice>,
+): TemplateResult {
+  const changeAssets = change(() => {
+    selection.includeAssets = !selection.includeAssets
+  })
+  return html`
+    <div class="cp-dialog share-dialog" tabindex="-1">
+      <header class="share-head">
+        <div class="cp-dialog-title">${title}</div>
+        <button class="btn btn-ghost btn-sm" type="button" @click=${change(() => selection.toggleAll())}>
+          ${i18n.t(selection.areAllTicked ? 'cp.share.selectNone' : 'cp.share.selectAll')}
+        </button>
+      </header>
+      <label class="checkbox">
+        <input type="checkbox" .checked=${selection.includeAssets} @change=${changeAssets} />${assetsLabel}
+      </label>
+      <div class="share-list">
+        ${rows.length === 0 ? emptyState({ icon: 'inbox', message: emptyText }) : rows.map(row => lines(row, selection, change))}
+      </div>
+      <div class="cp-dialog-buttons">
+        <button class="cp-dialog-btn cancel" type="button" @click=${() => dialog.close()}>${i18n.t('dialog.cancel')}</button>
+        <button class="cp-dialog-btn primary" type="button" @click=${() => dialog.close(selection.choice())}>
+          ${i18n.t('cp.share.export')}
+        </button>
+      </div>
+    </div>
+  `
+}
+
+function lines(row: ShareRow, selection: Selection, change: Change): TemplateResult {
+  if (!row.members) return line(row, '', selection, change)
+  return html`
+    ${line(row, 'is-folder', selection, change)}
+    ${row.members.map(member => line(member, 'is-child', selection, change))}
+  `
+}
+
+function line(row: ShareRow, className: string, selection: Selection, change: Change): TemplateResult {
+  const state = selection.stateOf(row)
+  return html`
+    <label class="checkbox share-row ${className}">
+      <input type="checkbox" .checked=${state === 'on'} .indeterminate=${state === 'half'}
+        @change=${change(() => selection.toggle(row))} />
+      ${row.icon ? icon(...row.icon) : nothing}
+      <span class="share-name">${row.name}</span>
+      ${row.note ? html`<span class="share-type">${row.note}</span>` : nothing}
+    </label>
+  `
+}

@@ -1,0 +1,71 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+
+vi.hoisted(() => import('../../models/fake-bridge.ts'))
+
+import { blankState } from '../../../services/cp-state.ts'
+import { cpStateStore } from '../../../services/cp-state-store.ts'
+import { CameraStore } from '../../control-panel/cameras/camera-store.ts'
+import { presetOf, settingOf } from '../fake-presets.ts'
+import { registerCameraDependencies } from './register-cameras.ts'
+
+let store: CameraStore
+
+beforeEach(() => {
+  Object.assign(cpStateStore.state, blankState())
+  store = new CameraStore()
+})
+
+const closeFace = () =>
+  settingOf('cameras', 'close', {
+    id: 'cam_1',
+    name: 'Close',
+    positionX: 1,
+    meta: { officialCameraKey: 'official:close_face' },
+  })
+
+test('a camera that the user has fitted to his model keeps its place when its preset comes again', () => {
+  expect(registerCameraDependencies(presetOf([closeFace()]), store)).toBe(1)
+  store.updateCamera('official_close_face', { positionX: 7 })
+  const again = closeFace()
+  expect(registerCameraDependencies(presetOf([again], { packageId: 'other' }), store)).toBe(0)
+  expect(store.getCamera('official_close_face')).toMatchObject({
+    positionX: 7,
+    name: 'Close',
+    meta: { packageId: 'stage', source: 'official_live_preset' },
+  })
+  expect(again.installedResourceId).toBe('official_close_face')
+})
+
+test("a camera of the user's own is never touched: the official one gets another id", () => {
+  store.state.cameras.push(store._normalizeCamera({ id: 'official_close_face', name: 'Mine', positionX: 5 }))
+  const dependency = closeFace()
+  registerCameraDependencies(presetOf([dependency]), store)
+  expect(store.getCamera('official_close_face')).toMatchObject({ name: 'Mine', positionX: 5 })
+  expect(dependency.installedResourceId).toBe('TVR_stage_official_close_face')
+})
+
+test('all presets share one folder that runs nothing, and folders of earlier versions join it', () => {
+  for (const name of ['Old official', '官方预设镜头']) {
+    const made = store.createFolder(name)
+    if (made.success) Object.assign(made.folder, { source: 'official_live_preset' })
+  }
+  const [old] = store.getFolders()
+  store.addToFolder(old?.id ?? '', 'cam_old')
+  registerCameraDependencies(presetOf([closeFace()]), store)
+  const folders = store.getFolders()
+  expect(folders).toMatchObject([{ name: '官方预设镜头', triggerEnabled: false }])
+  expect(store.getMembers(folders[0]?.id ?? '')).toEqual(['cam_old', 'official_close_face'])
+})
+
+test('a group of cameras runs those of this computer', () => {
+  const group = settingOf('cameras', 'tour', {
+    type: 'cameraFolder',
+    id: 'f_1',
+    name: 'Tour',
+    members: ['cam_1', 'cam_2'],
+  })
+  const far = settingOf('cameras', 'far', { id: 'cam_2', name: 'Far' })
+  for (const _use of [1, 2]) registerCameraDependencies(presetOf([group, closeFace(), far]), store)
+  expect(group.installedResourceId).toBe('f_1')
+  expect(store.getMembers('f_1')).toEqual(['official_close_face', 'cam_2'])
+})

@@ -1,0 +1,37 @@
+import type { LivePreset, PresetDependency } from '../../../bridge/live-presets.ts'
+
+/** For tests: an asset as the store of packages lists it. Its file is named like the asset, unless there is none. */
+export function assetOf(domain: string, assetId: string, members: object = {}): PresetDependency {
+  const file = `D:/Presets/stage/${domain}/${assetId}`
+  return {
+    packageId: 'stage',
+    assetId,
+    domain,
+    title: assetId,
+    payload: { originalName: assetId },
+    resolvedPayloadPath: file,
+    resolvedPreview: { payload: file },
+    ...members,
+  }
+}
+
+/** A setting of the control panel, which has no file. */
+export function settingOf(domain: string, assetId: string, configData: object): PresetDependency {
+  return assetOf(domain, assetId, { payload: {}, resolvedPayloadPath: '', resolvedPreview: {}, configData })
+}
+
+export function presetOf(dependencyAssets: readonly PresetDependency[], members: object = {}): LivePreset {
+  return {
+    livePresetId: 'show',
+    title: 'Show',
+    packageId: 'stage',
+    packageVersion: '1',
+    package: { packageId: 'stage', version: '1', publisher: null },
+    publisher: null,
+    folder: '',
+    dependencyAssets,
+    resolvedPreview: {},
+    resolvedCover: {},
+    ...members,
+  }
+}

@@ -1,0 +1,185 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+
+const { bridge } = await vi.hoisted(() => import('../../models/fake-bridge.ts'))
+
+vi.mock('../../../utils/toast.ts', () => ({
+  showToast: (text: string) => bridge.journal.push(`info ${text}`),
+  showSuccess: (text: string) => bridge.journal.push(`success ${text}`),
+  showWarning: (text: string) => bridge.journal.push(`warning ${text}`),
+}))
+
+import { i18n } from '../../../services/i18n.ts'
+import '../../../services/live-presets-api.ts'
+import { CPPlaybackCleanup } from '../../control-panel/workflow/cleanup/playback-cleanup.ts'
+import { type FakeHost, fakeStage } from '../../control-panel/workflow/fake-host.ts'
+import { assetOf, presetOf } from '../fake-presets.ts'
+import { LivePresetsPage } from '../live-presets-page.ts'
+
+const concert = presetOf([assetOf('items', 'guitar.png')], { livePresetId: 'concert', title: 'Concert' })
+const beach = presetOf([assetOf('items', 'umbrella.png')], { livePresetId: 'beach', title: 'Beach' })
+
+let host: FakeHost
+let page: LivePresetsPage
+const fitting = { needsCameras: false, answer: true }
+
+beforeEach(() => {
+  host = fakeStage()
+  Object.assign(host.cp, { _initialized: true })
+  vi.spyOn(i18n, 't').mockImplementation((key, given) =>
+    [key.split('.').at(-1), ...(typeof given === 'object' ? Object.values(given) : [])].join(' '),
+  )
+  for (const tab of host.tabs.values())
+    Object.assign(tab, { _fetchItems: async () => {}, _fetchBackgrounds: async () => {} })
+  Object.assign(fitting, { needsCameras: false, answer: true })
+  bridge.reset({
+    officialLivePresetWorkflow: showOf('guitar.png'),
+    cpGetItems: { success: true, items: [], itemsInSceneCount: 0 },
+    cpImportAssets: { success: true, results: [], failed: [], skipped: [] },
+    cpModelStyleLayerSync: { success: true },
+  })
+  CPPlaybackCleanup.save({ enabled: false })
+  const view = {
+    render: () => {},
+    setLoading: () => {},
+    showError: () => {},
+    renderStorageInfo: () => {},
+    setSyncAvailable: () => {},
+  }
+  page = new LivePresetsPage(
+    () => ({
+      view,
+      fitting: {
+        needsCameraBinding: () => fitting.needsCameras,
+        openCameraRebind: async () => fitting.answer,
+        applyItemSceneCalibrations: workflow => workflow,
+        applyLivePresetModelEffectPreference: workflow => workflow,
+      },
+    }),
+    host.cp,
+  )
+  return async () => {
+    page.stopLivePresetRuntime()
+    await page.deactivateLivePreset()
+    page.destroy()
+  }
+})
+
+/** The backend's answer: a show of five seconds that begins with the item. */
+function showOf(item: string) {
+  const steps = [
+    { id: item, moduleId: 'items', type: 'item', targetId: item, startMs: 0, durationMs: 5000 },
+    { id: 'end', moduleId: 'expressions', type: 'expression', targetId: 'wave', startMs: 5000, durationMs: 50 },
+  ]
+  return { success: true, workflow: { id: item, steps } }
+}
+
+const pass = (milliseconds: number) => vi.advanceTimersByTimeAsync(milliseconds)
+const marks = () =>
+  [concert, beach].map(preset => {
+    const marked = [
+      page.isLivePresetActionBusy(preset) && 'busy',
+      page.isLivePresetRunning(preset) && 'running',
+      page.isLivePresetActive(preset) && 'active',
+    ]
+    return marked.filter(Boolean).join(' ')
+  })
+const shown = () => host.journal.map(entry => entry.replace(/^\d+ /, ''))
+
+test('one click plays the show; at its end the preset stays in use, and the workflow tab is as it was', async () => {
+  const own = host.store.createScript('Mine')
+  const use = page.enableLivePreset(concert)
+  expect(marks()).toEqual(['busy', ''])
+  expect(await page.enableLivePreset(concert)).toBe(false)
+  await pass(1000)
+  expect(marks()).toEqual(['running', ''])
+  expect([host._currentScript()?.id, host.store.getActiveScriptId(), host._run]).toEqual([own.id, own.id, null])
+  await pass(5000)
+  expect(await use).toBe(true)
+  expect(marks()).toEqual(['active', ''])
+  expect(shown()).toEqual(['item guitar.png', 'expression wave', 'camera halts'])
+  expect(bridge.journal).toContain('success running Concert')
+})
+
+test('another preset takes the stage, and the one that it ended is not marked as used', async () => {
+  const first = page.enableLivePreset(concert)
+  await pass(1000)
+  bridge.answers.officialLivePresetWorkflow = showOf('umbrella.png')
+  const second = page.enableLivePreset(beach)
+  await pass(1000)
+  expect([await first, ...marks()]).toEqual([false, '', 'running'])
+  await pass(5000)
+  expect([await second, ...marks()]).toEqual([true, '', 'active'])
+})
+
+test('of two presets that are prepared at once the later click wins, whichever is ready first', async () => {
+  let answer: (value: unknown) => void = () => {}
+  bridge.answers.cpImportAssets = [new Promise(resolve => (answer = resolve)), { success: true, results: [] }]
+  const slow = page.enableLivePreset(concert)
+  await pass(100)
+  const other = new LivePresetsPage(() => ({ view: page.view, fitting: page.fitting }), host.cp)
+  const quick = other.enableLivePreset(beach)
+  await pass(1000)
+  answer({ success: true, results: [] })
+  await pass(1000)
+  expect([await slow, ...marks()]).toEqual([false, '', 'running'])
+  await pass(5000)
+  expect(await quick).toBe(true)
+  other.destroy()
+})
+
+test('to stop ends the show at once, also one that is still being prepared', async () => {
+  const use = page.enableLivePreset(concert)
+  await pass(1000)
+  await page.deactivateLivePreset()
+  expect([await use, ...marks()]).toEqual([false, '', ''])
+  expect(bridge.calls.at(-1)).toEqual([
+    'cpModelStyleLayerSync',
+    { layer: 'preset', snapshot: { groups: [], forceApply: true } },
+  ])
+
+  host.watch()
+  const early = page.enableLivePreset(concert)
+  await page.deactivateLivePreset()
+  await pass(10_000)
+  expect([await early, ...marks(), ...shown()]).toEqual([false, '', ''])
+})
+
+test("the user's own workflow takes the stage too", async () => {
+  const script = host.store.createScript('Mine')
+  host.store.updateScript(script.id, { steps: showOf('cup.png').workflow.steps as never })
+  const use = page.enableLivePreset(concert)
+  await pass(1000)
+  const own = host._runScript()
+  await pass(6000)
+  expect([await use, await own, ...marks()]).toEqual([false, true, '', ''])
+})
+
+test.each([
+  ['a package that cannot be read', () => fail('officialLivePresetWorkflow', 'gone'), 'info gone'],
+  ['a workflow without steps', () => answer('officialLivePresetWorkflow', { workflow: {} }), 'info workflowReadFailed'],
+  ['cameras that are not fitted', () => Object.assign(fitting, { needsCameras: true, answer: false }), ''],
+  ['a step that fails', () => host.answers.set('wave', { success: false, error: 'no model' }), ''],
+])('the preset before stays in use after %s, or nothing does, and the next click works', async (what, spoil, told) => {
+  const play = async (preset: typeof concert) => {
+    const use = page.enableLivePreset(preset)
+    await pass(10_000)
+    return use
+  }
+  await play(concert)
+  spoil()
+  const played = await play(beach)
+  if (what !== 'a step that fails') expect([played, ...marks()]).toEqual([false, 'active', ''])
+  if (told) expect(bridge.journal).toContain(told)
+  host.answers.clear()
+  fitting.needsCameras = false
+  bridge.answers.officialLivePresetWorkflow = showOf('umbrella.png')
+  expect([await play(beach), ...marks()]).toEqual([true, '', 'active'])
+})
+
+function fail(request: string, error: string): void {
+  bridge.answers[request] = { success: false, error }
+}
+
+function answer(request: string, members: object): void {
+  bridge.answers[request] = { success: true, ...members }
+}

@@ -1,0 +1,83 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { ModelCatalogEntry } from '../../../bridge/models.ts'
+import { configService } from '../../services/config-service.ts'
+import { i18n } from '../../services/i18n.ts'
+
+const { bridge, modelEntry } = await vi.hoisted(() => import('../models/fake-bridge.ts'))
+const page = vi.hoisted(() => ({
+  models: [] as ModelCatalogEntry[],
+  launchResult: undefined as unknown,
+  journal: [] as string[],
+}))
+
+vi.mock('../models/models-page.ts', () => ({
+  modelsPage: {
+    get models() {
+      return page.models
+    },
+    showProgress: () => page.journal.push('progress'),
+    hideProgress: () => page.journal.push('done'),
+    launchModel: async (path: string) => {
+      page.journal.push(`launch ${path}`)
+      return page.launchResult
+    },
+  },
+}))
+vi.mock('../../utils/toast.ts', () => ({ showSuccess: (text: string) => page.journal.push(text) }))
+
+const { enableRuntimeAndLaunchModel, setRuntimeAutostart } = await import('./runtime-autostart.ts')
+const { pickLightModeLaunchModel } = await import('./launcher-models.ts')
+
+const [mochi, yuzu] = ['Mochi', 'Yuzu'].map(name => modelEntry(name, { source_type: 'encrypted' })) as [
+  ModelCatalogEntry,
+  ModelCatalogEntry,
+]
+
+beforeEach(() => {
+  bridge.reset({ setRuntimeAutostart: { success: true, enabled: true } })
+  vi.spyOn(i18n, 't').mockImplementation(key => key)
+  configService.setVtsPath('D:\\VTS')
+  configService.setRuntimeAutostartEnabled(false)
+  configService.setRuntimeAutostartReminderDismissed(false)
+  page.models = [mochi, yuzu]
+  page.journal = []
+})
+
+test('without a folder nothing is asked of Windows, and a refusal changes no setting', async () => {
+  configService.setVtsPath('')
+  await expect(setRuntimeAutostart(true)).rejects.toThrow('globalOnboarding.vtsPathRequired')
+  expect(bridge.calls).toEqual([])
+
+  configService.setVtsPath('D:\\VTS')
+  bridge.answers.setRuntimeAutostart = { success: false, error: 'denied' }
+  await expect(enableRuntimeAndLaunchModel()).rejects.toThrow('denied')
+  expect(page.journal).toEqual(['progress', 'done'])
+  expect(configService.isRuntimeAutostartEnabled()).toBe(false)
+  expect(configService.isRuntimeAutostartReminderDismissed()).toBe(false)
+})
+
+test.each([
+  ['a model that came on stage', { success: true }, true],
+  ['one that did not', { success: false }, false],
+  ['a launch that ended before it began', undefined, false],
+])('Light Mode tells the truth about %s', async (_case, result, launched) => {
+  page.launchResult = result
+  expect(await enableRuntimeAndLaunchModel()).toEqual({ success: true, launched, model: mochi })
+  expect(page.journal).toEqual(['progress', `launch ${mochi.path}`, 'done'])
+  expect(configService.isRuntimeAutostartEnabled()).toBe(true)
+  expect(configService.isRuntimeAutostartReminderDismissed()).toBe(true)
+})
+
+test('without encrypted models there is nothing to launch', async () => {
+  page.models = [modelEntry('Inky')]
+  expect(await enableRuntimeAndLaunchModel()).toEqual({ success: true, launched: false })
+  expect(page.journal).toEqual(['progress', 'done', 'globalOnboarding.runtimeEnabledHint'])
+})
+
+test('the model that was used last is launched, by any of its names', () => {
+  const pick = (...recent: string[]) => pickLightModeLaunchModel([mochi, { ...yuzu, product_name: '柚子园丁' }], recent)
+  expect(pick()).toBe(mochi)
+  expect(pick('gone', ' 柚子园丁 ', 'Mochi')?.name).toBe('Yuzu')
+  expect(pick(yuzu.path.toUpperCase())?.name).toBe('Yuzu')
+  expect(pickLightModeLaunchModel([{ ...mochi, path: '' }], [])).toBeUndefined()
+})

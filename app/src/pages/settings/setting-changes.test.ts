@@ -1,0 +1,91 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { configService } from '../../services/config-service.ts'
+import { i18n } from '../../services/i18n.ts'
+
+const { bridge } = await vi.hoisted(() => import('../models/fake-bridge.ts'))
+const startup = vi.hoisted(() => ({ renew: vi.fn(async () => {}) }))
+
+vi.mock('../onboarding/global-model-onboarding.ts', () => ({
+  globalModelOnboarding: { setRuntimeAutostart: startup.renew },
+}))
+vi.mock('../../utils/toast.ts', () => ({
+  showWarning: (text: string) => bridge.journal.push(`warning ${text}`),
+  showError: (text: string) => bridge.journal.push(`error ${text}`),
+}))
+
+const { changeVirtualDrive, followMainProcess } = await import('./virtual-drive-setting.ts')
+const { setPlainTextureFiles } = await import('./setting-changes.ts')
+const { wholeNumber } = await import('./advanced-settings.ts')
+
+beforeEach(() => {
+  bridge.reset()
+  startup.renew.mockReset()
+  vi.spyOn(i18n, 't').mockImplementation(key => key)
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  configService.setVirtualDrive('O')
+  configService.setRuntimeAutostartEnabled(true)
+})
+
+test.each<[string, unknown, string, string[]]>([
+  ['is free', { success: true, mount: 'P' }, 'P', []],
+  [
+    'cannot be used while models are shown through the old one',
+    { success: false, code: 'VIRTUAL_DRIVE_RUNTIME_ACTIVE' },
+    'O',
+    ['error settings.virtualDriveRuntimeActive'],
+  ],
+  [
+    'could not be stored',
+    { success: false, code: 'VIRTUAL_DRIVE_SAVE_FAILED' },
+    'O',
+    ['error settings.virtualDriveChangeFailed'],
+  ],
+  ['meets no answer', new Error('gone'), 'O', ['error settings.virtualDriveChangeFailed']],
+])('a new drive letter that %s', async (_case, answer, letter, told) => {
+  bridge.answers.setVirtualDrive = answer
+  await changeVirtualDrive('P')
+  expect(configService.getVirtualDrive()).toBe(letter)
+  expect(bridge.journal).toEqual(['setVirtualDrive', ...told])
+  expect(startup.renew).toHaveBeenCalledTimes(letter === 'P' ? 1 : 0)
+})
+
+test('the letter stays changed when Windows keeps the old one, and the user hears of it', async () => {
+  bridge.answers.setVirtualDrive = { success: true, mount: 'P' }
+  startup.renew.mockRejectedValue(new Error('denied'))
+  await changeVirtualDrive('P')
+  expect(configService.getVirtualDrive()).toBe('P')
+  expect(bridge.journal).toEqual(['setVirtualDrive', 'warning settings.virtualDriveAutostartRefreshFailed'])
+})
+
+test.each([
+  [{ success: true, mount: 'm:' }, 'M'],
+  [{ success: false, mount: 'M' }, 'O'],
+  [{ success: true, mount: '' }, 'O'],
+  [new Error('gone'), 'O'],
+])('the main process says %j', async (answer, letter) => {
+  bridge.answers.getVirtualDrive = answer
+  await followMainProcess()
+  expect(configService.getVirtualDrive()).toBe(letter)
+})
+
+test('Windows starts the runtime with the new settings, if it starts it at all', async () => {
+  await setPlainTextureFiles(false)
+  configService.setRuntimeAutostartEnabled(false)
+  await setPlainTextureFiles(true)
+  expect(bridge.calls).toEqual([
+    ['setPlainTextureFiles', false],
+    ['setPlainTextureFiles', true],
+  ])
+  expect(startup.renew).toHaveBeenCalledTimes(1)
+})
+
+test.each([
+  ['12', 12],
+  ['-4', -4],
+  ['7.9', 7],
+  ['0', 8],
+  ['', 8],
+  ['x', 8],
+])('the number %j is taken as %i', (typed, expected) => {
+  expect(wholeNumber(typed, 8)).toBe(expected)
+})

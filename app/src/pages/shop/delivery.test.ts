@@ -1,0 +1,178 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { configService } from '../../services/config-service.ts'
+import { Delivery } from './delivery.ts'
+import type { DeliveryStage } from './delivery-view.ts'
+import { syncRemotePurchases } from './purchase-records.ts'
+
+const { bridge } = await vi.hoisted(() => import('../models/fake-bridge.ts'))
+
+/** The windows that were opened, each with what it has shown. */
+const windows = vi.hoisted(() => [] as FakeWindow[])
+interface FakeWindow {
+  readonly stages: DeliveryStage[]
+  isOpen: boolean
+  close(): void
+}
+
+vi.mock('./delivery-window.ts', () => ({
+  DeliveryWindow: class {
+    readonly stages: DeliveryStage[]
+    readonly #delivery: { readonly stage: DeliveryStage; readonly goTo: (page: string) => void }
+    readonly #closed = Promise.withResolvers<void>()
+    isOpen = true
+    constructor(delivery: { readonly stage: DeliveryStage; readonly goTo: (page: string) => void }) {
+      this.#delivery = delivery
+      this.stages = [delivery.stage]
+      windows.push(this)
+    }
+    get isDownloading() {
+      return this.stages.at(-1)?.kind === 'download'
+    }
+    open() {
+      return this.#closed.promise
+    }
+    show(stage: DeliveryStage) {
+      this.stages.push(stage)
+    }
+    close() {
+      this.isOpen = false
+      this.#closed.resolve()
+    }
+    leaveFor(page: string) {
+      this.close()
+      this.#delivery.goTo(page)
+    }
+  },
+}))
+vi.mock('../../utils/toast.ts', () => ({
+  showSuccess: (text: string) => bridge.journal.push(`success ${text}`),
+  showWarning: (text: string) => bridge.journal.push(`warning ${text}`),
+  showError: (text: string) => bridge.journal.push(`error ${text}`),
+}))
+
+const product = { product_id: 212, product_name: '云朵绵羊' }
+const payment = { payment_method: 'alipay', pay_url: 'https://pay.example/1', session_token: 'S' }
+const pending = { success: true, status: 'pending' }
+const paid = { success: true, status: 'paid', result: { order_id: 'A1' } }
+
+let delivery: Delivery
+const findPurchases = vi.fn(async () => {})
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  for (const method of ['log', 'warn'] as const) vi.spyOn(console, method).mockImplementation(() => {})
+  windows.length = 0
+  findPurchases.mockClear()
+  bridge.reset({ shopCheckPayment: paid, shopDownloadModel: { success: true } })
+  vi.stubGlobal('app', { switchPage: async (page: string) => bridge.journal.push(`page ${page}`) })
+  vi.stubGlobal('modelsPage', { refreshModels: async () => bridge.journal.push('refresh models') })
+  delivery = new Delivery(findPurchases)
+  bridge.journal = []
+  return () => vi.useRealTimers()
+})
+
+const stages = (window = windows.at(-1)) => window?.stages.map(stage => ('status' in stage ? stage.status : stage.kind))
+const checks = () => bridge.calls.filter(([name]) => name === 'shopCheckPayment').length
+
+test('what is paid for is remembered, downloaded and shown among the models', async () => {
+  bridge.answers.shopCheckPayment = [pending, { success: false, status: 'error' }, new Error('offline'), paid]
+  void delivery.showPaymentModal(payment, product, false)
+  await vi.advanceTimersByTimeAsync(4999)
+  expect(checks()).toBe(0)
+  await vi.advanceTimersByTimeAsync(15_001)
+  expect(stages()).toEqual(['pending', 'success'])
+  await vi.advanceTimersByTimeAsync(1500)
+  expect(stages()).toEqual(['pending', 'success', 'download', 'delivered'])
+  expect(configService.getPurchasedProduct(212)).toMatchObject({ order_id: 'A1', isDouyin: false })
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(bridge.journal.slice(-3)).toEqual(['shopDownloadModel', 'refresh models', 'page models'])
+})
+
+test('a payment that never comes ends after 180 checks; a slow one is not asked for twice at a time', async () => {
+  bridge.answers.shopCheckPayment = [new Promise(resolve => setTimeout(resolve, 34_000, pending)), pending]
+  void delivery.showPaymentModal(payment, product, false)
+  await vi.advanceTimersByTimeAsync(33_000)
+  expect(checks()).toBe(1)
+  await vi.advanceTimersByTimeAsync(20 * 60_000)
+  expect(checks()).toBe(180)
+  expect(stages()).toEqual(['pending', 'expired'])
+})
+
+test('whoever leaves before the payment is seen finds the model in the shop', async () => {
+  const late = Promise.withResolvers()
+  bridge.answers.shopCheckPayment = late.promise
+  void delivery.showPaymentModal(payment, product, false)
+  await vi.advanceTimersByTimeAsync(5000)
+  windows[0]?.close()
+  late.resolve(paid)
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(findPurchases).toHaveBeenCalledOnce()
+  expect([checks(), stages()]).toEqual([1, ['pending']])
+})
+
+test('a payment without a credential looks for the purchase at once', async () => {
+  bridge.answers.shopCheckPayment = { success: true, status: 'paid' }
+  void delivery.showPaymentModal(payment, product, false)
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(stages()).toEqual(['pending', 'success', 'failed'])
+  expect(findPurchases).toHaveBeenCalledOnce()
+  expect(bridge.journal).not.toContain('shopDownloadModel')
+})
+
+test('a download goes on without its window, refuses another one, and says how it ended', async () => {
+  const download = Promise.withResolvers()
+  bridge.answers.shopDownloadModel = download.promise
+  void delivery.showPaymentModal(payment, product, true)
+  await vi.advanceTimersByTimeAsync(5000)
+  windows[0]?.close()
+  await vi.advanceTimersByTimeAsync(1500)
+  expect(delivery.isDownloading).toBe(true)
+  await delivery.redownloadProduct({ product_id: 236 }, { order_id: 'B', purchasedAt: '' })
+  expect(bridge.journal.at(-1)).toBe('warning 已有模型正在下载，请等待完成后再试')
+  expect(windows).toHaveLength(1)
+  download.resolve({ success: false, error: 'DOWNLOAD_BROKEN:连接中断' })
+  await vi.advanceTimersByTimeAsync(0)
+  expect(bridge.journal.at(-1)).toBe('error 云朵绵羊 下载失败：连接中断。您可以在商城中重新下载')
+  expect([delivery.isDownloading, findPurchases.mock.calls]).toEqual([false, []])
+})
+
+test('a repeated download shows its own progress, and its failure is no end', async () => {
+  bridge.answers.shopDownloadModel = [
+    { success: false, error: '' },
+    { success: true, download_type: 'external_link' },
+  ]
+  const record = { order_id: 'A1', product_name: '旧名', isDouyin: true, purchasedAt: '' }
+  await delivery.redownloadProduct(product, record)
+  expect(bridge.calls.at(-1)?.[1]).toEqual({
+    productId: 212,
+    characterName: '云朵绵羊',
+    orderId: 'A1',
+    productName: '旧名',
+    isDouyin: true,
+  })
+  expect(windows[0]?.stages.at(-1)).toEqual({ kind: 'failed', reason: '下载失败' })
+  await delivery.redownloadProduct(product, record)
+  expect(stages()).toEqual(['download', 'download', 'cloud-disk'])
+})
+
+test('a sync keeps what only the payment knew', async () => {
+  configService.savePurchasedProduct(212, { order_id: 'A1', isDouyin: true })
+  const purchase = { product_id: 212, out_trade_no: 'T1', product_name: '云朵绵羊' }
+  bridge.answers.shopGetPurchases = [
+    { success: true, purchases: [purchase, { product_name: '?' }] },
+    { success: true, purchases: [{ ...purchase, product_id: 236 }] },
+    { success: false, purchases: [] },
+  ]
+  expect([await syncRemotePurchases(), await syncRemotePurchases(), await syncRemotePurchases()]).toEqual([
+    false,
+    true,
+    false,
+  ])
+  expect(configService.getPurchasedProduct(212)).toMatchObject({
+    order_id: 'T1',
+    character_name: '云朵绵羊',
+    remoteSynced: true,
+    isDouyin: true,
+  })
+  expect(configService.getPurchasedProduct(236)).not.toHaveProperty('isDouyin')
+})

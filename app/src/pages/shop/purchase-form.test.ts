@@ -1,0 +1,136 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { ShopProduct } from '../../../../shared/shop.ts'
+import { type PurchaseDraft, PurchaseForm } from './purchase-form.ts'
+
+const { bridge } = await vi.hoisted(() => import('../models/fake-bridge.ts'))
+vi.mock('../../utils/toast.ts', () => ({
+  showWarning: (text: string) => bridge.journal.push(`warning ${text}`),
+  showError: (text: string) => bridge.journal.push(`error ${text}`),
+}))
+
+const mail = 'xiaoman@stream.example'
+const sent = { success: true, captcha_id: 'C1' }
+const ordered = { success: true, payment_info: { payment_method: 'alipay', session_token: 'S' } }
+const answers = { shopSendEmailCode: sent, shopVerifyEmailCode: { success: true }, shopInitPayment: ordered }
+
+let form: PurchaseForm
+let isOpen: boolean
+
+beforeEach(() => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  bridge.reset(answers)
+  openForm()
+})
+
+function openForm(product: Partial<ShopProduct> = {}): void {
+  isOpen = true
+  form = new PurchaseForm(
+    { product_id: 7, ...product },
+    {
+      isOpen: () => isOpen,
+      redraw: () => {},
+      focus: field => bridge.journal.push(`focus ${field}`),
+      pay: (payment, withLetter) => bridge.journal.push(`pay ${payment.session_token} ${withLetter}`),
+    },
+  )
+}
+
+async function confirm(typed: Partial<PurchaseDraft> = {}): Promise<readonly string[]> {
+  for (const [member, text] of Object.entries(typed)) form.edit(member as keyof PurchaseDraft, text)
+  bridge.journal = []
+  await form.confirmPurchase()
+  return bridge.journal
+}
+
+test('one button leads from the address to the payment', async () => {
+  expect(await confirm()).toEqual(['focus input-email', 'warning 请填写邮箱地址'])
+  expect(await confirm({ email: 'xiaoman@stream' })).toEqual(['focus input-email', 'warning 请输入正确的邮箱地址'])
+  expect(await confirm({ email: ` ${mail} ` })).toEqual(['shopSendEmailCode', 'focus input-email-code'])
+  expect(await confirm()).toEqual(['focus input-email-code', 'warning 请输入邮箱验证码'])
+  expect(await confirm({ emailCode: ' 482913 ' })).toEqual(['shopVerifyEmailCode', 'shopInitPayment', 'pay S false'])
+  expect(bridge.calls).toEqual([
+    ['shopSendEmailCode', mail, 'zh-CN'],
+    ['shopVerifyEmailCode', 'C1', '482913'],
+    [
+      'shopInitPayment',
+      expect.objectContaining({ productId: 7, platform: 'other', userEmail: mail, streamerName: '' }),
+    ],
+  ])
+})
+
+test('an expired code and a refused order lead back to the same button', async () => {
+  const refused = (error: string) => ({ success: false, error })
+  bridge.answers = {
+    shopSendEmailCode: [refused('服务器暂时出错'), sent, { success: true, captcha_id: 'C2' }],
+    shopVerifyEmailCode: [refused('验证码已过期，请重新发送'), { success: true }],
+    shopInitPayment: [refused('您已购买过该商品'), new Error('gone'), ordered],
+  }
+  expect(await confirm({ email: mail })).toContain('error 服务器暂时出错')
+  await confirm()
+  expect(await confirm({ emailCode: 'OLD' })).toContain('warning 验证码已过期，请重新发送')
+  await form.sendPurchaseEmailCode()
+  expect(form.draft.emailCode).toBe('')
+  expect(await confirm({ emailCode: 'NEW' })).toContain('error 您已购买过该商品')
+  expect(form.emailStatus).toEqual({ text: '邮箱已验证。', kind: 'ok' })
+  expect(await confirm()).toEqual(['shopInitPayment', 'error 创建订单失败: gone'])
+  expect(await confirm()).toEqual(['shopInitPayment', 'pay S false'])
+})
+
+test('a code proves only the address it went to', async () => {
+  await confirm({ email: mail })
+  form.edit('email', `other-${mail}`)
+  expect(form.emailStatus.text).toBe('邮箱已修改，请重新发送并验证验证码。')
+  expect(await form.verifyPurchaseEmailCode()).toBe(false)
+  expect(await confirm()).toEqual(['shopSendEmailCode', 'focus input-email-code'])
+
+  const answer = Promise.withResolvers()
+  bridge.answers.shopSendEmailCode = answer.promise
+  const sending = form.sendPurchaseEmailCode()
+  await vi.waitFor(() => expect(form.isSendingCode).toBe(true))
+  form.edit('email', mail)
+  answer.resolve(sent)
+  expect(await sending).toBe(false)
+  expect(form.isCodeSent).toBe(false)
+})
+
+test('two impatient clicks make one order', async () => {
+  await confirm({ email: mail })
+  form.edit('emailCode', '482913')
+  bridge.journal = []
+  const besideTheCode = async () => {
+    if (await form.verifyPurchaseEmailCode()) await form.confirmPurchase()
+  }
+  await Promise.all([besideTheCode(), form.confirmPurchase(), form.confirmPurchase()])
+  expect(bridge.journal).toEqual(['shopVerifyEmailCode', 'shopInitPayment', 'pay S false'])
+})
+
+test.each<[PurchaseDraft['platform'], Partial<ShopProduct>, string, string]>([
+  ['抖音', {}, '请填写主播名称和主播抖音ID', '请填写主播名称和主播抖音ID'],
+  ['TT语音', {}, '请填写主播名称', '请填写邮箱地址'],
+  ['other', { authorization_price_mode: 'unified' }, '请填写主播名称', '请填写邮箱地址'],
+])('a letter for %s wants its details', async (platform, product, withoutName, withoutId) => {
+  openForm(product)
+  expect(await confirm({ platform })).toEqual(['focus input-streamer-name', `warning ${withoutName}`])
+  expect(await confirm({ streamerName: '星野小满' })).toContain(`warning ${withoutId}`)
+})
+
+test('an ID that is nobody’s stops the order, and so does a closed form', async () => {
+  const blocking = { success: true, valid: false, blocking: true, message: '查无此人' }
+  bridge.answers = { ...answers, verifyDouyinStreamerId: [blocking, { success: true, valid: true, blocking: false }] }
+  const details = { platform: '抖音', streamerName: ' 星野小满 ', streamerId: '1', email: mail } as const
+  expect(await confirm(details)).toEqual([
+    'verifyDouyinStreamerId',
+    'focus input-streamer-id',
+    'warning 主播ID 校验未通过：查无此人',
+  ])
+  const left = confirm({ streamerId: '88421706' })
+  isOpen = false
+  expect(await left).toEqual(['verifyDouyinStreamerId'])
+  isOpen = true
+  await confirm()
+  expect(await confirm({ emailCode: '1' })).toContain('pay S true')
+  expect(bridge.calls.at(-1)?.[1]).toMatchObject({ streamerName: '星野小满', streamerId: '88421706', platform: '抖音' })
+
+  await confirm({ platform: 'other' })
+  expect(bridge.calls.at(-1)?.[1]).toMatchObject({ streamerName: '', streamerId: '', platform: 'other' })
+})
