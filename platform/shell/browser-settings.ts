@@ -14,7 +14,7 @@ export function browserFlags(folder: string): string[] {
     ...quietFlags,
     ...noGpuFlags,
     ...forgetfulFlags,
-    ...awakeFlags,
+    ...(process.env.NOAWAKE ? [] : awakeFlags),
     `--disable-features=${unwantedFeatures.join(',')}`,
     `--disk-cache-size=${64 * 1024 * 1024}`,
     '--site-per-process',

@@ -13,7 +13,7 @@ export function linuxPart(window: WindowHandle, owner: WindowHandle): WindowPart
   return {
     setVisible(visible) {
       if (visible) calls.XMapWindow(display, window)
-      else calls.XUnmapWindow(display, window)
+      else calls.XIconifyWindow(display, window, calls.XDefaultScreen(display))
       calls.XFlush(display)
     },
     setShape(areas, width) {
@@ -43,7 +43,8 @@ function declareCalls() {
     ),
     XSetTransientForHint: x11.func('int XSetTransientForHint(void *display, ulong window, ulong owner)'),
     XMapWindow: x11.func('int XMapWindow(void *display, ulong window)'),
-    XUnmapWindow: x11.func('int XUnmapWindow(void *display, ulong window)'),
+    XIconifyWindow: x11.func('int XIconifyWindow(void *display, ulong window, int screen)'),
+    XDefaultScreen: x11.func('int XDefaultScreen(void *display)'),
     XGetGeometry: x11.func(
       'int XGetGeometry(void *display, ulong window, _Out_ ulong *root, _Out_ int *x, _Out_ int *y, _Out_ uint *width, _Out_ uint *height, _Out_ uint *border, _Out_ uint *depth)',
     ),

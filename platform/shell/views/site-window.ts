@@ -11,7 +11,7 @@ export class SiteWindow {
   readonly #part: Promise<WindowPart | null>
   /** Measured once: edge and title bar stay as they are, and a page that hangs could not tell them. */
   readonly #frame: Promise<WindowFrame>
-  #reshaping: NodeJS.Timeout | undefined
+  #fitting: NodeJS.Timeout | undefined
 
   constructor(browser: Browser, launcher: Browser, log: (text: string) => void) {
     this.#browser = browser
@@ -32,20 +32,23 @@ export class SiteWindow {
       width: page.width + 2 * frame.edge,
       height: page.height + frame.top + frame.edge,
     }
-    await setBounds(this.#browser, whole)
     const within = (area: Rectangle) => ({ ...area, left: area.left - whole.left, top: area.top - whole.top })
     const covers = place.covers.map(cover => within(onScreen(cover, launcher)))
     const areas = visibleAreas(within(page), Math.round(place.radius * launcher.zoom), covers)
+    const fit = async () => {
+      await setBounds(this.#browser, whole)
+      part.setShape(areas, whole.width)
+    }
     part.setVisible(true)
-    part.setShape(areas, whole.width)
-    clearTimeout(this.#reshaping)
-    // the browser drops the shape once it has heard of a new size
-    this.#reshaping = setTimeout(() => part.setShape(areas, whole.width), 300)
+    clearTimeout(this.#fitting)
+    // While a window appears, the browser may refuse a place, and it drops the shape when it hears of a new size.
+    this.#fitting = setTimeout(() => fit().catch(() => {}), 300)
+    await fit().catch(() => {})
   }
 
   /** The site runs on, as on a page that lies behind another window. */
   async hide(): Promise<void> {
-    clearTimeout(this.#reshaping)
+    clearTimeout(this.#fitting)
     const part = await this.#part
     part?.setVisible(false)
   }

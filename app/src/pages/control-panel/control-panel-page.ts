@@ -2,6 +2,7 @@ import type { UnknownRecord } from '../../../../shared/records.ts'
 import type { FlatResult } from '../../services/api-service.ts'
 import { getCardSizePresets } from './frame/view-settings.ts'
 import type {
+  BundleImport,
   CardSize,
   CardSizePresets,
   ContextRefreshOptions,
@@ -16,6 +17,8 @@ import type {
 } from './panel.ts'
 import { PanelParts } from './panel-parts.ts'
 import type { ModelConfigApplyOptions, ModelConfigApplyResult, ModelConfigReloadStatus } from './reload-status.ts'
+import { exportPanel } from './share/panel/export-panel.ts'
+import { importPanel } from './share/panel/import-panel.ts'
 import type { CPTabBase } from './tab-base.ts'
 import { tabDefinitions } from './tabs.ts'
 import './workflow/page-names.ts'
@@ -143,6 +146,16 @@ export class ControlPanelPage implements Panel {
 
   isInteractionLocked(): boolean {
     return this.#parts.lock.isInteractionLocked()
+  }
+
+  // The whole panel in a file
+
+  exportControlPanelShare(): Promise<void> {
+    return exportPanel(this)
+  }
+
+  importControlPanelShare(options?: BundleImport): Promise<void> {
+    return importPanel(this, options)
   }
 
   // The user's taste

@@ -68,6 +68,13 @@ export interface ModelWaitOptions {
   readonly reason?: string
 }
 
+export interface BundleImport {
+  /** Opened in place of one that the user chooses. */
+  readonly bundlePath?: string
+  /** Only tells that a bundle belongs elsewhere, without offering to bring it there. */
+  readonly skipMismatchRedirect?: boolean
+}
+
 export interface InteractionLock {
   readonly reason?: string
   readonly message?: string
@@ -117,6 +124,10 @@ export interface Panel {
   lockInteractions(lock?: InteractionLock): string
   clearInteractionLock(token?: string): void
   isInteractionLocked(): boolean
+
+  /** Everything that the user has set up, in one file. */
+  exportControlPanelShare(): Promise<void>
+  importControlPanelShare(options?: BundleImport): Promise<void>
 
   /** Stores what was changed in `settings` itself. */
   saveSettings(): void

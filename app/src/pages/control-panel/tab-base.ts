@@ -2,16 +2,24 @@ import type { UnknownRecord } from '../../../../shared/records.ts'
 import type { ImportedShare } from '../../../bridge/control-panel.ts'
 import { i18n, type TextParameters } from '../../services/i18n.ts'
 import type { CPFolderStore } from './folder-store.ts'
-import type { Panel, TabId } from './panel.ts'
+import type { BundleImport, Panel, TabId } from './panel.ts'
 import type { ModelConfigReloadStatus } from './reload-status.ts'
 import type { TabResource, WorkflowExecutionStrategy } from './resource.ts'
+import { applyResourceConfigs } from './share/apply-configs.ts'
+import { assetOf, type BundleAsset, placesIn } from './share/bundle-assets.ts'
+import { withFolderMembers } from './share/folder-members.ts'
+import type { Names } from './share/names-here.ts'
+import { type ResourceConfig, resourceConfigOf } from './share/resource-configs.ts'
+import { askForResources, type ChosenResources, exportTab } from './share/tab-export.ts'
+import { applyTabShare, importTab, withoutFiles } from './share/tab-import.ts'
 
 export interface ClickMeta {
   readonly doubleClick?: boolean
 }
 
-interface TabFolders {
-  readonly folderStore: CPFolderStore
+export interface TabFolders {
+  /** Null for a tab without folders. */
+  readonly folderStore: CPFolderStore | null
   readonly folderKey: string
 }
 
@@ -20,9 +28,9 @@ export interface TabShareExport extends TabFolders {
   readonly advanced?: boolean
 }
 
-export interface TabShareImport extends TabFolders {
+export interface TabShareImport extends TabFolders, BundleImport {
   /** Called once everything is in its place, with the assets that came along. */
-  readonly afterImport?: (manifest: UnknownRecord, share: ImportedShare) => unknown
+  readonly afterImport: (manifest: UnknownRecord, share: ImportedShare) => unknown
 }
 
 /**
@@ -75,9 +83,43 @@ export abstract class CPTabBase {
     return null
   }
 
-  /** Writes the tab's cards into a file for others, or takes such a file in. Absent while the program has none. */
-  exportTabShare?(tabId: TabId, options: TabShareExport): Promise<void>
-  importTabShare?(tabId: TabId, options: TabShareImport): Promise<void>
+  // Files with the tab's cards for others
+
+  /** Where they are filed, and what follows when others' come in. */
+  _shareOptions(): TabShareImport {
+    return { folderStore: null, folderKey: '__global__', afterImport: () => this.cp._renderActiveTab() }
+  }
+  exportTabShare(tabId: TabId, options: TabShareExport): Promise<void> {
+    return exportTab(this, tabId, options)
+  }
+  importTabShare(tabId: TabId, options: TabShareImport): Promise<void> {
+    return importTab(this, tabId, options)
+  }
+  /** Null when the manifest belongs to another tab, else the ids that its folders have here, where they differ. */
+  _applyImportedTabShare(
+    tabId: TabId,
+    manifest: UnknownRecord,
+    options: TabShareImport,
+    share: ImportedShare = withoutFiles(manifest),
+  ): Promise<Names | null> {
+    return applyTabShare(this, tabId, manifest, options, share)
+  }
+  /** For bundles and packages of every kind. */
+  _applyImportedResourceConfigs(tabId: string, configs: readonly unknown[] = []): Promise<void> {
+    return applyResourceConfigs(this.cp, tabId, configs)
+  }
+  _showShareSelectionDialog(_tabId: string, resources: readonly TabResource[]): Promise<ChosenResources | null> {
+    return askForResources(resources)
+  }
+  _expandShareResources(resources: readonly TabResource[]): readonly TabResource[] {
+    return withFolderMembers(resources, ({ id }) => this.getWorkflowFolderResources(id))
+  }
+  _assetFromShareResource(tabId: string, resource: TabResource): BundleAsset | null {
+    return assetOf(tabId, resource, placesIn(this.cp))
+  }
+  _resourceConfigFromShareResource(tabId: string, resource: TabResource): ResourceConfig | null {
+    return resourceConfigOf(this.cp, tabId, resource)
+  }
 
   /** True when the tab has dealt with the event. */
   handleClick?(event: MouseEvent, meta?: ClickMeta): boolean

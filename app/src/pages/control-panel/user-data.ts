@@ -72,10 +72,7 @@ export const cpUserData = {
 
   /** Adds what the tab does not have yet. Its own entries, folders and order stay as they are. */
   importTab(tabId: string, configuration: unknown): void {
-    if (!isRecord(configuration) || configuration.type !== 'tab_config' || configuration.tabId !== tabId) {
-      throw new Error('配置格式不匹配')
-    }
-    const data = isRecord(configuration.data) ? configuration.data : {}
+    const data = dataOf(tabId, configuration)
     const tab = cpStateStore.getTab(tabId)
     if (!Array.isArray(tab.folders)) tab.folders = []
     if (!Array.isArray(tab.sortOrder)) tab.sortOrder = []
@@ -86,6 +83,14 @@ export const cpUserData = {
     }
     cpStateStore.saveTabs()
   },
+}
+
+/** Fails for the configuration of another tab. */
+export function dataOf(tabId: string, configuration: unknown): UnknownRecord {
+  if (!isRecord(configuration) || configuration.type !== 'tab_config' || configuration.tabId !== tabId) {
+    throw new Error('配置格式不匹配')
+  }
+  return isRecord(configuration.data) ? configuration.data : {}
 }
 
 /** The same order, with what comes with VTube Studio at the end. */

@@ -169,3 +169,5 @@ export class LivePresetsPage {
     return this.catalogue.storageInfo
   }
 }
+
+Object.assign(globalThis, { LivePresetsPage })

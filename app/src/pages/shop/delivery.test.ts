@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import { apiService } from '../../services/api-service.ts'
 import { configService } from '../../services/config-service.ts'
 import { Delivery } from './delivery.ts'
 import type { DeliveryStage } from './delivery-view.ts'
@@ -66,6 +67,7 @@ beforeEach(() => {
   bridge.reset({ shopCheckPayment: paid, shopDownloadModel: { success: true } })
   vi.stubGlobal('app', { switchPage: async (page: string) => bridge.journal.push(`page ${page}`) })
   vi.stubGlobal('modelsPage', { refreshModels: async () => bridge.journal.push('refresh models') })
+  vi.spyOn(apiService, 'onProgress')
   delivery = new Delivery(findPurchases)
   bridge.journal = []
   return () => vi.useRealTimers()
@@ -136,7 +138,7 @@ test('a download goes on without its window, refuses another one, and says how i
   expect([delivery.isDownloading, findPurchases.mock.calls]).toEqual([false, []])
 })
 
-test('a repeated download shows its own progress, and its failure is no end', async () => {
+test('a repeated download that fails is no end', async () => {
   bridge.answers.shopDownloadModel = [
     { success: false, error: '' },
     { success: true, download_type: 'external_link' },
@@ -153,6 +155,20 @@ test('a repeated download shows its own progress, and its failure is no end', as
   expect(windows[0]?.stages.at(-1)).toEqual({ kind: 'failed', reason: '下载失败' })
   await delivery.redownloadProduct(product, record)
   expect(stages()).toEqual(['download', 'download', 'cloud-disk'])
+})
+
+test('other downloads do not move the bar', async () => {
+  const [follow] = vi.mocked(apiService.onProgress).mock.lastCall ?? []
+  const tell = (scope: string, packageId: string, percent: number) =>
+    follow?.({ type: 'progress', scope, packageId, percent, downloaded: percent, total: 100 })
+  bridge.answers.shopDownloadModel = new Promise(() => {})
+  void delivery.redownloadProduct(product, { order_id: 'A1', purchasedAt: '' })
+  await vi.advanceTimersByTimeAsync(0)
+  tell('free_model', '212', 30)
+  tell('shop_model', '236', 40)
+  tell('shop_model', '212', 50)
+  const percents = windows[0]?.stages.map(stage => stage.kind === 'download' && stage.progress.percent)
+  expect(percents).toEqual([0, 0, 50])
 })
 
 test('a sync keeps what only the payment knew', async () => {

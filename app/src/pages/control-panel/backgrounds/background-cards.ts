@@ -85,5 +85,5 @@ export function playUnderPointer({ type, target, relatedTarget }: MouseEvent): v
 }
 
 function cardAt(target: EventTarget | null): HTMLElement | null {
-  return (target as Element | null)?.closest?.<HTMLElement>('.cp-bg-card') ?? null
+  return (target as Element | null)?.closest?.<HTMLElement>('.cp-bg-card, .live-preset-card') ?? null
 }

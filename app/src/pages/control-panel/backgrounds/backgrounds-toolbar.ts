@@ -8,7 +8,7 @@ import { windPill } from './wind/wind-pill.ts'
 export function backgroundsToolbar(tab: CPTabBase, wind: PhysicsWind, total: number): TemplateResult {
   return html`
     ${createFolderButton()}
-    ${shareButtons(tab, tab.t('cp.backgrounds.selectExportTitle'), tab.t('cp.backgrounds.importTitle'))}
+    ${shareButtons(tab.t('cp.backgrounds.selectExportTitle'), tab.t('cp.backgrounds.importTitle'))}
     ${toolbarButton({
       action: 'refresh-backgrounds',
       label: tab.t('cp.bgRefresh'),

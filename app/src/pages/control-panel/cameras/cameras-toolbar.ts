@@ -20,7 +20,7 @@ export function camerasToolbar(
       icon: ['plus', '➕'],
     })}
     ${createFolderButton()}
-    ${shareButtons(tab, tab.t('cp.cameras.selectExportTitle'), tab.t('cp.cameras.importTitle'))}
+    ${shareButtons(tab.t('cp.cameras.selectExportTitle'), tab.t('cp.cameras.importTitle'))}
     ${toolbarButton({
       action: 'get-position',
       label: tab.t('cp.cameras.getPosition'),

@@ -6,7 +6,7 @@ import type { CPFolderStore, Folder } from '../folder-store.ts'
 import type { Panel } from '../panel.ts'
 import type { TabResource } from '../resource.ts'
 import { CPCardShortcuts } from '../shortcuts/card-shortcuts.ts'
-import { type ClickMeta, CPTabBase } from '../tab-base.ts'
+import { type ClickMeta, CPTabBase, type TabShareImport } from '../tab-base.ts'
 import { cpUserData } from '../user-data.ts'
 import { arrange } from './arrangement.ts'
 import type { CardPlace } from './card.ts'
@@ -191,14 +191,12 @@ export abstract class CPCardTab<Card> extends CPTabBase {
 
   #clicks(): CardClicks {
     const { tabId } = this.kind
-    const folders = { folderStore: this._folderStore, folderKey: this.folderKey() }
-    const afterImport = (_manifest: object, share: ImportedShare) => this.afterShareImport(share)
     return {
       tab: {
         'create-folder': () => this.createFolder(),
         'close-folder': () => this.closeFolder(),
-        'export-share-select': () => this.exportTabShare?.(tabId, { ...folders, advanced: true }),
-        'import-share': () => this.importTabShare?.(tabId, { ...folders, afterImport }),
+        'export-share-select': () => this.exportTabShare(tabId, { ...this._shareOptions(), advanced: true }),
+        'import-share': () => this.importTabShare(tabId, this._shareOptions()),
         ...this.actions.tab,
       },
       card: { 'toggle-favorite': id => this.toggleFavorite(id), ...this.actions.card },
@@ -213,6 +211,11 @@ export abstract class CPCardTab<Card> extends CPTabBase {
       clickCard: (id, element) => this.clickCard(id, element),
       clickFolder: id => this.clickFolder(id),
     }
+  }
+
+  override _shareOptions(): TabShareImport {
+    const afterImport = (_manifest: object, share: ImportedShare) => this.afterShareImport(share)
+    return { folderStore: this._folderStore, folderKey: this.folderKey(), afterImport }
   }
 
   /** Somebody else's cards came in. */

@@ -15,7 +15,7 @@ export function expressionsToolbar(tab: CPTabBase): TemplateResult {
         title: tab.t('cp.expressions.newFolderTitle'),
         icon: ['folder-plus', '📁+'],
       })}
-      ${shareButtons(tab, tab.t('cp.expressions.exportSelectTitle'), tab.t('cp.expressions.importTitle'))}
+      ${shareButtons(tab.t('cp.expressions.exportSelectTitle'), tab.t('cp.expressions.importTitle'))}
       <span class="cp-toolbar-space"></span>
       <button class="btn btn-live" type="button" data-cp-action="deactivate-all" data-cp-interactive="1">
         ${icon('eye-off', '🚫')}${allOff}

@@ -15,6 +15,8 @@ export function bindRouting(parts: RoutedParts, panel: Panel): void {
     const shortcutButton = target.closest<HTMLElement>('[data-cp-action="configure-card-shortcut"]')
     if (lock.isInteractionLocked()) lock.announce()
     else if (shortcutButton) void CPCardShortcuts.configureFromButton(panel, shortcutButton)
+    else if (target.closest('[data-action="export-control-panel"]')) void panel.exportControlPanelShare()
+    else if (target.closest('[data-action="import-control-panel"]')) void panel.importControlPanelShare()
     else currentTab()?.handleClick?.(event)
   })
 

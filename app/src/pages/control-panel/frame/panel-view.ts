@@ -44,6 +44,7 @@ export function panelView(picture: PanelPicture): TemplateResult {
       <div class="cp-body ${sidebar.isCollapsed ? 'cp-sidebar-collapsed' : ''}" style="--cp-sidebar-width: ${sidebar.width}px">
         <nav class="cp-sidebar" id="cp-tabs" aria-label=${i18n.t('cp.enterBtn')}>
           ${sidebarToggle(sidebar.isCollapsed)}
+          ${shareActions()}
           ${picture.entries}
         </nav>
         <div class="cp-sidebar-resize" id="cp-sidebar-resize" role="separator" aria-orientation="vertical" tabindex="0"
@@ -99,6 +100,17 @@ function sidebarToggle(isCollapsed: boolean): TemplateResult {
   return html`
     <button class="cp-sidebar-toggle" type="button" data-cp-action="toggle-sidebar"
       title=${title} aria-label=${title} aria-expanded=${!isCollapsed}>${isCollapsed ? '☰' : '‹'}</button>
+  `
+}
+
+function shareActions(): TemplateResult {
+  return html`
+    <div class="cp-global-share-actions">
+      <button class="btn btn-ghost btn-sm" type="button" data-action="export-control-panel"
+        title=${i18n.t('cp.controlShare.exportTitle')}>${i18n.t('cp.exportAll')}</button>
+      <button class="btn btn-ghost btn-sm" type="button" data-action="import-control-panel"
+        title=${i18n.t('cp.controlShare.importTitle')}>${i18n.t('cp.importAll')}</button>
+    </div>
   `
 }
 

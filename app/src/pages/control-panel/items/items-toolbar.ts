@@ -11,7 +11,7 @@ export function itemsToolbar(tab: CPTabBase, { sceneCount, maxCount }: KnownItem
   const removeAll = tab.t('cp.unloadAllItems')
   return html`
     ${createFolderButton()}
-    ${shareButtons(tab, tab.t('cp.items.selectExportTitle'), tab.t('cp.items.importTitle'))}
+    ${shareButtons(tab.t('cp.items.selectExportTitle'), tab.t('cp.items.importTitle'))}
     ${toolbarButton({
       action: 'refresh-items',
       label: tab.t('cp.refreshItems'),

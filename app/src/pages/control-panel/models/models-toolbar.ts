@@ -6,7 +6,7 @@ import type { CPTabBase } from '../tab-base.ts'
 export function modelsToolbar(tab: CPTabBase, hiddenCount: number): TemplateResult {
   return html`
     ${createFolderButton()}
-    ${shareButtons(tab, tab.t('cp.models.selectExportTitle'), tab.t('cp.models.importTitle'))}
+    ${shareButtons(tab.t('cp.models.selectExportTitle'), tab.t('cp.models.importTitle'))}
     ${toolbarButton({
       action: 'refresh-models',
       label: tab.t('cp.refreshModels'),

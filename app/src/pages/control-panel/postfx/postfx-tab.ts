@@ -10,13 +10,13 @@ import { folderCard } from '../cards/folder-card.ts'
 import { folderTexts } from '../cards/folder-texts.ts'
 import type { ReadingOptions } from '../cards/list-reader.ts'
 import { failedList, loadingList } from '../cards/list-states.ts'
-import { showAliasDialog, showConfirmDialog } from '../dialogs.ts'
 import { CPFolderStore, type Folder } from '../folder-store.ts'
 import type { Panel } from '../panel.ts'
 import type { ModelConfigReloadStatus } from '../reload-status.ts'
 import type { TabResource, WorkflowExecutionStrategy } from '../resource.ts'
 import type { ClickMeta } from '../tab-base.ts'
 import { cpUserData } from '../user-data.ts'
+import { askForPresetName } from './editor/ask-for-preset-name.ts'
 import { editorView } from './editor/editor-view.ts'
 import type { FileSource } from './editor/effect-desk.ts'
 import { EffectEditor } from './editor/effect-editor.ts'
@@ -85,8 +85,11 @@ export class CPPostFXTab extends CPCardTab<string> {
     this._coPanel.onModelConfigReloadStatusChanged(status)
   }
 
+  /** VTube Studio may have started anew. */
   override onDataRefreshed(): void {
     this._coPanel.onModelConfigReloadStatusChanged(this.cp.getModelConfigReloadState())
+    this.#shelf.hasRead = false
+    if (this.isShown()) void this._fetchState({ force: true, silent: true })
   }
 
   // Presets
@@ -114,8 +117,52 @@ export class CPPostFXTab extends CPCardTab<string> {
     this.#stage.show({ activePreset: '', activeEffectCount: 0 })
   }
 
-  protected clickCard(preset: string): unknown {
+  /** What shows goes off, and with it all effects. */
+  togglePreset(preset: string): Promise<void> {
     return this.#shelf.toggle(preset)
+  }
+
+  deletePreset(preset: string): Promise<void> {
+    return this.#shelf.remove(preset)
+  }
+
+  copyPreset(preset: string): Promise<void> {
+    return this.#shelf.copy(preset)
+  }
+
+  editPreset(preset: string): Promise<void> {
+    return this.#shelf.edit(preset)
+  }
+
+  protected clickCard(preset: string): unknown {
+    return this.togglePreset(preset)
+  }
+
+  // The editor
+
+  /** For a new effect, which begins with what VTube Studio shows, as if no preset were on. */
+  openEditor(): Promise<void> {
+    this.showAllOff()
+    return this.#editor.open('')
+  }
+
+  async closeEditor(): Promise<void> {
+    this.#editor.close()
+    await this.deactivateAll()
+  }
+
+  async saveOverwrite(): Promise<void> {
+    await this.#shelf.save(this.#editor.preset)
+  }
+
+  async saveAsPreset(): Promise<void> {
+    const name = await askForPresetName(this, this._presets)
+    if (name && (await this.#shelf.save(name))) await this.#shelf.readNew()
+  }
+
+  async #chooseFile(configID: string, source: FileSource): Promise<void> {
+    const fileName = await pickFile(this.cp, source, this.#editor.valueOf(configID))
+    if (fileName !== undefined) this.#editor.change(configID, fileName)
   }
 
   // The light on the model
@@ -130,15 +177,15 @@ export class CPPostFXTab extends CPCardTab<string> {
     tab: {
       'refresh-postfx': () => this._fetchState({ force: true }),
       'deactivate-all-postfx': () => this.deactivateAll(),
-      'open-postfx-editor': () => this.#createEffect(),
-      'close-postfx-editor': () => this.#closeEditor(),
-      'save-postfx-overwrite': () => this.#shelf.save(this.#editor.preset),
-      'save-postfx-preset': () => this.#saveAs(),
+      'open-postfx-editor': () => this.openEditor(),
+      'close-postfx-editor': () => this.closeEditor(),
+      'save-postfx-overwrite': () => this.saveOverwrite(),
+      'save-postfx-preset': () => this.saveAsPreset(),
     },
     card: {
-      delete: preset => this.#shelf.remove(preset),
-      'edit-postfx-preset': preset => this.#shelf.edit(preset),
-      'copy-postfx-preset': preset => this.#shelf.copy(preset),
+      delete: preset => this.deletePreset(preset),
+      'edit-postfx-preset': preset => this.editPreset(preset),
+      'copy-postfx-preset': preset => this.copyPreset(preset),
       'edit-postfx-alias': preset => this.askForAlias(preset, this.t('cp.ppEditAlias'), preset),
     },
   }
@@ -160,38 +207,6 @@ export class CPPostFXTab extends CPCardTab<string> {
     if (!configId) return null
     if (cpAction === 'clear-postfx-item-file') return () => this.#editor.change(configId, '')
     return () => this.#chooseFile(configId, source === 'backgrounds' ? 'backgrounds' : 'items')
-  }
-
-  async #chooseFile(configID: string, source: FileSource): Promise<void> {
-    const fileName = await pickFile(this.cp, source, this.#editor.valueOf(configID))
-    if (fileName !== undefined) this.#editor.change(configID, fileName)
-  }
-
-  /** Begins with what VTube Studio shows, as if no preset were on. */
-  #createEffect(): Promise<void> {
-    this.showAllOff()
-    return this.#editor.open('')
-  }
-
-  async #closeEditor(): Promise<void> {
-    this.#editor.close()
-    await this.deactivateAll()
-  }
-
-  async #saveAs(): Promise<void> {
-    const words: Readonly<Record<string, string>> = { 'dialog.cancel': this.t('cp.ppClose'), 'dialog.confirm': 'OK' }
-    const name = await showAliasDialog(
-      { t: key => words[key] ?? key },
-      { title: this.t('cp.ppSaveAsNew'), placeholder: this.t('cp.ppSavePrompt'), maxLength: 100 },
-    )
-    if (!name || !(await this.#mayReplace(name))) return
-    if (await this.#shelf.save(name)) await this.#shelf.readNew()
-  }
-
-  async #mayReplace(name: string): Promise<boolean> {
-    if (!this.#shelf.has(name)) return true
-    const question = this.t('cp.ppReplaceConfirm', '', { name })
-    return showConfirmDialog(this, this.t('cp.ppReplaceTitle'), question, this.t('cp.ppReplace'), 'destroys')
   }
 
   protected override afterShareImport(): Promise<void> {

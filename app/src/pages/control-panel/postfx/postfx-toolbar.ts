@@ -13,7 +13,7 @@ export function postfxToolbar(tab: CPTabBase, shown: ActiveEffects): TemplateRes
   const create = tab.t('cp.ppOpenEditor')
   return html`
     ${createFolderButton()}
-    ${shareButtons(tab, tab.t('cp.postfx.selectExportTitle'), tab.t('cp.postfx.importTitle'))}
+    ${shareButtons(tab.t('cp.postfx.selectExportTitle'), tab.t('cp.postfx.importTitle'))}
     ${toolbarButton({ action: 'refresh-postfx', label: refresh, title: refresh, icon: ['refresh-cw', '🔄'] })}
     <button class="btn btn-live" type="button" data-cp-action="deactivate-all-postfx" data-cp-interactive="1"
       title=${deactivate}>${icon('eye-off')}${deactivate}</button>

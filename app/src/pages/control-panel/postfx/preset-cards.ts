@@ -26,7 +26,7 @@ export function presetCard(id: string, place: CardPlace, state: PresetState): Te
     title: id,
     corner: cornerButton(card, place, { action: 'delete', title: i18n.t('cp.ppDeletePreset') }),
     content: html`
-      <span class="icon cp-pp-icon" aria-hidden="true" style="--icon: var(--i-sparkles)" data-no-wf-drop="1">${state === 'shown' ? '🟢' : '✨'}</span>
+      <span class="icon cp-card-glyph cp-pp-icon" aria-hidden="true" style="--icon: var(--i-sparkles)" data-no-wf-drop="1">${state === 'shown' ? '🟢' : '✨'}</span>
       <div class="cp-card-name">${name}</div>
       ${name === id ? nothing : html`<div class="cp-card-file">${id}</div>`}
       ${folderBadge(place)}

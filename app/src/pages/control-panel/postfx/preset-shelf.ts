@@ -7,7 +7,7 @@ import { ListReader } from '../cards/list-reader.ts'
 import { cpUserData } from '../user-data.ts'
 import type { EffectEditor } from './editor/effect-editor.ts'
 import { type EffectStage, warnOf } from './effect-stage.ts'
-import { copyName, hasPreset, presetOfFile } from './preset-names.ts'
+import { copyName, presetOfFile } from './preset-names.ts'
 
 export interface PresetActivation {
   /** Seconds. */
@@ -23,7 +23,7 @@ const noticeMs = { gone: 400, copied: 500, saved: 800 }
 export class PresetShelf {
   /** In VTube Studio's order. */
   names: readonly string[] = []
-  /** False before the first list, and for a new model until there is another. */
+  /** False where VTube Studio may have others by now. */
   hasRead = false
   readonly reader: ListReader<EffectPresets>
   readonly #stage: EffectStage
@@ -50,10 +50,9 @@ export class PresetShelf {
     this.#stage.show({ activePreset, activeEffectCount })
   }
 
-  /** What shows goes off, and with it all effects. */
-  toggle(preset: string): Promise<unknown> {
+  async toggle(preset: string): Promise<void> {
     const isShown = preset === this.#stage.shown.activePreset
-    return this.#stage.alone(async () => {
+    await this.#stage.alone(async () => {
       const answer = isShown ? await this.#stage.clear(0.5) : await this.#stage.bring(preset, 0.5)
       this.#tell(answer, isShown ? 'cp.ppDeactivated' : 'cp.ppActivated')
       if (answer.success) this.#followInEditor()
@@ -125,10 +124,6 @@ export class PresetShelf {
     const answer = await this.#stage.alone(() => this.#editor.save(preset))
     if (answer) this.#tell(answer, 'cp.ppPresetSaved')
     return answer?.success === true
-  }
-
-  has(preset: string): boolean {
-    return hasPreset(this.names, preset)
   }
 
   async readNew(milliseconds = noticeMs.saved): Promise<void> {

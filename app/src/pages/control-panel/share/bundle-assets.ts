@@ -1,7 +1,8 @@
 import { RUNTIME_DECRYPTION } from '../../../../../shared/protected-assets.ts'
 import { recordOf, textOf, type UnknownRecord } from '../../../../../shared/records.ts'
+import { configService } from '../../../services/config-service.ts'
 import { CPAssetPolicy } from '../asset-policy.ts'
-import type { LiveModel } from '../panel.ts'
+import type { LiveModel, Panel } from '../panel.ts'
 import type { TabResource } from '../resource.ts'
 import type { WorkflowScript } from '../workflow/records.ts'
 import { WorkflowTimelineModel } from '../workflow/timeline-model.ts'
@@ -31,6 +32,10 @@ export interface AssetPlaces {
   /** Empty until the user has chosen it. */
   readonly vtsFolder: string
   readonly modelOnStage: LiveModel | null
+}
+
+export function placesIn({ modelInfo }: Pick<Panel, 'modelInfo'>): AssetPlaces {
+  return { vtsFolder: configService.getVtsPath() ?? '', modelOnStage: modelInfo }
 }
 
 /** What must lie on another computer for the resource to work there. Null where that is nothing. */

@@ -1,20 +1,17 @@
 import { CPAssetPolicy } from '../asset-policy.ts'
+import type { Panel } from '../panel.ts'
 import type { TabResource } from '../resource.ts'
-import type { CPTabBase } from '../tab-base.ts'
-import type { BundleAsset } from './bundle-assets.ts'
-import type { ResourceConfig } from './resource-configs.ts'
-
-/** Any tab can tell what a resource of any other needs. */
-export type ResourceSharer = Pick<CPTabBase, '_assetFromShareResource' | '_resourceConfigFromShareResource'>
+import { assetOf, type BundleAsset, placesIn } from './bundle-assets.ts'
+import { type ResourceConfig, resourceConfigOf } from './resource-configs.ts'
 
 /** Everything that the resources of a bundle need on another computer, each once. */
 export class BundleContents {
-  readonly #sharer: ResourceSharer
+  readonly #panel: Pick<Panel, 'getTab' | 'modelInfo'>
   readonly #assets = new Map<string, BundleAsset>()
   readonly #configs = new Map<string, ResourceConfig>()
 
-  constructor(sharer: ResourceSharer) {
-    this.#sharer = sharer
+  constructor(panel: Pick<Panel, 'getTab' | 'modelInfo'>) {
+    this.#panel = panel
   }
 
   get assets(): readonly BundleAsset[] {
@@ -28,14 +25,14 @@ export class BundleContents {
   /** A resource may forbid that its file travels; what refers to it still does. */
   take(tabId: string, resource: TabResource): void {
     if (!CPAssetPolicy.canExportResource(resource)) return
-    const asset = this.#sharer._assetFromShareResource(tabId, resource)
+    const asset = assetOf(tabId, resource, placesIn(this.#panel))
     if (asset && CPAssetPolicy.canBundleAsset(resource, asset)) this.takeAsset(asset)
     this.#takeConfig(tabId, resource)
   }
 
   /** The user brings his whole panel elsewhere: nothing stays behind. */
   takeWhole(tabId: string, resource: TabResource): void {
-    const asset = this.#sharer._assetFromShareResource(tabId, resource)
+    const asset = assetOf(tabId, resource, placesIn(this.#panel))
     if (asset) this.takeAsset(asset)
     this.#takeConfig(tabId, resource)
   }
@@ -46,7 +43,7 @@ export class BundleContents {
   }
 
   #takeConfig(tabId: string, resource: TabResource): void {
-    const config = this.#sharer._resourceConfigFromShareResource(tabId, resource)
+    const config = resourceConfigOf(this.#panel, tabId, resource)
     const key = `${config?.domain}:${config?.id}`
     if (config && !this.#configs.has(key)) this.#configs.set(key, config)
   }

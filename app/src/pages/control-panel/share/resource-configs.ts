@@ -4,17 +4,17 @@ import type { Panel } from '../panel.ts'
 import type { TabResource } from '../resource.ts'
 
 /** How the user has set something up, for the control panel of somebody else. Live-preset packages carry them too. */
-export interface ResourceConfig {
-  readonly domain: string
-  readonly id: string
-  readonly type?: string
-  readonly data?: UnknownRecord
-  readonly fileName?: string
-  readonly name?: string
-  readonly source?: string
+export type ResourceConfig = Readonly<{
+  domain: string
+  id: string
+  type?: string
+  data?: UnknownRecord
+  fileName?: string
+  name?: string
+  source?: string
   /** What the receiver has set himself counts more. */
-  readonly preserveExisting?: boolean
-}
+  preserveExisting?: boolean
+}>
 
 /** Null for what is nothing but a file, or has no settings. */
 export function resourceConfigOf(

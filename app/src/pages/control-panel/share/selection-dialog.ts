@@ -1,4 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
 import { emptyState } from '../../../components/empty-state.ts'
 import { icon } from '../../../components/icon.ts'
 import { type Modal, showModal } from '../../../components/modal.ts'
@@ -129,7 +130,7 @@ function line(row: ShareRow, className: string, selection: Selection, change: Ch
   const state = selection.stateOf(row)
   return html`
     <label class="checkbox share-row ${className}">
-      <input type="checkbox" .checked=${state === 'on'} .indeterminate=${state === 'half'}
+      <input type="checkbox" .checked=${live(state === 'on')} .indeterminate=${live(state === 'half')}
         @change=${change(() => selection.toggle(row))} />
       ${row.icon ? icon(...row.icon) : nothing}
       <span class="share-name">${row.name}</span>

@@ -4,6 +4,11 @@ export function wfNow(): number {
   return Date.now()
 }
 
+/** A copied show has thousands of steps, many of them made in one millisecond: their numbers follow each other. */
 export function wfId(prefix: WorkflowIdPrefix): string {
-  return `${prefix}_${wfNow().toString(36)}${Math.random().toString(36).slice(2, 6)}`
+  number = (number + 1) % numbers
+  return `${prefix}_${wfNow().toString(36)}${number.toString(36).padStart(4, '0')}`
 }
+
+const numbers = 36 ** 4
+let number = Math.floor(Math.random() * numbers)

@@ -3,27 +3,15 @@ import { isRecord, type UnknownRecord } from '../../../../../shared/records.ts'
 import { features } from '../../../config/features.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { neighbours as panelNeighbours } from '../neighbours.ts'
-import type { WorkflowHost } from './host.ts'
+import { WorkflowShareService } from '../share/workflows/service.ts'
+import type { CPWorkflowTab } from './workflow-tab.ts'
 
-/** Files with workflows for others. Its buttons are there as soon as the program has it. */
-interface WorkflowSharing {
-  exportWorkflow(host: WorkflowHost, advanced: boolean): unknown
-  importWorkflow(host: WorkflowHost): unknown
-  exportLivePresetPackage?(host: WorkflowHost): unknown
-}
-
-function sharing(): WorkflowSharing | undefined {
-  return (globalThis as { readonly WorkflowShareService?: WorkflowSharing }).WorkflowShareService
-}
-
-export function shareButtons(): TemplateResult | typeof nothing {
-  const service = sharing()
-  if (!service) return nothing
+export function shareButtons(): TemplateResult {
   return html`
     <button class="btn btn-ghost btn-sm cp-wf-import" type="button">${i18n.t('workflow.import')}</button>
     <button class="btn btn-ghost btn-sm cp-wf-export-select" type="button">${i18n.t('workflow.exportSelected')}</button>
     ${
-      service.exportLivePresetPackage && canPublish()
+      WorkflowShareService.exportLivePresetPackage && canPublish()
         ? html`<button class="btn btn-ghost btn-sm cp-wf-export-live-preset" type="button">${i18n.t('workflow.publishPreset')}</button>`
         : nothing
     }
@@ -31,9 +19,10 @@ export function shareButtons(): TemplateResult | typeof nothing {
 }
 
 export const shareClicks = {
-  '.cp-wf-import': (host: WorkflowHost) => sharing()?.importWorkflow(host),
-  '.cp-wf-export-select': (host: WorkflowHost) => sharing()?.exportWorkflow(host, true),
-  '.cp-wf-export-live-preset': (host: WorkflowHost) => canPublish() && sharing()?.exportLivePresetPackage?.(host),
+  '.cp-wf-import': (host: CPWorkflowTab) => WorkflowShareService.importWorkflow(host),
+  '.cp-wf-export-select': (host: CPWorkflowTab) => WorkflowShareService.exportWorkflow(host),
+  '.cp-wf-export-live-preset': (host: CPWorkflowTab) =>
+    canPublish() && WorkflowShareService.exportLivePresetPackage?.(host),
 }
 
 /** Creators publish presets, in the Chinese edition. */

@@ -1,4 +1,6 @@
 import { render } from 'lit-html'
+import type { BundleImport } from '../panel.ts'
+import { WorkflowShareService } from '../share/workflows/service.ts'
 import type { ClickMeta } from '../tab-base.ts'
 import { WorkflowAudioService } from './audio/audio-service.ts'
 import { readClipFiles } from './audio/clip-files.ts'
@@ -95,6 +97,11 @@ export class CPWorkflowTab extends CPEditingTab {
     const isForEditor = (event.target as Element).closest('.cp-wf-editor-popover, .cp-wf-step-config')
     if (this._editedStepId !== null && !isForEditor) this._closeEditor()
     return this.#materials.click(event, meta) || answerClick(this, event, meta)
+  }
+
+  /** For a bundle that was opened elsewhere. */
+  _importWorkflow(options?: BundleImport): Promise<void> {
+    return WorkflowShareService.importWorkflow(this, options)
   }
 
   // Drawing

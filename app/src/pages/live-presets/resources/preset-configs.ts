@@ -70,6 +70,7 @@ function configsOf(preset: LivePreset, dependency: Dependency, installed: Instal
   const { domain, configData } = asset
   if (!isRecord(configData) || !configured.includes(domain)) return []
   const isItem = domain === 'items'
+  if (isItem && !configData.load && !configData.order) return []
   const record = findInstalledAssetRecord(dependency, installed)
   return resourceConfigIdsForDependency(domain, dependency, record).map(id => {
     const named = {

@@ -155,11 +155,21 @@ test("the user's own workflow takes the stage too", async () => {
 })
 
 test.each([
-  ['a package that cannot be read', () => fail('officialLivePresetWorkflow', 'gone'), 'info gone'],
-  ['a workflow without steps', () => answer('officialLivePresetWorkflow', { workflow: {} }), 'info workflowReadFailed'],
-  ['cameras that are not fitted', () => Object.assign(fitting, { needsCameras: true, answer: false }), ''],
-  ['a step that fails', () => host.answers.set('wave', { success: false, error: 'no model' }), ''],
-])('the preset before stays in use after %s, or nothing does, and the next click works', async (what, spoil, told) => {
+  ['a package that cannot be read', () => fail('officialLivePresetWorkflow', 'gone'), ['active', ''], 'info gone'],
+  [
+    'a workflow without steps',
+    () => answer('officialLivePresetWorkflow', { workflow: {} }),
+    ['active', ''],
+    'info workflowReadFailed',
+  ],
+  [
+    'cameras that are not fitted',
+    () => Object.assign(fitting, { needsCameras: true, answer: false }),
+    ['active', ''],
+    '',
+  ],
+  ['lighting that fails on stage', () => failOnStage('sunset'), ['', ''], 'info no model'],
+])('%s costs its own preset, and the next click works', async (_what, spoil, left, told) => {
   const play = async (preset: typeof concert) => {
     const use = page.enableLivePreset(preset)
     await pass(10_000)
@@ -167,14 +177,18 @@ test.each([
   }
   await play(concert)
   spoil()
-  const played = await play(beach)
-  if (what !== 'a step that fails') expect([played, ...marks()]).toEqual([false, 'active', ''])
+  expect([await play(beach), ...marks()]).toEqual([false, ...left])
   if (told) expect(bridge.journal).toContain(told)
   host.answers.clear()
   fitting.needsCameras = false
   bridge.answers.officialLivePresetWorkflow = showOf('umbrella.png')
   expect([await play(beach), ...marks()]).toEqual([true, '', 'active'])
 })
+
+function failOnStage(targetId: string): void {
+  host.answers.set(targetId, { success: false, error: 'no model' })
+  answer('officialLivePresetWorkflow', { workflow: { steps: [{ moduleId: 'postfx', type: 'co_light', targetId }] } })
+}
 
 function fail(request: string, error: string): void {
   bridge.answers[request] = { success: false, error }

@@ -102,9 +102,10 @@ export class PresetShow {
   async #read(listed: LivePreset, use: PresetUse) {
     this.#tell(use, i18n.t('livePresets.loadingWorkflow'), 28)
     const answer = await apiService.officialLivePresetWorkflow({ livePresetId: listed.livePresetId })
-    const workflow = answer.success ? packagedWorkflow(answer.workflow) : null
+    if (!answer.success) return refuse(reasonOf(answer) || i18n.t('livePresets.workflowReadFailed'))
+    const workflow = packagedWorkflow(answer.workflow)
     const isEmpty = !workflow || workflow.steps.length + workflow.audios.length === 0
-    if (!answer.success || isEmpty) return refuse(reasonOf(answer) || i18n.t('livePresets.workflowReadFailed'))
+    if (isEmpty) return refuse(i18n.t('livePresets.workflowReadFailed'))
     const preset = attachRegistryToLivePreset(answer.livePreset ?? listed, this.#parts.registry())
     return { workflow, preset }
   }

@@ -49,7 +49,9 @@ export async function bringOverlay(
     if (overlay && shows(overlay, preset)) return { ...shown(overlay, 0), alreadyApplied: true }
   }
   const answer = await attempt.trigger()
-  if (isRefusal(answer)) return { ...answer, success: false, confirmed: false, triggerAttempts: 1 }
+  if (isRefusal(answer) || (!answer.success && (await isVtsGone()))) {
+    return { ...answer, success: false, confirmed: false, triggerAttempts: 1 }
+  }
   const overlay = await attempt.untilShown()
   return overlay ? shown(overlay, attempt.triggers) : attempt.missed()
 }
@@ -130,6 +132,12 @@ function isRefusal(answer: FlatAnswer): boolean {
   if (answer.success) return false
   const { code, reason = '', error = '' } = answer
   return /preset_not_found|invalid/i.test(`${code} ${reason}`) || /未找到预设|需要指定/.test(error)
+}
+
+/** Whoever is only silent may still do it. */
+async function isVtsGone(): Promise<boolean> {
+  const { success, vts_running } = await apiService.checkVtsRunning()
+  return success && !vts_running
 }
 
 function timingOf({ timeoutMs, intervalMs, initialDelayMs = 300, retryDelayMs = 200 }: OverlayOptions) {

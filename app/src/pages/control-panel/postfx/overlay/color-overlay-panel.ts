@@ -30,7 +30,8 @@ export class CPColorOverlayPanel {
   readonly #store = coLightStore
   readonly #work = new ExclusiveGate()
   #isOpen = false
-  #isTriggering = false
+  /** The preset that VTube Studio is being asked for. */
+  #awaitedId = ''
   #cooldownUntil = 0
 
   constructor(cp: Panel, onChange: () => void) {
@@ -49,9 +50,9 @@ export class CPColorOverlayPanel {
 
   /** The user can switch the overlay in VTube Studio, too. Without an answer the last one stands. */
   async follow(): Promise<void> {
-    if (this.#isTriggering) return
+    if (this.#awaitedId) return
     const overlay = stateIn(await apiService.cpCoStatus())
-    if (!overlay || this.#isTriggering) return
+    if (!overlay || this.#awaitedId) return
     const { presets } = this.#store
     const shown = overlay.active ? presets.find(preset => shows(overlay, preset)) : null
     const isOff = !overlay.active || shown?.id === off
@@ -76,12 +77,12 @@ export class CPColorOverlayPanel {
   /** For workflows, key bindings and the clean-up before them. Succeeds once VTube Studio shows the preset. */
   async triggerColorOverlayForWorkflow(presetId: string, options: OverlayOptions = {}): Promise<OverlayOutcome> {
     if (this.#work.pending > 0) return failed('CO_TRIGGER_BUSY', '光效正在处理中，请稍候')
-    return this.#trigger(() => this.#bring(presetId, options))
+    return this.#trigger(presetId, () => this.#bring(presetId, options))
   }
 
   async press(presetId: string): Promise<void> {
     if (this.#work.pending > 0 || Date.now() < this.#cooldownUntil) return
-    await this.#trigger(async () => {
+    await this.#trigger(presetId, async () => {
       if (!(await this.#loadHotkeys())) return
       const lock = this.#store.activePresetId === presetId ? null : this.#lockPanel()
       const outcome = await this.#bring(presetId, {})
@@ -133,10 +134,10 @@ export class CPColorOverlayPanel {
     return result.success
   }
 
-  #trigger<Outcome>(work: () => Promise<Outcome>): Promise<Outcome> {
-    this.#isTriggering = true
+  #trigger<Outcome>(presetId: string, work: () => Promise<Outcome>): Promise<Outcome> {
+    this.#awaitedId = presetId
     return this.#alone(work).finally(() => {
-      this.#isTriggering = false
+      this.#awaitedId = ''
       this.#onChange()
     })
   }
@@ -222,7 +223,7 @@ export class CPColorOverlayPanel {
       presets,
       activePresetId,
       isOpen: this.#isOpen,
-      isTriggering: this.#isTriggering,
+      awaitedId: this.#awaitedId,
       cooldownSeconds: Math.ceil(Math.max(0, this.#cooldownUntil - Date.now()) / 1000),
       reload: this.#cp.getModelConfigReloadState(),
       hands: this.#hands,

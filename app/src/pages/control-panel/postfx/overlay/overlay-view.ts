@@ -1,4 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
+import { classMap } from 'lit-html/directives/class-map.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import type { OverlayPreset } from '../../../../../bridge/control-panel.ts'
 import { emptyState } from '../../../../components/empty-state.ts'
@@ -11,7 +12,8 @@ export interface OverlayPicture {
   readonly presets: readonly OverlayPreset[]
   readonly activePresetId: string | null
   readonly isOpen: boolean
-  readonly isTriggering: boolean
+  /** The preset that VTube Studio is being asked for; empty for none. */
+  readonly awaitedId: string
   /** Until the next click counts. */
   readonly cooldownSeconds: number
   readonly reload: ModelConfigReloadStatus
@@ -52,10 +54,10 @@ export function overlayView(picture: OverlayPicture): TemplateResult {
   `
 }
 
-function toolbar({ isOpen, isTriggering, cooldownSeconds, hands }: OverlayPicture): TemplateResult {
+function toolbar({ isOpen, awaitedId, cooldownSeconds, hands }: OverlayPicture): TemplateResult {
   const name = i18n.t('cp.coPanelTitle')
   const seconds = cooldownSeconds > 0 ? `（${cooldownSeconds}s）` : ''
-  const isAtWork = isTriggering || cooldownSeconds > 0
+  const isAtWork = awaitedId !== '' || cooldownSeconds > 0
   const refresh = i18n.t('cp.refresh')
   return html`
     <div class="cp-co-toolbar">
@@ -82,13 +84,14 @@ function reloadBanner({ reload: { summary }, hands }: OverlayPicture): TemplateR
   `
 }
 
-function presetCard(preset: OverlayPreset, { activePresetId, hands }: OverlayPicture): TemplateResult {
+function presetCard(preset: OverlayPreset, { activePresetId, awaitedId, hands }: OverlayPicture): TemplateResult {
   const { id } = preset
   const name = id === 'builtin_off' ? i18n.t('cp.coOff') : preset.name
   const isActive = id === activePresetId
+  const classes = { 'is-off': id === 'builtin_off', active: isActive, 'is-loading': id === awaitedId }
   const remove = i18n.t('cp.delete')
   return html`
-    <article class="cp-co-preset-card ${id === 'builtin_off' ? 'is-off' : ''} ${isActive ? 'active' : ''}" tabindex="0"
+    <article class="cp-co-preset-card ${classMap(classes)}" tabindex="0"
       draggable="true" aria-current=${isActive ? 'true' : nothing} data-preset-id=${id} data-wf-resource-id=${id}
       data-wf-resource-type="co_light">
       ${lamp(preset)}

@@ -70,15 +70,18 @@ test.each([
   expect(FakeAudio.made[0]?.currentTime ?? 0).toBe(place)
 })
 
-test('imported clips are led to the files that came with them', () => {
-  const script = scriptWith(
-    { id: '1', name: 'a.mp3', path: 'old' },
-    { id: '2', name: 'b.mp3' },
-    { id: '3', name: 'c.mp3' },
-  )
-  const file = (name: string) => ({ domain: 'audio', name, targetPath: `/music/${name}` })
-  service.resolveImportedAudio(host, script, { imported: [file('x.mp3'), file('b.mp3'), { domain: 'items' }] })
-  expect(script.audios.map(({ path }) => path)).toEqual(['/music/x.mp3', '/music/b.mp3', '/music/b.mp3'])
+test('imported clips are led to the files that came with them, also where two have one name', () => {
+  const clips = ['a.mp3', 'b.mp3', 'b.mp3', 'gone.mp3'].map((name, id) => ({ id: `${id}`, name, path: 'old' }))
+  const file = (id: string, name: string, targetPath: string) => ({ domain: 'audio', id, name, targetPath })
+  const pathsWith = (bundle: object) => {
+    const script = scriptWith(...clips)
+    service.resolveImportedAudio(host, script, { ...bundle })
+    return script.audios.map(({ path }) => path)
+  }
+  const imported = [file('2', 'b.mp3', '/b_2.mp3'), { domain: 'items', id: '0', targetPath: '/item' }]
+  const skipped = [file('1', 'b.mp3', '/b.mp3'), file('0', 'renamed', '/a.mp3')]
+  expect(pathsWith({ imported, skipped })).toEqual(['/a.mp3', '/b.mp3', '/b_2.mp3', 'old'])
+  expect(pathsWith({ imported: [file('x', 'x.mp3', '/x.mp3')] })).toEqual(['/x.mp3', 'old', 'old', 'old'])
 })
 
 test('music that stops by itself, or falls behind, comes back to its place', async () => {

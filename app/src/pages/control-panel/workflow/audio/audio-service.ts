@@ -77,21 +77,32 @@ async function importTimelineAudio(host: PlaybackHost): Promise<void> {
   }
 }
 
-/** Leads the clips of an imported workflow, which is not stored yet, to the files that came with it. */
+/**
+ * Leads the clips of an imported workflow, which has its old ids still, to the files that came with it. Names can be
+ * those of several clips; a file without an owner goes to the first clip without a file.
+ */
 function resolveImportedAudio(_host: unknown, script: WorkflowScript, bundle: UnknownRecord = {}): void {
   const clips = WorkflowTimelineModel.getAudios(script)
   if (clips.length === 0) return
   const files = audioFilesIn(bundle)
-  for (const clip of clips) {
-    const isItsOwn = ({ id, name, fileName }: UnknownRecord) => id === clip.id || [name, fileName].includes(clip.name)
-    const path = filledText((files.find(isItsOwn) ?? files.shift())?.targetPath)
+  const own = clips.map(
+    clip =>
+      files.find(({ id }) => id && id === clip.id) ??
+      files.find(({ name, fileName }) => [name, fileName].includes(clip.name)),
+  )
+  const ownerless = files.filter(file => !own.includes(file))
+  for (const [index, clip] of clips.entries()) {
+    const path = filledText((own[index] ?? ownerless.shift())?.targetPath)
     if (path) Object.assign(clip, { path, url: pathToFileUrl(path), shareMode: 'external-file' })
   }
   script.audios = clips
   script.audio = clips[0] ?? null
 }
 
-function audioFilesIn({ imported, manifest }: UnknownRecord): UnknownRecord[] {
-  const listed = [imported, isRecord(manifest) && manifest.assets].find(Array.isArray) ?? []
-  return listed.filter(isRecord).filter(file => file.domain === 'audio' && (file.targetPath || file.bundlePath))
+function audioFilesIn({ imported, skipped, manifest }: UnknownRecord): readonly UnknownRecord[] {
+  const inBundle = [imported, skipped].filter(Array.isArray).flat()
+  const inManifest = isRecord(manifest) && Array.isArray(manifest.assets) ? manifest.assets : []
+  return (inBundle.length > 0 ? inBundle : inManifest)
+    .filter(isRecord)
+    .filter(file => file.domain === 'audio' && (file.targetPath || file.bundlePath))
 }

@@ -1,0 +1,19 @@
+import { showAliasDialog, showConfirmDialog } from '../../dialogs.ts'
+import type { CPTabBase } from '../../tab-base.ts'
+import { hasPreset } from '../preset-names.ts'
+
+/** Undefined when the user backs out, also of replacing a preset that is there. */
+export async function askForPresetName(
+  tab: Pick<CPTabBase, 't'>,
+  presets: readonly string[],
+): Promise<string | undefined> {
+  const words: Readonly<Record<string, string>> = { 'dialog.cancel': tab.t('cp.ppClose'), 'dialog.confirm': 'OK' }
+  const name = await showAliasDialog(
+    { t: key => words[key] ?? key },
+    { title: tab.t('cp.ppSaveAsNew'), placeholder: tab.t('cp.ppSavePrompt'), maxLength: 100 },
+  )
+  if (!name || !hasPreset(presets, name)) return name
+  const question = tab.t('cp.ppReplaceConfirm', '', { name })
+  const agreed = await showConfirmDialog(tab, tab.t('cp.ppReplaceTitle'), question, tab.t('cp.ppReplace'), 'destroys')
+  return agreed ? name : undefined
+}

@@ -1,0 +1,125 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import '../../../../services/control-panel-api.ts'
+import { EffectStage } from '../effect-stage.ts'
+import { EffectEditor } from './effect-editor.ts'
+
+const { bridge } = await vi.hoisted(() => import('../../../models/fake-bridge.ts'))
+
+vi.mock('../../../../utils/toast.ts', () => ({
+  showWarning: (text: string) => bridge.journal.push(`warning ${text}`),
+}))
+
+const entry = (enumID: string, members: object) => ({ enumID, internalID: enumID, explanation: enumID, ...members })
+const bloom = {
+  ...entry('Bloom', { effectIsActive: true, effectIsRestricted: false }),
+  configEntries: [
+    entry('Bloom_Tint', { type: 'color', colorValue: '12ab5640' }),
+    entry('Bloom_Strength', { type: 'float', floatValue: 0.5, floatMin: 0, floatMax: 1 }),
+    entry('SimpleOverlay_TextureFile', { type: 'sceneitem', sceneItemValue: 'beach.png' }),
+  ],
+}
+const glitch = {
+  ...entry('ModelGlitch', { effectIsActive: false, effectIsRestricted: true }),
+  configEntries: [entry('ModelGlitch_Explode', { type: 'float', floatValue: 0, floatMin: 0, floatMax: 1 })],
+}
+const detail = (members = {}) => ({ success: true, restrictedAllowed: false, effects: [bloom, glitch], ...members })
+const updated = { success: true, activePreset: '', activeEffectCount: 1 }
+
+let stage: EffectStage
+let editor: EffectEditor
+
+beforeEach(async () => {
+  vi.useFakeTimers()
+  bridge.reset({ cpGetPPEffectsDetail: detail(), cpUpdatePPValues: updated, cpSavePPPreset: { success: true } })
+  stage = new EffectStage(() => {})
+  editor = new EffectEditor(stage, () => {})
+  await editor.open('Glow')
+  bridge.calls = []
+  bridge.journal = []
+})
+
+afterEach(() => void vi.useRealTimers())
+
+/** The value of one setting in each request that was sent. */
+function sent(configID: string): unknown[] {
+  return bridge.calls
+    .filter(([name]) => name === 'cpUpdatePPValues')
+    .map(([, list]) => JSON.parse(String(list)).find((value: { configID: string }) => value.configID === configID))
+    .map(value => value?.configValue)
+}
+
+test('a slider that is dragged sends its newest value, never a backlog', async () => {
+  const answers = [Promise.withResolvers<object>(), Promise.withResolvers<object>()]
+  bridge.answers.cpUpdatePPValues = answers.map(({ promise }) => promise)
+  for (let step = 1; step <= 100; step += 1) {
+    editor.change('Bloom_Strength', String(step / 100), 80)
+    await vi.advanceTimersByTimeAsync(10)
+  }
+  expect(sent('Bloom_Strength')).toEqual(['0.08'])
+  answers[0]?.resolve(updated)
+  await vi.advanceTimersByTimeAsync(0)
+  expect(sent('Bloom_Strength')).toEqual(['0.08', '1'])
+  answers[1]?.resolve(updated)
+  await vi.runAllTimersAsync()
+  expect(
+    sent('Bloom_Strength')
+      .slice(2)
+      .every(value => value === '1'),
+  ).toBe(true)
+  expect(stage.shown).toEqual({ activePreset: 'Glow', activeEffectCount: 1 })
+})
+
+test.each([
+  ['closed', () => editor.close()],
+  ['opened on another preset', () => editor.open('Rain')],
+  ['overtaken by another preset', () => stage.bring('Rain', 0)],
+])('a preview that waits is dropped when the editor is %s', async (_case, act) => {
+  Object.assign(bridge.answers, { cpActivatePPPreset: updated, cpGetPPEffectsDetail: detail({ effects: [] }) })
+  editor.change('Bloom_Strength', '0.9')
+  await act()
+  await vi.runAllTimersAsync()
+  expect(sent('Bloom_Strength')).toEqual([])
+})
+
+test('without values nothing is sent, for VTube Studio would reset all effects', async () => {
+  bridge.answers.cpGetPPEffectsDetail = detail({ effects: [] })
+  await editor.open('Rain')
+  editor.change('Bloom_Strength', '0.9')
+  await vi.runAllTimersAsync()
+  expect(await editor.save('Rain')).toMatchObject({ success: true })
+  expect(bridge.calls.map(([name]) => name)).toEqual(['cpGetPPEffectsDetail', 'cpSavePPPreset'])
+})
+
+test('restricted effects stay out of it unless VTube Studio allows them', async () => {
+  await editor.save('Glow')
+  expect(bridge.calls[0]?.slice(2)).toEqual([0, false, false])
+  expect(sent('ModelGlitch_Explode')).toEqual([undefined])
+  bridge.answers.cpGetPPEffectsDetail = detail({ restrictedAllowed: true })
+  await editor.open('Glow')
+  bridge.calls = []
+  await editor.save('Glow')
+  expect(bridge.calls[0]?.slice(2)).toEqual([0, true, true])
+  expect(sent('ModelGlitch_Explode')).toEqual(['0'])
+  expect(sent('Bloom_Tint')).toEqual(['12AB56FF'])
+})
+
+test('what VTube Studio did not take is not saved as the preset', async () => {
+  bridge.answers.cpUpdatePPValues = { success: false, error: 'settings open' }
+  expect(await editor.save('Glow')).toMatchObject({ success: false, error: 'settings open' })
+  expect(bridge.journal).toEqual(['cpUpdatePPValues'])
+})
+
+test('an outage is told once, however much the user moves', async () => {
+  bridge.answers.cpUpdatePPValues = { success: false, error: 'gone' }
+  for (const value of ['0.1', '0.2', '0.3']) {
+    editor.change('Bloom_Strength', value)
+    await vi.runAllTimersAsync()
+  }
+  expect(bridge.journal.filter(text => text.startsWith('warning'))).toEqual(['warning gone'])
+})
+
+test('a new effect starts from the present values, without files', async () => {
+  await editor.open('')
+  expect(editor.state).toMatchObject({ desk: { effects: [{ effectIsActive: false }, {}] } })
+  expect([editor.valueOf('Bloom_Strength'), editor.valueOf('SimpleOverlay_TextureFile')]).toEqual(['0.5', ''])
+})

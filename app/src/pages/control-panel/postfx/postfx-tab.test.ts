@@ -1,0 +1,157 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { blankState } from '../../../services/cp-state.ts'
+import { cpStateStore } from '../../../services/cp-state-store.ts'
+import type { Panel } from '../panel.ts'
+import { cpUserData } from '../user-data.ts'
+import '../../../services/control-panel-api.ts'
+import { CPPostFXTab } from './postfx-tab.ts'
+
+const { bridge } = await vi.hoisted(() => import('../../models/fake-bridge.ts'))
+
+vi.mock('../../../utils/toast.ts', () => ({
+  showSuccess: (text: string) => bridge.journal.push(`success ${text}`),
+  showWarning: (text: string) => bridge.journal.push(`warning ${text}`),
+}))
+
+const state = { success: true, presets: ['Glow', 'Rain'], activePreset: 'Glow', activeEffectCount: 2 }
+const rain = { success: true, activePreset: 'Rain', activeEffectCount: 1 }
+const allOff = { success: true, activePreset: '', activeEffectCount: 0 }
+const values = { success: true, restrictedAllowed: false, effects: [] }
+
+let tab: CPPostFXTab
+
+beforeEach(async () => {
+  vi.useFakeTimers()
+  for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {})
+  vi.stubGlobal('document', { getElementById: () => null })
+  Object.assign(cpStateStore.state, blankState())
+  tab = new CPPostFXTab({ currentTab: 'postfx' } as Panel)
+  await read()
+})
+
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+  vi.restoreAllMocks()
+})
+
+async function read(): Promise<void> {
+  bridge.reset({ cpGetPPState: state })
+  await tab._fetchState({ force: true })
+  bridge.reset({ cpGetPPState: state })
+}
+
+test('a click on what shows ends all effects, one on another preset brings it', async () => {
+  Object.assign(bridge.answers, { cpDeactivateAllPP: allOff, cpActivatePPPreset: rain })
+  await tab.togglePreset('Glow')
+  await tab.togglePreset('Glow')
+  await tab.togglePreset('Rain')
+  await tab.togglePreset('Rain')
+  expect(bridge.calls).toEqual([
+    ['cpDeactivateAllPP', 0.5],
+    ['cpActivatePPPreset', 'Glow', 0.5],
+    // VTube Studio has said that it shows another one
+    ['cpDeactivateAllPP', 0.5],
+    ['cpActivatePPPreset', 'Rain', 0.5],
+  ])
+})
+
+test('workflows bring a preset without a word, and learn what became of it', async () => {
+  const refusal = { success: false, error: 'settings open' }
+  bridge.answers.cpActivatePPPreset = [rain, rain, refusal]
+  expect(await tab.activatePreset('Rain', { silent: true })).toMatchObject({ success: true, activePreset: 'Rain' })
+  await tab.activatePreset('Rain', { fadeTime: 0, silent: true })
+  expect(await tab.activatePreset('Glow', { silent: true })).toMatchObject(refusal)
+  expect(await tab.activatePreset('')).toBeUndefined()
+  expect(bridge.calls.map(([, ...given]) => given)).toEqual([
+    ['Rain', 0.2],
+    ['Rain', 0],
+    ['Glow', 0.2],
+  ])
+  expect(bridge.journal.filter(entry => !entry.startsWith('cp'))).toEqual([])
+})
+
+test('while one preset is on its way, others are not sent', async () => {
+  const answer = Promise.withResolvers<object>()
+  bridge.answers.cpActivatePPPreset = answer.promise
+  const first = tab.activatePreset('Rain', { silent: true })
+  expect(await tab.activatePreset('Glow', { silent: true })).toBeUndefined()
+  await tab.deactivateAll()
+  answer.resolve(rain)
+  expect(await first).toMatchObject(rain)
+  expect(bridge.journal).toEqual(['cpActivatePPPreset'])
+})
+
+test('what was read before a change does not undo it on the cards', async () => {
+  const late = Promise.withResolvers<object>()
+  Object.assign(bridge.answers, { cpGetPPState: late.promise, cpActivatePPPreset: rain, cpDeactivateAllPP: allOff })
+  const reading = tab._fetchState({ force: true })
+  await tab.togglePreset('Rain')
+  late.resolve(state)
+  await reading
+  await tab.togglePreset('Rain')
+  expect(bridge.journal.at(-1)).toBe('success cp.ppDeactivated')
+})
+
+test('a deleted preset is gone at once and with all that the user gave it, whatever VTube Studio still lists', async () => {
+  cpUserData.setAlias('postfx', 'Glow', 'Lantern')
+  Object.assign(bridge.answers, { cpDeletePPPreset: { success: true }, cpDeactivateAllPP: allOff })
+  const deleting = tab.deletePreset('Glow')
+  await vi.waitFor(() => expect(tab._presets).toEqual(['Rain']))
+  await vi.runAllTimersAsync()
+  await deleting
+  expect(tab._presets).toEqual(['Rain'])
+  expect(cpUserData.getAlias('postfx', 'Glow')).toBe('')
+  expect(bridge.journal).toEqual([
+    'cpDeletePPPreset',
+    'success cp.ppPresetDeleted',
+    'cpDeactivateAllPP',
+    'cpGetPPState',
+  ])
+})
+
+test('a copy gets a free name, shows at once and opens in the editor', async () => {
+  bridge.answers.cpGetPPState = { ...state, presets: ['Glow', 'glow - copy', 'Glow - copy 2'] }
+  await tab._fetchState({ force: true })
+  bridge.calls = []
+  Object.assign(bridge.answers, {
+    cpCopyPPPreset: { success: true, fileName: 'Glow - copy 3.effects.json' },
+    cpActivatePPPreset: { success: true, activePreset: 'Glow - copy 3', activeEffectCount: 1 },
+    cpGetPPEffectsDetail: values,
+  })
+  const copying = tab.copyPreset('Glow')
+  await vi.runAllTimersAsync()
+  await copying
+  expect(bridge.calls).toEqual([
+    ['cpCopyPPPreset', 'Glow', 'Glow - copy 3'],
+    ['cpGetPPState'],
+    ['cpActivatePPPreset', 'Glow - copy 3', 0],
+    ['cpGetPPEffectsDetail', 'Glow - copy 3'],
+  ])
+  expect(tab._presets).toContain('Glow - copy 3')
+})
+
+test.each([
+  ['cpActivatePPPreset', () => tab.togglePreset('Rain')],
+  ['cpDeactivateAllPP', () => tab.deactivateAll()],
+  ['cpDeletePPPreset', () => tab.deletePreset('Rain')],
+  ['cpCopyPPPreset', () => tab.copyPreset('Rain')],
+  ['cpActivatePPPreset', () => tab.editPreset('Rain')],
+])('%s that fails changes nothing and says why', async (request, act) => {
+  bridge.answers[request] = { success: false, error: 'gone' }
+  await act()
+  expect(bridge.journal).toEqual([request, 'warning gone'])
+  expect(tab._presets).toEqual(['Glow', 'Rain'])
+  bridge.answers.cpDeactivateAllPP = allOff
+  await tab.togglePreset('Glow')
+  expect(bridge.journal.at(-1)).toBe('success cp.ppDeactivated')
+})
+
+test('workflows can use any name until VTube Studio has told its presets', async () => {
+  expect(tab.resolveWorkflowResource('Fog', 'postfx')).toBeNull()
+  expect(tab.resolveWorkflowResource('Rain')).toMatchObject({ type: 'postfx', source: 'store' })
+  tab.onModelChanged()
+  expect(tab.resolveWorkflowResource('Fog')).toMatchObject({ type: 'postfx', source: 'pending-vts-state' })
+  expect(tab.resolveWorkflowResource('Fog', 'co_light')).toBeNull()
+  expect(tab._presets).toEqual(['Glow', 'Rain'])
+})

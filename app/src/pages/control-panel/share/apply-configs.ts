@@ -1,0 +1,18 @@
+import { isRecord } from '../../../../../shared/records.ts'
+import type { Panel } from '../panel.ts'
+import { applyCameraConfigs } from './apply-cameras.ts'
+import { applyOverlayConfigs } from './apply-overlays.ts'
+
+/** Sets the tab up as the configs say. Those of other tabs are left out. */
+export async function applyResourceConfigs(
+  panel: Pick<Panel, 'getTab'>,
+  tabId: string,
+  given: readonly unknown[],
+): Promise<void> {
+  // What is the user's own stays, unless somebody has said otherwise
+  const configs = given.filter(isRecord).map(config => ({ preserveExisting: true, ...config }))
+  if (tabId === 'cameras') applyCameraConfigs(configs)
+  if (tabId === 'postfx') await applyOverlayConfigs(configs)
+  if (tabId === 'items') await panel.getTab('items')?.applyImportedItemResourceConfigs(configs)
+  if (tabId === 'backgrounds') await panel.getTab('backgrounds')?.applyImportedBackgroundResourceConfigs(configs)
+}

@@ -1,0 +1,34 @@
+/** What people call the kinds of bundles. The texts are translated where they are shown. */
+
+const tabs: Readonly<Record<string, string>> = {
+  expressions: '按键表情',
+  models: '模型',
+  items: '挂件',
+  postfx: '后处理效果',
+  backgrounds: '背景',
+  cameras: '镜头',
+  workflow: '工作流',
+}
+
+export function describeTab(tabId: unknown): string {
+  const id = String(tabId || '')
+  if (!id) return '当前'
+  return (Object.hasOwn(tabs, id) && tabs[id]) || `${id} `
+}
+
+const kinds: Readonly<Record<string, string>> = {
+  cp_workflow_share: '工作流分享包',
+  cp_workflow_list_share: '工作流列表分享包',
+  cp_control_panel_share: '整个中控台分享包',
+}
+
+/** Of the manifest's own type where none is given. */
+export function describeBundleType(
+  type: unknown,
+  manifest: { readonly type?: unknown; readonly tabId?: unknown } = {},
+): string {
+  const kind = String(type || manifest.type || '')
+  if (kind === 'cp_tab_share') return `${describeTab(manifest.tabId)}面板分享包`
+  if (Object.hasOwn(kinds, kind)) return kinds[kind] ?? ''
+  return kind ? `未知类型分享包（${kind}）` : '未知分享包'
+}

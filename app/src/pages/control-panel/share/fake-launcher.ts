@@ -1,0 +1,83 @@
+import { vi } from 'vitest'
+import { bridge } from '../../models/fake-bridge.ts'
+import type { LiveHotkey, Panel, TabId } from '../panel.ts'
+import type { WorkflowScript } from '../workflow/records.ts'
+
+/** What VTube Studio has on that computer. */
+export interface Computer {
+  readonly items?: readonly string[]
+  readonly backgrounds?: readonly string[]
+  readonly modelID?: string
+}
+
+/**
+ * For tests: the page of a launcher on a computer of its own, with all tabs that can be shared. Each call begins a new page,
+ * whose user has set up nothing; the modules of the one before go on with what they had.
+ */
+export async function newLauncher({ items = [], backgrounds = [], modelID = 'kohaku' }: Computer = {}) {
+  vi.resetModules()
+  // Templates are made without a page
+  vi.stubGlobal('document', undefined)
+  bridge.reset({
+    cpGetItems: { success: true, items: items.map(itemOf), itemScenes: [] },
+    cpListBackgrounds: { success: true, backgrounds: backgrounds.map(backgroundOf) },
+    cpGetAvailableModels: { success: true, models: [], currentModelID: modelID },
+    cpGetPPState: { success: true, presets: ['haze'], activePreset: '', activeEffectCount: 0 },
+    cpCoListPresets: { success: true, all: [] },
+    cpCoSaveCustom: { success: true, id: '' },
+  })
+  await import('../../../services/control-panel-api.ts')
+  const { configService } = await import('../../../services/config-service.ts')
+  vi.spyOn(configService, 'getVtsPath').mockReturnValue('D:\\VTS\\')
+  const { tabDefinitions } = await import('../tabs.ts')
+  const { cpStateStore } = await import('../../../services/cp-state-store.ts')
+  const { cpUserData } = await import('../user-data.ts')
+  const { importPanel } = await import('./panel/import-panel.ts')
+  const { exportPanel } = await import('./panel/export-panel.ts')
+  vi.stubGlobal('document', { getElementById: () => null })
+
+  const hotkeys = [{ hotkeyID: `${modelID} smile`, name: 'Smile', active: false, triggers: {} } as unknown as LiveHotkey]
+  const modelInfo = { modelID, modelName: modelID, modelLoaded: true, vtsModelName: `${modelID}.vtube.json` }
+  const tabs = new Map<TabId, unknown>()
+  const panel = {
+    currentTab: 'settings',
+    modelInfo,
+    hotkeys,
+    isActive: () => false,
+    getTab: (id: TabId) => tabs.get(id),
+    refresh: async () => {},
+    refreshModelConfigReloadState: async () => {},
+    exportControlPanelShare: () => exportPanel(panel),
+    importControlPanelShare: (options: object) => importPanel(panel, options),
+  } as unknown as Panel
+  for (const { id, Tab } of tabDefinitions) if (id !== 'settings' && id !== 'modelStyles') tabs.set(id, new Tab(panel))
+  const tab = <Id extends TabId>(id: Id) => {
+    const found = panel.getTab(id)
+    if (!found) throw new Error(`No tab ${id}`)
+    return found
+  }
+  await Promise.all([tab('items')._fetchItems(), tab('backgrounds')._fetchBackgrounds()])
+  return {
+    panel,
+    tab,
+    userData: cpUserData,
+    workflows: () => tab('workflow').store.listScripts(),
+    /** All that the user has set up. */
+    belongings: () => structuredClone({ ...cpStateStore.state, ui: null }),
+    addWorkflow(workflow: Partial<WorkflowScript> | object) {
+      const { store } = tab('workflow')
+      return store.updateScript(store.createScript().id, workflow)
+    },
+  }
+}
+
+export type FakeLauncher = Awaited<ReturnType<typeof newLauncher>>
+
+function itemOf(fileName: string) {
+  return { fileName, type: 'PNG', itemClass: 'png', isBuiltinAsset: false, loadedCount: 0, instances: [] }
+}
+
+function backgroundOf(nameNoExt: string) {
+  const fileName = `${nameNoExt}.png`
+  return { id: nameNoExt, name: nameNoExt, nameNoExt, fileName, filePath: `D:\\VTS\\${fileName}`, hotkeyID: '' }
+}

@@ -1,0 +1,36 @@
+import { html } from 'lit-html'
+import { showModal } from '../../../components/modal.ts'
+import { i18n } from '../../../services/i18n.ts'
+
+/** Lets the user choose a file with a manifest alone. Null when he backs out. */
+export async function chooseJsonFile(): Promise<File | null> {
+  // Browsers open a file chooser only right after a click, and the first dialog may have taken its time
+  if (navigator.userActivation.isActive) return openChooser()
+  const chosen = await showModal<Promise<File | null>>({
+    layer: 'cp-dialog-overlay',
+    content: dialog => html`
+      <div class="cp-dialog" tabindex="-1">
+        <div class="cp-dialog-title">${i18n.t('cp.share.jsonTitle')}</div>
+        <p>${i18n.t('cp.share.jsonMessage')}</p>
+        <div class="cp-dialog-buttons">
+          <button class="cp-dialog-btn cancel" type="button" @click=${() => dialog.close()}>${i18n.t('dialog.cancel')}</button>
+          <button class="cp-dialog-btn primary" type="button" @click=${() => dialog.close(openChooser())}>
+            ${i18n.t('cp.share.chooseJson')}
+          </button>
+        </div>
+      </div>
+    `,
+  })
+  return chosen ?? null
+}
+
+function openChooser(): Promise<File | null> {
+  const input = document.createElement('input')
+  input.type = 'file'
+  input.accept = 'application/json,.json'
+  return new Promise(resolve => {
+    input.addEventListener('change', () => resolve(input.files?.[0] ?? null))
+    input.addEventListener('cancel', () => resolve(null))
+    input.click()
+  })
+}

@@ -1,0 +1,63 @@
+import type { UnknownRecord } from '../../../../../shared/records.ts'
+import type { ImportedShare } from '../../../../bridge/control-panel.ts'
+import { apiService } from '../../../services/api-service.ts'
+import { i18n } from '../../../services/i18n.ts'
+import { reasonOf } from '../../../services/user-language.ts'
+import { showWarning } from '../../../utils/toast.ts'
+import type { BundleImport, Panel } from '../panel.ts'
+import type { CPTabBase } from '../tab-base.ts'
+import { whileTransferring } from './busy.ts'
+import { CPShareImportCoordinator } from './import-coordinator.ts'
+import { namesOfFiles, withNamesHere } from './names-here.ts'
+
+/** What can be taken in at one place. */
+export interface BundleWish {
+  readonly title: string
+  readonly busyText: string
+  readonly types: readonly string[]
+  readonly tabId?: string
+  /** What people call it, when they have chosen something else. */
+  readonly label: string
+}
+
+export type OpenedBundle =
+  { readonly kind: 'bundle'; readonly share: ImportedShare } | { readonly kind: 'manifest file' }
+
+/**
+ * Lets the user choose a bundle and has its files installed. Null when there is nothing more to do: he backed out, went
+ * with the bundle to where it belongs, or knows why not.
+ */
+export async function openBundle(
+  owner: CPTabBase | Panel,
+  wish: BundleWish,
+  { bundlePath: bundle_path, skipMismatchRedirect = false }: BundleImport,
+): Promise<OpenedBundle | null> {
+  const { title, busyText, types, tabId: expected_tab_id } = wish
+  const answer = await whileTransferring(busyText, () =>
+    apiService.cpImportShare({
+      title,
+      expected_type: types.join('|'),
+      ...(expected_tab_id && { expected_tab_id }),
+      ...(bundle_path && { bundle_path }),
+    }),
+  )
+  if (answer.cancelled) return null
+  if (answer.success && answer.jsonOnly) return { kind: 'manifest file' }
+  const { actualType, actualManifest, redirect, warnMismatch } = CPShareImportCoordinator
+  const type = actualType(answer)
+  const isWanted = isWantedBy(wish, type, actualManifest(answer))
+  if (answer.success && isWanted) return { kind: 'bundle', share: underNamesHere(answer) }
+  if (type === '' || isWanted) showWarning(reasonOf(answer) || i18n.t('cp.share.importFailed'))
+  else if (skipMismatchRedirect) warnMismatch(answer, wish.label)
+  else await redirect(owner, answer, wish.label)
+  return null
+}
+
+function isWantedBy({ types, tabId }: BundleWish, type: string, manifest: UnknownRecord): boolean {
+  return types.includes(type) && (!tabId || manifest.tabId === tabId)
+}
+
+function underNamesHere(share: ImportedShare): ImportedShare {
+  const names = namesOfFiles([...share.imported, ...share.skipped])
+  return { ...share, manifest: withNamesHere(share.manifest, names) }
+}

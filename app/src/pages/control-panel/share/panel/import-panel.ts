@@ -1,0 +1,69 @@
+import { recordOf, type UnknownRecord } from '../../../../../../shared/records.ts'
+import type { ImportedShare } from '../../../../../bridge/control-panel.ts'
+import { i18n } from '../../../../services/i18n.ts'
+import { showSuccess, showWarning } from '../../../../utils/toast.ts'
+import type { BundleImport, Panel, TabId } from '../../panel.ts'
+import { whileBusy } from '../busy.ts'
+import { startEncryptedModels } from '../encrypted-models.ts'
+import { type Names, type NamesByTab, withNamesHere } from '../names-here.ts'
+import { openBundle } from '../open-bundle.ts'
+import { readListsOf } from '../read-lists.ts'
+import { applyImportedWorkflowResourceConfigs } from '../workflows/config-routing.ts'
+import { addWorkflowList } from '../workflows/import-bundle.ts'
+
+/** Takes in what somebody has exported from his whole panel, beside the user's own things. */
+export async function importPanel(panel: Panel, options: BundleImport = {}): Promise<void> {
+  const wish = {
+    title: i18n.t('cp.controlShare.importTitle'),
+    busyText: i18n.t('cp.controlShare.importing'),
+    types: ['cp_control_panel_share'],
+    label: '整个中控台分享包',
+  }
+  const opened = await openBundle(panel, wish, options)
+  if (opened?.kind === 'manifest file') return showWarning(i18n.t('cp.share.importFailed'))
+  if (!opened) return
+  const { share } = opened
+  try {
+    const count = await whileBusy(i18n.t('cp.controlShare.applying'), () => applyPanelShare(panel, share))
+    const { importedCount: imported, skippedCount: skipped } = share
+    const workflows = count > 0 ? i18n.t('cp.controlShare.importedWorkflows', { count }) : ''
+    showSuccess(i18n.t('cp.controlShare.importSuccess', { imported, skipped, workflows }))
+  } catch (error) {
+    console.error('[CP] import of the whole panel:', error)
+    showWarning(i18n.t('cp.share.importFailed'))
+  }
+}
+
+/** Gives the number of new workflows. The bundle's state of the panel stays its giver's. */
+async function applyPanelShare(panel: Panel, share: ImportedShare): Promise<number> {
+  const { resourceConfigs, tabs } = share.manifest
+  const workflowTab = panel.getTab('workflow')
+  // Cameras and their folders keep their ids, so they must be there before folders of the same name
+  if (workflowTab && Array.isArray(resourceConfigs)) {
+    await applyImportedWorkflowResourceConfigs(workflowTab, resourceConfigs)
+  }
+  const { workflowScripts, ...records } = recordOf(tabs)
+  const folderIds = await applyTabs(panel, records, share)
+  await startEncryptedModels(share, i18n.t('cp.models.encryptedImportLaunching'))
+  const manifest = withNamesHere({ workflowScripts }, folderIds)
+  const options = { launchEncryptedModels: false }
+  const count = workflowTab ? await addWorkflowList(workflowTab, { ...share, manifest }, options) : 0
+  await readListsOf(panel, Object.keys(records))
+  await panel.refresh('share-import')
+  return count
+}
+
+/** Gives the ids that the folders have here. Tabs that this panel does not have are left out. */
+async function applyTabs(panel: Panel, records: UnknownRecord, share: ImportedShare): Promise<NamesByTab> {
+  const folderIds = new Map<string, Names>()
+  for (const [tabId, record] of Object.entries(records)) {
+    const tab = panel.getTab(tabId as TabId)
+    if (!tab) continue
+    const { config, folders } = recordOf(record)
+    const manifest = { type: 'cp_tab_share', tabId, config, folders }
+    const options = { ...tab._shareOptions(), afterImport: () => {} }
+    const ids = await tab._applyImportedTabShare(tabId as TabId, manifest, options, share)
+    if (ids) folderIds.set(tabId, ids)
+  }
+  return folderIds
+}

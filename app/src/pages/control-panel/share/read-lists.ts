@@ -1,0 +1,22 @@
+import { apiService } from '../../../services/api-service.ts'
+import type { Panel } from '../panel.ts'
+import { coLightStore } from '../postfx/overlay/co-light-store.ts'
+
+/** Reads anew what the tabs show, so that a bundle refers to what there is now. What cannot be read stays as it was. */
+export async function readListsOf(panel: Pick<Panel, 'getTab'>, tabIds: Iterable<string>): Promise<void> {
+  const options = { force: true, silent: true }
+  const readers: Readonly<Record<string, () => Promise<unknown> | undefined>> = {
+    items: () => panel.getTab('items')?._fetchItems({ ...options, includeAvailableFiles: true }),
+    backgrounds: () => panel.getTab('backgrounds')?._fetchBackgrounds(options),
+    postfx: () => panel.getTab('postfx')?._fetchState(options),
+    models: () => panel.getTab('models')?._fetchModels(options),
+  }
+  await Promise.allSettled([...new Set(tabIds)].map(tabId => readers[tabId]?.()))
+}
+
+/** As last known, while the backend does not answer. */
+export async function readOverlays(): Promise<typeof coLightStore.presets> {
+  const answer = await apiService.cpCoListPresets()
+  if (answer.success) coLightStore.setPresets(answer.all)
+  return coLightStore.presets
+}

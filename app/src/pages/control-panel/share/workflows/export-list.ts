@@ -1,0 +1,116 @@
+import { apiService } from '../../../../services/api-service.ts'
+import { i18n } from '../../../../services/i18n.ts'
+import { reasonOf } from '../../../../services/user-language.ts'
+import { showSuccess, showWarning } from '../../../../utils/toast.ts'
+import { CPResourceProtocol } from '../../resource-protocol.ts'
+import type { WorkflowMeta, WorkflowScript } from '../../workflow/records.ts'
+import type { RootEntry } from '../../workflow/script-store.ts'
+import { audioAssetsOf } from '../bundle-assets.ts'
+import { whileTransferring } from '../busy.ts'
+import { BundleContents } from '../contents.ts'
+import { readListsOf } from '../read-lists.ts'
+import { askWhatToShare, type ShareRow } from '../selection-dialog.ts'
+import type { ShareHost } from './host.ts'
+import { expandWorkflowShareResources, scriptStepResources } from './step-resources.ts'
+
+/** Writes the workflows that the user chooses into a file for others, with everything that they need. */
+export async function exportWorkflowList(host: ShareHost): Promise<void> {
+  if (host.store.state.scripts.length === 0) return showWarning('没有可导出的工作流')
+  const choice = await askForWorkflows(host)
+  if (!choice) return
+  const { scripts } = choice
+  if (scripts.length === 0) return showWarning(i18n.t('workflow.share.noneChosen'))
+  const answer = await whileTransferring('正在导出工作流列表...', async () => {
+    const title = i18n.t('workflow.exportListTitle')
+    return apiService.cpExportShare({
+      title,
+      defaultName: 'workflow-list-share.zip',
+      ...(await listShare(host, choice)),
+    })
+  })
+  if (answer.cancelled) return showWarning(i18n.t('cp.share.exportCancelled'))
+  if (!answer.success) return showWarning(reasonOf(answer) || i18n.t('cp.share.exportFailed'))
+  showSuccess(`工作流列表已导出，工作流 ${scripts.length} 个，素材 ${answer.assetCount} 个`)
+}
+
+export interface ChosenWorkflows {
+  readonly scripts: readonly WorkflowScript[]
+  readonly folderIds: readonly string[]
+  readonly includeAssets: boolean
+}
+
+async function askForWorkflows({ store }: ShareHost): Promise<ChosenWorkflows | null> {
+  const rows = store.listRootEntries().map(rowOf)
+  const choice = await askWhatToShare({
+    title: i18n.t('workflow.exportListTitle'),
+    assetsLabel: i18n.t('workflow.includeResolvedAssets'),
+    rows,
+    emptyText: i18n.t('workflow.noExportableWorkflows'),
+  })
+  if (!choice) return null
+  const ids = new Set(
+    rows
+      .flatMap(row => row.members ?? [row])
+      .filter(choice.isChosen)
+      .map(({ id }) => id),
+  )
+  return {
+    scripts: store.listScripts().filter(({ id }) => ids.has(id)),
+    folderIds: rows.filter(row => row.members && choice.isChosen(row)).map(({ id }) => id),
+    includeAssets: choice.includeAssets,
+  }
+}
+
+interface WorkflowRow extends ShareRow {
+  readonly id: string
+  readonly members?: readonly WorkflowRow[]
+}
+
+function rowOf(entry: RootEntry): WorkflowRow {
+  if (entry.type === 'script') return scriptRow(entry.script)
+  const { id, folder, scripts } = entry
+  const note = i18n.t('workflow.workflowCount', { count: scripts.length })
+  return { id, name: folder.name, note, icon: ['folder', '📁'], members: scripts.map(scriptRow) }
+}
+
+function scriptRow({ id, name, steps }: WorkflowScript): WorkflowRow {
+  return { id, name, note: i18n.t('workflow.stepCount', { count: steps.length }) }
+}
+
+async function listShare(host: ShareHost, { scripts, folderIds, includeAssets }: ChosenWorkflows) {
+  const ids = scripts.map(({ id }) => id)
+  const steps = scripts.flatMap(script => script.steps)
+  await readListsOf(
+    host.cp,
+    steps.map(({ moduleId }) => moduleId),
+  )
+  const used = scriptStepResources(host, scripts)
+  const contents = new BundleContents(host.cp)
+  for (const resource of expandWorkflowShareResources(host, used)) contents.take(resource.moduleId ?? '', resource)
+  if (includeAssets) for (const asset of scripts.flatMap(audioAssetsOf)) contents.takeAsset(asset)
+  const active = host.store.getActiveScriptId()
+  const manifest = {
+    schema: 'cp_bundle',
+    type: 'cp_workflow_list_share',
+    exportedAt: Date.now(),
+    options: { includeAssets, assetMode: includeAssets ? 'external-files-required' : 'references-only' },
+    protectionPolicy: { protectedPayloadsMayBeBundled: true },
+    workflowScripts: {
+      scripts: scripts.map(sanitizeWorkflowScriptForExport),
+      activeScriptId: active && ids.includes(active) ? active : ids[0],
+      ...host.store.exportLayout(ids, folderIds),
+    },
+    resourceConfigs: contents.resourceConfigs,
+    resources: used.map(CPResourceProtocol.exportManifest),
+  }
+  return { manifest, include_assets: includeAssets, assets: contents.assets }
+}
+
+/** The key that starts the workflow is the user's own affair. */
+export function sanitizeWorkflowMetaForExport({ shortcut: _, ...meta }: WorkflowMeta): WorkflowMeta {
+  return meta
+}
+
+export function sanitizeWorkflowScriptForExport(script: WorkflowScript): WorkflowScript {
+  return { ...structuredClone(script), meta: sanitizeWorkflowMetaForExport(script.meta) }
+}

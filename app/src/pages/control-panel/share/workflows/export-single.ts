@@ -1,0 +1,91 @@
+import { apiService } from '../../../../services/api-service.ts'
+import { i18n } from '../../../../services/i18n.ts'
+import { reasonOf } from '../../../../services/user-language.ts'
+import { showSuccess, showWarning } from '../../../../utils/toast.ts'
+import type { CPResource } from '../../resource.ts'
+import { CPResourceProtocol } from '../../resource-protocol.ts'
+import type { WorkflowScript, WorkflowStep } from '../../workflow/records.ts'
+import { WorkflowTimelineModel } from '../../workflow/timeline-model.ts'
+import { filledText } from '../../workflow/values.ts'
+import { audioAssetsOf } from '../bundle-assets.ts'
+import { whileTransferring } from '../busy.ts'
+import { BundleContents } from '../contents.ts'
+import { readListsOf } from '../read-lists.ts'
+import { askForResources, type ChosenResources } from '../tab-export.ts'
+import { sanitizeWorkflowMetaForExport } from './export-list.ts'
+import type { ShareHost } from './host.ts'
+import { expandWorkflowShareResources, hasTarget, targetOf } from './step-resources.ts'
+
+/** Writes the current workflow into a file of its own. `advanced` lets the user leave out some of its steps. */
+export async function exportSingleWorkflow(host: ShareHost, advanced = false): Promise<void> {
+  const script = host._currentScript()
+  if (!script) return
+  await readListsOf(
+    host.cp,
+    script.steps.map(({ moduleId }) => moduleId),
+  )
+  const found = new Map(script.steps.map(step => [step, resourceAt(host, step)]))
+  const resources = [...found.values()].filter(resource => resource !== null)
+  const choice = advanced ? await askForResources(resources) : { resources, includeAssets: true }
+  if (!choice) return
+  const isChosen = (step: WorkflowStep) => {
+    const resource = found.get(step)
+    return resource ? choice.resources.includes(resource) : !advanced && !hasTarget(step)
+  }
+  const steps = script.steps.filter(isChosen)
+  const answer = await whileTransferring('正在导出工作流分享包...', () =>
+    apiService.cpExportShare({
+      title: '导出工作流分享包',
+      defaultName: `workflow-${script.name || 'export'}.zip`,
+      ...workflowShare(host, { ...script, steps }, choice),
+    }),
+  )
+  if (answer.cancelled) return showWarning(i18n.t('cp.share.exportCancelled'))
+  if (!answer.success) return showWarning(reasonOf(answer) || i18n.t('cp.share.exportFailed'))
+  showSuccess(i18n.t('workflow.share.exported', { count: answer.assetCount }))
+}
+
+function resourceAt(host: ShareHost, step: WorkflowStep): CPResource | null {
+  const resource = hasTarget(step) ? targetOf(host, step) : null
+  const stepName = filledText(step.displayName, step.targetName, resource?.name)
+  return resource && { ...resource, stepId: step.id, stepName }
+}
+
+function workflowShare(host: ShareHost, script: WorkflowScript, { resources, includeAssets }: ChosenResources) {
+  const contents = new BundleContents(host.cp)
+  for (const resource of expandWorkflowShareResources(host, resources)) contents.take(resource.moduleId ?? '', resource)
+  if (includeAssets) for (const asset of audioAssetsOf(script)) contents.takeAsset(asset)
+  const { id, name, notes, tags, meta, tracks, playheadMs, steps } = script
+  const audios = WorkflowTimelineModel.getAudios(script)
+  const manifest = {
+    schema: 'cp_bundle',
+    type: 'cp_workflow_share',
+    exportedAt: Date.now(),
+    options: { includeAssets, assetMode: includeAssets ? 'external-files-required' : 'references-only' },
+    protectionPolicy: { protectedPayloadsMayBeBundled: true },
+    script: {
+      id,
+      name,
+      notes,
+      tags,
+      meta: sanitizeWorkflowMetaForExport(meta),
+      tracks,
+      playheadMs,
+      audios,
+      audio: audios[0] ?? null,
+      steps,
+    },
+    resourceConfigs: contents.resourceConfigs,
+    resources: steps.map(step => entryOf(host, step)),
+  }
+  return { manifest, include_assets: includeAssets, assets: contents.assets }
+}
+
+function entryOf(host: ShareHost, step: WorkflowStep) {
+  const resource = targetOf(host, step)
+  const { moduleId, targetId, resourceId, targetType, type, requireReload, reloadReason } = step
+  const name = filledText(step.displayName, step.targetName, step.resourceName)
+  const described = { moduleId, id: targetId || resourceId || '', type: targetType || type, name }
+  const entry = CPResourceProtocol.exportManifest(resource ?? { ...described, requireReload, reloadReason })
+  return { ...entry, availableAtExport: resource !== null }
+}

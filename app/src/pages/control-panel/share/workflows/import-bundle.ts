@@ -1,0 +1,82 @@
+import { isRecord } from '../../../../../../shared/records.ts'
+import type { ImportedShare } from '../../../../../bridge/control-panel.ts'
+import { i18n } from '../../../../services/i18n.ts'
+import { showSuccess, showWarning } from '../../../../utils/toast.ts'
+import type { BundleImport } from '../../panel.ts'
+import type { CPTabBase } from '../../tab-base.ts'
+import { whileBusy } from '../busy.ts'
+import { chooseJsonFile } from '../json-file.ts'
+import { openBundle } from '../open-bundle.ts'
+import { withoutFiles } from '../tab-import.ts'
+import type { ShareHost } from './host.ts'
+import { importScriptObject } from './import-script.ts'
+import { mergeImportedWorkflowLayout } from './merge-layout.ts'
+import { type TakeInOptions, takeInWorkflows, workflowListIn } from './take-in.ts'
+
+/** Adds somebody else's workflows to the user's, from a file that he chooses. */
+export async function importWorkflow(host: ShareHost & CPTabBase, options: BundleImport = {}): Promise<void> {
+  const wish = {
+    title: '导入工作流分享包',
+    busyText: '正在选择并导入工作流分享包...',
+    types: ['cp_workflow_share', 'cp_workflow_list_share'],
+    label: '工作流分享包或工作流列表分享包',
+  }
+  const opened = await openBundle(host, wish, options)
+  if (opened?.kind === 'manifest file') return importJsonFile(host)
+  if (!opened) return
+  try {
+    await importBundle(host, opened.share)
+  } catch (error) {
+    console.error('[Workflow] import:', error)
+    showWarning(i18n.t('cp.share.importFailed'))
+  }
+}
+
+export async function importBundle(host: ShareHost, share: ImportedShare): Promise<void> {
+  const { manifest, importedCount: imported, skippedCount: existing } = share
+  if (workflowListIn(manifest)) return importWorkflowListBundle(host, share)
+  const options = { manifest, bundle: share, silent: true }
+  const script = await importScriptObject(host, manifest.script ?? manifest.workflow, options)
+  if (!script) return showWarning('导入失败')
+  showSuccess(i18n.t('workflow.share.imported', { name: script.name, imported, existing }))
+}
+
+export async function importWorkflowListBundle(host: ShareHost, share: ImportedShare): Promise<void> {
+  const { importedCount: imported, skippedCount: existing } = share
+  const scripts = workflowListIn(share.manifest)?.scripts
+  if (!Array.isArray(scripts) || scripts.length === 0) return showWarning('导入失败：分享包里没有工作流')
+  const count = await whileBusy('正在导入工作流列表...', () => addWorkflowList(host, share))
+  showSuccess(i18n.t('workflow.share.listImported', { count, imported, existing }))
+}
+
+/** Gives the number of new workflows. Nothing is added before all of them are ready. */
+export async function addWorkflowList(
+  host: ShareHost,
+  share: ImportedShare,
+  options: TakeInOptions = {},
+): Promise<number> {
+  const { store } = host
+  const { scripts, activeScriptId, ...layout } = workflowListIn(share.manifest) ?? {}
+  const taken = await takeInWorkflows(host, Array.isArray(scripts) ? scripts : [], share, options)
+  const newIds = new Map(taken.map(({ oldId, script }) => [oldId, script.id]))
+  const added = taken.map(({ script }) => script)
+  store.state.scripts.push(...added)
+  mergeImportedWorkflowLayout(host, layout, newIds, added)
+  const active = newIds.get(String(activeScriptId)) ?? added[0]?.id
+  if (active) store.setActiveScriptId(active)
+  host._renderWithScroll()
+  return added.length
+}
+
+/** A manifest alone, without any files. */
+async function importJsonFile(host: ShareHost): Promise<void> {
+  const file = await chooseJsonFile()
+  if (!file) return
+  try {
+    const manifest: unknown = await whileBusy('正在导入工作流 JSON...', async () => JSON.parse(await file.text()))
+    await importBundle(host, withoutFiles(isRecord(manifest) ? manifest : {}))
+  } catch (error) {
+    console.error('[Workflow] import of a manifest:', error)
+    showWarning('导入文件不是有效 JSON')
+  }
+}

@@ -1,0 +1,45 @@
+import { isRecord } from '../../../../../../shared/records.ts'
+import { wfId, wfNow } from '../../workflow/ids.ts'
+import { WORKFLOW_DEFAULT_NAME } from '../../workflow/normalize.ts'
+import type { WorkflowScript } from '../../workflow/records.ts'
+import { WorkflowTimelineModel } from '../../workflow/timeline-model.ts'
+import { filledText } from '../../workflow/values.ts'
+
+export interface CopyOptions {
+  readonly name?: string
+  readonly nameBase?: string
+  /** False numbers the name alone; otherwise it tells that the workflow was imported. */
+  readonly importSuffix?: boolean
+}
+
+/** A workflow from outside as a new one of the user's, with ids that nothing else has. Null for what is none. */
+export function importedCopy(
+  script: WorkflowScript | null,
+  takenNames: ReadonlySet<string>,
+  { name, nameBase, importSuffix }: CopyOptions = {},
+): WorkflowScript | null {
+  if (!isRecord(script)) return null
+  const copy = structuredClone(script)
+  const now = wfNow()
+  const audios = WorkflowTimelineModel.getAudios(copy).map(clip => ({ ...clip, id: wfId('audio') }))
+  return {
+    ...copy,
+    id: wfId('wf'),
+    name: freeName(filledText(name, nameBase, script.name), takenNames, importSuffix),
+    createdAt: now,
+    updatedAt: now,
+    steps: copy.steps.map(step => ({ ...step, id: wfId('step') })),
+    audios,
+    audio: audios[0] ?? null,
+    meta: { ...copy.meta, importedFromWorkflowId: script.id || '' },
+  }
+}
+
+export function freeName(wanted: string, taken: ReadonlySet<string>, importSuffix = true): string {
+  const base = wanted.trim() || WORKFLOW_DEFAULT_NAME
+  const first = importSuffix ? `${base}（导入）` : base
+  const numbered = (number: number) => (importSuffix ? `${base}（导入 ${number}）` : `${base} ${number}`)
+  if (!taken.has(first)) return first
+  for (let number = 2; number <= 999; number += 1) if (!taken.has(numbered(number))) return numbered(number)
+  return numbered(wfNow())
+}

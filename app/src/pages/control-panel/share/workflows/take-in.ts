@@ -1,0 +1,69 @@
+import { isRecord, recordOf, type UnknownRecord } from '../../../../../../shared/records.ts'
+import type { ImportedShare, SharedAsset } from '../../../../../bridge/control-panel.ts'
+import { WorkflowAudioService } from '../../workflow/audio/audio-service.ts'
+import type { WorkflowScript } from '../../workflow/records.ts'
+import { WorkflowTimelineModel } from '../../workflow/timeline-model.ts'
+import { startEncryptedModels } from '../encrypted-models.ts'
+import { readListsOf } from '../read-lists.ts'
+import { annotateImportedScript } from './annotate.ts'
+import { applyImportedWorkflowResourceConfigs } from './config-routing.ts'
+import type { ShareHost } from './host.ts'
+import { type CopyOptions, importedCopy } from './imported-copy.ts'
+
+/** A manifest, and the assets that came with it. */
+export type WorkflowBundle = Pick<ImportedShare, 'manifest' | 'imported' | 'skipped'>
+
+export interface TakeInOptions extends CopyOptions {
+  /** False where the caller has done so. */
+  readonly launchEncryptedModels?: boolean
+}
+
+/** Prepares workflows from outside for the user's list, each with the id that it had. They are not in the store yet. */
+export async function takeInWorkflows(
+  host: ShareHost,
+  given: readonly unknown[],
+  bundle: WorkflowBundle,
+  { launchEncryptedModels = true, ...names }: TakeInOptions = {},
+): Promise<readonly { readonly oldId: string; readonly script: WorkflowScript }[]> {
+  const { manifest } = bundle
+  const scripts = given.flatMap(raw => host.store._normalizeScript(raw) ?? [])
+  if (launchEncryptedModels) {
+    await startEncryptedModels(bundle, '工作流包含加密模型，正在刷新虚拟盘并启动模型链路...')
+  }
+  if (Array.isArray(manifest.resourceConfigs)) {
+    await applyImportedWorkflowResourceConfigs(host, manifest.resourceConfigs)
+  }
+  await readListsOf(
+    host.cp,
+    scripts.flatMap(({ steps }) => steps.map(({ moduleId }) => moduleId)),
+  )
+
+  const taken = new Set(host.store.state.scripts.map(({ name }) => name))
+  return scripts.flatMap(normalized => {
+    WorkflowAudioService.resolveImportedAudio(host, normalized, { imported: audioFor(normalized, scripts, bundle) })
+    const script = importedCopy(normalized, taken, names)
+    if (!script) return []
+    taken.add(script.name)
+    annotateImportedScript(host, script, manifest)
+    return { oldId: normalized.id, script }
+  })
+}
+
+/** Music of the other workflows stays theirs. */
+function audioFor(
+  script: WorkflowScript,
+  scripts: readonly WorkflowScript[],
+  { imported, skipped }: WorkflowBundle,
+): readonly SharedAsset[] {
+  const clipIds = (others: readonly WorkflowScript[]) =>
+    new Set(others.flatMap(other => WorkflowTimelineModel.getAudios(other).map(({ id }) => id)))
+  const [own, all] = [clipIds([script]), clipIds(scripts)]
+  return [...imported, ...skipped].filter(({ domain, id }) => domain === 'audio' && (own.has(id) || !all.has(id)))
+}
+
+/** The workflows of a bundle with several, and how its giver has filed them. Null for any other bundle. */
+export function workflowListIn(manifest: UnknownRecord): UnknownRecord | null {
+  const list = manifest.workflowScripts ?? recordOf(manifest.tabs).workflowScripts
+  if (isRecord(list)) return list
+  return manifest.type === 'cp_workflow_list_share' ? {} : null
+}

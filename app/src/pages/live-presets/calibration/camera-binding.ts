@@ -1,0 +1,63 @@
+import { recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
+import type { LivePreset } from '../../../../bridge/live-presets.ts'
+import { type CameraDependency, cameraDependencies } from '../cameras/camera-dependencies.ts'
+import { firstText } from '../first-text.ts'
+import { managedDependencyKey, officialCameraDependencyKey } from '../resources/managed-ids.ts'
+import { simpleHash } from '../simple-hash.ts'
+import { readStored, writeStored } from '../stored-json.ts'
+
+/** The cameras show the author's model, and the user has not saved them for his own yet. */
+export function needsCameraBinding(preset: LivePreset): boolean {
+  const { requiresModelSpecificCameraBinding } = recordOf(preset.compatibility)
+  return (
+    requiresModelSpecificCameraBinding === true &&
+    cameraDependencies(preset).length > 0 &&
+    !isCameraBindingComplete(preset)
+  )
+}
+
+/** A camera that was saved for another preset need not be saved again. */
+export function isCameraBindingComplete(preset: LivePreset): boolean {
+  if (isMarked(cameraBindingKey(preset))) return true
+  const cameras = cameraDependencies(preset)
+  return cameras.length > 0 && cameras.every(camera => cameraBindingKeysForCamera(camera).some(isMarked))
+}
+
+export function markCameraBindingComplete(preset: LivePreset): void {
+  const keys = cameraDependencies(preset).flatMap(cameraBindingKeysForCamera)
+  for (const key of new Set([cameraBindingKey(preset), ...keys])) writeStored(key, 1)
+}
+
+function isMarked(key: string): boolean {
+  return readStored(key) === 1
+}
+
+/** Another one as soon as the author has changed a camera. */
+export function cameraBindingKey(preset: LivePreset): string {
+  const cameras = cameraDependencies(preset).map(({ assetId, cameraId, title, dep }) => {
+    const { positionX, positionY, rotation, size, timeInSeconds } = recordOf(dep.configData)
+    return { assetId, cameraId, title, positionX, positionY, rotation, size, timeInSeconds }
+  })
+  const { packageId, livePresetId } = preset
+  return `live_preset_camera_binding:${simpleHash(JSON.stringify({ packageId, livePresetId, cameras }))}`
+}
+
+/** One for each name that the camera has, for presets name the same one in different ways. */
+export function cameraBindingKeysForCamera(camera: CameraDependency): readonly string[] {
+  const { dep } = camera
+  const config = recordOf(dep.configData)
+  const registered = recordOf(recordOf(dep.assetRegistry).configData)
+  const keyIn = ({ meta }: UnknownRecord) => recordOf(meta).officialCameraKey
+  const names = [
+    camera.officialCameraKey,
+    ...[config, registered, dep].map(keyIn),
+    officialCameraDependencyKey(dep, firstText(config.name, dep.title, dep.assetId)),
+    camera.cameraId,
+    dep.installedResourceId,
+    dep.installedRuntimeName,
+    ...[config.id, registered.id, config.name, registered.name],
+    ...[dep.assetId, camera.assetId, camera.title, dep.title],
+  ]
+  const keys = new Set(names.map(name => managedDependencyKey(name, '')).filter(Boolean))
+  return [...keys].map(key => `live_preset_camera_binding_one:${key}`)
+}

@@ -1,0 +1,114 @@
+import { isRecord, type UnknownRecord } from '../../../../../shared/records.ts'
+import type { LivePreset } from '../../../../bridge/live-presets.ts'
+import { i18n } from '../../../services/i18n.ts'
+import { showSuccess, showWarning } from '../../../utils/toast.ts'
+import { ItemSceneConfigProtocol } from '../../control-panel/items/scenes/scene-config.ts'
+import { ItemSceneEditorDialog, type SceneEditorEdit } from '../../control-panel/items/scenes/scene-editor-dialog.ts'
+import type { SceneEditorItem } from '../../control-panel/items/scenes/scene-rows.ts'
+import type { WorkflowScript, WorkflowStep } from '../../control-panel/workflow/records.ts'
+import { readStored, writeStored } from '../stored-json.ts'
+import { type ItemSceneCalibrationTarget, itemSceneCalibrationTargets } from './item-scene-targets.ts'
+
+/** What the user has set for the layers of a scene, in the form in which scenes take it. */
+export interface ItemOverrides extends UnknownRecord {
+  readonly schema: typeof overridesSchema
+  readonly sourceTemplateSha256: string
+  readonly items: readonly unknown[]
+}
+
+const recordSchema = 'tvr_live_preset_item_scene_calibration_record_v1'
+const overridesSchema = 'tvr_item_scene_calibration_v1'
+
+/** Null when the user has set nothing, or has done so for another form of the scene. */
+export function readItemSceneCalibration(target: ItemSceneCalibrationTarget): ItemOverrides | null {
+  const stored = readStored(target.storageKey)
+  if (!isRecord(stored) || JSON.stringify(stored.identity) !== JSON.stringify(target.identity)) return null
+  return isOverridesFor(target, stored.itemOverrides) ? stored.itemOverrides : null
+}
+
+function isOverridesFor({ identity }: ItemSceneCalibrationTarget, value: unknown): value is ItemOverrides {
+  return (
+    isRecord(value) &&
+    value.schema === overridesSchema &&
+    value.sourceTemplateSha256 === identity.templateSha256 &&
+    Array.isArray(value.items)
+  )
+}
+
+/** False when there was no room for it. */
+export function writeItemSceneCalibration(target: ItemSceneCalibrationTarget, itemOverrides: ItemOverrides): boolean {
+  return writeStored(target.storageKey, { schema: recordSchema, identity: target.identity, itemOverrides })
+}
+
+/** True when the editor opened. What it saves holds for this computer, from the next use of the preset on. */
+export async function openItemSceneCalibration(preset: LivePreset): Promise<boolean> {
+  const targets = itemSceneCalibrationTargets(preset)
+  const [first] = targets
+  if (!first) {
+    showWarning(i18n.t('livePresets.itemCalibrationUnavailable'))
+    return false
+  }
+  return ItemSceneEditorDialog.open({
+    title: i18n.t('livePresets.calibrateItems'),
+    sceneName: preset.title || i18n.t('livePresets.title'),
+    fileName:
+      targets.length === 1
+        ? first.title
+        : i18n.t('livePresets.itemCalibrationSceneCount', { count: targets.length }),
+    items: targets.flatMap(rowsAsSet),
+    hint: i18n.t('livePresets.itemCalibrationHint'),
+    playbackNote: i18n.t('livePresets.itemCalibrationPlaybackNote'),
+    restoreLabel: i18n.t('livePresets.itemCalibrationRestore'),
+    onSave: edits => save(targets, edits),
+    onRestore: () => restore(targets),
+  })
+}
+
+/** The author's layers with what the user has changed. */
+function rowsAsSet(target: ItemSceneCalibrationTarget): readonly SceneEditorItem[] {
+  const changes = (readItemSceneCalibration(target)?.items ?? []).filter(isRecord)
+  return target.rows.map(row => {
+    const change = changes.find(({ bindingId }) => bindingId === row.bindingId)
+    if (!change) return row
+    const { unpinFromModel } = change
+    return { ...row, ...change, ...(typeof unpinFromModel === 'boolean' && { pinned: !unpinFromModel }) }
+  })
+}
+
+function save(
+  targets: readonly ItemSceneCalibrationTarget[],
+  edits: readonly SceneEditorEdit[],
+): { readonly success: boolean } {
+  const areStored = targets.map(target => {
+    const items = edits.filter(({ targetKey }) => targetKey === target.targetKey).map(overrideOf)
+    const { templateSha256: sourceTemplateSha256 } = target.identity
+    return writeItemSceneCalibration(target, { schema: overridesSchema, sourceTemplateSha256, items })
+  })
+  const success = areStored.every(Boolean)
+  if (success) showSuccess(i18n.t('livePresets.itemCalibrationSaved'))
+  else showWarning(i18n.t('livePresets.itemCalibrationNotSaved'))
+  return { success }
+}
+
+function overrideOf({ index, itemKey, targetKey, ...values }: SceneEditorEdit): UnknownRecord {
+  return values
+}
+
+function restore(targets: readonly ItemSceneCalibrationTarget[]): void {
+  for (const { storageKey } of targets) localStorage.removeItem(storageKey)
+  showSuccess(i18n.t('livePresets.itemCalibrationRestored'))
+}
+
+/** Lays over the scenes of a show what the user has set for them. */
+export function applyItemSceneCalibrations(workflow: WorkflowScript, preset: LivePreset): WorkflowScript {
+  const targets = itemSceneCalibrationTargets(preset)
+  return targets.length === 0 ? workflow : { ...workflow, steps: workflow.steps.map(step => calibrated(step, targets)) }
+}
+
+function calibrated(step: WorkflowStep, targets: readonly ItemSceneCalibrationTarget[]): WorkflowStep {
+  const config = ItemSceneConfigProtocol.fromStep(step)
+  const target = targets.find(({ identity }) => identity.templateSha256 === config?.template.templateSha256)
+  const itemOverrides = target ? readItemSceneCalibration(target) : null
+  if (!itemOverrides) return step
+  return { ...step, params: { ...step.params, itemSceneConfig: { ...config, itemOverrides } } }
+}

@@ -1,0 +1,99 @@
+import { isRecord, recordOf, textOf, type UnknownRecord } from '../../../../../shared/records.ts'
+import type { LivePreset } from '../../../../bridge/live-presets.ts'
+import { type ItemSceneConfig, ItemSceneConfigProtocol } from '../../control-panel/items/scenes/scene-config.ts'
+import type { SceneEditorItem } from '../../control-panel/items/scenes/scene-rows.ts'
+import { dependenciesOf } from '../dependencies.ts'
+import { firstText } from '../first-text.ts'
+import { simpleHash } from '../simple-hash.ts'
+
+/** An item scene of a preset that the user can fit to his own screen. */
+export interface ItemSceneCalibrationTarget {
+  readonly identity: SceneIdentity
+  readonly targetKey: string
+  readonly storageKey: string
+  readonly title: string
+  readonly config: ItemSceneConfig
+  /** One for each layer. */
+  readonly rows: readonly SceneEditorItem[]
+}
+
+/** What is set for one scene holds for no other, nor for a later form of it. Stored as it stands here. */
+export interface SceneIdentity {
+  readonly packageId: string
+  readonly livePresetId: string
+  readonly assetId: string
+  readonly templateSha256: string
+}
+
+/** Scenes without web pages fit any screen as they are. */
+export function itemSceneCalibrationTargets(preset: LivePreset): readonly ItemSceneCalibrationTarget[] {
+  const { packageId, livePresetId } = preset
+  return dependenciesOf(preset).flatMap(({ asset, listed }) => {
+    if (firstText(asset.domain).toLowerCase() !== 'itemscenes') return []
+    const config = ItemSceneConfigProtocol.normalize({ itemSceneConfig: asset.configData || listed.configData })
+    const template = recordOf(config?.template)
+    const layers = recordOf(template.scene).Items
+    const assetId = firstText(asset.assetId, listed.assetId)
+    const templateSha256 = firstText(template.templateSha256)
+    const isComplete = Array.isArray(layers) && Array.isArray(template.bindings) && assetId && templateSha256
+    if (!config || !isComplete || !layers.some(layer => recordOf(layer).IsWeb === true)) return []
+    const identity = { packageId, livePresetId, assetId, templateSha256 }
+    const targetKey = simpleHash(JSON.stringify(identity))
+    return {
+      identity,
+      targetKey,
+      storageKey: `live_preset_item_scene_calibration_v1:${targetKey}`,
+      title: firstText(asset.title, listed.title, template.sourceSceneName, assetId),
+      config,
+      rows: layers.map((layer, index) => rowOf(recordOf(layer), index, template.bindings, targetKey)),
+    }
+  })
+}
+
+function rowOf(layer: UnknownRecord, index: number, bindings: unknown, targetKey: string): SceneEditorItem {
+  const binding = recordOf(Array.isArray(bindings) ? bindings[index] : null)
+  const position = recordOf(layer.Position)
+  const isWeb = layer.IsWeb === true
+  return {
+    targetKey,
+    index,
+    bindingId: firstText(binding.bindingId) || `item_${String(index).padStart(4, '0')}`,
+    name: nameOf(layer) || `${isWeb ? 'Web Item' : 'Item'} ${index + 1}`,
+    isWeb,
+    positionX: Number(position.x) || 0,
+    positionY: Number(position.y) || 0,
+    size: Number(layer.Size) || 0,
+    rotation: Number(layer.Rotation) || 0,
+    order: Number(layer.Order) || 0,
+    locked: layer.IsLocked === true,
+    pinned: isPinned(layer),
+    pinnedModel: firstText(layer.PinnedModel_Live2D, layer.PinnedModel_VTS),
+    pinnedArtMesh: firstText(layer.PinnedTo, layer.WithinModelPin_ArtMeshID),
+    muted: isWeb && layer.WebItemMuted === true,
+    interactable: isWeb && layer.WebItemInteractable === true,
+  }
+}
+
+/** Web pages are known by their file. */
+function nameOf({ IsWeb, WebItemURL, ItemName, ItemFileName }: UnknownRecord): string {
+  const file = IsWeb === true ? textOf(WebItemURL).replaceAll('\\', '/').split('/').at(-1) : ''
+  return decoded(file ?? '').trim() || firstText(ItemName, ItemFileName)
+}
+
+function decoded(name: string): string {
+  try {
+    return decodeURIComponent(name)
+  } catch {
+    return ''
+  }
+}
+
+function isPinned(layer: UnknownRecord): boolean {
+  const { IsPinned, PinnedTo, PinnedModel_InternalID, WithinModelPin_On, WithinModelPin_BackOn } = layer
+  const flags = [IsPinned, WithinModelPin_On, WithinModelPin_BackOn]
+  return flags.includes(true) || firstText(PinnedTo, PinnedModel_InternalID) !== ''
+}
+
+export function livePresetNeedsItemCalibration(preset: LivePreset): boolean {
+  return itemSceneCalibrationTargets(preset).length > 0
+}

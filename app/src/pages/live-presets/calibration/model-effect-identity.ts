@@ -1,0 +1,91 @@
+import { isRecord, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
+import type { LivePreset } from '../../../../bridge/live-presets.ts'
+import { ItemSceneConfigProtocol } from '../../control-panel/items/scenes/scene-config.ts'
+import { dependenciesOf } from '../dependencies.ts'
+import { firstText } from '../first-text.ts'
+
+/** Which models a preset does something special for, such as hair colours or items in a hand. */
+export interface ModelEffectIdentity {
+  readonly hasModelSpecificEffects: boolean
+  readonly targetModelIDs: readonly string[]
+  readonly targetModelNames: readonly string[]
+}
+
+/** Packages say it in their summary; what they hold themselves counts too. */
+export function livePresetModelEffectIdentity(preset: LivePreset): ModelEffectIdentity {
+  const { compatibility, modelSpecificEffects, workflow, workflowData, script, raw } = preset
+  const summaries = [preset, recordOf(compatibility), recordOf(modelSpecificEffects)]
+  const workflows = [workflow, workflowData, script, recordOf(raw).workflow]
+  const steps = workflows.flatMap(candidate => listIn(recordOf(candidate), 'steps')).filter(isEnabled)
+  const scenes = dependenciesOf(preset).filter(({ asset }) => wordOf(asset.domain) === 'itemscenes')
+  const effects = [
+    ...steps.flatMap(effectsOfStep),
+    ...scenes.flatMap(({ asset }) => effectsOfScene(recordOf(asset.configData), recordOf(asset.meta))),
+  ]
+  const targets = [...summaries.flatMap(targetsInSummary), ...effects]
+  return {
+    hasModelSpecificEffects:
+      effects.length > 0 || summaries.slice(0, 2).some(({ hasModelSpecificEffects }) => hasModelSpecificEffects === true),
+    targetModelIDs: distinct(targets.map(({ id }) => id)),
+    targetModelNames: distinct(targets.map(({ name }) => name)),
+  }
+}
+
+interface ModelTarget {
+  readonly id: unknown
+  readonly name: unknown
+}
+
+function targetsInSummary(summary: UnknownRecord): readonly ModelTarget[] {
+  const ids = [...listIn(summary, 'targetModelIDs'), summary.targetModelID]
+  const names = [...listIn(summary, 'targetModelNames'), summary.targetModelName]
+  return [...ids.map(id => ({ id, name: '' })), ...names.map(name => ({ id: '', name }))]
+}
+
+/** Empty for a step that does the same for every model. */
+function effectsOfStep(step: UnknownRecord): readonly ModelTarget[] {
+  const [module, type] = [wordOf(step.moduleId), wordOf(firstText(step.type, step.targetType))]
+  const [params, meta] = [recordOf(step.params), recordOf(step.meta)]
+  if (module === 'modelstyles' || type === 'modelstyle') {
+    const snapshot = recordOf(params.modelStyleSnapshot ?? recordOf(step.raw).modelStyleSnapshot)
+    const selectors = listIn(snapshot, 'groups').map(group => recordOf(recordOf(group).selector))
+    const own = { id: snapshot.modelID || meta.targetModelID, name: snapshot.modelName || meta.targetModelName }
+    return [own, ...selectors.map(({ modelID: id, modelName: name }) => ({ id, name }))]
+  }
+  if (type !== 'itemscene' && module !== 'itemscenes') return []
+  const { itemSceneConfig, itemSceneTemplate, includeModelSpecific } = params
+  const older = { template: itemSceneTemplate, includeModelSpecific }
+  return effectsOfScene(recordOf(ItemSceneConfigProtocol.fromStep(step) ?? itemSceneConfig ?? older), meta)
+}
+
+/** A scene that leaves out its pinned items does the same for every model. */
+function effectsOfScene(config: UnknownRecord, meta: UnknownRecord): readonly ModelTarget[] {
+  const template = recordOf(config.template ?? config.itemSceneTemplate)
+  const bindings = listIn(template, 'bindings').filter(isRecord)
+  const pinned = bindings.filter(({ isPinned }) => isPinned === true).map(targetIn)
+  const own = { id: config.targetModelID || meta.targetModelID, name: config.targetModelName || meta.targetModelName }
+  const targets = [own, ...pinned]
+  const isSpecific = template.hasModelSpecificItems === true || targets.some(({ id, name }) => firstText(id, name))
+  return config.includeModelSpecific !== false && isSpecific ? targets : []
+}
+
+function targetIn({ targetModelID: id, targetModelName: name }: UnknownRecord): ModelTarget {
+  return { id, name }
+}
+
+function isEnabled(step: unknown): step is UnknownRecord {
+  return isRecord(step) && step.enabled !== false
+}
+
+function listIn(record: UnknownRecord, member: string): readonly unknown[] {
+  const list = record[member]
+  return Array.isArray(list) ? list : []
+}
+
+function wordOf(value: unknown): string {
+  return firstText(value).toLowerCase()
+}
+
+function distinct(values: readonly unknown[]): readonly string[] {
+  return [...new Set(values.map(value => firstText(value)).filter(Boolean))]
+}

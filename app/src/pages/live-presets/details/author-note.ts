@@ -1,0 +1,15 @@
+import { textOf } from '../../../../../shared/records.ts'
+import type { LivePreset } from '../../../../bridge/live-presets.ts'
+import { i18n } from '../../../services/i18n.ts'
+import { inCurrentLanguage } from './preset-notes.ts'
+
+/** Older packages bring this where their author has written nothing. */
+const earlierDefault = '该直播预设包含镜头步骤，首次使用时建议根据自己的模型重新绑定镜头。'
+
+/** Empty when the author says nothing. */
+export function livePresetAuthorNote({ authorNote, authorNoteI18n }: LivePreset): string {
+  const own = inCurrentLanguage(authorNoteI18n)
+  if (own) return own
+  const note = textOf(authorNote).trim()
+  return note === earlierDefault ? i18n.t('livePresets.defaultCameraAuthorNote') : note
+}

@@ -1,0 +1,24 @@
+import { html, type TemplateResult } from 'lit-html'
+import type { PresetDependency } from '../../../../bridge/live-presets.ts'
+import { inUserLanguage } from '../../../services/user-language.ts'
+import { firstText } from '../first-text.ts'
+import { dependencyInstallState } from '../install/install-state.ts'
+import { domainIcon, domainLabel } from '../view/domains.ts'
+import { picture } from '../view/media.ts'
+
+/** What a preset brings along, and what has become of it on this computer. */
+export function renderDependency(dependency: PresetDependency): TemplateResult {
+  const { code, label, hint } = dependencyInstallState(dependency)
+  const { domain, assetId, title, resolvedPreview } = dependency
+  const name = firstText(title, assetId) || inUserLanguage('素材')
+  const { image, gif, cover } = resolvedPreview
+  const path = image || gif || cover
+  return html`
+    <li class="live-preset-need dep-state-${code}">
+      <span class="live-preset-need-icon">${path ? picture({ path, version: path, alt: name }) : domainIcon(domain)}</span>
+      <span class="live-preset-need-title">${name}</span>
+      <span class="live-preset-need-domain">${domainLabel(domain)}</span>
+      <span class="live-preset-need-state"><strong>${label}</strong> ${hint}</span>
+    </li>
+  `
+}

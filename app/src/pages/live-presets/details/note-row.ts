@@ -1,0 +1,33 @@
+import { html, nothing, type TemplateResult } from 'lit-html'
+import { i18n } from '../../../services/i18n.ts'
+import { picture } from '../view/media.ts'
+import type { PresetNote } from './preset-notes.ts'
+
+/** `view` shows the note's picture large. */
+export function renderNote(note: PresetNote, view: (path: string, title: string) => void): TemplateResult {
+  const { image } = note
+  const title = titleOf(note)
+  return html`
+    <li class="live-preset-detail-note">
+      ${
+        image
+          ? html`
+            <button class="live-preset-note-image" type="button" aria-label=${i18n.t('livePresets.openNoteImage')}
+              @click=${() => view(image, title)}>${picture({ path: image, version: image, alt: title })}</button>
+          `
+          : nothing
+      }
+      <strong>${title}</strong><span>${textOf(note)}</span>
+    </li>
+  `
+}
+
+function titleOf({ title, target, isOfCamera }: PresetNote): string {
+  if (title) return title
+  if (!isOfCamera) return target || i18n.t('livePresets.notesTitle')
+  return i18n.t('livePresets.cameraNeedsConfirm', { camera: target || i18n.t('livePresets.camera') })
+}
+
+function textOf({ text, isOfCamera }: PresetNote): string {
+  return text || (isOfCamera ? i18n.t('livePresets.cameraNeedsConfirmBody') : '')
+}

@@ -1,0 +1,153 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { PresetDependency } from '../../../../bridge/live-presets.ts'
+
+const { bridge } = await vi.hoisted(() => import('../../models/fake-bridge.ts'))
+
+vi.mock('../../../utils/toast.ts', () => ({ showWarning: (text: string) => bridge.journal.push(`warning ${text}`) }))
+
+import { features } from '../../../config/features.ts'
+import '../../../services/control-panel-api.ts'
+import type { Panel } from '../../control-panel/panel.ts'
+import { assetOf, presetOf, settingOf } from '../fake-presets.ts'
+import { DependencyInstaller } from './installer.ts'
+
+const tabs: Record<string, object> = {}
+const panel = { getTab: (id: string) => tabs[id] } as unknown as Panel
+const installer = new DependencyInstaller(() => panel)
+
+beforeEach(() => {
+  vi.restoreAllMocks()
+  vi.spyOn(console, 'warn').mockReturnValue()
+  vi.spyOn(features, 'isGlobal').mockReturnValue(false)
+  const none = { resolveWorkflowResource: () => null }
+  const reads = (name: string) => async () => void bridge.journal.push(`reads ${name}`)
+  Object.assign(tabs, {
+    items: { ...none, _fetchItems: reads('items') },
+    backgrounds: { ...none, _backgrounds: [], _fetchBackgrounds: reads('backgrounds') },
+    postfx: { ...none, _presets: [], _fetchState: reads('effects') },
+    models: { ...none, _models: [{ modelID: 'kohaku' }], _fetchModels: reads('models') },
+  })
+  bridge.reset({
+    cpImportAssets: { success: true, results: [] },
+    cpInstallBundleAssets: { success: true, results: [] },
+    cpGetAvailableModels: { success: true, models: [] },
+  })
+})
+
+const sealed = { runtimeProtection: 'encrypted-vfs' }
+const binding = { configData: { type: 'itemSceneBinding' } }
+
+/** What of each asset went to the backend, and by which request. */
+const sent = () =>
+  bridge.calls.flatMap(([name, payload]) => {
+    const { source_paths = [], assets = [] } = Object(payload) as { source_paths?: object[]; assets?: object[] }
+    return [...source_paths, ...assets].map(asset => [name, 'assetId' in asset ? asset.assetId : asset])
+  })
+
+test.each([
+  [
+    'a picture, which never replaces one of the user',
+    assetOf('items', 'hat.png'),
+    'cpImportAssets',
+    { overwrite: false },
+  ],
+  ['a model that VTube Studio does not have', assetOf('models', 'mio'), 'cpImportAssets', { overwrite: true }],
+  ['an encrypted background', assetOf('backgrounds', 'sky', sealed), 'cpInstallBundleAssets', 'sky'],
+  ['a part of an item scene', assetOf('items', 'cup', binding), 'cpInstallBundleAssets', 'cup'],
+  ['a page', assetOf('webCompositions', 'clock'), 'cpInstallBundleAssets', 'clock'],
+])('%s goes to the backend', async (_what, asset, request, told) => {
+  await installer.installLivePresetDependencies(presetOf([asset]))
+  expect(sent()).toMatchObject([[request, told]])
+})
+
+test.each([
+  ['music, which plays from the package', assetOf('audio', 'song.wav')],
+  ['a model that is there', assetOf('models', 'kohaku', { configData: { modelID: 'kohaku' } })],
+  ['a camera', settingOf('cameras', 'close', { id: 'cam_1' })],
+  ['an encrypted page, which nothing can show', assetOf('webCompositions', 'clock', sealed)],
+  ['what has no file', assetOf('items', 'hat.png', { resolvedPayloadPath: '', resolvedPreview: {} })],
+])('%s does not', async (_what, asset) => {
+  await installer.installLivePresetDependencies(presetOf([asset]))
+  expect(sent()).toEqual([])
+})
+
+test('in the global edition everything is a plain file', async () => {
+  vi.spyOn(features, 'isGlobal').mockReturnValue(true)
+  await installer.installLivePresetDependencies(presetOf([assetOf('backgrounds', 'sky.png', sealed)]))
+  expect(sent()).toMatchObject([['cpImportAssets', { target_name: 'sky.png' }]])
+})
+
+test('an encrypted background that VTube Studio shows is not sent again', async () => {
+  const live = { nameNoExt: 'sky', fileName: 'sky.webm', isProtectedRuntimeSource: true }
+  Object.assign(tabs.backgrounds ?? {}, { _backgrounds: [live] })
+  const { installedAssets } = await installer.installLivePresetDependencies(
+    presetOf([assetOf('backgrounds', 'sky', sealed)]),
+  )
+  expect([sent(), installedAssets.get('sky')]).toMatchObject([[], { runtimeName: 'sky.webm', reused: true }])
+})
+
+test('lists are read anew only when something in them has changed', async () => {
+  const path = assetOf('items', 'hat.png').resolvedPayloadPath
+  const told = { source_path: path, success: true, fileName: 'hat.png', wasThere: true }
+  bridge.answers.cpImportAssets = { success: true, results: [told] }
+  const use = () => installer.installLivePresetDependencies(presetOf([assetOf('items', 'hat.png')]))
+  await use()
+  expect(bridge.journal).toContain('reads items')
+  Object.assign(tabs.items ?? {}, { resolveWorkflowResource: () => ({ id: 'hat.png' }) })
+  bridge.journal = []
+  await use()
+  expect(bridge.journal).toEqual(['cpImportAssets'])
+})
+
+test('only what an item scene of the show needs keeps the show from beginning', async () => {
+  const parts = ['there', 'failed', 'nameless', 'unused'].map(assetId => assetOf('items', assetId, binding))
+  const results = [
+    { assetId: 'there', success: true, targetPath: 'E:/VTS/Items/there.png' },
+    { assetId: 'failed', success: false, reason: 'install_failed', error: 'disk full' },
+    { assetId: 'nameless', success: true, installedResourceId: 'nameless' },
+    { assetId: 'unused', success: false, error: 'disk full' },
+  ]
+  bridge.answers.cpInstallBundleAssets = { success: false, partialSuccess: true, results }
+  const { blockingFailures } = await installer.installLivePresetDependencies(presetOf(parts), {
+    requiredManagedAssetIds: ['there', 'failed', 'nameless', 'absent'],
+  })
+  expect(blockingFailures.map(({ assetId, reason }) => `${assetId}: ${reason}`)).toEqual([
+    'failed: install_failed',
+    'failed: item_scene_dependency_not_ready',
+    'nameless: item_scene_dependency_not_ready',
+    'absent: item_scene_dependency_missing',
+  ])
+})
+
+test('an encrypted asset that VTube Studio does not see counts as failed, and is sent again the next time', async () => {
+  const hidden = { assetId: 'sky', success: true, installedAsProtected: true, runtimeReady: false, error: 'no drive' }
+  bridge.answers.cpInstallBundleAssets = { success: true, results: [hidden] }
+  const preset = presetOf([assetOf('backgrounds', 'sky', sealed)])
+  const first = await installer.installLivePresetDependencies(preset)
+  await installer.installLivePresetDependencies(preset)
+  expect(first.protectedFailures).toMatchObject([{ assetId: 'sky', error: 'no drive' }])
+  expect(sent()).toHaveLength(2)
+})
+
+test('two files of one name from different folders are told apart by their paths', async () => {
+  const at = (folder: string): PresetDependency =>
+    assetOf('items', folder, { resolvedPayloadPath: `D:\\Presets\\${folder}\\star.png` })
+  const results = ['red', 'blue'].map(folder => ({
+    source_path: `D:/Presets/${folder}/star.png`,
+    success: true,
+    fileName: `star_${folder}.png`,
+  }))
+  bridge.answers.cpImportAssets = { success: true, results }
+  const { installedAssets } = await installer.installLivePresetDependencies(presetOf([at('blue'), at('red')]))
+  expect(['red', 'blue'].map(id => installedAssets.get(id)?.runtimeName)).toEqual(['star_red.png', 'star_blue.png'])
+})
+
+test('a list of presets sends each shared background once and changes no settings; one failure does not stop it', async () => {
+  const [sky, sea] = [assetOf('backgrounds', 'sky.png'), assetOf('backgrounds', 'sea.png')]
+  const config = { domain: 'backgrounds', id: 'f', data: { type: 'backgroundFolder', name: 'Mine' } }
+  const presets = [presetOf([sky], { resourceConfigs: [config] }), presetOf([sky, sea])]
+  bridge.answers.cpImportAssets = [new Error('no backend'), { success: true, results: [] }]
+  const totals = await installer.installLivePresetDependenciesForList(presets, ['backgrounds'])
+  expect(sent().map(([, source]) => (source as { target_name: string }).target_name)).toEqual(['sky.png', 'sea.png'])
+  expect([totals.fileCount, bridge.journal.at(-1)]).toEqual([2, 'reads backgrounds'])
+})

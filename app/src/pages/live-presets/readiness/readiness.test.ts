@@ -1,0 +1,100 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+
+const { bridge } = await vi.hoisted(() => import('../../models/fake-bridge.ts'))
+const user = vi.hoisted(() => ({ answer: null as object | null, questions: 0 }))
+
+vi.mock('../../../utils/toast.ts', () => ({
+  showToast: (text: string) => bridge.journal.push(text),
+  showWarning: (text: string) => bridge.journal.push(text),
+}))
+vi.mock('../../../utils/dialog-manager.ts', () => ({
+  dialogManager: {
+    show: async () => {
+      user.questions += 1
+      return user.answer
+    },
+  },
+}))
+
+import { i18n } from '../../../services/i18n.ts'
+import { cleanStatus } from '../../control-panel/live/reload-status-rules.ts'
+import type { Panel } from '../../control-panel/panel.ts'
+import type { ModelConfigReloadStatus } from '../../control-panel/reload-status.ts'
+import { assetOf, presetOf } from '../fake-presets.ts'
+import { packagedWorkflow } from '../show/packaged-workflow.ts'
+import { LivePresetLoadNotice } from './load-notice.ts'
+import { ModelConfigReadiness } from './model-config.ts'
+
+const megabyte = 1024 ** 2
+
+beforeEach(() => {
+  bridge.reset()
+  Object.assign(user, { answer: null, questions: 0 })
+  vi.spyOn(i18n, 't').mockImplementation((key, given) => `${key.split('.').at(-1)} ${Object.values(Object(given))}`)
+})
+
+const sized = (assetId: string, megabytes: number) =>
+  assetOf('items', assetId, { payload: { size: megabytes * megabyte } })
+const manifest = (contentSha256: string, megabytes: number) => ({
+  params: { contentSha256, contentManifest: { totalBytes: megabytes * megabyte } },
+})
+const lights = (enabled: boolean) => ({ type: 'co_light', enabled })
+
+test.each([
+  ['small assets', [sized('a', 9)], [], ''],
+  ['assets of ten megabytes, listed twice', [sized('a', 10), sized('a', 10)], [], 'slowLoadLargeAssets 10.0'],
+  [
+    'the same files told of in two places',
+    [sized('a', 150)],
+    [manifest('x', 80), manifest('x', 80)],
+    'slowLoadLargeAssets 150',
+  ],
+  ['lighting', [], [lights(true)], 'slowLoadColorOverlay 0.0'],
+  ['lighting that is off', [], [lights(false)], ''],
+  ['both', [sized('a', 30)], [lights(true)], 'slowLoadLargeAndColorOverlay 30.0'],
+])('before %s the user is told what takes long', (_what, assets, steps, told) => {
+  expect(LivePresetLoadNotice.show({ steps }, presetOf(assets))).toBe(told !== '')
+  expect(bridge.journal).toEqual(told ? [told] : [])
+})
+
+const pending = (mode: 'reload' | 'restart'): ModelConfigReloadStatus => ({
+  ...cleanStatus,
+  needsReload: true,
+  needsRestart: mode === 'restart',
+  applyMode: mode,
+})
+
+/** A preset with a background, against a model in this state. */
+function check(status: ModelConfigReloadStatus, applied: object = { success: true }) {
+  const panel = {
+    getTab: () => ({ _fetchBackgrounds: async () => {} }),
+    _buildModelConfigReloadPayload: () => ({}),
+    refreshModelConfigReloadState: async () => status,
+    applyUnifiedModelConfigReload: async () => {
+      bridge.journal.push('applies')
+      return applied
+    },
+  } as unknown as Panel
+  const workflow = packagedWorkflow({})
+  if (!workflow) throw new Error('No workflow')
+  const readiness = new ModelConfigReadiness(async () => panel)
+  return readiness.ensureLivePresetBackgroundsReady(presetOf([assetOf('backgrounds', 'sky')]), [], workflow)
+}
+
+test('nothing is loaded anew for a model that has all it needs, and nobody is asked before a mere reload', async () => {
+  expect([await check(cleanStatus), ...bridge.journal]).toEqual([true])
+  expect([await check(pending('reload')), ...bridge.journal, user.questions]).toEqual([true, 'applies', 0])
+})
+
+test('VTube Studio restarts only when the user agrees, who can agree for good', async () => {
+  expect([await check(pending('restart')), ...bridge.journal]).toEqual([false])
+  user.answer = { dismissNotice: true }
+  expect([await check(pending('restart')), await check(pending('restart'))]).toEqual([true, true])
+  expect([user.questions, ...bridge.journal]).toEqual([2, 'applies', 'applies'])
+})
+
+test('a failure is told, and the show does not begin', async () => {
+  expect(await check({ ...cleanStatus, success: false, error: 'no answer' })).toBe(false)
+  expect(await check(pending('reload'), { success: false, error: 'file in use' })).toBe(false)
+  expect(bridge.journal).toEqual(['no answer', 'applies', 'file in use'])
+})

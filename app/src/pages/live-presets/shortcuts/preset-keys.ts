@@ -1,0 +1,14 @@
+import { isEditableTarget } from '../../control-panel/shortcuts/shortcut-rules.ts'
+import type { LivePresetsPage } from '../live-presets-page.ts'
+import { presetOfKeys } from './preset-shortcuts.ts'
+
+/** Uses the preset that the keys belong to. True when there is one. */
+export function pressPresetKey(page: LivePresetsPage, event: KeyboardEvent): boolean {
+  const isForOthers = event.defaultPrevented || isEditableTarget(event.target)
+  if (isForOthers || document.querySelector('.cp-dialog-overlay')) return false
+  const preset = presetOfKeys(page.livePresets, event)
+  if (!preset) return false
+  event.preventDefault()
+  if (!event.repeat && !page.isLivePresetBackgroundPreparing()) void page.enableLivePreset(preset)
+  return true
+}

@@ -1,0 +1,49 @@
+import { recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
+import type { LivePreset } from '../../../../bridge/live-presets.ts'
+import { i18n } from '../../../services/i18n.ts'
+import type { ShortcutRecord } from '../../control-panel/shortcut-record.ts'
+import { openDialog } from '../../control-panel/shortcuts/shortcut-dialog.ts'
+import { type Combination, label, matchesEvent, readShortcut } from '../../control-panel/shortcuts/shortcut-rules.ts'
+import { readStored, writeStored } from '../stored-json.ts'
+
+const storageKey = 'live_preset_shortcut_bindings'
+
+type Named = Pick<LivePreset, 'livePresetId'>
+
+/** Read each time, for the launcher's page and the control panel's tab share them. */
+function bindings(): UnknownRecord {
+  return recordOf(readStored(storageKey))
+}
+
+export function shortcutFor({ livePresetId }: Named): ShortcutRecord | null {
+  return readShortcut(bindings()[livePresetId])
+}
+
+/** Empty without a key. */
+export function shortcutLabel(preset: Named): string {
+  return label(shortcutFor(preset))
+}
+
+/** Null takes the key away. */
+export function setShortcut({ livePresetId }: Named, shortcut: ShortcutRecord | null): void {
+  const { [livePresetId]: _before, ...others } = bindings()
+  const own = shortcut && { [livePresetId]: { ...shortcut, label: label(shortcut) } }
+  writeStored(storageKey, { ...others, ...own })
+}
+
+/** Several presets may have the same keys: the first of the catalogue counts. */
+export function presetOfKeys(presets: readonly LivePreset[], pressed: Combination): LivePreset | undefined {
+  return presets.find(preset => matchesEvent(shortcutFor(preset), pressed))
+}
+
+/** True when the preset has other keys now. */
+export async function configureShortcut(preset: LivePreset): Promise<boolean> {
+  const answer = await openDialog({
+    title: `${i18n.t('workflow.shortcutTitle')} · ${preset.title || preset.livePresetId}`,
+    currentShortcut: shortcutFor(preset),
+    allowClear: true,
+  })
+  if (answer.action === 'cancel') return false
+  setShortcut(preset, answer.action === 'save' ? answer.shortcut : null)
+  return true
+}

@@ -1,0 +1,20 @@
+import type { LivePreset } from '../../../../bridge/live-presets.ts'
+import { livePresetNeedsItemCalibration } from '../calibration/item-scene-targets.ts'
+import { livePresetHasModelEffectsFor, livePresetModelEffectsEnabled } from '../calibration/model-effects.ts'
+import { currentLivePresetModelIdentity } from '../calibration/model-on-stage.ts'
+import { cameraDependencies } from '../cameras/camera-dependencies.ts'
+import type { LivePresetsPage } from '../live-presets-page.ts'
+import { shortcutLabel } from '../shortcuts/preset-shortcuts.ts'
+import type { CardFacts } from './preset-card.ts'
+import { stateOf } from './preset-state.ts'
+
+export function cardFacts(page: LivePresetsPage, preset: LivePreset): CardFacts {
+  const hasModelEffects = livePresetHasModelEffectsFor(preset, currentLivePresetModelIdentity(page.cp))
+  return {
+    ...stateOf(page, preset),
+    hasCameras: cameraDependencies(preset).length > 0,
+    hasItemScenes: livePresetNeedsItemCalibration(preset),
+    modelEffects: hasModelEffects ? (livePresetModelEffectsEnabled(preset) ? 'on' : 'off') : null,
+    shortcut: shortcutLabel(preset),
+  }
+}

@@ -1,0 +1,53 @@
+import type { LivePreset } from '../../../../bridge/live-presets.ts'
+import { i18n } from '../../../services/i18n.ts'
+import { showWarning } from '../../../utils/toast.ts'
+import { openItemSceneCalibration } from '../calibration/item-scene-calibration.ts'
+import { switchModelEffects } from '../calibration/model-effects.ts'
+import { openDetail } from '../details/detail-window.ts'
+import { importForEditing } from '../editing/import-for-editing.ts'
+import type { LivePresetsPage } from '../live-presets-page.ts'
+import { configureShortcut } from '../shortcuts/preset-shortcuts.ts'
+import { cardFacts } from './card-facts.ts'
+import { stateOf } from './preset-state.ts'
+import { showPanelTab } from './show-panel-tab.ts'
+
+type Act = (page: LivePresetsPage, preset: LivePreset) => unknown
+
+/** What the buttons on a card and in the details do, by their `data-action`. */
+const acts: Readonly<Record<string, Act>> = {
+  detail: (page, preset) =>
+    openDetail(preset, cardFacts(page, preset), action => followPresetAction(page, preset, action)),
+  enable: (page, preset) => page.enableLivePreset(preset),
+  deactivate: page => page.deactivateLivePreset(),
+  edit: importForEditing,
+  async shortcut(page, preset) {
+    if (await configureShortcut(preset)) page.view.render()
+  },
+  'rebind-camera': (page, preset) => page.fitting.openCameraRebind(preset, { runAfterBinding: false }),
+  'calibrate-items': (_page, preset) => openItemSceneCalibration(preset),
+  'toggle-model-effects': toggleLivePresetModelEffects,
+}
+
+/** A preset that is being prepared can only be looked at or ended. */
+export function followPresetAction(page: LivePresetsPage, preset: LivePreset, action: string): void {
+  const isFree = !page.isLivePresetActionBusy(preset) || action === 'detail' || action === 'deactivate'
+  if (isFree && Object.hasOwn(acts, action)) void acts[action]?.(page, preset)
+}
+
+/** What viewers see does not change in the middle of a show. */
+function toggleLivePresetModelEffects(page: LivePresetsPage, preset: LivePreset): void {
+  if (stateOf(page, preset).isOnAir) showWarning(i18n.t('livePresets.modelEffectsStopFirst'))
+  else if (switchModelEffects(preset)) page.view.render()
+}
+
+/** Hair, eyes and clothes are coloured in the control panel. True when it shows them. */
+export async function openModelRecolor({ cp }: LivePresetsPage): Promise<boolean> {
+  try {
+    if (cp) await showPanelTab(cp, 'modelStyles')
+    if (cp?.currentTab === 'modelStyles') return true
+  } catch (error) {
+    console.warn('[LivePresets] model colours:', error)
+  }
+  showWarning(i18n.t('livePresets.openModelRecolorFailed'))
+  return false
+}

@@ -1,0 +1,128 @@
+import { html, render, type TemplateResult } from 'lit-html'
+import { guard } from 'lit-html/directives/guard.js'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { i18n } from '../../../services/i18n.ts'
+import { inUserLanguage } from '../../../services/user-language.ts'
+import { CPPlaybackCleanup } from '../../control-panel/workflow/cleanup/playback-cleanup.ts'
+import type { LivePresetsPage } from '../live-presets-page.ts'
+import type { LoadingOptions, PresetsView } from '../page-parts.ts'
+import { livePresetRuntimeKey } from '../show/preset-stage.ts'
+import { playUnderPointer } from '../../control-panel/backgrounds/background-cards.ts'
+import { cardFacts } from './card-facts.ts'
+import { allFolders, filteredLivePresets, folderChoices } from './folders.ts'
+import { followPresetAction, openModelRecolor } from './preset-actions.ts'
+import { cardSkeleton, renderCard } from './preset-card.ts'
+import { type ShellActs, type ShellContent, type ShellPicture, type Status, shellView } from './shell.ts'
+import { summaryOf } from './summary.ts'
+import '../live-presets.css'
+
+export interface ScreenPlace {
+  readonly isEmbedded: boolean
+  /** Null while nothing or something else is shown there. */
+  place(): HTMLElement | null
+}
+
+/** Draws the live presets, and hands on what the user does with them. */
+export class PresetsScreen implements PresetsView {
+  readonly #page: LivePresetsPage
+  readonly #place: ScreenPlace
+  #folder = allFolders
+  #status: Status | null = null
+  #failure = ''
+  #canSync = true
+  /** Drawn again only when a preset or its state has changed, and not for each step of a download. */
+  #cards: TemplateResult | null = null
+
+  constructor(page: LivePresetsPage, place: ScreenPlace) {
+    this.#page = page
+    this.#place = place
+  }
+
+  render(): void {
+    if (!this.#place.place()) return
+    const { livePresets } = this.#page
+    const folders = folderChoices(livePresets)
+    if (!folders.some(({ key }) => key === this.#folder)) this.#folder = allFolders
+    const shown = filteredLivePresets(livePresets, this.#folder)
+    this.#failure = ''
+    this.#cards =
+      shown.length > 0
+        ? html`${repeat(shown, livePresetRuntimeKey, preset => renderCard(preset, cardFacts(this.#page, preset)))}`
+        : null
+    this.#draw()
+  }
+
+  setLoading(show: boolean, message = '', { progress = 0, nonBlocking = false }: LoadingOptions = {}): void {
+    const percent = Math.min(100, Math.max(5, progress || 35))
+    this.#status = show ? { message: message || (this.#status?.message ?? ''), percent, isBlocking: !nonBlocking } : null
+    this.#draw()
+  }
+
+  showError(message: string): void {
+    this.#failure = message
+    this.#draw()
+  }
+
+  renderStorageInfo(): void {
+    this.#draw()
+  }
+
+  setSyncAvailable(available: boolean): void {
+    this.#canSync = available
+    this.#draw()
+  }
+
+  #draw(): void {
+    const place = this.#place.place()
+    if (!place) return
+    const page = this.#page
+    const picture = {
+      isEmbedded: this.#place.isEmbedded,
+      summary: summaryOf(page),
+      storage: this.#storage(),
+      canSync: this.#canSync,
+      status: this.#status,
+      folders: folderChoices(page.livePresets),
+      folder: this.#folder,
+      content: this.#content(),
+    }
+    render(shellView(picture, this.#acts), place)
+  }
+
+  #storage(): ShellPicture['storage'] {
+    const isRead = this.#page.storageInfo !== null || !this.#status
+    return isRead ? this.#page.storage.describe() : { text: i18n.t('livePresets.storageLoading'), isWarning: false }
+  }
+
+  #content(): ShellContent {
+    const cards = this.#cards
+    if (this.#failure) return { kind: 'failed', message: inUserLanguage(this.#failure) }
+    if (cards) return { kind: 'cards', cards: guard([cards], () => cards) }
+    return this.#status ? { kind: 'loading', cards: Array.from({ length: 4 }, cardSkeleton) } : { kind: 'empty' }
+  }
+
+  readonly #acts: ShellActs = {
+    follow: event => this.#follow(event),
+    hover: playUnderPointer,
+    showFolder: key => {
+      this.#folder = key
+      this.render()
+    },
+    refresh: () => void this.#page.catalogue.load(),
+    openModelRecolor: () => void openModelRecolor(this.#page),
+    sync: () => void this.#page.sync.checkRemoteUpdates({ manual: true, repair: false }),
+    chooseStorage: () => void this.#page.storage.chooseStorageLocation(),
+    importPackage: () => void this.#page.catalogue.importPackage(),
+    clearPackages: () => void this.#page.catalogue.clearLocalPackages(),
+  }
+
+  #follow({ target }: MouseEvent): void {
+    const button = (target as Element).closest<HTMLElement>('[data-action]')
+    const action = button?.dataset.action ?? ''
+    const id = button?.closest<HTMLElement>('[data-live-preset-id]')?.dataset.livePresetId
+    const preset = this.#page.livePresets.find(({ livePresetId }) => livePresetId === id)
+    if (preset) followPresetAction(this.#page, preset, action)
+    else if (action === 'playback-cleanup-run') void this.#page.deactivateLivePreset()
+    else if (action === 'playback-cleanup-settings') CPPlaybackCleanup.openSettingsDialog()
+  }
+}

@@ -1,0 +1,27 @@
+import type { CatalogueEntry, LivePreset, PackageSummary } from '../../../../bridge/live-presets.ts'
+import { i18n } from '../../../services/i18n.ts'
+import { firstText } from '../first-text.ts'
+
+interface Installed {
+  readonly livePresets: readonly LivePreset[]
+  readonly packages: readonly PackageSummary[]
+  /** Those that could not be downloaded yet. */
+  readonly remotePackages: readonly CatalogueEntry[]
+}
+
+/** Says what is installed, whatever the filter shows. */
+export function summaryOf({ livePresets, packages, remotePackages }: Installed): string {
+  const count = remotePackages.length
+  return i18n.t('livePresets.summaryCount', {
+    presets: livePresets.length,
+    packages: packages.length,
+    versions: versionsOf(packages),
+    remote: count > 0 ? ` · ${i18n.t('livePresets.remotePackageCount', { count })}` : '',
+  })
+}
+
+function versionsOf(packages: readonly PackageSummary[]): string {
+  const versions = new Set(packages.map(({ version }) => firstText(version)).filter(Boolean))
+  if (versions.size > 1) return ` · ${i18n.t('livePresets.versionCount', { count: versions.size })}`
+  return [...versions].map(version => ` · v${version}`).join('')
+}

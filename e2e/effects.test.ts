@@ -1,0 +1,117 @@
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import type { SimulatedVts } from '../simulators/vts/index.ts'
+import { type Launcher, startLauncher, startSimulatedVts, userOf } from './launcher.ts'
+import { eventually } from './panel.ts'
+
+/** A streamer changes what lies over the whole picture, and the light on the model. */
+
+let vts: SimulatedVts
+let launcher: Launcher
+let user: ReturnType<typeof userOf>
+
+beforeAll(async () => {
+  vts = await startSimulatedVts({ settings: { modelLoadTime: 50, modelLoadPause: 0 } })
+  launcher = await startLauncher({ vtsRoot: vts.folder })
+  user = userOf(launcher)
+  await page(`(controlPanelPage.currentTab = 'postfx', controlPanelPage.enterControlPanel())`)
+}, 60_000)
+
+afterEach(async () => {
+  await vts.clearFaults()
+  await closeToasts()
+})
+
+afterAll(async () => {
+  await launcher?.close()
+  expect(vts.crashes()).toEqual([])
+  await vts.stop()
+}, 60_000)
+
+test('a click brings a preset, another ends all effects, and what VTube Studio refuses is not claimed', async () => {
+  await eventually(() => page(`document.querySelectorAll('.cp-pp-preset-card').length`)).toBe(2)
+  await user.clickOn(preset('Warm evening'))
+  await eventually(shown).toBe('🟢 ON | Warm evening')
+  expect((await vts.state()).effects).toMatchObject({ on: true, preset: 'Warm evening' })
+
+  await closeToasts()
+  await vts.addFault('PostProcessingUpdateRequest', { answer: 1200 })
+  await user.clickOn(preset('Dreamy glow'))
+  await eventually(toasts).toContainEqual(expect.stringMatching(/^Close the open settings/))
+  expect(await shown()).toBe('🟢 ON | Warm evening')
+
+  await user.clickOn(preset('Warm evening'))
+  await eventually(shown).toBe('⚫ OFF')
+  expect((await vts.state()).effects.values).toMatchObject({ 'color_grading-strength': '0' })
+}, 60_000)
+
+test('the editor shows each change on air, saves it under a name, and ends with all effects off', async () => {
+  await user.clickOn(`${card('Dreamy glow')} [data-cp-action=edit-postfx-preset]`)
+  await eventually(() => page(`document.querySelector('#pp-Bloom_Strength')?.value`)).toBe('0.8')
+  vts.clearLists()
+  await page(`(async () => {
+    const slider = document.querySelector('#pp-Bloom_Strength')
+    for (let step = 0; step <= 60; step += 1) {
+      slider.value = step / 100
+      slider.dispatchEvent(new Event('input', { bubbles: true }))
+      await new Promise(resolve => setTimeout(resolve, 5))
+    }
+  })()`)
+  await eventually(strength).toBe('0.6')
+  expect(vts.requests('PostProcessingUpdateRequest').length).toBeLessThan(15)
+
+  await page(`document.querySelector('[name=cp-pp-effect][value=SimpleOverlay]').click()`)
+  await user.clickOn('.cp-pp-file > .btn')
+  await eventually(() => page(`document.querySelectorAll('.cp-pp-choice').length`)).toBeGreaterThan(2)
+  await user.clickOn('.cp-pp-choice[data-file-name="beach.png"]')
+  await eventually(async () => (await vts.state()).effects.values['simple_overlay-texture_file']).toBe('beach.png')
+
+  await user.clickOn('[data-cp-action=save-postfx-preset]')
+  await eventually(() => page('document.activeElement.placeholder')).toBe('Enter preset name')
+  await user.type('On air')
+  await user.press('Enter')
+  await eventually(() => page(`document.querySelector('${card('On air')}') !== null`)).toBe(true)
+  await user.clickOn('[data-cp-action=close-postfx-editor]')
+  await eventually(strength).toBe('0')
+  await user.clickOn(preset('On air'))
+  await eventually(strength).toBe('0.6')
+}, 60_000)
+
+test('a light of the user gets to VTube Studio with a reload of the model, and is only called on when it is', async () => {
+  await user.clickOn('.cp-co-new-custom')
+  await eventually(() => page('document.activeElement.id')).toBe('cp-co-name')
+  await user.type('Lantern')
+  await user.press('Enter')
+  await eventually(toasts).toContain('Saved')
+  await user.clickOn('.cp-co-toggle-panel')
+  await user.clickOn(light('Lantern'))
+  await eventually(lit).toEqual(['Lantern'])
+  expect((await vts.state()).overlay).toMatchObject({ active: true, colorAvgG: 159 })
+
+  await closeToasts()
+  await vts.configure({ overlaySilence: 1500 })
+  await eventually(() => page(`document.querySelector('.cp-co-toggle-panel').disabled`)).toBe(false)
+  await user.clickOn(light('Overlay off'))
+  expect(await lit()).toEqual(['Lantern'])
+  await eventually(lit).toEqual(['Overlay off'])
+  expect((await vts.state()).overlay).toMatchObject({ active: false })
+
+  await eventually(() => page(`document.querySelector('.cp-co-toggle-panel').disabled`)).toBe(false)
+  await vts.quit()
+  await user.clickOn(light('Lantern'))
+  await eventually(toasts).toContainEqual(expect.stringMatching(/connection lost/))
+  expect(await lit()).toEqual(['Overlay off'])
+}, 60_000)
+
+const page = (expression: string) => launcher.evaluate(expression)
+
+const card = (name: string) => `.cp-pp-preset-card[data-preset-name="${name}"]`
+const preset = (name: string) => `${card(name)} .cp-card-name`
+const light = (name: string) => `.cp-co-name[title="${name}"]`
+
+const shown = () => page(`document.querySelector('.cp-pp-status').innerText.trim()`)
+const lit = () =>
+  page(`[...document.querySelectorAll('.cp-co-preset-card.active .cp-co-name')].map(({ title }) => title)`)
+const strength = async () => (await vts.state()).effects.values['bloom-strength']
+
+const toasts = () => page(`[...document.querySelectorAll('.toast')].map(toast => toast.textContent)`)
+const closeToasts = () => page(`document.querySelectorAll('.toast').forEach(toast => toast.remove())`)

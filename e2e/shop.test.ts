@@ -1,0 +1,225 @@
+import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises'
+import os from 'node:os'
+import path from 'node:path'
+import { renderSVG } from 'uqr'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { type SimulatedServices, startServices } from '../simulators/services/index.ts'
+import type { SimulatedVts } from '../simulators/vts/index.ts'
+import { type Launcher, startLauncher, startSimulatedVts, userOf, withoutGuide } from './launcher.ts'
+
+/** From the first visit to the model on stage, with hands on mouse and keyboard, and with all that can go wrong. */
+
+let userData: string
+let services: SimulatedServices
+let vts: SimulatedVts
+let launcher: Launcher
+let user: ReturnType<typeof userOf>
+const mail = 'xiaoman@stream.example'
+const secrets: string[] = []
+
+// Each step starts a program, and a payment is asked for every 5 s.
+vi.setConfig({ testTimeout: 150_000 })
+const patiently = { timeout: 40_000, interval: 100 }
+
+beforeAll(async () => {
+  userData = await mkdtemp(path.join(os.tmpdir(), 'launcher-shop-'))
+  services = await startServices()
+  vts = await startSimulatedVts({ running: false, settings: { modelLoadPause: 0, modelLoadTime: 20 } })
+  launcher = await startLauncher({ edition: 'cn', userData, vtsRoot: vts.folder, env: services.environment })
+  user = userOf(launcher)
+  await launcher.evaluate(`configService.setAutoEnterControlPanelAfterLaunch(false)`)
+  await launcher.evaluate(withoutGuide)
+}, 90_000)
+
+afterAll(async () => {
+  await launcher?.close()
+  await vts?.stop()
+  await services?.stop()
+  await rm(userData, { recursive: true, force: true, maxRetries: 5 })
+})
+
+test('an account is made with the second code, and its forgotten password replaced', async () => {
+  await user.clickOn('#btn-account-entry')
+  await sees('.account-modal', '登录或注册')
+  await user.clickOn('#btn-account-register')
+  await fill('#account-mail', mail)
+  await fill('#account-password', secret('first-password'))
+  await fill('#account-register-confirm', 'first-password')
+  await user.press('Enter')
+  await sees('.account-modal', '完成注册')
+  services.codes.expire()
+  await fill('#account-register-code', newestCode())
+  await user.press('Enter')
+  await sees('#account-auth-message', '验证码已过期，请重新发送')
+  await user.clickOn('#btn-account-register-resend')
+  await vi.waitUntil(() => services.codes.sent.length === 2, patiently)
+  await launcher.evaluate(`new Promise(resolve => setTimeout(resolve, 500))`)
+  await fill('#account-register-code', newestCode())
+  await user.press('Enter')
+  await sees('.account-status', mail)
+  await sees('#btn-account-entry', 'xiaoman')
+
+  await user.clickOn('#btn-account-logout')
+  await sees('.account-modal', '登录或注册')
+  await user.clickOn('#btn-account-reset')
+  await fill('#account-mail', mail)
+  await user.press('Enter')
+  await sees('.account-modal', '验证验证码')
+  await fill('#account-reset-code', newestCode())
+  await user.press('Enter')
+  await sees('.account-modal', '重置密码')
+  await fill('#account-reset-password', secret('second-password'))
+  await user.press('Enter')
+  await sees('#btn-account-login', '登录')
+  await fill('#account-password', 'second-password')
+  await user.press('Enter')
+  await sees('.account-status', mail)
+  await user.clickOn('#btn-account-close')
+})
+
+test('a model at the older price: the first order’s answer is lost, the download breaks, and it arrives', async () => {
+  await user.clickOn('[data-page="store"]')
+  await openForm(212)
+  await user.clickOn('input[value="抖音"]')
+  await fill('#input-streamer-name', '星野小满')
+  await fill('#input-streamer-id', '88421706')
+  await sees('.order-total', '应付金额 ¥176.00')
+  await proveMail()
+  services.faults.add('shop/order', { kind: 'lost answer' })
+  await user.press('Enter')
+  await sees('.toast-error', '请检查网络后重试')
+  services.faults.add('shop/payment', { kind: 'broken', status: 502 })
+  services.faults.add('files', { kind: 'cut', percent: 90 }, Number.POSITIVE_INFINITY)
+  await user.clickOn('.btn-confirm')
+  await pay('¥176.00')
+  await sees('#modal-payment', '正在下载模型文件')
+  await user.clickOn('#modal-payment .shop-modal-close')
+  await sees('.toast-warning', '下载进行中，请勿关闭窗口')
+  await sees('#modal-payment', '您可以在商城中点击该商品重新下载')
+
+  services.faults.clear()
+  await user.clickOn('#modal-payment footer .btn')
+  await downloadAgain(212)
+  await sees('#modal-payment', '模型已下载完成')
+  await user.clickOn('#modal-payment .btn-ghost:not(.dialog-close)')
+  await vi.waitUntil(() => launcher.evaluate(`app.currentPage === 'models'`), patiently)
+})
+
+test('a model at a price of its own: the payment brings no credential, the shop knows of the purchase', async () => {
+  await user.clickOn('[data-page="store"]')
+  await openForm(240)
+  await user.clickOn('input[value="TT语音"]')
+  await fill('#input-streamer-name', '星野小满')
+  await proveMail()
+  services.shop.givesCredentials = false
+  await user.press('Enter')
+  await pay('¥218.00')
+  await sees('#modal-payment', '服务器没有返回下载凭证')
+  services.shop.givesCredentials = true
+  await user.clickOn('#modal-payment footer .btn')
+  await downloadAgain(240)
+  await sees('#modal-payment', '购买成功！')
+  await user.clickOn('#modal-payment .btn-primary')
+})
+
+test('a model at one price for all: who leaves right after paying gets it all the same', async () => {
+  await user.clickOn('[data-page="store"]')
+  await openForm(218)
+  await fill('#input-streamer-name', '星野小满')
+  await proveMail()
+  await user.press('Enter')
+  await pay('¥198.00')
+  await sees('#payment-status', '支付成功！')
+  await user.clickOn('#modal-payment .shop-modal-close')
+  await sees('.toast-success', '薇尔薇特 · 月下舞会 已下载')
+})
+
+test('what was bought elsewhere is not sold twice', async () => {
+  await openForm(236)
+  await proveMail()
+  services.shop.addPurchase(236, mail)
+  await user.press('Enter')
+  await sees('.toast-error', '您已购买过该商品，请刷新商城后重新下载')
+  await user.clickOn('#modal-purchase .shop-modal-close')
+  await user.clickOn('#btn-shop-refresh')
+  await downloadAgain(236)
+  await sees('#modal-payment', '购买成功！')
+  // Nobody clicks: the models come by themselves
+  await vi.waitUntil(() => launcher.evaluate(`app.currentPage === 'models'`), patiently)
+})
+
+test('the new model goes on stage', async () => {
+  await press('.btn-launch[data-path$="Nimbus_Cloud.dat"]')
+  const onStage = async () => (await vts.state().catch(() => null))?.model?.name
+  await expect.poll(onStage, patiently).toBe('Nimbus the Cloud')
+})
+
+test('no log and no file of the launcher holds a secret', async () => {
+  await launcher.close()
+  const known = [...secrets, ...services.codes.sent.flatMap(({ code }) => code ?? [])]
+  const tokens = services.shop.orders.flatMap(({ id, token }) => [token, `/pay/${id}`])
+  const files = (await readdir(userData, { recursive: true, withFileTypes: true })).filter(entry => entry.isFile())
+  for (const { parentPath, name } of files) {
+    const content = await readFile(path.join(parentPath, name), 'latin1')
+    expect([name, [...known, ...tokens].filter(text => content.includes(text))]).toEqual([name, []])
+  }
+})
+
+async function openForm(productId: number): Promise<void> {
+  await press(`.product-card[data-product-id="${productId}"] .btn-launch`)
+  await sees('#modal-product-detail footer', '立即购买')
+  await user.clickOn('#modal-product-detail .btn-primary')
+  await sees('#modal-purchase', '直播平台')
+}
+
+async function downloadAgain(productId: number): Promise<void> {
+  await press(`.product-card[data-product-id="${productId}"] [data-download]`)
+}
+
+/** As soon as nothing lies above it: a window that closes, or messages. */
+async function press(selector: string): Promise<void> {
+  const isFree = `(() => {
+    for (const toast of document.querySelectorAll('.toast')) toast.click()
+    const covers = document.querySelectorAll('.toast, .shop-modal-overlay, .account-modal-overlay')
+    return covers.length === 0 && document.querySelector('${selector}')?.checkVisibility()
+  })()`
+  await vi.waitUntil(() => launcher.evaluate(isFree), patiently)
+  await user.clickOn(selector)
+}
+
+async function proveMail(): Promise<void> {
+  await fill('#input-email', mail)
+  await user.press('Enter')
+  await sees('#modal-purchase', '验证码已发送')
+  await fill('#input-email-code', newestCode())
+}
+
+/** What the phone would read is the shop's own address, drawn here. */
+async function pay(sum: string): Promise<void> {
+  await sees('#modal-payment', sum)
+  const order = services.shop.orders.findLast(({ state }) => state === 'open')
+  const code = String(await launcher.evaluate(`document.querySelector('.payment-code').src`))
+  expect(decodeURIComponent(code)).toContain(renderSVG(`${services.origin}/pay/${order?.id}`, { border: 0 }))
+  services.shop.pay(String(order?.id))
+}
+
+async function fill(selector: string, text: string): Promise<void> {
+  await sees(selector, '')
+  await user.clickOn(selector)
+  await launcher.evaluate(`document.querySelector('${selector}').select()`)
+  await user.type(text)
+}
+
+async function sees(selector: string, text: string): Promise<void> {
+  const texts = `[...document.querySelectorAll(${JSON.stringify(selector)})].map(element => element.textContent.replace(/\\s+/g, ' '))`
+  await expect.poll(() => launcher.evaluate(texts), patiently).toContainEqual(expect.stringContaining(text))
+}
+
+function newestCode(): string {
+  return services.codes.codeFor(mail)
+}
+
+function secret(text: string): string {
+  secrets.push(text)
+  return text
+}
