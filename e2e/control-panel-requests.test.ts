@@ -4,7 +4,7 @@ import { pathToFileURL } from 'node:url'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { UnknownRecord } from '../shared/records.ts'
 import { type Launcher, startLauncher } from './launcher.ts'
-import { type Operation, panelOf } from './panel.ts'
+import { eventually, type Operation, panelOf } from './panel.ts'
 import { BackendScript } from './script.ts'
 
 /** What the backend hears of each request of the control panel, and what the page is told. */
@@ -224,6 +224,16 @@ test.each<[Operation, unknown[], string, () => string[]]>([
 ])('%s %j runs %s', async (operation, given, command, items) => {
   expect(await panel(operation, ...given)).toMatchObject({ success: true })
   expect(lastStart(command)?.items).toEqual(items())
+})
+
+test('a bundle on its way can be stopped, and nothing is left of it', async () => {
+  script.answer({ 'cp-export-share': { hangs: true } })
+  script.answerDialogs({ 导出分享包: '/shares/looks.zip' })
+  const exporting = panel('cpExportShare', {})
+  await eventually(() => script.commands.at(-1)).toBe('cp-export-share')
+  expect(await panel('cpStopShare')).toMatchObject({ success: true })
+  expect(await exporting).toMatchObject({ success: false, cancelled: true })
+  expect(script.commands.at(-1)).toBe('cleanup-temp')
 })
 
 test('a record that no command line can hold travels in a file, which is gone afterwards', async () => {

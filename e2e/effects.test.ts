@@ -39,6 +39,12 @@ test('a click brings a preset, another ends all effects, and what VTube Studio r
   await eventually(toasts).toContainEqual(expect.stringMatching(/^Close the open settings/))
   expect(await shown()).toBe('🟢 ON | Warm evening')
 
+  await closeToasts()
+  await vts.addFault('PostProcessingUpdateRequest', { answer: 'none' })
+  await user.clickOn('[data-cp-action=deactivate-all-postfx]')
+  await eventually(toasts).toContainEqual(expect.stringMatching(/connection lost/))
+  expect(await shown()).toBe('🟢 ON | Warm evening')
+
   await user.clickOn(preset('Warm evening'))
   await eventually(shown).toBe('⚫ OFF')
   expect((await vts.state()).effects.values).toMatchObject({ 'color_grading-strength': '0' })
@@ -96,9 +102,10 @@ test('a light of the user gets to VTube Studio with a reload of the model, and i
   expect((await vts.state()).overlay).toMatchObject({ active: false })
 
   await eventually(() => page(`document.querySelector('.cp-co-toggle-panel').disabled`)).toBe(false)
-  await vts.quit()
+  await closeToasts()
+  await vts.addFault('HotkeyTriggerRequest', { answer: 205 })
   await user.clickOn(light('Lantern'))
-  await eventually(toasts).toContainEqual(expect.stringMatching(/connection lost/))
+  await eventually(toasts).toContainEqual(expect.stringMatching(/^Close the open settings/))
   expect(await lit()).toEqual(['Overlay off'])
 }, 60_000)
 

@@ -162,12 +162,12 @@ async function boxShows(expected: string): Promise<void> {
   await expect.poll(() => launcher.evaluate(shown), slowly).toBe(expected)
 }
 
-/** Without what the main process does on its own to guard the runtime and to follow VTube Studio. */
+/** Without what the launcher does on its own: guarding the runtime, following VTube Studio, keeping live presets fresh. */
 function launchCommands(from: number): string[] {
   const own = ['runtime-mount-status', 'runtime-watchdog', 'vts-live-bridge']
   return script.starts
     .slice(from)
-    .filter(({ command, event }) => event === 'start' && !own.includes(command))
+    .filter(({ command, event }) => event === 'start' && !own.includes(command) && !command.startsWith('official-'))
     .map(({ command, items }) =>
       command === 'load-model' ? `${command} ${items[items.indexOf('--product') + 1]}` : command,
     )

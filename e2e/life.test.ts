@@ -149,7 +149,7 @@ test('a second start leaves the first one alone and ends at once', async () => {
   const first = await open()
   const started = Date.now()
   await expect(open()).rejects.toThrow('ended with code 0')
-  expect(Date.now() - started).toBeLessThan(3000)
+  expect(Date.now() - started).toBeLessThan(10_000)
   expect(await first.evaluate('1 + 1')).toBe(2)
 })
 

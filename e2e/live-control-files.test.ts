@@ -10,7 +10,6 @@ import { BackendScript } from './script.ts'
 /** What the control panel does with items, scenes, backgrounds and other files, seen from VTube Studio and the disk. */
 
 const inky = 'f0c5a11e000000000000000000000001'
-const notYet = { success: false, code: 'ERROR', error: expect.stringContaining('not available yet') }
 
 const script = new BackendScript()
 const folder = path.join(script.folder, 'files')
@@ -171,14 +170,14 @@ describe('files of the user', () => {
     expect(await panel('cpSelectAudioFile')).toMatchObject({ success: false, cancelled: true })
   })
 
-  test('sharing asks where to and says that it cannot be done yet', async () => {
+  test('sharing asks where to, and a package that holds nothing of a tab is refused', async () => {
     const share = { defaultName: 'My: looks', manifest: {}, assets: [] }
     expect(await panel('cpExportShare', share)).toMatchObject({ success: false, cancelled: true })
     expect(script.dialogs.at(-1)?.items).toContain('--filename=My_ looks.zip')
     const file = path.join(folder, 'share.zip')
     script.answerDialogs({ 导出分享包: file, 导入分享包: file })
-    expect(await panel('cpExportShare', share)).toMatchObject(notYet)
-    expect(await panel('cpImportShare', { expected_type: 'cp_tab_share' })).toMatchObject(notYet)
+    expect(await panel('cpExportShare', share)).toMatchObject({ success: true })
+    expect(await panel('cpImportShare', { expected_type: 'cp_tab_share' })).toMatchObject({ success: false })
     const bundle = path.join(folder, 'looks.JSON')
     expect(await panel('cpImportShare', { bundle_path: bundle })).toMatchObject({ jsonOnly: true, filePath: bundle })
     expect(readdirSync(folder).filter(name => name.endsWith('.json'))).toEqual([])
@@ -201,9 +200,7 @@ test.each<[Operation, readonly unknown[], UnknownRecord]>([
   ['cpImportAssets', [{ domain: 'music' }], { error: 'Unsupported import domain: music' }],
   ['cpImportAssets', [{ domain: 'effects', source_paths: ['/nowhere.json'] }], { failedCount: 1 }],
   ['cpInstallBundleAssets', [{ assets: [] }], { error: 'No bundle assets provided' }],
-  ['cpInstallBundleAssets', [{ assets: [{ assetId: 'hat' }] }], notYet],
-  ['cpGetItemSceneEditor', [{ sceneKey: 'Tea_Time' }], notYet],
-  ['cpSaveItemSceneEditor', [{ sceneKey: 'Tea_Time', items: [] }], notYet],
+  ['cpGetItemSceneEditor', [{ sceneKey: 'Nowhere' }], {}],
 ])('%s refuses %j', async (operation, given, answer) => {
   expect(await panel(operation, ...given)).toMatchObject({ success: false, ...answer })
 })

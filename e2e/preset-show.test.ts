@@ -4,7 +4,8 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type SimulatedServices, startServices } from '../simulators/services/index.ts'
 import type { SimulatedVts } from '../simulators/vts/index.ts'
 import { type Launcher, startLauncher, startSimulatedVts, userOf } from './launcher.ts'
-import { eventually } from './panel.ts'
+
+/** A streamer who has nothing yet: the presets come by themselves, and one click makes a show of the model on stage. */
 
 let services: SimulatedServices
 let vts: SimulatedVts
@@ -13,57 +14,89 @@ let user: ReturnType<typeof userOf>
 
 beforeAll(async () => {
   services = await startServices()
+  // The page is built with the addresses of its services
   process.env.LAUNCHER_ADDRESSES = services.environment.LAUNCHER_ADDRESSES
   vts = await startSimulatedVts({ settings: { modelLoadTime: 50, modelLoadPause: 0 } })
   const { backgrounds, items } = vts.folders
   for (const file of [path.join(backgrounds, 'beach.png'), path.join(items, 'umbrella.png')]) rmSync(file)
   launcher = await startLauncher({ vtsRoot: vts.folder, env: services.environment })
   user = userOf(launcher)
-  await page(`(() => {
-    const view = { log: [], render() {}, renderStorageInfo() {}, setSyncAvailable() {}, showError(text) { this.log.push(text) },
-      setLoading(show, text) { if (show) this.log.push(text) } }
-    const fitting = { needsCameraBinding: () => false, openCameraRebind: async () => true,
-      applyItemSceneCalibrations: workflow => workflow, applyLivePresetModelEffectPreference: workflow => workflow }
-    window.presets = new LivePresetsPage(() => ({ view, fitting }))
-    window.use = id => presets.enableLivePreset(presets.livePresets.find(({ livePresetId }) => livePresetId === id))
-    window.toasts = []
-    new MutationObserver(() => { for (const toast of document.querySelectorAll('.toast')) if (!toasts.includes(toast.textContent)) toasts.push(toast.textContent) }).observe(document.body, { childList: true, subtree: true })
-  })()`)
+  await openPresets()
 }, 120_000)
 
 afterAll(async () => {
   await launcher?.close()
+  expect(vts.crashes()).toEqual([])
   await Promise.all([services.stop(), vts.stop()])
 }, 60_000)
+
+async function openPresets(): Promise<void> {
+  await page(`(() => {
+    window.heard = []
+    const { play } = HTMLMediaElement.prototype
+    HTMLMediaElement.prototype.play = function () {
+      if (this instanceof HTMLAudioElement) heard.push(this)
+      return play.call(this)
+    }
+    return app.switchPage('live-presets')
+  })()`)
+}
+
+/** A show takes the time that VTube Studio needs for each of its parts. */
+function eventually<Value>(read: () => Promise<Value>) {
+  return expect.poll(read, { timeout: 40_000, interval: 50 })
+}
 
 function page(expression: string): Promise<unknown> {
   return launcher.evaluate(expression)
 }
 
-async function watch(seconds: number) {
-  const began = Date.now()
-  let last = ''
-  while (Date.now() - began < seconds * 1000) {
-    await new Promise(resolve => setTimeout(resolve, 50))
-    const state = await vts.state().catch(() => null)
-    const dialog = await page(`document.querySelector('dialog, .dialog')?.textContent?.replace(/\\s+/g, ' ') ?? ''`)
-    const now = JSON.stringify([dialog, state?.background, state?.items.map(({ fileName }) => fileName).join(), await page(`toasts.splice(0)`), await page(`presets.view.log.splice(0)`)])
-    if (now !== last) console.log(Date.now() - began, now)
-    last = now
-    if (dialog) await page(`document.querySelector('.dialog .btn-primary')?.click()`)
-    if (await page(`window.over`)) break
-  }
+const buttonOf = (preset: string) => `[data-live-preset-id=${preset}] .live-preset-actions > .btn`
+/** What its button offers. */
+const offerOf = (preset: string) => page(`document.querySelector('${buttonOf(preset)}')?.dataset.action`)
+const onStage = async () => {
+  const { background, items } = await vts.state()
+  return [background, ...items.filter(({ leaving }) => !leaving).map(({ fileName }) => fileName)]
+}
+const answer = async (text: string) => {
+  const button = `[...document.querySelectorAll('.dialog .btn')].find(({ textContent }) => textContent.includes('${text}'))`
+  await eventually(() => page(`${button} !== undefined`)).toBe(true)
+  await page(`${button}.click()`)
 }
 
-test('trial', async () => {
-  await page(`presets.catalogue.open()`)
-  console.log(await page(`presets.view.log.splice(0)`))
-  console.log(await page(`presets.livePresets.map(({ livePresetId }) => livePresetId)`))
-  for (const id of ['beach_afternoon', 'beach_afternoon', 'night_concert', 'tea_time', 'winter_lights']) {
-    console.log('=======', id)
-    await page(`(window.over = false, use('${id}').then(played => { window.over = played ? 'played' : 'not' }), 0)`)
-    await watch(40)
-    console.log(await page(`window.over`))
-  }
-  console.log((await launcher.log()).split('\n').filter(line => /LivePreset|Workflow|error/i.test(line)).slice(-30).join('\n').slice(0, 6000))
-}, 300_000)
+test('one click brings background, items and music; another click clears the stage', async () => {
+  await eventually(() => page(`document.querySelectorAll('[data-live-preset-id]').length`)).toBe(4)
+  const own = await page(`controlPanelPage.getTab('workflow')?.store.getActiveScriptId() ?? null`)
+  await user.clickOn(buttonOf('beach_afternoon'))
+  await answer('restart')
+  await eventually(onStage).toEqual(['beach', 'umbrella.png', 'balloon-float.gif'])
+  await eventually(() => page(`heard.some(sound => !sound.paused && sound.currentTime > 0)`)).toBe(true)
+  expect([await offerOf('beach_afternoon'), await offerOf('winter_lights')]).toEqual(['deactivate', 'enable'])
+  expect(await page(`controlPanelPage.getTab('workflow').store.getActiveScriptId()`)).toBe(own)
+
+  await user.clickOn(buttonOf('beach_afternoon'))
+  await eventually(() => offerOf('beach_afternoon')).toBe('enable')
+  await eventually(onStage).toEqual(['beach'])
+  expect(await page(`heard.every(({ paused }) => paused)`)).toBe(true)
+}, 120_000)
+
+test('a second show takes the place of the first, also after the page has gone in the middle of one', async () => {
+  await user.clickOn(buttonOf('winter_lights'))
+  await eventually(onStage).toEqual(['snowy night', 'wand.png'])
+  await user.clickOn(buttonOf('tea_time'))
+  await answer('Clear and Run')
+  await eventually(() => offerOf('winter_lights')).toBe('enable')
+  await page(`void setTimeout(() => location.reload())`)
+  await eventually(() => page(`globalThis.app?.started.then(() => true)`).catch(() => false)).toBe(true)
+  await openPresets()
+  await eventually(() => offerOf('tea_time')).toBe('enable')
+  await user.clickOn(buttonOf('tea_time'))
+  await page(`void (async () => {
+    for (let tries = 0; tries < 100; tries += 1) {
+      document.querySelector('.dialog .btn-danger')?.click()
+      await new Promise(resolve => setTimeout(resolve, 100))
+    }
+  })()`)
+  await eventually(async () => (await onStage()).length).toBe(4)
+  expect((await onStage())[0]).toBe('evening room')
+}, 120_000)

@@ -24,6 +24,8 @@ const patiently = { timeout: 40_000, interval: 100 }
 beforeAll(async () => {
   userData = await mkdtemp(path.join(os.tmpdir(), 'launcher-shop-'))
   services = await startServices()
+  // The page is built with the shop's addresses
+  vi.stubEnv('LAUNCHER_ADDRESSES', services.environment.LAUNCHER_ADDRESSES)
   vts = await startSimulatedVts({ running: false, settings: { modelLoadPause: 0, modelLoadTime: 20 } })
   launcher = await startLauncher({ edition: 'cn', userData, vtsRoot: vts.folder, env: services.environment })
   user = userOf(launcher)
@@ -125,6 +127,7 @@ test('a model at a price of its own: the payment brings no credential, the shop 
 test('a model at one price for all: who leaves right after paying gets it all the same', async () => {
   await user.clickOn('[data-page="store"]')
   await openForm(218)
+  await user.clickOn('input[value="wechatpay"]')
   await fill('#input-streamer-name', '星野小满')
   await proveMail()
   await user.press('Enter')
@@ -194,12 +197,16 @@ async function proveMail(): Promise<void> {
   await fill('#input-email-code', newestCode())
 }
 
-/** What the phone would read is the shop's own address, drawn here. */
+/** What a phone reads from the window leads to the shop's own payment page. */
 async function pay(sum: string): Promise<void> {
   await sees('#modal-payment', sum)
   const order = services.shop.orders.findLast(({ state }) => state === 'open')
-  const code = String(await launcher.evaluate(`document.querySelector('.payment-code').src`))
-  expect(decodeURIComponent(code)).toContain(renderSVG(`${services.origin}/pay/${order?.id}`, { border: 0 }))
+  const page = `${services.origin}/pay/${order?.id}`
+  const isDrawn = `(document.querySelector('.payment-code')?.naturalWidth > 0)`
+  await vi.waitUntil(() => launcher.evaluate(isDrawn), patiently)
+  const code = decodeURIComponent(String(await launcher.evaluate(`document.querySelector('.payment-code').src`)))
+  const expected = order?.method === 'alipay' ? renderSVG(page, { border: 0 }) : `${page}/code.svg`
+  expect(code.endsWith(expected)).toBe(true)
   services.shop.pay(String(order?.id))
 }
 

@@ -1,19 +1,32 @@
-import type { UnknownRecord } from '../../shared/records.ts'
-import type { Result } from '../../shared/results.ts'
+import type { Answer } from '../../shared/answers.ts'
+import type {
+  CommitmentChecked,
+  ImagesUploaded,
+  ReportHistory,
+  ReportImages,
+  ReportPageRead,
+  ReportReceipt,
+  ReportRecorded,
+  SubmitClicked,
+  SubmitMarked,
+} from '../../shared/filing.ts'
 import { oneRecord, positional } from './request.ts'
 
-type Answer = Result & UnknownRecord
-
-/** The assistant for Douyin's filing page, which is shown in a view of its own. */
+/** The assistant for Douyin's filing page. Each step names the web view with the page by its number. */
 export const filingRequests = {
-  douyinReportState: positional<[viewId: string], Answer>(),
-  douyinReportListImages: oneRecord<UnknownRecord, Answer>(),
-  douyinReportPickImages: positional<[], Answer>(),
-  douyinReportUploadImages: oneRecord<UnknownRecord, Answer>(),
-  douyinReportCheckCommitment: positional<[viewId: string], Answer>(),
-  douyinReportHighlightSubmit: positional<[viewId: string], Answer>(),
-  douyinReportClickSubmit: positional<[viewId: string], Answer>(),
-  douyinReportLogout: positional<[viewId: string], Answer>(),
-  douyinReportRecord: oneRecord<UnknownRecord, Answer>(),
-  douyinReportHistory: positional<[], Answer>(),
+  douyinReportState: positional<[webContentsId: number], ReportPageRead>(),
+  /** Without a folder, the newest letter on the desktop. */
+  douyinReportListImages: oneRecord<{ readonly folder?: string; readonly characterName?: string }, ReportImages>(),
+  douyinReportPickImages: positional<[], ReportImages>(),
+  douyinReportUploadImages: oneRecord<
+    { readonly webContentsId?: number; readonly files?: readonly string[] },
+    ImagesUploaded
+  >(),
+  douyinReportCheckCommitment: positional<[webContentsId: number], CommitmentChecked>(),
+  /** Never clicks. */
+  douyinReportHighlightSubmit: positional<[webContentsId: number], SubmitMarked>(),
+  douyinReportClickSubmit: positional<[webContentsId: number], SubmitClicked>(),
+  douyinReportLogout: positional<[webContentsId: number], Answer>(),
+  douyinReportRecord: oneRecord<ReportReceipt, ReportRecorded>(),
+  douyinReportHistory: positional<[], ReportHistory>(),
 }

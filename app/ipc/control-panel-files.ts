@@ -28,6 +28,10 @@ interface ImportDialog {
 }
 
 const images = ['png', 'jpg', 'jpeg']
+const music = [
+  { name: 'Audio', extensions: ['mp3', 'wav', 'ogg', 'm4a', 'aac', 'flac'] },
+  { name: 'All Files', extensions: ['*'] },
+]
 
 const importDialogs: Readonly<Record<string, ImportDialog>> = {
   models: { several: false, filters: [{ name: 'ZIP', extensions: ['zip'] }] },
@@ -48,6 +52,7 @@ const importDialogs: Readonly<Record<string, ImportDialog>> = {
     ],
   },
   effects: { several: true, filters: [{ name: 'VTS Effects', extensions: ['json'] }] },
+  audio: { several: true, filters: music },
 }
 
 export async function importAssets(payload: AssetImport): Promise<PanelAnswer<ImportedAssets>> {
@@ -155,10 +160,7 @@ function guardedByWatchdog<Members extends object>(
 export async function selectAudioFile(): Promise<PanelAnswer<AudioFile>> {
   const chosen = await state.shell?.dialogs.chooseFiles({
     title: '选择工作流音频',
-    filters: [
-      { name: 'Audio', extensions: ['mp3', 'wav', 'ogg', 'm4a', 'aac', 'flac'] },
-      { name: 'All Files', extensions: ['*'] },
-    ],
+    filters: music,
     several: false,
   })
   const path = chosen?.[0]

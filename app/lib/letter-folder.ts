@@ -19,7 +19,14 @@ export async function saveLetter(images: readonly LetterImage[], character: stri
 }
 
 export function letterFolder(character: string, time: Date): string {
-  const name = path.win32.basename(String(character)).replace(/[<>:"|?*]/g, '_')
   const stamp = time.toISOString().slice(0, 19).replaceAll(':', '-')
-  return path.join(os.homedir(), 'Desktop', `抖音授权书_${name}_${stamp}`)
+  return path.join(os.homedir(), 'Desktop', `${letterPrefix}${nameInFolder(character)}_${stamp}`)
+}
+
+/** How the folders of all letters begin. */
+export const letterPrefix = '抖音授权书_'
+
+/** A character's name as far as a folder can bear it. */
+export function nameInFolder(character: string): string {
+  return path.win32.basename(String(character)).replace(/[<>:"|?*]/g, '_')
 }

@@ -4,6 +4,7 @@ import { isRecord } from '../../shared/records.ts'
 export function shopHosts(): string {
   const addresses: unknown = JSON.parse(process.env.LAUNCHER_ADDRESSES || '{}')
   if (!isRecord(addresses)) return ''
-  const hosts = [addresses.shopWebOrigin, addresses.shopFileOrigin].map(address => URL.parse(String(address))?.origin)
+  const { shopWebOrigin, shopFileOrigin, streamerIdPicture } = addresses
+  const hosts = [shopWebOrigin, shopFileOrigin, streamerIdPicture].map(address => URL.parse(String(address))?.origin)
   return [...new Set(hosts)].filter(Boolean).join(' ')
 }

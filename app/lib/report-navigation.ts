@@ -5,6 +5,8 @@ import { mainAddress } from './addresses.ts'
 /** Where Douyin's filing page stands. */
 const reportSite = new URL(mainAddress('filingOrigin') ?? 'https://filing.invalid')
 
+export const REPORT_URL = new URL('/v/copyright', reportSite).href
+
 export const ALLOWED_HOSTS: ReadonlySet<string> = new Set([reportSite.host])
 
 /** The filing page leads hidden frames there again and again; Windows would ask the user for a program each time. */

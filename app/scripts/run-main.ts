@@ -1,4 +1,6 @@
 import { type ChildProcess, type StdioOptions, spawn } from 'node:child_process'
+import { rmSync } from 'node:fs'
+import { mkdtemp } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
 import { buildPage, type Edition } from './build-page.ts'
@@ -14,9 +16,11 @@ const root = path.join(import.meta.dirname, '..', '..')
 
 /** Builds the page of an edition and starts the main process from the source tree. */
 export async function runMainProcess(start: MainProcessStart): Promise<ChildProcess> {
-  const pageFolder = path.join(root, 'build', `page-${start.edition}`)
+  // The addresses are a part of the page, and another launcher may be running with others.
+  const ownFolder = process.env.LAUNCHER_ADDRESSES ? await mkdtemp(path.join(os.tmpdir(), 'launcher-page-')) : null
+  const pageFolder = ownFolder ?? path.join(root, 'build', `page-${start.edition}`)
   await buildPage(start.edition, pageFolder)
-  return spawn(process.execPath, [path.join(root, 'app', 'main.ts'), ...start.items], {
+  const launcher = spawn(process.execPath, [path.join(root, 'app', 'main.ts'), ...start.items], {
     cwd: root,
     stdio: start.stdio,
     env: {
@@ -26,4 +30,6 @@ export async function runMainProcess(start: MainProcessStart): Promise<ChildProc
       LAUNCHER_PAGE: pageFolder,
     },
   })
+  if (ownFolder) launcher.once('exit', () => rmSync(ownFolder, { recursive: true, force: true }))
+  return launcher
 }

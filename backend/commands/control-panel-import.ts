@@ -1,6 +1,7 @@
 import path from 'node:path'
 import * as v from 'valibot'
 import { isInside } from '../../platform/files.ts'
+import { backendStateFolder } from '../../platform/folders.ts'
 import { flag, listOf, text } from '../../shared/outside-records.ts'
 import {
   type Imported,
@@ -10,6 +11,7 @@ import {
   installItem,
   installModelFile,
 } from '../assets/install.ts'
+import { installAudio } from '../assets/install-audio.ts'
 import { addModel, renewModel } from '../assets/install-model.ts'
 import { unlessInstalled } from '../assets/installed-before.ts'
 import { stageFile, stageItems, stageModels, withStaging } from '../assets/staging.ts'
@@ -97,6 +99,10 @@ const domains: Readonly<Record<string, Bring | undefined>> = {
   effects: async (source, staging, installation) => [
     await installEffect(await stageFile(source.path, staging), rulesOf(source), installation),
   ],
+  audio: ({ path: file }) =>
+    withStaging({ assets: backendStateFolder() }, async staging => [
+      await installAudio(await stageFile(file, staging), await sha256Of(file)),
+    ]),
 }
 
 async function bringItems(source: ImportSource, staging: string, installation: Installation) {

@@ -1,10 +1,7 @@
-import { mkdir, rm } from 'node:fs/promises'
-import path from 'node:path'
-import { backendStateFolder } from '../../platform/folders.ts'
+import { rm } from 'node:fs/promises'
 import { installBackground, installEffect, installItem, installModelFile } from '../assets/install.ts'
+import { installAudio } from '../assets/install-audio.ts'
 import { shareModel } from '../assets/install-model.ts'
-import { type PlacingRules, place } from '../assets/placing.ts'
-import type { StagedAsset } from '../assets/staging.ts'
 import { keepProtectedAsset } from '../protected/keep.ts'
 import type { Installation } from '../vts/installation.ts'
 import type { UnpackedAsset } from './unpack-assets.ts'
@@ -57,7 +54,7 @@ export async function installShared(
 async function install({ asset, staged, digest }: UnpackedAsset, installation: Installation): Promise<Installed> {
   const { domain, isSealed } = asset
   const rules = { targetName: '', renameOnConflict: true, collisionKey: digest }
-  if (domain === 'audio') return installAudio(staged, rules)
+  if (domain === 'audio') return installAudio(staged, digest)
   if (domain === 'models')
     return isSealed ? installModelFile(staged, rules, installation) : shareModel(staged, rules, installation)
   if (isSealed) {
@@ -70,13 +67,4 @@ async function install({ asset, staged, digest }: UnpackedAsset, installation: I
   }
   const installers = { items: installItem, backgrounds: installBackground, effects: installEffect }
   return installers[domain](staged, rules, installation)
-}
-
-/** Workflows play their music from here. */
-async function installAudio(staged: StagedAsset, rules: PlacingRules): Promise<Installed> {
-  const { name: stem, ext: ending } = path.parse(staged.name)
-  const folder = path.join(backendStateFolder(), 'workflow_audio')
-  await mkdir(folder, { recursive: true })
-  const { name, path: targetPath, wasThere } = await place(staged.path, { folder, stem, ending }, rules)
-  return { fileName: name, targetPath, wasThere }
 }

@@ -4,8 +4,12 @@ import path from 'node:path'
 /** The page's own origin. The name can never resolve: only the main process answers for it. */
 export const pageOrigin = 'https://launcher.invalid'
 
+/** The launcher's own page, or a foreign site that it shows. */
+export type BrowserPurpose = 'launcher' | 'site'
+
 /** Flags that make a quiet application window of a browser. */
-export function browserFlags(folder: string): string[] {
+export function browserFlags(folder: string, purpose: BrowserPurpose): string[] {
+  const isLauncher = purpose === 'launcher'
   return [
     `--user-data-dir=${folder}`,
     // without it a start opens the profile used last, which may be a view's
@@ -13,12 +17,10 @@ export function browserFlags(folder: string): string[] {
     '--remote-debugging-pipe',
     ...quietFlags,
     ...noGpuFlags,
-    ...forgetfulFlags,
-    ...(process.env.NOAWAKE ? [] : awakeFlags),
-    `--disable-features=${unwantedFeatures.join(',')}`,
+    ...(isLauncher ? launcherFlags : []),
+    `--disable-features=${[...unwantedFeatures, ...(isLauncher ? [occlusion] : [])].join(',')}`,
     `--disk-cache-size=${64 * 1024 * 1024}`,
     '--site-per-process',
-    '--autoplay-policy=no-user-gesture-required',
     '--class=launcher',
   ]
 }
@@ -53,18 +55,20 @@ const quietFlags = [
 
 const noGpuFlags = ['--disable-gpu', '--disable-gpu-compositing', '--disable-gpu-rasterization']
 
-/**
- * The browser compiles every message to the page as a script. Its cache would keep the texts, and a panel that stays
- * open for days would run out of memory.
- */
-const forgetfulFlags = ['--js-flags=--no-compilation-cache']
-
-/** The page polls while a game or the live scene covers it; browsers would slow it down to a beat a minute. */
-const awakeFlags = [
+/** A site gets none of these: out of sight it shall rest, and play no sound that nobody asked for. */
+const launcherFlags = [
+  // The browser compiles every message to the page as a script. Its cache would keep the texts, and a panel that stays
+  // open for days would run out of memory.
+  '--js-flags=--no-compilation-cache',
+  // The page polls while a game or the live scene covers it; browsers would slow it down to a beat a minute.
   '--disable-background-timer-throttling',
   '--disable-backgrounding-occluded-windows',
   '--disable-renderer-backgrounding',
+  '--autoplay-policy=no-user-gesture-required',
 ]
+
+/** How Windows' browsers notice that a window cannot be seen. */
+const occlusion = 'CalculateNativeWinOcclusion'
 
 const unwantedFeatures = [
   'Translate',
@@ -75,7 +79,6 @@ const unwantedFeatures = [
   'AutofillServerCommunication',
   'InterestFeedContentSuggestions',
   'CertificateTransparencyComponentUpdater',
-  'CalculateNativeWinOcclusion',
   'GlobalMediaControls',
   'NetworkTimeServiceQuerying',
   'HttpsUpgrades',

@@ -3,13 +3,14 @@ import path from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { delay, withTimeLimit } from '../../shared/async/time-limit.ts'
 import { errorText } from '../../shared/results.ts'
-import { browserFlags, writeFirstPreferences } from './browser-settings.ts'
+import { type BrowserPurpose, browserFlags, writeFirstPreferences } from './browser-settings.ts'
 import { findBrowser } from './find-browser.ts'
 import { ProtocolPipe, type ProtocolSession } from './protocol.ts'
 
 export interface BrowserOptions {
   /** The browser's own folder; no other browser may use it. */
   readonly folder: string
+  readonly purpose: BrowserPurpose
   readonly log: (text: string) => void
 }
 
@@ -32,12 +33,12 @@ export function runsHeadless(environment: NodeJS.ProcessEnv = process.env): bool
   return process.platform === 'linux' && !environment.DISPLAY && !environment.WAYLAND_DISPLAY
 }
 
-export async function startBrowser({ folder, log }: BrowserOptions): Promise<Browser> {
+export async function startBrowser({ folder, purpose, log }: BrowserOptions): Promise<Browser> {
   const program = findBrowser()
   writeFirstPreferences(folder)
   const environment = { ...process.env, BREAKPAD_DUMP_LOCATION: path.join(folder, 'Crash Reports') }
   const launch = (...more: string[]) =>
-    start(program, [...browserFlags(folder), ...windowFlags(), ...more], environment)
+    start(program, [...browserFlags(folder, purpose), ...windowFlags(), ...more], environment)
 
   if (process.getuid?.() === 0) return whenFolderIsFree(() => launch(...withoutSandbox))
   try {
@@ -55,8 +56,8 @@ const withoutSandbox = ['--no-sandbox', '--test-type']
 /** Windows leaves a window where it is asked to be, so that one can wait there until it has something to show. */
 export const opensOutOfSight = process.platform === 'win32'
 
-/** What each browser shows at first. */
-export const emptyPage = 'data:text/html,'
+/** What each browser shows at first: as dark as the launcher's window, since white would flash before its page. */
+export const emptyPage = 'data:text/html,%3Cbody%20bgcolor=%230F172A%3E'
 
 function windowFlags(): string[] {
   const page = `--app=${emptyPage}`

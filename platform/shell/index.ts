@@ -21,7 +21,7 @@ export interface ShellOptions {
 
 /** Starts the browser at once, so that it gets ready while the program prepares itself. Never fails: `openWindow` does. */
 export function openShell({ userData, log = text => console.warn('[Shell]', text) }: ShellOptions): Shell {
-  const starting = startBrowser({ folder: path.join(userData, 'browser'), log }).then(preparePage)
+  const starting = startBrowser({ folder: path.join(userData, 'browser'), purpose: 'launcher', log }).then(preparePage)
   starting.catch(() => {})
   let launcher: Browser | undefined
   let system: SystemWindow | undefined

@@ -1,6 +1,7 @@
 import path from 'node:path'
 import { Accounts } from './accounts.ts'
 import { Faults } from './faults.ts'
+import { startFilingSite } from './filing/index.ts'
 import { FreeModels } from './free-models.ts'
 import { Letters } from './letters.ts'
 import { Releases } from './live-presets/releases.ts'
@@ -35,6 +36,7 @@ export async function startServices({ folder }: { readonly folder: string | null
   const releases = new Releases(faults)
   const site = { ...siteOf({ codes, accounts, shop, letters, files }), ...releases.site }
   const { server, origin } = await serve({ services, site, faults, onChange: () => memory.save() })
+  const filing = await startFilingSite()
   const settings = Object.entries(services).flatMap(([name, service]) =>
     service.settings.map(setting => [setting, `${origin}/${name}`] as const),
   )
@@ -43,9 +45,14 @@ export async function startServices({ folder }: { readonly folder: string | null
     /** Leads the launcher here. */
     environment: {
       ...Object.fromEntries(settings),
+      ...filing.environment,
       LAUNCHER_ADDRESSES: JSON.stringify({
         shopWebOrigin: origin,
         shopFileOrigin: origin,
+        filingOrigin: filing.origin,
+        filingGuide: `${origin}/guides/filing`,
+        companionGuide: `${origin}/guides/companion`,
+        streamerIdPicture: `${origin}/pictures/streamer-id-guide.svg`,
         ...releases.addressesAt(origin),
       }),
     },
@@ -56,7 +63,9 @@ export async function startServices({ folder }: { readonly folder: string | null
     shop,
     letters,
     releases,
+    filing: filing.site,
     async stop() {
+      await filing.stop()
       server.closeAllConnections()
       await new Promise(resolve => server.close(resolve))
     },

@@ -23,6 +23,8 @@ export function siteOf({ codes, accounts, shop, letters, files }: Parts): Site {
   return {
     files: visit => files.send(visit),
     pictures: sendPicture,
+    guides: visit =>
+      show(visit, `<h1>${visit.address.pathname.includes('filing') ? '手动填报教程' : '直播伴侣使用教程'}</h1>`),
     api: visit => accounts.useTicket(visit),
     ai: visit => show(visit, '<h1>AI 绘图</h1>', `<p>${escaped(cookieOf(visit)) || '未登录'}</p>`),
     pay: visit => {
@@ -97,7 +99,8 @@ function sendPicture({ address, response }: Visit): void {
   const file = insideFolder(artFolder, path.posix.basename(address.pathname))
   if (!file) return void response.writeHead(404).end()
   const picture = createReadStream(file)
-  picture.once('open', () => response.writeHead(200, { 'Content-Type': 'image/png' }))
+  const type = file.endsWith('.svg') ? 'image/svg+xml' : 'image/png'
+  picture.once('open', () => response.writeHead(200, { 'Content-Type': type }))
   picture.once('error', () => response.writeHead(404).end())
   picture.pipe(response)
 }

@@ -16,7 +16,8 @@ export const fileRequests = {
 }
 
 export interface AssetImport {
-  readonly domain: 'models' | 'items' | 'backgrounds' | 'effects'
+  /** Workflows play their music from a folder of the launcher's own. */
+  readonly domain: 'models' | 'items' | 'backgrounds' | 'effects' | 'audio'
   /** Of the dialog that opens when no files are given. */
   readonly title?: string
   readonly source_paths?: readonly (string | AssetSource)[]

@@ -29,7 +29,12 @@ export async function openBareBrowser(folder: string): Promise<BareBrowser> {
   await once(server.listen(0, '127.0.0.1'), 'listening')
   const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`
   const isRoot = process.getuid?.() === 0
-  const flags = [...browserFlags(folder), ...(isRoot ? ['--no-sandbox'] : []), '--headless=new', `--app=${address}`]
+  const flags = [
+    ...browserFlags(folder, 'launcher'),
+    ...(isRoot ? ['--no-sandbox'] : []),
+    '--headless=new',
+    `--app=${address}`,
+  ]
   const browser = spawn(findBrowser(), flags, { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] })
   const started = performance.timeOrigin + performance.now()
   const firstPaint = (await painted.promise) - started

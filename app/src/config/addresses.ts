@@ -19,6 +19,13 @@ export interface Addresses {
   /** Guides to the global edition; that of the Chinese one stands in the web shop. */
   readonly englishGuide: string
   readonly japaneseGuide: string
+  /** Douyin's site for filing letters. */
+  readonly filingOrigin: string
+  /** How to file a letter by hand, and how to use a model in Douyin's own program. */
+  readonly filingGuide: string
+  readonly companionGuide: string
+  /** Shows where a streamer's ID stands. */
+  readonly streamerIdPicture: string
 }
 
 declare const BUILD_ADDRESSES: Partial<Addresses> | undefined
@@ -39,6 +46,10 @@ const unset: Addresses = {
   etsyShop: 'https://etsy.invalid/',
   englishGuide: 'https://guide.invalid/en',
   japaneseGuide: 'https://guide.invalid/ja',
+  filingOrigin: 'https://filing.invalid',
+  filingGuide: 'https://guide.invalid/filing',
+  companionGuide: 'https://guide.invalid/companion',
+  streamerIdPicture: 'https://guide.invalid/streamer-id.png',
 }
 
 export const addresses: Addresses = {

@@ -3,7 +3,6 @@ import {
   fallbackVisiblePageId,
   isPageHiddenByNavLayout,
   type NavLayout,
-  navEntryDomId,
   normalizeNavLayout,
   visibleNavEntries,
   withEntryMoved,
@@ -91,6 +90,10 @@ test.each<[string, NavLayout, string, readonly PageId[], PageId]>([
   expect(fallbackVisiblePageId(layout, separator, id => !hidden.includes(id))).toBe(expected)
 })
 
+test('falls back to the models when no page is visible at all', () => {
+  expect(fallbackVisiblePageId(normalizeNavLayout(null), 'settings-separator', () => false)).toBe('models')
+})
+
 test('unfolds the group of a page once', () => {
   const opened = withGroupOpened(folded('primary-separator'), 'tutorial')
   expect(outline(opened)).toBe(standard)
@@ -107,13 +110,20 @@ test.each([
   expect(outline(withEntryMoved(normalizeNavLayout(null), moved, target, position))).toBe(expected)
 })
 
-test('moves only one of two dividers that share an id', () => {
-  const layout = normalizeNavLayout([{ type: 'separator', id: 'a' }, 'models', { type: 'separator', id: 'a' }])
-  const moved = withEntryMoved(
-    layout,
-    navEntryDomId({ type: 'separator', id: 'a', collapsed: false }),
-    'page:settings',
-    'after',
-  )
-  expect(moved).toHaveLength(layout.length)
+test('every divider is drawn, also above pages that the edition leaves out', () => {
+  expect(outline(visibleNavEntries(normalizeNavLayout(null), id => id === 'models'))).toBe('models | |')
+})
+
+test('a page that stands nowhere has no group to be folded away with', () => {
+  const layout = folded('settings-separator').filter(({ id }) => id !== 'tutorial')
+  expect(isPageHiddenByNavLayout(layout, 'tutorial')).toBe(false)
+})
+
+test('of two dividers that share an id, the first one is meant', () => {
+  const twins = normalizeNavLayout([{ type: 'separator', id: 'a' }, 'models', { type: 'separator', id: 'a' }])
+  const start = (layout: NavLayout | null) => outline(layout).split(' ').slice(0, 3).join(' ')
+  expect(start(withSeparatorToggled(twins, 'a'))).toBe('+ models |')
+  expect(withSeparatorToggled(twins, 'nowhere')).toBeNull()
+  expect(start(withEntryMoved(twins, 'separator:a', 'page:settings', 'after'))).toBe('models | live-presets')
+  expect(start(withEntryMoved(twins, 'page:settings', 'separator:a', 'before'))).toBe('settings | models')
 })

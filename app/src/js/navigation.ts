@@ -3,6 +3,7 @@ import { features } from '../config/features.ts'
 import { configService } from '../services/config-service.ts'
 import { i18n } from '../services/i18n.ts'
 import { bindNavDrag } from './nav-drag.ts'
+import { bindNavKeys } from './nav-keys.ts'
 import {
   type DropPosition,
   fallbackVisiblePageId,
@@ -104,8 +105,9 @@ export abstract class Navigation {
     if (!list || this.#navigationBound) return
     this.#navigationBound = true
     list.addEventListener('click', event => this.#followClick(event.target as HTMLElement))
-    list.addEventListener('keydown', event => this.#moveByKey(event))
-    bindNavDrag(list, (moved, target, position) => this._moveNavEntry(moved, target, position))
+    const move = (moved: string, target: string, position: DropPosition) => this._moveNavEntry(moved, target, position)
+    bindNavDrag(list, move)
+    bindNavKeys(list, move)
   }
 
   #followClick(target: HTMLElement): void {
@@ -115,21 +117,6 @@ export abstract class Navigation {
     else if (target.closest('[data-control-panel]')) void this.enterControlPanel()
     else if (separatorId !== undefined) this._toggleNavSeparatorCollapse(separatorId)
     else if (pageId !== undefined) void this.switchPage(pageId as PageId)
-  }
-
-  /** Alt and an arrow key do what dragging does. */
-  #moveByKey(event: KeyboardEvent): void {
-    const down = event.key === 'ArrowDown'
-    if (!event.altKey || (!down && event.key !== 'ArrowUp')) return
-    const entries = [...(this.#list?.querySelectorAll<HTMLElement>('[data-nav-entry]') ?? [])]
-    const moved = entries.findIndex(entry => entry.contains(event.target as HTMLElement))
-    const target = entries[moved + (down ? 1 : -1)]
-    const movedId = entries[moved]?.dataset.navEntry
-    if (!movedId || !target?.dataset.navEntry) return
-    event.preventDefault()
-    this._moveNavEntry(movedId, target.dataset.navEntry, down ? 'after' : 'before')
-    const drawn = this.#list?.querySelector<HTMLElement>(`[data-nav-entry="${movedId}"]`)
-    ;(drawn?.querySelector<HTMLElement>('.nav-separator-toggle') ?? drawn)?.focus()
   }
 
   /** Names an entry for drag and drop. */

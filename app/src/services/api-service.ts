@@ -256,46 +256,6 @@ export class ApiService {
     this.launcher.onProgress(listener)
   }
 
-  douyinReportState(viewId: string): Promise<Answer> {
-    return orFailure(() => this.launcher.douyinReportState(viewId))
-  }
-
-  douyinReportListImages(payload: UnknownRecord = {}): Promise<Answer> {
-    return orFailure(() => this.launcher.douyinReportListImages(payload))
-  }
-
-  douyinReportPickImages(): Promise<Answer> {
-    return orFailure(() => this.launcher.douyinReportPickImages())
-  }
-
-  douyinReportUploadImages(payload: UnknownRecord = {}): Promise<Answer> {
-    return orFailure(() => this.launcher.douyinReportUploadImages(payload))
-  }
-
-  douyinReportCheckCommitment(viewId: string): Promise<Answer> {
-    return orFailure(() => this.launcher.douyinReportCheckCommitment(viewId))
-  }
-
-  douyinReportHighlightSubmit(viewId: string): Promise<Answer> {
-    return orFailure(() => this.launcher.douyinReportHighlightSubmit(viewId))
-  }
-
-  douyinReportClickSubmit(viewId: string): Promise<Answer> {
-    return orFailure(() => this.launcher.douyinReportClickSubmit(viewId))
-  }
-
-  douyinReportLogout(viewId: string): Promise<Answer> {
-    return orFailure(() => this.launcher.douyinReportLogout(viewId))
-  }
-
-  douyinReportRecord(payload: UnknownRecord = {}): Promise<Answer> {
-    return orFailure(() => this.launcher.douyinReportRecord(payload))
-  }
-
-  douyinReportHistory(): Promise<Answer> {
-    return orFailure(() => this.launcher.douyinReportHistory(), { entries: [] })
-  }
-
   /** The main process's own answer; `text` is the reason when it gives nothing. */
   async #ask<Reply extends Result>(
     method: RequestName,
@@ -315,14 +275,6 @@ export class ApiService {
 function ownAnswer<Reply extends Result>(answer: UnifiedResponse, text: string): Reply {
   const failed: Result = { success: false, error: answer.error || text, code: answer.code }
   return (answer.data || failed) as Reply
-}
-
-async function orFailure(call: () => Promise<Answer>, members: UnknownRecord = {}): Promise<Answer> {
-  try {
-    return await call()
-  } catch (error) {
-    return { ...failure(error), ...members }
-  }
 }
 
 function editionFlag(given: boolean | null | undefined): boolean {

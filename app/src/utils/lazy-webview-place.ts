@@ -5,8 +5,6 @@ export interface Sight {
   readonly place: Rectangle
   /** Of the corners that the page gives it. */
   readonly radius: number
-  /** Where the launcher's window stands, and its size. */
-  readonly window: string
   /** A dialog, for one, lies above the view. */
   readonly isCovered: boolean
   /** Small things above it, beside which the site can still be used. */
@@ -21,7 +19,6 @@ export function seeWebview(view: Element): Sight {
   return {
     place,
     radius: Number.parseFloat(getComputedStyle(view.parentElement ?? view).borderTopLeftRadius) || 0,
-    window: [screenX, screenY, outerWidth, outerHeight].join(' '),
     isCovered: samplesOf(place).some(([x, y]) => {
       const top = document.elementFromPoint(x, y)
       return top !== null && !view.contains(top) && !top.closest(smallThings)
@@ -30,14 +27,9 @@ export function seeWebview(view: Element): Sight {
   }
 }
 
-/**
- * Where the site belongs now, or null: its window cannot lie below a dialog, and while the launcher's window is dragged it
- * could not keep up. The picture of the site can do both.
- */
-export function placeOfSite(now: Sight, before: Sight | null): ViewPlace | null {
-  const { place, radius, covers } = now
-  const isMoving = before !== null && (before.window !== now.window || !isSame(before.place, place))
-  if (now.isCovered || isMoving || place.width < 1 || place.height < 1) return null
+/** Where the site belongs; null where it has no room, or where its window would lie above a dialog. */
+export function placeOfSite({ place, radius, isCovered, covers }: Sight): ViewPlace | null {
+  if (isCovered || place.width < 1 || place.height < 1) return null
   return { ...place, radius, covers }
 }
 
@@ -62,8 +54,4 @@ function overlap(one: Rectangle, other: Rectangle): boolean {
   const isBeside = one.left >= other.left + other.width || other.left >= one.left + one.width
   const isBelow = one.top >= other.top + other.height || other.top >= one.top + one.height
   return !isBeside && !isBelow
-}
-
-function isSame(one: Rectangle, other: Rectangle): boolean {
-  return one.left === other.left && one.top === other.top && one.width === other.width && one.height === other.height
 }

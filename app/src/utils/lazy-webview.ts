@@ -2,7 +2,7 @@ import { LatestWins } from '../../../shared/async/latest-wins.ts'
 import { Poll } from '../../../shared/async/poll.ts'
 import { failure } from '../../../shared/results.ts'
 import type { ViewPlace, ViewState, WebViewNews } from '../../bridge/web-views.ts'
-import { placeOfSite, type Sight, seeWebview } from './lazy-webview-place.ts'
+import { placeOfSite, seeWebview } from './lazy-webview-place.ts'
 import { whileSeen } from './while-seen.ts'
 
 export interface WebviewOptions {
@@ -50,7 +50,6 @@ export class LazyWebview extends HTMLElement {
   #contentsId = 0
   #isOpening = false
   #wanted: string
-  #sight: Sight | null = null
   #place: ViewPlace | null = null
 
   constructor(options: WebviewOptions) {
@@ -135,15 +134,11 @@ export class LazyWebview extends HTMLElement {
   }
 
   #lookAround(): void {
-    const now = seeWebview(this)
-    const place = placeOfSite(now, this.#sight)
-    this.#sight = now
-    this.#lay(this.state.address ? place : null)
+    this.#lay(this.state.address ? placeOfSite(seeWebview(this)) : null)
   }
 
   #leave(): void {
     this.#follow.stop()
-    this.#sight = null
     this.#lay(null)
   }
 

@@ -66,6 +66,13 @@ export function showError(message: string): void {
   showToast(message, 'error')
 }
 
+/** Takes back a message that is no longer true. */
+export function closeToasts(message: string): void {
+  for (const toast of container?.querySelectorAll<HTMLElement>('.toast') ?? []) {
+    if (toast.textContent === message) toast.click()
+  }
+}
+
 export function resolveToastDuration(type?: string, requestedDuration?: unknown): number {
   const kind = String(type || 'info').toLowerCase()
   const minimum = Object.hasOwn(TOAST_MIN_DURATION_MS, kind)

@@ -1,3 +1,4 @@
+import { delay } from '../../../shared/async/time-limit.ts'
 import { loadKoffi } from '../../koffi.ts'
 import type { WindowHandle } from '../windows-calls.ts'
 import type { WindowPart } from './window-part.ts'
@@ -11,10 +12,12 @@ export function linuxPart(window: WindowHandle, owner: WindowHandle): WindowPart
   calls.XSetTransientForHint(display, window, owner)
   calls.XFlush(display)
   return {
-    setVisible(visible) {
+    async setVisible(visible) {
       if (visible) calls.XMapWindow(display, window)
       else calls.XIconifyWindow(display, window, calls.XDefaultScreen(display))
       calls.XFlush(display)
+      // a place that is asked for in this moment gets lost
+      if (visible) await delay(100)
     },
     setShape(areas, width) {
       const size = [0]

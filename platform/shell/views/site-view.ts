@@ -29,7 +29,7 @@ export interface SiteSurroundings {
 }
 
 export async function openSite(options: ViewOptions, { folder, launcher, log }: SiteSurroundings): Promise<WebView> {
-  const browser = await startBrowser({ folder, log })
+  const browser = await startBrowser({ folder, purpose: 'site', log })
   const view = new SiteView(browser, new SiteWindow(browser, launcher, log))
   await keepInside(browser, options, {
     shown: () => view.state.address,

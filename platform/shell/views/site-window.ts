@@ -1,8 +1,13 @@
+import type { Protocol } from 'devtools-protocol'
+import { Poll } from '../../../shared/async/poll.ts'
 import { type Browser, runsHeadless } from '../browser.ts'
 import type { Rectangle, ViewPlace } from '../types.ts'
-import { frameOf, setBounds, type WindowFrame } from '../window-frame.ts'
+import { frameOf, setBounds, type WindowFrame, windowOf } from '../window-frame.ts'
 import { makeWindowPart, type WindowPart } from './window-part.ts'
 import { visibleAreas } from './window-shape.ts'
+
+/** How long the site stays awake when it is out of sight: a dialog above it may be gone in a moment. */
+const awakeMs = 3000
 
 /** The window of a foreign site, laid over the launcher's page so that it looks like a part of it. */
 export class SiteWindow {
@@ -11,7 +16,13 @@ export class SiteWindow {
   readonly #part: Promise<WindowPart | null>
   /** Measured once: edge and title bar stay as they are, and a page that hangs could not tell them. */
   readonly #frame: Promise<WindowFrame>
-  #fitting: NodeJS.Timeout | undefined
+  /** Nothing tells that the launcher's window has moved. It fails only when one of the two is gone. */
+  readonly #follow = new Poll(120, () => this.#followLauncher().catch(() => {}))
+  #place: ViewPlace | null = null
+  #launcherBounds: Protocol.Browser.Bounds = {}
+  #fitsLeft = 0
+  #isAwake = false
+  #sleep: NodeJS.Timeout | undefined
 
   constructor(browser: Browser, launcher: Browser, log: (text: string) => void) {
     this.#browser = browser
@@ -19,10 +30,52 @@ export class SiteWindow {
     this.#part = runsHeadless() ? Promise.resolve(null) : makeWindowPart(browser.processId, launcher.processId, log)
     this.#frame = this.#part.then(() => frameOf(browser))
     this.#frame.catch(() => {})
+    Promise.race([browser.pageClosed, launcher.pageClosed]).then(() => this.#follow.stop())
   }
 
   async show(place: ViewPlace): Promise<void> {
+    this.#place = place
+    clearTimeout(this.#sleep)
+    const part = await this.#part
+    if (!this.#isAwake) await part?.setVisible(true)
+    this.#isAwake = true
+    this.#fitsLeft = 2
+    await this.#fit()
+    this.#follow.start()
+  }
+
+  async hide(): Promise<void> {
+    this.#follow.stop()
+    const part = await this.#part
+    part?.setShape([], 1)
+    clearTimeout(this.#sleep)
+    this.#sleep = setTimeout(() => {
+      this.#isAwake = false
+      part?.setVisible(false)
+    }, awakeMs).unref()
+  }
+
+  /** While the launcher's window is dragged, its page shows a picture of the site, which keeps up better. */
+  async #followLauncher(): Promise<void> {
+    const { bounds } = await windowOf(this.#launcher)
+    const isMoving = JSON.stringify(bounds) !== JSON.stringify(this.#launcherBounds)
+    this.#launcherBounds = bounds
+    if (isMoving) {
+      this.#fitsLeft = 2
+      const part = await this.#part
+      part?.setShape([], 1)
+    } else if (this.#fitsLeft > 0) {
+      await this.#fit()
+    }
+  }
+
+  /** Done twice: the browser drops the shape when it hears of its new size. */
+  async #fit(): Promise<void> {
     const [part, frame, launcher] = await Promise.all([this.#part, this.#frame, frameOf(this.#launcher)])
+    const place = this.#place
+    if (!place) return
+    this.#fitsLeft -= 1
+    this.#launcherBounds = launcher.bounds
     const page = onScreen(place, launcher)
     // a title bar that cannot be cut off must not lie over the launcher's buttons
     if (!part) return setBounds(this.#browser, page)
@@ -34,23 +87,8 @@ export class SiteWindow {
     }
     const within = (area: Rectangle) => ({ ...area, left: area.left - whole.left, top: area.top - whole.top })
     const covers = place.covers.map(cover => within(onScreen(cover, launcher)))
-    const areas = visibleAreas(within(page), Math.round(place.radius * launcher.zoom), covers)
-    const fit = async () => {
-      await setBounds(this.#browser, whole)
-      part.setShape(areas, whole.width)
-    }
-    part.setVisible(true)
-    clearTimeout(this.#fitting)
-    // While a window appears, the browser may refuse a place, and it drops the shape when it hears of a new size.
-    this.#fitting = setTimeout(() => fit().catch(() => {}), 300)
-    await fit().catch(() => {})
-  }
-
-  /** The site runs on, as on a page that lies behind another window. */
-  async hide(): Promise<void> {
-    clearTimeout(this.#fitting)
-    const part = await this.#part
-    part?.setVisible(false)
+    await setBounds(this.#browser, whole)
+    part.setShape(visibleAreas(within(page), Math.round(place.radius * launcher.zoom), covers), whole.width)
   }
 }
 

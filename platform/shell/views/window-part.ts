@@ -6,8 +6,8 @@ import { type WindowHandle, windowsCalls } from '../windows-calls.ts'
 
 /** A window that looks like a part of another one: it lies above that, has no frame and no place in the taskbar. */
 export interface WindowPart {
-  /** While it is hidden it draws nothing. */
-  setVisible(visible: boolean): void
+  /** Hidden it draws nothing, and its page knows. */
+  setVisible(visible: boolean): Promise<void>
   /** Shows only these areas of the window. They count from its corner, in the units in which it has this width. */
   setShape(areas: readonly Rectangle[], width: number): void
 }
@@ -32,7 +32,8 @@ export async function makeWindowPart(
 /** The window system takes a moment to know it. */
 async function findNewWindow(processId: number): Promise<WindowHandle | null> {
   for (let tries = 0; tries < 20; tries++) {
-    const window = process.platform === 'win32' ? windowsCalls().findWindow(processId) : await findLinuxWindow(processId)
+    const window =
+      process.platform === 'win32' ? windowsCalls().findWindow(processId) : await findLinuxWindow(processId)
     if (window) return window
     await delay(100)
   }

@@ -4,13 +4,13 @@ import type { WindowPart } from './window-part.ts'
 
 export function windowsPart(window: WindowHandle, owner: WindowHandle): WindowPart {
   const calls = declareCalls()
-  const setVisible = (visible: boolean) => calls.ShowWindow(window, visible ? show.withoutFocus : show.not)
   // the taskbar asks for the owner only when a window appears
-  setVisible(false)
+  calls.ShowWindow(window, show.not)
   calls.SetWindowLongPtrW(window, ownerIndex, owner)
-  setVisible(true)
   return {
-    setVisible,
+    async setVisible(visible) {
+      calls.ShowWindow(window, visible ? show.withoutFocus : show.not)
+    },
     setShape(areas, width) {
       const awareness = calls.SetThreadDpiAwarenessContext(perMonitor)
       const sides = [0, 0, 0, 0]

@@ -12,12 +12,17 @@ export async function sceneStep(
   const scene = (await readSavedScenes(installation, true)).find(saved => saved.sceneKey === sceneKey)
   if (!scene?.portableTemplate) throw new Error(`The sample scene ${sceneKey} cannot be used`)
   const files = scene.dependencies.map(bindingAsset)
+  const kindOf = new Map(scene.dependencies.map(({ bindingId, kind }) => [bindingId, kind]))
   const config = {
     type: 'itemScene',
     schema: 'tvr_item_scene_runtime_v1',
     template: scene.portableTemplate,
     templateSha256: scene.templateSha256,
-    bindings: files.map(({ assetId, configData }) => ({ ...configData, assetId, kind: 'native_item' })),
+    bindings: files.map(({ assetId, configData }) => ({
+      ...configData,
+      assetId,
+      kind: kindOf.get(String(configData?.bindingId)),
+    })),
     runtimeSceneName: sceneSlot.name,
     runtimeSceneGroup: sceneSlot.group,
     optionalCapability: 'vts_item_scene_1_35_10',
@@ -39,6 +44,18 @@ export async function sceneStep(
 
 function bindingAsset(dependency: SavedScene['dependencies'][number]): AssetDraft {
   const { bindingId, sourceRelativePath, sourceIsDirectory, sourcePath, contentSha256, itemName } = dependency
+  const { compositionRootPath, contentManifest } = dependency
+  if (compositionRootPath && contentManifest) {
+    const assetId = `webcompositions_${contentSha256.slice(0, 62)}`
+    return {
+      assetId,
+      domain: 'webCompositions',
+      title: itemName,
+      file: compositionRootPath,
+      payloadPath: `payload/webCompositions/${assetId}.zip`,
+      configData: { type: 'webComposition', bindingId, entry: contentManifest.entry, contentManifest },
+    }
+  }
   const assetId = `items_content_png_${contentSha256.slice(0, 62)}`
   return {
     assetId,

@@ -8,6 +8,7 @@ import { makeSampleFolder } from '../../vts/sample-folder.ts'
 import { defaultSettings } from '../../vts/settings.ts'
 import { sceneStep } from './item-scene.ts'
 import { type AssetDraft, type PackageDraft, requestFor, type StepDraft } from './package-draft.ts'
+import { writeSnowScene } from './snow-scene.ts'
 import { tune } from './tune.ts'
 
 export interface SamplePackage {
@@ -54,6 +55,7 @@ async function draftsIn(installation: Installation): Promise<readonly PackageDra
     return fileAsset('audio', file)
   }
   const table = await sceneStep(installation, 'Tea_Time', 1)
+  const snow = await sceneStep(installation, writeSnowScene(installation), 1)
   return [
     {
       packageId: 'stage_shows',
@@ -110,7 +112,8 @@ async function draftsIn(installation: Installation): Promise<readonly PackageDra
           title: 'Winter lights',
           folderName: 'Seasons',
           note: 'The background is protected: it stays encrypted on the disk.',
-          steps: [background('snowy night.webm', 0, true), item('wand.png', 1)],
+          steps: [background('snowy night.webm', 0, true), item('wand.png', 1), snow.step],
+          further: snow.files,
           music: music('winter lights', 'e5 b4 e5 g5 f#5 d5 f#5 a5 g5 e5 b4 - e5 -', 100),
         },
       ],

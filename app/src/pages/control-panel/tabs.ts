@@ -2,6 +2,7 @@ import { CPBackgroundsTab } from './backgrounds/backgrounds-tab.ts'
 import { CPCamerasTab } from './cameras/cameras-tab.ts'
 import { CPExpressionsTab } from './expressions/expressions-tab.ts'
 import { CPItemsTab } from './items/items-tab.ts'
+import { CPLivePresetsTab } from './live-presets/live-presets-tab.ts'
 import { CPModelStylesTab } from './model-styles/model-styles-tab.ts'
 import { CPModelsTab } from './models/models-tab.ts'
 import type { Panel, TabId } from './panel.ts'
@@ -30,6 +31,7 @@ export const tabDefinitions: readonly TabDefinition[] = [
   { id: 'postfx', labelKey: 'cp.tabPostFX', icon: '✨', Tab: CPPostFXTab },
   { id: 'backgrounds', labelKey: 'cp.tabBackgrounds', icon: '🖼️', Tab: CPBackgroundsTab },
   { id: 'cameras', labelKey: 'cp.tabCameras', icon: '📷', Tab: CPCamerasTab },
+  { id: 'livePresets', labelKey: 'cp.tabLivePresets', icon: '🎬', Tab: CPLivePresetsTab },
   { id: 'workflow', labelKey: 'cp.tabWorkflow', icon: '🔗', Tab: CPWorkflowTab },
   { id: 'settings', labelKey: 'cp.tabSettings', icon: '⚙️', Tab: CPSettingsTab },
 ]

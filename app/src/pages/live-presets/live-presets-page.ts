@@ -169,5 +169,3 @@ export class LivePresetsPage {
     return this.catalogue.storageInfo
   }
 }
-
-Object.assign(globalThis, { LivePresetsPage })

@@ -92,6 +92,9 @@ test('an encrypted model has a name for its buyer and one for VTube Studio', () 
   expect(modelNameOfProduct([copy, mochi], 'Mochi')).toBe('Mochi')
   expect(modelsLaunchDisplayName({ models: [mochi] }, '糯米兔', 'Mochi', true)).toBe('Mochi')
   expect(modelsLaunchDisplayName({ models: [mochi] }, '糯米兔', 'Mochi', false)).toBe('糯米兔')
+  expect(modelsLaunchDisplayName({ models: [mochi] }, '糯米兔', '', true)).toBe('Mochi')
+  const twin = { ...mochi, model_name: 'Mochi 2' }
+  expect(modelNameOfProduct([mochi, twin], '糯米兔')).toBe('Mochi')
 })
 
 test('the card of the model on stage is found by its id, and by its name only when it is encrypted', () => {

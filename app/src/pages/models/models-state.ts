@@ -5,7 +5,7 @@ import type { VtsPathValidation } from '../../../bridge/vts-folder.ts'
 import { apiService } from '../../services/api-service.ts'
 import { configService } from '../../services/config-service.ts'
 import { i18n } from '../../services/i18n.ts'
-import { showWarning } from '../../utils/toast.ts'
+import { closeToasts, showWarning } from '../../utils/toast.ts'
 import { type Entries, modelsLoadCachedEntries, modelsSaveCachedEntries } from './catalogue-cache.ts'
 import { modelsMergeLocalScanWithVisibleState } from './catalogue-merge.ts'
 import type { ModelsPage } from './models-page.ts'
@@ -66,6 +66,7 @@ export function modelsUpdateVtsPathDisplay({ vtsPath, elements }: Pick<ModelsPag
   const folder = vtsPath || `${modelsVts.modelsGetVtsNotSetLabel()} ${modelsVts.modelsGetSelectHintLabel()}`
   elements.vtsPathDisplay.textContent = `${modelsVts.modelsGetVtsPathLabel()}: ${folder}`
   elements.vtsPathDisplay.title = vtsPath ?? ''
+  if (vtsPath) closeToasts(i18n.t('models.pleaseSetVts'))
 }
 
 /** Shows what is known of the folder at once, then what a scan finds. Only the newest scan counts. */

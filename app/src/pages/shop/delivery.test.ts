@@ -68,7 +68,7 @@ beforeEach(() => {
   vi.stubGlobal('app', { switchPage: async (page: string) => bridge.journal.push(`page ${page}`) })
   vi.stubGlobal('modelsPage', { refreshModels: async () => bridge.journal.push('refresh models') })
   vi.spyOn(apiService, 'onProgress')
-  delivery = new Delivery(findPurchases)
+  delivery = new Delivery({ syncRemotePurchases: findPurchases, renderProducts: () => {} })
   bridge.journal = []
   return () => vi.useRealTimers()
 })

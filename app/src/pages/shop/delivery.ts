@@ -16,15 +16,21 @@ const paidMs = 1500
 /** Then the models are shown without being asked for. */
 const deliveredMs = 5000
 
+interface ProductList {
+  /** The shop may know of a purchase before this program does. */
+  syncRemotePurchases(): Promise<unknown>
+  /** Something was bought. */
+  renderProducts(): void
+}
+
 /** From the payment to the model in the VTube Studio folder, and every later download of it. */
 export class Delivery {
   readonly #downloads = new ModelDownloads()
-  readonly #findPurchases: () => Promise<unknown>
+  readonly #list: ProductList
   #payment: PaymentWatch | undefined
 
-  /** The shop may know of a purchase before this program does. */
-  constructor(findPurchases: () => Promise<unknown>) {
-    this.#findPurchases = findPurchases
+  constructor(list: ProductList) {
+    this.#list = list
   }
 
   get isDownloading(): boolean {
@@ -48,7 +54,7 @@ export class Delivery {
     await window.open()
     watch.stop()
     // The money may have been on its way
-    if (!isPaid) await this.#findPurchases()
+    if (!isPaid) await this.#list.syncRemotePurchases()
   }
 
   async redownloadProduct(product: ShopProduct, record: PurchasedProduct): Promise<void> {
@@ -74,12 +80,13 @@ export class Delivery {
     // First of all, so that a download that fails can be repeated from the shop
     const record = { order_id: orderId, character_name: characterName, product_name: productName, isDouyin }
     configService.savePurchasedProduct(productId, record)
+    this.#list.renderProducts()
     await this.#download(window, product, { productId, characterName, orderId, productName, isDouyin })
   }
 
   async #missCredential(window: DeliveryWindow): Promise<void> {
     window.show({ kind: 'failed', reason: '支付成功，但服务器没有返回下载凭证，请联系客服处理' })
-    await this.#findPurchases()
+    await this.#list.syncRemotePurchases()
   }
 
   async #download(window: DeliveryWindow, product: ShopProduct, download: ModelDownload): Promise<void> {

@@ -22,7 +22,7 @@ import './shop.css'
 export class ShopPage {
   /** As the last load that went well has brought them. */
   products: readonly ShopProduct[] = []
-  readonly #delivery = new Delivery(() => this.syncRemotePurchases())
+  readonly #delivery = new Delivery(this)
   #redraw = () => {}
   #isDrawn = false
   #loadsRunning = 0
@@ -40,7 +40,7 @@ export class ShopPage {
 
   async loadProducts(): Promise<void> {
     this.#loadsRunning += 1
-    this.#redraw()
+    this.renderProducts()
     const answer = await apiService.shopGetProducts()
     this.#loadsRunning -= 1
     this.#failure = answer.success ? '' : reasonOf(answer) || '加载商品失败'
@@ -49,14 +49,18 @@ export class ShopPage {
       forgetLostCovers()
       void this.syncRemotePurchases()
     }
-    this.#redraw()
+    this.renderProducts()
   }
 
   /** What was bought elsewhere, or with another launcher, can be downloaded here too. */
   async syncRemotePurchases(): Promise<boolean> {
     const hasNew = await syncRemotePurchases()
-    if (hasNew) this.#redraw()
+    if (hasNew) this.renderProducts()
     return hasNew
+  }
+
+  renderProducts(): void {
+    this.#redraw()
   }
 
   findProductById(id: string | number): ShopProduct | undefined {

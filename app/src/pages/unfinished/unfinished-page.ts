@@ -6,7 +6,6 @@ import { navDefinitions, type PageId } from '../../js/page-definitions.ts'
 import { i18n } from '../../services/i18n.ts'
 
 const descriptions: Partial<Record<PageId, string>> = {
-  'live-presets': 'unfinished.livePresets',
   store: 'unfinished.store',
   'free-models': 'unfinished.freeModels',
   tutorial: 'unfinished.tutorial',

@@ -2,9 +2,7 @@ import { html, nothing, type TemplateResult } from 'lit-html'
 import { errorText, failure } from '../../../../../shared/results.ts'
 import type { AvailableModel, ImportedShare, LoadedModel, ModelOnStage } from '../../../../bridge/control-panel.ts'
 import { apiService, type FlatAnswer } from '../../../services/api-service.ts'
-import { configService } from '../../../services/config-service.ts'
 import { reasonOf } from '../../../services/user-language.ts'
-import { VtsStart } from '../../../services/vts-start.ts'
 import { showSuccess, showWarning } from '../../../utils/toast.ts'
 import { addCard, type CardPlace } from '../cards/card.ts'
 import { cardResource } from '../cards/card-resources.ts'
@@ -17,6 +15,7 @@ import { showConfirmDialog } from '../dialogs.ts'
 import { CPFolderStore, type Folder } from '../folder-store.ts'
 import type { Panel } from '../panel.ts'
 import type { TabResource, WorkflowExecutionStrategy } from '../resource.ts'
+import { startEncryptedModels } from '../share/encrypted-models.ts'
 import { CPResourceCatalog } from '../user-data.ts'
 import { hideModel, isHidden, unhideModels } from './hidden-models.ts'
 import { modelCard, modelKind } from './model-cards.ts'
@@ -165,13 +164,8 @@ export class CPModelsTab extends CPCardTab<AvailableModel> {
     return importAssets('models', this.t('cp.pickModelZip'), () => this._fetchModels())
   }
 
-  /** VTube Studio sees encrypted models only once they are on the virtual drive. */
-  protected override async afterShareImport({ imported, skipped }: ImportedShare): Promise<void> {
-    const folder = configService.getVtsPath()
-    if (folder && [...imported, ...skipped].some(asset => asset.installedAsEncryptedModel)) {
-      showSuccess(this.t('cp.models.encryptedImportLaunching'))
-      await new VtsStart(folder).launchAllModels().catch(error => showWarning(errorText(error)))
-    }
+  protected override async afterShareImport(share: ImportedShare): Promise<void> {
+    await startEncryptedModels(share, this.t('cp.models.encryptedImportLaunching'))
     this._models = []
     await this._fetchModels()
   }

@@ -51,9 +51,12 @@ export class EffectStage {
   // Presets. Times to fade are in seconds
 
   async bring(preset: string, fadeTime: number): Promise<EffectAnswer> {
-    const asked = this.#replaceAll(() => apiService.cpActivatePPPreset(preset, fadeTime))
-    this.#await(preset)
-    const answer = await asked
+    const answer = await this.#replaceAll(() => {
+      // On its way before anything is drawn
+      const asked = apiService.cpActivatePPPreset(preset, fadeTime)
+      this.#await(preset)
+      return asked
+    })
     this.#await('')
     if (answer.success) {
       const { activePreset, activeEffectCount } = answer

@@ -20,7 +20,7 @@ export async function newLauncher({ items = [], backgrounds = [], modelID = 'koh
   vi.stubGlobal('document', undefined)
   bridge.reset({
     cpGetItems: { success: true, items: items.map(itemOf), itemScenes: [] },
-    cpListBackgrounds: { success: true, backgrounds: backgrounds.map(backgroundOf) },
+    cpListBackgrounds: { success: true, backgrounds: backgrounds.map(backgroundOf), reloadStatus: {} },
     cpGetAvailableModels: { success: true, models: [], currentModelID: modelID },
     cpGetPPState: { success: true, presets: ['haze'], activePreset: '', activeEffectCount: 0 },
     cpCoListPresets: { success: true, all: [] },
@@ -36,7 +36,16 @@ export async function newLauncher({ items = [], backgrounds = [], modelID = 'koh
   const { exportPanel } = await import('./panel/export-panel.ts')
   vi.stubGlobal('document', { getElementById: () => null })
 
-  const hotkeys = [{ hotkeyID: `${modelID} smile`, name: 'Smile', active: false, triggers: {} } as unknown as LiveHotkey]
+  const hotkeys = [
+    {
+      hotkeyID: `${modelID} smile`,
+      name: 'Smile',
+      file: 'smile.exp3.json',
+      type: 'ToggleExpression',
+      active: false,
+      triggers: {},
+    } as unknown as LiveHotkey,
+  ]
   const modelInfo = { modelID, modelName: modelID, modelLoaded: true, vtsModelName: `${modelID}.vtube.json` }
   const tabs = new Map<TabId, unknown>()
   const panel = {
@@ -46,7 +55,7 @@ export async function newLauncher({ items = [], backgrounds = [], modelID = 'koh
     isActive: () => false,
     getTab: (id: TabId) => tabs.get(id),
     refresh: async () => {},
-    refreshModelConfigReloadState: async () => {},
+    refreshModelConfigReloadState: async () => ({ success: false }),
     exportControlPanelShare: () => exportPanel(panel),
     importControlPanelShare: (options: object) => importPanel(panel, options),
   } as unknown as Panel

@@ -16,7 +16,6 @@ export function mergeFolders(store: CPFolderStore, key: string, given: unknown):
     store.setMembers(key, here.id, united(store.getMembers(key, here.id), folder.members))
     if (here.id !== folder.id) ids.set(String(folder.id), here.id)
   }
-  store._save()
   return ids
 }
 

@@ -1,13 +1,20 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { UnknownRecord } from '../../../../../shared/records.ts'
-import type { ShareExport } from '../../../../bridge/control-panel.ts'
-import { newLauncher } from './fake-launcher.ts'
+import type { SharedAsset, ShareExport } from '../../../../bridge/control-panel.ts'
+import type { WorkflowAudioClip } from '../workflow/records.ts'
+import type { BundleAsset } from './bundle-assets.ts'
+import { type FakeLauncher, newLauncher } from './fake-launcher.ts'
 
 const { bridge } = await vi.hoisted(() => import('../../models/fake-bridge.ts'))
 
 vi.mock('../../../utils/toast.ts', () => ({
   showSuccess: (text: string) => bridge.journal.push(text),
   showWarning: (text: string) => bridge.journal.push(`warning ${text}`),
+}))
+vi.mock('../dialogs.ts', () => ({
+  showConfirmDialog: async (_asker: unknown, _title: string, question: string) => {
+    bridge.journal.push(question)
+    return true
+  },
 }))
 vi.mock('../../../utils/loading-overlay.ts', () => ({ showLoading: () => {}, hideLoading: () => {} }))
 /** The user ticks everything. */
@@ -18,20 +25,159 @@ vi.mock('./selection-dialog.ts', () => ({
 beforeEach(() => {
   for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {})
 })
-afterEach(() => {
-  vi.unstubAllGlobals()
-  vi.restoreAllMocks()
-})
+afterEach(() => vi.restoreAllMocks())
 
-/** What went to the backend last. */
-function exported(): Required<ShareExport> {
-  const [, share] = bridge.calls.findLast(([name]) => name === 'cpExportShare') ?? []
-  return structuredClone(share) as Required<ShareExport>
+/** What an export has handed to the backend. */
+async function exportedBy(share: () => Promise<void>): Promise<Share> {
+  bridge.answers.cpExportShare = { success: true, assetCount: 1, skippedCount: 0 }
+  await share()
+  const [, given] = bridge.calls.findLast(([name]) => name === 'cpExportShare') ?? []
+  return structuredClone(given) as Share
 }
 
-test('a whole panel', async () => {
+interface Share extends ShareExport {
+  readonly manifest: { readonly type: string; readonly [member: string]: unknown }
+  readonly assets: readonly BundleAsset[]
+}
+
+/** What the backend answers when it has installed everything. Names that are taken there get another. */
+function installed({ manifest, assets }: Share, taken: readonly string[] = []) {
+  const imported = assets.map(({ domain, id, name, fileName = '', sourcePath = '' }): SharedAsset => {
+    const here = taken.includes(fileName) ? fileName.replace('.', '_2.') : fileName
+    return { domain, id, name, fileName: here, targetPath: `here ${sourcePath}` }
+  })
+  const counts = { importedCount: imported.length, skippedCount: 0 }
+  return { success: true, bundleType: manifest.type, manifest, imported, skipped: [], ...counts }
+}
+
+const clip = (path: string): Partial<WorkflowAudioClip> => ({ id: path, name: 'song.mp3', path })
+
+/** A streamer with something in each tab, and with shows that use it. */
+async function giverWithShows(): Promise<FakeLauncher> {
   const giver = await newLauncher({ items: ['hat.png', 'fan.png'], backgrounds: ['stage'] })
-  bridge.answers.cpExportShare = { success: true, assetCount: 1, skippedCount: 0 }
-  await giver.panel.exportControlPanelShare()
-  console.info(JSON.stringify(exported(), null, 1).slice(0, 3000), bridge.journal)
+  const { cameraStoreInstance: cameras } = await import('../cameras/camera-store.ts')
+  const { camera } = cameras.createCamera({ name: 'Close', positionX: 0.4 })
+  const closeUps = cameras.createFolder('Close-ups')
+  const props = giver.tab('items')._folderStore.createFolder('__global__', 'Props')
+  if (!props.success || !closeUps.success) throw new Error('No folder')
+  giver.tab('items')._folderStore.setMembers('__global__', props.folder.id, ['hat.png', 'fan.png'])
+  cameras.addToFolder(closeUps.folder.id, camera.id)
+  giver.userData.setAlias('items', 'hat.png', 'Party hat')
+  giver.userData.setMeta('items', 'load:hat.png', { size: 0.3 })
+  const step = (moduleId: string, type: string, targetId: string) => ({ moduleId, type, targetId })
+  const steps = [
+    step('items', 'item', 'hat.png'),
+    step('items', 'itemFolder', props.folder.id),
+    step('cameras', 'cameraFolder', closeUps.folder.id),
+    step('backgrounds', 'background', 'stage'),
+    step('expressions', 'expression', 'kohaku smile'),
+    step('items', 'item', 'lost.png'),
+    step('workflow', 'wait', ''),
+  ]
+  for (const path of ['C:\\slow\\song.mp3', 'C:\\fast\\song.mp3']) {
+    giver.addWorkflow({ name: 'Show', steps, audios: [clip(path)], meta: { shortcut: { code: 'KeyS' } } })
+  }
+  return giver
+}
+
+test('a whole panel works on another computer, beside what is there', async () => {
+  const share = await exportedBy((await giverWithShows()).panel.exportControlPanelShare)
+  const taker = await newLauncher({ items: ['hat.png', 'hat_2.png', 'fan.png'], backgrounds: ['stage'] })
+  taker.userData.setAlias('items', 'hat.png', 'My own hat')
+  bridge.answers.cpImportShare = installed(share, ['hat.png'])
+  await taker.panel.importControlPanelShare()
+  expect(bridge.journal.at(-1)).toBe('cp.controlShare.importSuccess')
+
+  const [first, second] = taker.workflows()
+  expect([first?.name, second?.name]).toEqual(['Show（导入）', 'Show（导入 2）'])
+  expect([first, second].map(show => show?.audio?.path)).toEqual(['here C:\\slow\\song.mp3', 'here C:\\fast\\song.mp3'])
+  expect(first?.manifest.missing).toMatchObject([{ resourceId: 'lost.png' }])
+  expect(first?.steps[0]?.targetId).toBe('hat_2.png')
+  const aliasOf = (id: string) => taker.userData.getAlias('items', id)
+  expect([aliasOf('hat.png'), aliasOf('hat_2.png')]).toEqual(['My own hat', 'Party hat'])
+  expect(taker.userData.getMeta('items', 'load:hat_2.png')).toMatchObject({ size: 0.3 })
+  const [props, ...others] = taker.tab('items').getFolders()
+  expect(others).toEqual([])
+  expect(taker.tab('items').getFolderMembers(props?.id ?? '')).toEqual(['hat_2.png', 'fan.png'])
+
+  const before = taker.belongings()
+  await taker.panel.importControlPanelShare()
+  expect({ ...taker.belongings(), workflows: null }).toEqual({ ...before, workflows: null })
+  expect(
+    taker
+      .workflows()
+      .map(({ name }) => name)
+      .slice(2),
+  ).toEqual(['Show（导入 3）', 'Show（导入 4）'])
+})
+
+test('the cards of one tab arrive with their folder, which keeps its id for workflows', async () => {
+  const giver = await giverWithShows()
+  const cameras = giver.tab('cameras')
+  const options = cameras._shareOptions()
+  const share = await exportedBy(() => cameras.exportTabShare('cameras', { ...options, advanced: true }))
+  const taker = await newLauncher()
+  const { cameraStoreInstance: store } = await import('../cameras/camera-store.ts')
+  store.createFolder('close-ups ')
+  const importShare = () => taker.tab('cameras').importTabShare('cameras', taker.tab('cameras')._shareOptions())
+  bridge.answers.cpImportShare = installed(share)
+  await importShare()
+  const [own, brought, ...others] = store.getFolders()
+  expect([store.getMembers(own?.id ?? ''), others]).toEqual([[], []])
+  expect(brought?.id).toBe(cameras.getFolders()[0]?.id)
+  expect(store.getMembers(brought?.id ?? '').map(id => store.getCamera(id)?.positionX)).toEqual([0.4])
+  const before = taker.belongings()
+  await importShare()
+  expect(taker.belongings()).toEqual(before)
+})
+
+test('workflows go alone, without the keys that start them', async () => {
+  const { WorkflowShareService } = await import('./workflows/service.ts')
+  const giver = await giverWithShows()
+  const share = await exportedBy(() => WorkflowShareService.exportWorkflow(giver.tab('workflow')))
+  expect(share.assets.map(({ domain, id }) => [domain, id])).toEqual([
+    ['items', 'hat.png'],
+    ['items', 'fan.png'],
+    ['backgrounds', 'stage'],
+    ['models', 'kohaku'],
+    ['audio', 'C:\\slow\\song.mp3'],
+    ['audio', 'C:\\fast\\song.mp3'],
+  ])
+  expect(JSON.stringify(share.manifest)).not.toContain('KeyS')
+
+  // Chosen in the wrong place, the bundle finds its way
+  const taker = await newLauncher({ items: ['hat.png'] })
+  const { manifest } = share
+  const refused = { success: false, bundleType: manifest.type, manifest, selectedFilePath: 'D:\\show.zip' }
+  bridge.answers.cpImportShare = [refused, installed(share)]
+  await taker.tab('items').importTabShare('items', taker.tab('items')._shareOptions())
+  const question = '你选择的是工作流列表分享包，当前入口需要当前面板分享包。\n\n是否改为导入到正确的位置？'
+  expect(bridge.journal).toContain(question)
+  const asked = bridge.calls.filter(([name]) => name === 'cpImportShare').map(([, wish]) => wish)
+  expect(asked[1]).toMatchObject({
+    bundle_path: 'D:\\show.zip',
+    expected_type: 'cp_workflow_share|cp_workflow_list_share',
+  })
+  expect(taker.workflows().map(({ name }) => name)).toEqual(['Show（导入）', 'Show（导入 2）'])
+})
+
+test.each([
+  ['is damaged', { success: false, error: '分享包已损坏' }, '分享包已损坏'],
+  ['names the settings of another tab', { config: { type: 'tab_config', tabId: 'models' } }, 'cp.share.importFailed'],
+  ['belongs elsewhere', { success: false, bundleType: 'cp_workflow_share' }, '你选择的是工作流分享包'],
+])('a bundle that %s changes nothing and says why', async (_case, given, reason) => {
+  const { tab, panel, belongings } = await newLauncher({ items: ['hat.png'] })
+  tab('items')._folderStore.createFolder('__global__', 'Mine')
+  const folders = [{ id: 'f', name: 'Theirs', members: ['hat.png'] }]
+  const manifest = { type: 'cp_tab_share', tabId: 'items', folders, ...given }
+  const before = belongings()
+  bridge.answers.cpImportShare = { ...installed({ manifest, assets: [] }), ...given }
+  await tab('items').importTabShare('items', { ...tab('items')._shareOptions(), skipMismatchRedirect: true })
+  expect(bridge.journal.at(-1)).toContain(`warning ${reason}`)
+
+  const whole = { type: 'cp_control_panel_share', tabs: { cameras: { folders }, items: manifest } }
+  bridge.answers.cpImportShare = { ...installed({ manifest: whole, assets: [] }), ...given }
+  await panel.importControlPanelShare({ skipMismatchRedirect: true })
+  expect(bridge.journal.at(-1)).toContain(`warning ${reason}`)
+  expect(belongings()).toEqual(before)
 })

@@ -93,9 +93,10 @@ export class CameraCalibration {
 
   /** After the last camera all is done. */
   #goOn(): void {
-    if (!this.#isLast) return this.#go(1)
-    markCameraBindingComplete(this.#parts.preset)
-    this.#modal.close(true)
+    if (this.#isLast) {
+      markCameraBindingComplete(this.#parts.preset)
+      this.#modal.close(true)
+    } else this.#go(1)
   }
 
   async #run(action: Action, work: (tab: CamerasTab) => Promise<void>): Promise<void> {

@@ -52,9 +52,7 @@ export async function openItemSceneCalibration(preset: LivePreset): Promise<bool
     title: i18n.t('livePresets.calibrateItems'),
     sceneName: preset.title || i18n.t('livePresets.title'),
     fileName:
-      targets.length === 1
-        ? first.title
-        : i18n.t('livePresets.itemCalibrationSceneCount', { count: targets.length }),
+      targets.length === 1 ? first.title : i18n.t('livePresets.itemCalibrationSceneCount', { count: targets.length }),
     items: targets.flatMap(rowsAsSet),
     hint: i18n.t('livePresets.itemCalibrationHint'),
     playbackNote: i18n.t('livePresets.itemCalibrationPlaybackNote'),

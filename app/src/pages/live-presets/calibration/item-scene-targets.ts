@@ -1,4 +1,4 @@
-import { isRecord, recordOf, textOf, type UnknownRecord } from '../../../../../shared/records.ts'
+import { recordOf, textOf, type UnknownRecord } from '../../../../../shared/records.ts'
 import type { LivePreset } from '../../../../bridge/live-presets.ts'
 import { type ItemSceneConfig, ItemSceneConfigProtocol } from '../../control-panel/items/scenes/scene-config.ts'
 import type { SceneEditorItem } from '../../control-panel/items/scenes/scene-rows.ts'

@@ -25,7 +25,8 @@ export function livePresetModelEffectIdentity(preset: LivePreset): ModelEffectId
   const targets = [...summaries.flatMap(targetsInSummary), ...effects]
   return {
     hasModelSpecificEffects:
-      effects.length > 0 || summaries.slice(0, 2).some(({ hasModelSpecificEffects }) => hasModelSpecificEffects === true),
+      effects.length > 0 ||
+      summaries.slice(0, 2).some(({ hasModelSpecificEffects }) => hasModelSpecificEffects === true),
     targetModelIDs: distinct(targets.map(({ id }) => id)),
     targetModelNames: distinct(targets.map(({ name }) => name)),
   }

@@ -1,6 +1,5 @@
 import { html, type TemplateResult } from 'lit-html'
 import type { PresetDependency } from '../../../../bridge/live-presets.ts'
-import { inUserLanguage } from '../../../services/user-language.ts'
 import { firstText } from '../first-text.ts'
 import { dependencyInstallState } from '../install/install-state.ts'
 import { domainIcon, domainLabel } from '../view/domains.ts'
@@ -10,7 +9,7 @@ import { picture } from '../view/media.ts'
 export function renderDependency(dependency: PresetDependency): TemplateResult {
   const { code, label, hint } = dependencyInstallState(dependency)
   const { domain, assetId, title, resolvedPreview } = dependency
-  const name = firstText(title, assetId) || inUserLanguage('素材')
+  const name = firstText(title, assetId)
   const { image, gif, cover } = resolvedPreview
   const path = image || gif || cover
   return html`

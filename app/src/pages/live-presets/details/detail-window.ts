@@ -6,8 +6,8 @@ import { Modal } from '../../../components/modal.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { hasDependencyDomain } from '../dependencies.ts'
 import { publisherDisplayName } from '../publisher-name.ts'
-import type { CardFacts } from '../view/preset-card.ts'
 import { fileUrl, pickMedia, renderMedia } from '../view/media.ts'
+import type { CardFacts } from '../view/preset-card.ts'
 import { primaryButton } from '../view/preset-state.ts'
 import { livePresetAuthorNote } from './author-note.ts'
 import { renderDependency } from './dependency-row.ts'
@@ -48,7 +48,8 @@ function followClick({ target }: Event, act: (action: string) => void): void {
 function detailView(preset: LivePreset, facts: CardFacts, followClick: (event: Event) => void): TemplateResult {
   const title = preset.title || i18n.t('livePresets.unnamed')
   const kicker = publisherDisplayName(preset, 'livePresets.officialKicker') || i18n.t('livePresets.officialKicker')
-  const view = (path: string, name: string) => openMediaViewer({ url: fileUrl(path), type: 'image', title: name || title })
+  const view = (path: string, name: string) =>
+    openMediaViewer({ url: fileUrl(path), type: 'image', title: name || title })
   const needs = preset.dependencyAssets.map(renderDependency)
   const notes = notesOf(preset).map(note => renderNote(note, view))
   return html`

@@ -2,8 +2,10 @@ import { isRecord, type UnknownRecord } from '../../../../../shared/records.ts'
 import { apiService } from '../../../services/api-service.ts'
 import { reasonOf } from '../../../services/user-language.ts'
 import { showWarning } from '../../../utils/toast.ts'
+import type { Panel } from '../../control-panel/panel.ts'
 import { type Dependency, payloadFileOf } from '../dependencies.ts'
 import { firstText } from '../first-text.ts'
+import { isListed } from './panel-lists.ts'
 import { type InstallWork, mark } from './work.ts'
 
 /** Encrypted assets. Stored is not enough: VTube Studio must see them. */
@@ -33,6 +35,7 @@ export async function installProtected(
 export async function installSceneAssets(
   dependencies: readonly Dependency[],
   all: readonly Dependency[],
+  panel: Panel | null,
   work: InstallWork,
 ): Promise<void> {
   const assets = dependencies.map(dependency => packed(dependency, { ...dependency.listed, ...dependency.asset }))
@@ -52,8 +55,10 @@ export async function installSceneAssets(
       work.block(told, dependency.listed.assetId)
       continue
     }
-    work.register(dependency, told)
+    const { domain, runtimeName } = work.register(dependency, told)
     takePage(dependency, told)
+    // VTube Studio shows a new file only once somebody has asked it for its list
+    if (domain === 'items' && !isListed(panel, domain, runtimeName)) work.markChanged(domain)
   }
 }
 

@@ -34,7 +34,10 @@ export async function installDependencies(
     all.filter(({ listed }) => isWanted(listed.domain)),
     work,
   )
-  await Promise.all([installFiles(preset, files, panel, work), installBundles(protectedAssets, sceneAssets, all, work)])
+  await Promise.all([
+    installFiles(preset, files, panel, work),
+    installBundles(protectedAssets, sceneAssets, all, panel, work),
+  ])
   for (const id of required) requireSceneAsset(id, all, work)
 
   if (applyResourceConfigs && isWanted('cameras')) registerCameraDependencies(preset, cameraStoreInstance)
@@ -82,10 +85,11 @@ async function installBundles(
   protectedAssets: readonly Dependency[],
   sceneAssets: readonly Dependency[],
   all: readonly Dependency[],
+  panel: Panel | null,
   work: InstallWork,
 ): Promise<void> {
   if (protectedAssets.length > 0) await installProtected(protectedAssets, all, work)
-  if (sceneAssets.length > 0) await installSceneAssets(sceneAssets, all, work)
+  if (sceneAssets.length > 0) await installSceneAssets(sceneAssets, all, panel, work)
 }
 
 function registerSetting(dependency: Dependency): void {

@@ -1,5 +1,6 @@
 import type { Panel } from '../../control-panel/panel.ts'
 import { ClipSounds } from '../../control-panel/workflow/audio/clip-sounds.ts'
+import { waitForMetadata } from '../../control-panel/workflow/audio/media-waits.ts'
 import { WorkflowCatalog } from '../../control-panel/workflow/catalog.ts'
 import type { PlaybackHost } from '../../control-panel/workflow/host.ts'
 import type { WorkflowScript } from '../../control-panel/workflow/records.ts'
@@ -7,6 +8,7 @@ import { WorkflowModelReload } from '../../control-panel/workflow/reload/model-r
 import { WorkflowExecutor } from '../../control-panel/workflow/run/executor.ts'
 import { WorkflowRuntimeController } from '../../control-panel/workflow/run/runtime-controller.ts'
 import type { WorkflowRun } from '../../control-panel/workflow/run/workflow-run.ts'
+import { lengthOr } from '../../control-panel/workflow/values.ts'
 
 /** What becomes of the items that were on stage before; `none` leaves it to the user's settings. */
 export type ExistingItemsDecision = 'keep' | 'clear' | 'none'
@@ -42,6 +44,18 @@ export class PresetHost implements PlaybackHost {
     this.executor = new WorkflowExecutor(cp, this.catalog)
     this._livePresetExistingItemsDecision = show.existingItems
     this.#show = show
+  }
+
+  /** The show lasts as long as its music, and packages need not say how long that is. */
+  async readMusic(): Promise<void> {
+    await Promise.all(
+      this.#show.workflow.audios.map(async clip => {
+        if (clip.durationMs > 0) return
+        const element = this._sounds.of(clip)
+        await waitForMetadata(element)
+        clip.durationMs = lengthOr(1000 * (element?.duration ?? 0))
+      }),
+    )
   }
 
   /** True when it has played to its end. What kept it from that has been told. */

@@ -147,6 +147,8 @@ export class PresetShow {
       showSuccess(i18n.t('livePresets.running', { title: preset.title || i18n.t('livePresets.unnamedShort') }))
     }
     const host = new PresetHost(panel, { workflow, existingItems, onBegin })
+    await host.readMusic()
+    if (!stage.isWanted(use)) return false
     stage.enter(use, () => host.stop())
     this.#release(use)
     const hasPlayed = await host.play()

@@ -3,11 +3,11 @@ import { guard } from 'lit-html/directives/guard.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { i18n } from '../../../services/i18n.ts'
 import { inUserLanguage } from '../../../services/user-language.ts'
+import { playUnderPointer } from '../../control-panel/backgrounds/background-cards.ts'
 import { CPPlaybackCleanup } from '../../control-panel/workflow/cleanup/playback-cleanup.ts'
 import type { LivePresetsPage } from '../live-presets-page.ts'
 import type { LoadingOptions, PresetsView } from '../page-parts.ts'
 import { livePresetRuntimeKey } from '../show/preset-stage.ts'
-import { playUnderPointer } from '../../control-panel/backgrounds/background-cards.ts'
 import { cardFacts } from './card-facts.ts'
 import { allFolders, filteredLivePresets, folderChoices } from './folders.ts'
 import { followPresetAction, openModelRecolor } from './preset-actions.ts'
@@ -18,7 +18,7 @@ import '../live-presets.css'
 
 export interface ScreenPlace {
   readonly isEmbedded: boolean
-  /** Null while nothing or something else is shown there. */
+  /** Null while something else is shown there. */
   place(): HTMLElement | null
 }
 
@@ -26,6 +26,7 @@ export interface ScreenPlace {
 export class PresetsScreen implements PresetsView {
   readonly #page: LivePresetsPage
   readonly #place: ScreenPlace
+  #isOpen = false
   #folder = allFolders
   #status: Status | null = null
   #failure = ''
@@ -38,8 +39,14 @@ export class PresetsScreen implements PresetsView {
     this.#place = place
   }
 
+  /** Nothing is drawn before: the user may never come here. */
+  open(): void {
+    this.#isOpen = true
+    this.render()
+  }
+
   render(): void {
-    if (!this.#place.place()) return
+    if (!this.#isOpen) return
     const { livePresets } = this.#page
     const folders = folderChoices(livePresets)
     if (!folders.some(({ key }) => key === this.#folder)) this.#folder = allFolders
@@ -54,7 +61,9 @@ export class PresetsScreen implements PresetsView {
 
   setLoading(show: boolean, message = '', { progress = 0, nonBlocking = false }: LoadingOptions = {}): void {
     const percent = Math.min(100, Math.max(5, progress || 35))
-    this.#status = show ? { message: message || (this.#status?.message ?? ''), percent, isBlocking: !nonBlocking } : null
+    this.#status = show
+      ? { message: message || (this.#status?.message ?? ''), percent, isBlocking: !nonBlocking }
+      : null
     this.#draw()
   }
 
@@ -73,7 +82,7 @@ export class PresetsScreen implements PresetsView {
   }
 
   #draw(): void {
-    const place = this.#place.place()
+    const place = this.#isOpen && this.#place.place()
     if (!place) return
     const page = this.#page
     const picture = {

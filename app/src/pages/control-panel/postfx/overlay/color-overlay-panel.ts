@@ -1,5 +1,6 @@
 import type { TemplateResult } from 'lit-html'
 import { ExclusiveGate } from '../../../../../../shared/async/exclusive-gate.ts'
+import { Generation } from '../../../../../../shared/async/generation.ts'
 import type { OverlayPreset } from '../../../../../bridge/control-panel.ts'
 import { apiService, type FlatAnswer } from '../../../../services/api-service.ts'
 import { i18n } from '../../../../services/i18n.ts'
@@ -29,6 +30,7 @@ export class CPColorOverlayPanel {
   readonly #onChange: () => void
   readonly #store = coLightStore
   readonly #work = new ExclusiveGate()
+  readonly #looks = new Generation()
   #isOpen = false
   /** The preset that VTube Studio is being asked for. */
   #awaitedId = ''
@@ -51,8 +53,9 @@ export class CPColorOverlayPanel {
   /** The user can switch the overlay in VTube Studio, too. Without an answer the last one stands. */
   async follow(): Promise<void> {
     if (this.#awaitedId) return
+    const look = this.#looks.begin()
     const overlay = stateIn(await apiService.cpCoStatus())
-    if (!overlay || this.#awaitedId) return
+    if (!overlay || !look.current) return
     const { presets } = this.#store
     const shown = overlay.active ? presets.find(preset => shows(overlay, preset)) : null
     const isOff = !overlay.active || shown?.id === off
@@ -136,10 +139,13 @@ export class CPColorOverlayPanel {
 
   #trigger<Outcome>(presetId: string, work: () => Promise<Outcome>): Promise<Outcome> {
     this.#awaitedId = presetId
-    return this.#alone(work).finally(() => {
-      this.#awaitedId = ''
-      this.#onChange()
-    })
+    // What one has seen by then is out of date
+    this.#looks.cancel()
+    return this.#alone(() =>
+      work().finally(() => {
+        this.#awaitedId = ''
+      }),
+    )
   }
 
   /** What the user wants kept or deleted waits for its turn. */
@@ -151,6 +157,7 @@ export class CPColorOverlayPanel {
         return await work()
       } finally {
         this.#store.setBusy(false)
+        this.#onChange()
       }
     })
   }
@@ -162,7 +169,10 @@ export class CPColorOverlayPanel {
 
   #coolDown(): void {
     this.#cooldownUntil = Date.now() + cooldownMs
-    setTimeout(() => this.#onChange(), cooldownMs)
+    setTimeout(() => {
+      this.#cooldownUntil = 0
+      this.#onChange()
+    }, cooldownMs)
   }
 
   // Presets
@@ -195,11 +205,13 @@ export class CPColorOverlayPanel {
     return this.#alone(async () => {
       const answer = await ask()
       if (!answer.success) return showWarning(reasonOf(answer) || failure)
-      onSuccess()
       await this.#loadPresets()
+      onSuccess()
+      this.#onChange()
       await this.#cp.refreshModelConfigReloadState({ notifyTabs: true })
     })
   }
+
   // What workflows know of the presets
 
   hasPendingWorkflowReload(): boolean {
@@ -224,6 +236,7 @@ export class CPColorOverlayPanel {
       activePresetId,
       isOpen: this.#isOpen,
       awaitedId: this.#awaitedId,
+      isBusy: this.#store.busy,
       cooldownSeconds: Math.ceil(Math.max(0, this.#cooldownUntil - Date.now()) / 1000),
       reload: this.#cp.getModelConfigReloadState(),
       hands: this.#hands,

@@ -14,6 +14,8 @@ export interface OverlayPicture {
   readonly isOpen: boolean
   /** The preset that VTube Studio is being asked for; empty for none. */
   readonly awaitedId: string
+  /** Something is changed, kept or deleted. */
+  readonly isBusy: boolean
   /** Until the next click counts. */
   readonly cooldownSeconds: number
   readonly reload: ModelConfigReloadStatus
@@ -72,14 +74,14 @@ function toolbar({ isOpen, awaitedId, cooldownSeconds, hands }: OverlayPicture):
 }
 
 /** Some changes need VTube Studio to start anew, which viewers see. */
-function reloadBanner({ reload: { summary }, hands }: OverlayPicture): TemplateResult | typeof nothing {
+function reloadBanner({ reload: { summary }, isBusy, hands }: OverlayPicture): TemplateResult | typeof nothing {
   if (!summary.needsApply) return nothing
   const [hint, button] =
     summary.applyMode === 'restart' ? ['cp.coRestartHint', 'cp.coRestartBtn'] : ['cp.coReloadHint', 'cp.coReloadBtn']
   return html`
     <div class="cp-co-reload-banner">
       ${icon('triangle-alert', '⚠')}<span>${i18n.t(hint)}</span>
-      <button class="btn btn-sm cp-co-reload-btn" type="button" @click=${hands.reload}>${i18n.t(button)}</button>
+      <button class="btn btn-sm cp-co-reload-btn" type="button" ?disabled=${isBusy} @click=${hands.reload}>${i18n.t(button)}</button>
     </div>
   `
 }

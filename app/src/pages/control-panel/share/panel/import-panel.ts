@@ -3,6 +3,7 @@ import type { ImportedShare } from '../../../../../bridge/control-panel.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import { showSuccess, showWarning } from '../../../../utils/toast.ts'
 import type { BundleImport, Panel, TabId } from '../../panel.ts'
+import { dataOf } from '../../user-data.ts'
 import { whileBusy } from '../busy.ts'
 import { startEncryptedModels } from '../encrypted-models.ts'
 import { type Names, type NamesByTab, withNamesHere } from '../names-here.ts'
@@ -37,12 +38,14 @@ export async function importPanel(panel: Panel, options: BundleImport = {}): Pro
 /** Gives the number of new workflows. The bundle's state of the panel stays its giver's. */
 async function applyPanelShare(panel: Panel, share: ImportedShare): Promise<number> {
   const { resourceConfigs, tabs } = share.manifest
+  const { workflowScripts, ...records } = recordOf(tabs)
   const workflowTab = panel.getTab('workflow')
+  // A damaged one changes nothing
+  for (const [tabId, { config }] of recordsIn(records)) if (config) dataOf(tabId, config)
   // Cameras and their folders keep their ids, so they must be there before folders of the same name
   if (workflowTab && Array.isArray(resourceConfigs)) {
     await applyImportedWorkflowResourceConfigs(workflowTab, resourceConfigs)
   }
-  const { workflowScripts, ...records } = recordOf(tabs)
   const folderIds = await applyTabs(panel, records, share)
   await startEncryptedModels(share, i18n.t('cp.models.encryptedImportLaunching'))
   const manifest = withNamesHere({ workflowScripts }, folderIds)
@@ -56,14 +59,17 @@ async function applyPanelShare(panel: Panel, share: ImportedShare): Promise<numb
 /** Gives the ids that the folders have here. Tabs that this panel does not have are left out. */
 async function applyTabs(panel: Panel, records: UnknownRecord, share: ImportedShare): Promise<NamesByTab> {
   const folderIds = new Map<string, Names>()
-  for (const [tabId, record] of Object.entries(records)) {
+  for (const [tabId, { config, folders }] of recordsIn(records)) {
     const tab = panel.getTab(tabId as TabId)
     if (!tab) continue
-    const { config, folders } = recordOf(record)
     const manifest = { type: 'cp_tab_share', tabId, config, folders }
     const options = { ...tab._shareOptions(), afterImport: () => {} }
     const ids = await tab._applyImportedTabShare(tabId as TabId, manifest, options, share)
     if (ids) folderIds.set(tabId, ids)
   }
   return folderIds
+}
+
+function recordsIn(records: UnknownRecord): readonly (readonly [tabId: string, record: UnknownRecord])[] {
+  return Object.entries(records).map(([tabId, record]) => [tabId, recordOf(record)])
 }

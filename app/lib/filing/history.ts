@@ -1,0 +1,57 @@
+import { readFile } from 'node:fs/promises'
+import path from 'node:path'
+import { replaceFile, setAsideSync } from '../../../platform/files.ts'
+import { userDataFolder } from '../../../platform/folders.ts'
+import { ExclusiveGate } from '../../../shared/async/exclusive-gate.ts'
+import type { ReportHistoryEntry, ReportReceipt } from '../../../shared/filing.ts'
+import { isRecord } from '../../../shared/records.ts'
+
+const HISTORY_FILE = 'douyin-report-history.json'
+const HISTORY_LIMIT = 50
+const writing = new ExclusiveGate()
+
+/** Puts a receipt on top. A file that cannot be read at this moment is left alone: the receipts in it are worth more. */
+export function recordReport(receipt: ReportReceipt): Promise<ReportHistoryEntry> {
+  return writing.run(async () => {
+    const entry = entryOf(receipt, new Date())
+    const entries = [entry, ...(await readHistory())].slice(0, HISTORY_LIMIT)
+    await replaceFile(historyPath(), JSON.stringify({ version: 1, entries }, null, 2))
+    return entry
+  })
+}
+
+/** Newest first. A damaged file counts as empty and is kept beside. */
+export async function readHistory(): Promise<readonly ReportHistoryEntry[]> {
+  const text = await readFile(historyPath(), 'utf8').catch(error => {
+    if (error.code === 'ENOENT') return '{"entries":[]}'
+    throw error
+  })
+  const entries = entriesIn(text)
+  if (!entries) setAsideSync(historyPath())
+  return entries ?? []
+}
+
+function entriesIn(text: string): readonly ReportHistoryEntry[] | null {
+  try {
+    const history: unknown = JSON.parse(text)
+    return isRecord(history) && Array.isArray(history.entries) ? history.entries : null
+  } catch {
+    return null
+  }
+}
+
+function entryOf({ characterName, orderId, images, note }: ReportReceipt, time: Date): ReportHistoryEntry {
+  const cut = (text: unknown, length: number) => String(text || '').slice(0, length)
+  return {
+    time: time.toISOString(),
+    characterName: cut(characterName, 80),
+    orderId: cut(orderId, 80),
+    images: (Array.isArray(images) ? images : []).slice(0, 12).map(name => cut(name, 120)),
+    status: 'submitted',
+    note: cut(note, 200),
+  }
+}
+
+function historyPath(): string {
+  return path.join(userDataFolder(), HISTORY_FILE)
+}

@@ -1,0 +1,97 @@
+import { readdir, stat } from 'node:fs/promises'
+import os from 'node:os'
+import path from 'node:path'
+import { isInside } from '../../../platform/files.ts'
+import { readRegistryText } from '../../../platform/registry.ts'
+import type { ReportImageFile } from '../../../shared/filing.ts'
+import { letterPrefix, nameInFolder } from '../letter-folder.ts'
+import { rememberApproved } from './approved-images.ts'
+
+export interface LetterImages {
+  readonly folder: string
+  readonly files: readonly ReportImageFile[]
+}
+
+/** The pictures of one letter, which may then be uploaded. Without a folder, the newest letter of the character. */
+export async function resolveReportImages(folder: string, character: string): Promise<LetterImages> {
+  const found = folder ? await imagesIn(folder) : await newestLetter(character)
+  rememberApproved(found.files)
+  return found
+}
+
+async function imagesIn(folder: string): Promise<LetterImages> {
+  const files = await readFolderImages(folder)
+  if (files.length === 0) throw new Error('该文件夹里没有可上传的 .png/.jpg 图片')
+  return { folder: path.resolve(folder), files }
+}
+
+async function newestLetter(character: string): Promise<LetterImages> {
+  const folders = await listReportFolders()
+  if (folders.length === 0) throw new Error('桌面上还没有授权书文件夹，请先点「下载授权书」')
+  const ofCharacter = folders.filter(folder => path.basename(folder).includes(nameInFolder(character)))
+  let failure: unknown
+  for (const folder of await newestFirst(ofCharacter.length > 0 ? ofCharacter : folders)) {
+    try {
+      const files = await readFolderImages(folder)
+      if (files.length > 0) return { folder, files }
+    } catch (error) {
+      failure = error
+    }
+  }
+  throw failure ?? new Error('没有找到可上传的授权书图片')
+}
+
+async function newestFirst(folders: readonly string[]): Promise<readonly string[]> {
+  const dated = await Promise.all(folders.map(async folder => ({ folder, changed: (await stat(folder)).mtimeMs })))
+  return dated.sort((one, other) => other.changed - one.changed).map(({ folder }) => folder)
+}
+
+async function listReportFolders(): Promise<readonly string[]> {
+  const lists = await Promise.all(
+    desktopRoots().map(async root => {
+      const entries = await readdir(root, { withFileTypes: true }).catch(() => [])
+      const letters = entries.filter(entry => entry.isDirectory() && entry.name.startsWith(letterPrefix))
+      return letters.map(({ name }) => path.join(root, name))
+    }),
+  )
+  return [...new Set(lists.flat())]
+}
+
+/** In the order in which a person counts: 2 comes before 10. What the page would refuse is left out. */
+export async function readFolderImages(folder: string): Promise<readonly ReportImageFile[]> {
+  const letter = path.resolve(folder)
+  if (!desktopRoots().some(root => isInside(root, letter))) throw new Error('只允许读取桌面上的授权书文件夹')
+  if (!path.basename(letter).startsWith(letterPrefix)) throw new Error('不是启动器下载的授权书文件夹')
+  const entries = await readdir(letter, { withFileTypes: true })
+  const names = entries.flatMap(entry => (entry.isFile() ? [entry.name] : [])).sort(asPeopleCount.compare)
+  const files = names.map(name => validateImageFile(path.join(letter, name)).catch(() => null))
+  return (await Promise.all(files)).filter(file => file !== null)
+}
+const asPeopleCount = new Intl.Collator('zh-CN', { numeric: true, sensitivity: 'base' })
+
+export const IMAGE_EXTENSIONS = ['.png', '.jpg', '.jpeg']
+const MAX_IMAGE_BYTES = 5 * 1024 * 1024
+
+/** Fails with what is wrong with the file. */
+export async function validateImageFile(file: string): Promise<ReportImageFile> {
+  const image = path.resolve(file)
+  const name = path.basename(image)
+  if (!IMAGE_EXTENSIONS.includes(path.extname(name).toLowerCase())) throw new Error(`只支持 .png / .jpg 图片：${name}`)
+  const entry = await stat(image)
+  if (!entry.isFile()) throw new Error(`不是有效文件：${name}`)
+  if (entry.size === 0) throw new Error(`文件为空：${name}`)
+  if (entry.size > MAX_IMAGE_BYTES) throw new Error(`${name} 超过 5MB，抖音页面不接受`)
+  return { path: image, name, size: entry.size, mtimeMs: entry.mtimeMs }
+}
+
+/** Windows may have moved the desktop, for one into OneDrive; letters are saved in the user's own folder all the same. */
+function desktopRoots(): readonly string[] {
+  return [...new Set([movedDesktop(), path.join(os.homedir(), 'Desktop')])].filter(root => root !== '')
+}
+
+let desktopInRegistry: string | undefined
+function movedDesktop(): string {
+  const folders = 'Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\Shell Folders'
+  desktopInRegistry ??= process.platform === 'win32' ? (readRegistryText(folders, 'Desktop') ?? '') : ''
+  return desktopInRegistry
+}

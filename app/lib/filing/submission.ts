@@ -1,0 +1,52 @@
+import { delay } from '../../../shared/async/time-limit.ts'
+import type { CommitmentChecked, ReportPageState, SubmitClicked, SubmitMarked } from '../../../shared/filing.ts'
+import { clickAt, evaluateInPage, resolveReportContents } from './filing-view.ts'
+import { commitmentPoint, markSubmit, submitPoint } from './page-scripts.ts'
+import { probeReportPage } from './page-state.ts'
+import { randomPace, tuning } from './tuning.ts'
+
+/** Ticks the box with which the streamer promises to look like the pictures. */
+export async function checkCommitment(webContentsId: unknown): Promise<CommitmentChecked> {
+  const filing = resolveReportContents(webContentsId)
+  const before = await probeReportPage(filing)
+  if (before.commitmentChecked) return { success: true, checked: true, alreadyChecked: true }
+  if (before.uploadedImages < 1) return refusal('还没有上传图片，先上传形象素材')
+  await clickAt(filing, commitmentPoint)
+  await delay(500)
+  const after = await probeReportPage(filing)
+  return after.commitmentChecked ? { success: true, checked: true } : refusal('承诺勾选框没有勾上，请手动勾选')
+}
+
+/** Never clicks. */
+export async function highlightSubmit(webContentsId: unknown): Promise<SubmitMarked> {
+  return { success: true, ...(await evaluateInPage(resolveReportContents(webContentsId), markSubmit)) }
+}
+
+/** Looks at the page only after the pause, for the user may have submitted meanwhile. */
+export async function clickSubmit(webContentsId: unknown): Promise<SubmitClicked> {
+  const filing = resolveReportContents(webContentsId)
+  await delay(randomPace(tuning.submitPaceMs))
+  const before = await probeReportPage(filing)
+  const obstacle = submitObstacle(before)
+  if (obstacle) return refusal(`${obstacle}，未自动提交`)
+  if (before.submitted) return { success: true, alreadySubmitted: true, evidence: before.submitSuccessText }
+  await clickAt(filing, submitPoint)
+  await delay(1500)
+  const { submitted, submitSuccessText: evidence, uploadedImages } = await probeReportPage(filing)
+  return { success: true, submitted, evidence, uploadedImages }
+}
+
+/** Why nothing may be submitted now; empty when all is well. */
+export function submitObstacle(page: ReportPageState): string {
+  if (!page.pageReady) return '报备页面还没就绪'
+  if (!page.loggedIn || page.loginModalVisible) return '登录状态异常'
+  if (page.uploadedImages < 1) return '还没有图片上传成功'
+  if (page.uploadErrorText) return `上传区当前显示「${page.uploadErrorText}」`
+  if (!page.commitmentChecked) return '承诺还没有勾选'
+  if (!page.submitFound) return '页面上找不到提交按钮'
+  return page.submitDisabled ? '提交按钮还是灰的（页面还有必填项）' : ''
+}
+
+function refusal(error: string): { readonly success: false; readonly error: string } {
+  return { success: false, error }
+}

@@ -1,0 +1,152 @@
+import { expect, test, vi } from 'vitest'
+
+vi.hoisted(() => import('../../models/fake-bridge.ts'))
+
+import type { TabResource } from '../resource.ts'
+import { normalizedScript } from '../workflow/normalize.ts'
+import { WorkflowScriptStore } from '../workflow/script-store.ts'
+import { hasSameOverlay } from './apply-overlays.ts'
+import { assetOf } from './bundle-assets.ts'
+import { Selection } from './selection-dialog.ts'
+import { freeName } from './workflows/imported-copy.ts'
+import { cleanLivePresetWorkflowName, livePresetModelSpecificSummary } from './workflows/live-preset-facts.ts'
+import { mergeImportedWorkflowLayout } from './workflows/merge-layout.ts'
+
+const modelOnStage = { modelID: 'm', modelName: 'Kohaku', modelLoaded: true, vtsModelName: 'kohaku.vtube.json' }
+const places = { vtsFolder: 'D:\\VTS\\', modelOnStage }
+const resource = (type: string, id: string, raw?: unknown) => ({ type, id, name: id, raw }) as TabResource
+
+test.each([
+  {
+    what: 'an item by its place in VTube Studio’s folders',
+    tab: 'items',
+    given: resource('item', 'hat.png', { isBuiltinAsset: true }),
+    asset: {
+      sourcePath: 'D:\\VTS/VTube Studio_Data/StreamingAssets/Items/hat.png',
+      isBuiltinAsset: true,
+      protection: 'plain',
+      payload: {},
+    },
+  },
+  {
+    what: 'a protected background, which stays encrypted',
+    tab: 'backgrounds',
+    given: resource('background', 'stage', { fileName: 'stage.png', protected: true, filePath: 'O:\\stage.png' }),
+    asset: {
+      fileName: 'stage.png',
+      sourcePath: 'O:\\stage.png',
+      runtimeProtection: 'encrypted-vfs',
+      protection: { mode: 'encrypted_payload', runtime: 'vfs', decryptPolicy: 'runtime_only' },
+      payload: { encrypted: true },
+    },
+  },
+  {
+    what: 'effects by the file of their preset',
+    tab: 'postfx',
+    given: resource('postfx', 'haze', 'haze'),
+    asset: { domain: 'effects', fileName: 'haze.effects.json' },
+  },
+  {
+    what: 'an expression by its model',
+    tab: 'expressions',
+    given: resource('expression', 'smile'),
+    asset: { domain: 'models', id: 'm', name: 'Kohaku', vtsModelName: 'kohaku.vtube.json' },
+  },
+])('a bundle brings $what', ({ tab, given, asset }) => {
+  expect(assetOf(tab, given, places)).toMatchObject(asset)
+})
+
+test('what is no file needs none, and neither do expressions without a model', () => {
+  for (const type of ['itemFolder', 'itemScene']) expect(assetOf('items', resource(type, 'x'), places)).toBeNull()
+  const emptyStage = { ...places, modelOnStage: null }
+  expect(assetOf('expressions', resource('expression', 'smile'), emptyStage)).toBeNull()
+})
+
+test('two colour overlays are the same by their id or by their light', () => {
+  const rose = { id: 'custom_1', name: 'Rose', on: true, static_color: { r: 1 }, smoothing: 0 }
+  const earlier = { name: ' Rose ', on: 1, static_color: { r: 1 } }
+  expect(hasSameOverlay([rose], earlier)).toBe(true)
+  expect(hasSameOverlay([rose], { ...earlier, smoothing: 0.5 })).toBe(false)
+  expect(hasSameOverlay([rose], { id: 'custom_1', name: 'Mine' })).toBe(true)
+})
+
+test('a folder is ticked as its workflows are', () => {
+  const [intro, chorus] = [{ name: 'Intro' }, { name: 'Chorus' }]
+  const [folder, empty] = [
+    { name: 'Song', members: [intro, chorus] },
+    { name: 'Later', members: [] },
+  ]
+  const selection = new Selection([folder, empty])
+  const states = () => [folder, intro, chorus, empty].map(row => selection.stateOf(row))
+  expect([states(), selection.areAllTicked]).toEqual([['on', 'on', 'on', 'off'], true])
+  selection.toggle(intro)
+  expect([states(), selection.areAllTicked]).toEqual([['half', 'off', 'on', 'off'], false])
+  selection.toggle(folder)
+  expect(states()).toEqual(['on', 'on', 'on', 'off'])
+  selection.toggleAll()
+  expect(states()).toEqual(['off', 'off', 'off', 'off'])
+  expect([folder, empty].filter(selection.choice().isChosen)).toEqual([])
+})
+
+test.each([
+  ['', [], true, '新工作流（导入）'],
+  ['Show', ['Show（导入）', 'Show（导入 2）'], true, 'Show（导入 3）'],
+  ['Show', [], false, 'Show'],
+  ['Show', ['Show'], false, 'Show 2'],
+] as const)('"%s" beside %j is called %4$s', (wanted, taken, hasMark, name) => {
+  expect(freeName(wanted, new Set(taken), hasMark)).toBe(name)
+})
+
+test.each([
+  ['Song（直播预设）（导入 2）', 'Song'],
+  ['Song (Imported 3)', 'Song'],
+  ['Song（Imported）', 'Song（Imported）'],
+  ['（直播预设）', '（直播预设）'],
+  ['  ', ''],
+])('the preset of "%s" is called "%s"', (given, name) => {
+  expect(cleanLivePresetWorkflowName(given)).toBe(name)
+})
+
+test('a preset tells which models its styles and scenes are made for', () => {
+  const modelStyleSnapshot = { modelID: 'b', groups: [{ selector: { modelID: 'a', modelName: 'Ink' } }] }
+  const template = {
+    hasModelSpecificItems: true,
+    bindings: [{ isPinned: true, targetModelID: 'c' }, { targetModelID: 'x' }],
+  }
+  const summaryOf = (...steps: readonly object[]) => livePresetModelSpecificSummary(normalizedScript({ steps }))
+  const style = { type: 'modelStyle', moduleId: 'modelStyles', params: { modelStyleSnapshot } }
+  const scene = { type: 'itemScene', moduleId: 'items', params: { itemSceneConfig: { template } } }
+  expect(summaryOf(style, scene)).toEqual({
+    hasModelSpecificEffects: true,
+    targetModelIDs: ['a', 'b', 'c'],
+    targetModelNames: ['Ink'],
+  })
+  const none = { hasModelSpecificEffects: false, targetModelIDs: [], targetModelNames: [] }
+  expect(summaryOf({ ...style, enabled: false })).toEqual(none)
+})
+
+test('imported workflows join folders of the same name, below what the user has', () => {
+  const store = new WorkflowScriptStore()
+  const [mine, one, two, three] = ['mine', 'one', 'two', 'three'].map(name => store.createScript(name))
+  const show = store.createFolder('show')
+  store.moveScriptToFolder(mine?.id ?? '', show.id)
+  const newIds = new Map([one, two, three].map(script => [`old ${script?.name}`, script?.id ?? '']))
+  const folders = [
+    { id: 'f', name: ' Show ', scriptIds: ['old one', 'gone'] },
+    { id: 'new', name: 'New', scriptIds: ['old two'] },
+    { id: 'nameless', scriptIds: ['old three'] },
+  ]
+  const order = ['folder:new', 'folder:f', 'folder:nameless', 'script:gone']
+  mergeImportedWorkflowLayout(
+    { store },
+    { order, folders },
+    newIds,
+    [one, two, three].flatMap(script => script ?? []),
+  )
+  const list = store
+    .listRootEntries()
+    .map(entry =>
+      entry.type === 'folder' ? [entry.folder.name, ...entry.scripts.map(({ name }) => name)] : entry.script.name,
+    )
+  expect(list).toEqual([['New', 'two'], ['show', 'mine', 'one'], 'three'])
+})

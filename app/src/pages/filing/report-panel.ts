@@ -1,0 +1,252 @@
+import { Generation } from '../../../../shared/async/generation.ts'
+import { Poll } from '../../../../shared/async/poll.ts'
+import type { ReportPageRead } from '../../../../shared/filing.ts'
+import type { ViewTrouble } from '../../../bridge/web-views.ts'
+import { Modal } from '../../components/modal.ts'
+import { apiService } from '../../services/api-service.ts'
+import { reasonOf } from '../../services/user-language.ts'
+import { openOutside } from '../../utils/open-outside.ts'
+import { showToast, showWarning } from '../../utils/toast.ts'
+import { DOUYIN_TUTORIAL_URL, openGuide } from '../letters/guides.ts'
+import { readAutoSubmit, storeAutoSubmit } from './auto-submit.ts'
+import { FilingWebview } from './filing-webview.ts'
+import { REPORT_LIST_URL, REPORT_URL } from './report-address.ts'
+import { DouyinReportController, type FiledLetter } from './report-controller.ts'
+import { filingPanel, type Offer, type PanelActions } from './report-view.ts'
+import {
+  isOffline,
+  isReady,
+  lastFilingText,
+  networkStatus,
+  type Status,
+  signInStatus,
+  statusAfter,
+  troubleStatus,
+} from './words.ts'
+import '../../services/letters-api.ts'
+import './filing.css'
+
+const STATE_POLL_INTERVAL_MS = 2500
+
+export interface FilingRequest extends Partial<FiledLetter> {
+  /** Without one, the newest letter on the desktop. */
+  readonly folder?: string
+}
+
+/**
+ * Douyin's filing page inside the launcher, and what the launcher does on it: it waits for the user's sign-in, then takes
+ * the letter through all steps, once. Each opening is a filing of its own.
+ */
+export class DouyinReportPanel {
+  autoSubmit = true
+  status = signInStatus
+  isDone = false
+  lastFiling = ''
+  offers: ReadonlySet<Offer> = new Set()
+  controller: DouyinReportController | null = null
+  readonly webview = new FilingWebview(REPORT_URL, trouble => this.#followWebview(trouble))
+  #modal: Modal<void> | undefined
+  readonly #openings = new Generation()
+  readonly #poll = new Poll(STATE_POLL_INTERVAL_MS, () => this.#look())
+  /** The run begins as soon as the page is ready and somebody is signed in. */
+  #isArmed = false
+
+  isOpen(): boolean {
+    return this.#modal?.isOpen === true
+  }
+
+  /** Settles when the first attempt has ended, or when there is nothing to file. */
+  async open({ folder = '', characterName = '', orderId = '' }: FilingRequest): Promise<void> {
+    const opening = this.#openings.begin()
+    const earlier = this.controller
+    const controller = this.#begin({ characterName, orderId })
+    const [images] = await Promise.all([controller.loadImages(folder), this.#clearPage(earlier)])
+    if (!opening.current) return
+    this.#poll.start()
+    if (images.success) {
+      this.#say(signInStatus)
+      await this.#arm()
+    } else {
+      this.#offer('pick', true)
+      this.#say({ kind: 'warn', text: `没有找到可上传的图片：${images.error}，可以点「自己选图片」手动指定。` })
+    }
+  }
+
+  /** A run that is on its way goes on unseen: half a filing helps nobody. */
+  close(): void {
+    this.#modal?.close()
+  }
+
+  #begin(letter: FiledLetter): DouyinReportController {
+    const controller: DouyinReportController = new DouyinReportController(letter, {
+      getWebContentsId: () => this.webview.getWebContentsId(),
+      onStep: () => this.#modal?.redraw(),
+      onRecorded: by => this.#noteReceipt(controller, by),
+    })
+    this.controller = controller
+    this.autoSubmit = readAutoSubmit()
+    this.isDone = false
+    this.offers = new Set()
+    this.status = { kind: 'info', text: '正在准备图片…' }
+    this.#isArmed = false
+    void this.#readHistory()
+    this.#modal ??= new Modal({
+      layer: 'modal',
+      id: 'modal-douyin-report',
+      content: () => filingPanel(this, this.#actions),
+    })
+    void this.#modal.open().then(() => this.#rest())
+    this.webview.ensure()
+    return controller
+  }
+
+  #rest(): void {
+    this.#openings.cancel()
+    this.#isArmed = false
+    this.#poll.stop()
+  }
+
+  /** Nothing that an earlier letter has left on the page may get into the filing of the next one. */
+  async #clearPage(earlier: DouyinReportController | null): Promise<void> {
+    if (!earlier) return
+    if (earlier.running) this.#say({ kind: 'info', text: '上一份授权书还在填报，完成后自动继续…' })
+    await earlier.running
+    const page = this.webview.element?.state.trouble ? null : await earlier.refreshState()
+    const isClean = page?.success && !page.submitted && page.uploadedImages === 0
+    if (!isClean) await this.webview.loadAnew()
+  }
+
+  async #look(): Promise<void> {
+    const { controller } = this
+    const page = await controller?.refreshState()
+    if (!page || controller !== this.controller || !this.isOpen()) return
+    this.#followNetwork(page)
+    void this.#tryAutoRun(page)
+  }
+
+  /** A letter that was filed is never filed again by itself. */
+  async #arm(): Promise<void> {
+    const { controller } = this
+    this.#isArmed = controller !== null && controller.images.length > 0 && !controller.isFiled
+    const page = await controller?.refreshState()
+    if (page && controller === this.controller) await this.#tryAutoRun(page)
+  }
+
+  async #tryAutoRun(page: ReportPageRead): Promise<void> {
+    const { controller } = this
+    if (!this.#isArmed || !controller || !isReady(page)) return
+    this.#isArmed = false
+    this.#offer('logout', true)
+    this.#say({ kind: 'info', text: this.autoSubmit ? '正在上传素材，随后会自动提交…' : '正在为您上传形象素材…' })
+    const result = await controller.runAutoSequence(() => this.autoSubmit)
+    if (controller !== this.controller) return
+    if (result.outcome === 'submitted') this.#showSubmitted()
+    else if (!controller.recorded) this.#say(statusAfter(result))
+  }
+
+  /** The page may say what came of the click only some time later. */
+  #noteReceipt(controller: DouyinReportController, by: 'assistant' | 'user'): void {
+    void this.#readHistory()
+    if (controller === this.controller && by === 'assistant') this.#showSubmitted()
+  }
+
+  #showSubmitted(): void {
+    this.isDone = true
+    this.#offer('list', true)
+    this.#say(statusAfter({ outcome: 'submitted' }))
+  }
+
+  /** Said once, so that the user can read what comes after it. */
+  #followNetwork(page: ReportPageRead): void {
+    if (isOffline(page) && !this.offers.has('retry')) this.#say(networkStatus)
+    this.#offer('retry', isOffline(page))
+  }
+
+  #followWebview(trouble: ViewTrouble | null): void {
+    if (trouble) {
+      this.#offer('browser', true)
+      this.#say(troubleStatus(trouble))
+    } else if (this.#isArmed && this.status.kind === 'warn') {
+      this.#say(signInStatus)
+    } else {
+      this.#modal?.redraw()
+    }
+  }
+
+  readonly #actions: PanelActions = {
+    close: () => this.close(),
+    setAutoSubmit: isOn => {
+      this.autoSubmit = isOn
+      storeAutoSubmit(isOn)
+    },
+    manual: () => this.#switchToManual(),
+    pick: () => this.#pickImages(),
+    logout: () => this.#logout(),
+    retry: () => this.#retryNetwork(),
+    browser: () => openOutside(REPORT_URL),
+    list: () => openOutside(REPORT_LIST_URL),
+  }
+
+  async #switchToManual(): Promise<void> {
+    const folder = this.controller?.folder ?? ''
+    const hasFolder = folder !== '' && (await apiService.openFolder(folder)).success
+    void openGuide(DOUYIN_TUTORIAL_URL)
+    showToast(
+      hasFolder
+        ? '已打开图片文件夹和填报教程，按教程手动填报即可'
+        : '已打开填报教程；图片还没下载的话请先点「下载授权书」',
+    )
+    this.close()
+  }
+
+  async #pickImages(): Promise<void> {
+    const picked = await apiService.douyinReportPickImages()
+    if (!picked.success) {
+      const isCancelled = 'canceled' in picked && picked.canceled === true
+      return isCancelled ? undefined : showWarning(reasonOf(picked) || '选择图片失败')
+    }
+    this.controller?.setImages(picked.files, picked.folder)
+    this.#offer('pick', false)
+    this.#say({ kind: 'info', text: `已选好 ${picked.files.length} 张图片，扫码登录后会自动上传。` })
+    await this.#arm()
+  }
+
+  async #logout(): Promise<void> {
+    const answer = await this.controller?.logout()
+    if (!answer?.success) return showWarning(`退出登录失败：${answer?.error}`)
+    this.isDone = false
+    this.#offer('logout', false)
+    this.#say({ kind: 'info', text: '已退出当前抖音账号，请在下方重新扫码登录。' })
+    await this.#arm()
+  }
+
+  async #retryNetwork(): Promise<void> {
+    this.#offer('retry', false)
+    this.#say({ kind: 'info', text: '正在重新连接抖音…' })
+    await this.webview.loadAnew()
+    const page = await this.controller?.refreshState()
+    if (page && isOffline(page)) return this.#followNetwork(page)
+    this.#say({ kind: 'info', text: '已重新连接，请在下方页面扫码登录。' })
+    await this.#arm()
+  }
+
+  #offer(offer: Offer, isOffered: boolean): void {
+    const others = [...this.offers].filter(other => other !== offer)
+    this.offers = new Set(isOffered ? [...others, offer] : others)
+    this.#modal?.redraw()
+  }
+
+  #say(status: Status): void {
+    this.status = status
+    this.#modal?.redraw()
+  }
+
+  async #readHistory(): Promise<void> {
+    const { entries } = await apiService.douyinReportHistory()
+    this.lastFiling = lastFilingText(entries[0])
+    this.#modal?.redraw()
+  }
+}
+
+export const douyinReportPanel = new DouyinReportPanel()
+Object.assign(globalThis, { DouyinReportPanel, douyinReportPanel })

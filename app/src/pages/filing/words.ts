@@ -1,0 +1,66 @@
+import type { ReportHistoryEntry, ReportPageRead } from '../../../../shared/filing.ts'
+import type { ViewTrouble } from '../../../bridge/web-views.ts'
+import type { RunResult } from './report-controller.ts'
+import { stepLabels } from './steps.ts'
+
+/** What the user reads above the page. */
+export interface Status {
+  readonly kind: 'info' | 'ok' | 'warn'
+  readonly text: string
+}
+
+export const signInStatus: Status = { kind: 'info', text: '请在下方页面用抖音 APP 扫码登录，登录后会自动继续。' }
+
+export const networkStatus: Status = {
+  kind: 'warn',
+  text: '⚠️ 连不上抖音服务器，网页没能正常打开。如果您看到过「是否允许Tavrin启动器访问网络」的系统提示，请选择「允许访问」；也请检查杀毒软件 / Windows 防火墙是否拦截了启动器联网，放行后点「网络已放行，重试」。',
+}
+
+export function statusAfter(result: RunResult): Status {
+  switch (result.outcome) {
+    case 'submitted':
+      return { kind: 'ok', text: '已为您提交，等待抖音审核即可（下面说明如何查看结果）。' }
+    // who is told to click now would file the letter twice
+    case 'clicked':
+      return { kind: 'info', text: '已点击「提交」，等待页面结果…' }
+    case 'marked':
+      return {
+        kind: 'ok',
+        text: '已上传并勾选承诺，红框按钮就是「提交」，请您自行点击。提交后启动器会自动记录回执。',
+      }
+    case 'blocked':
+      return { kind: 'warn', text: `暂时还不能自动上传：${result.error}（已切换为手动引导）` }
+    case 'stopped': {
+      const stage = stepLabels[result.stage]
+      const advice = '图片文件夹已备好，也可以点「改成手动填报」自己填。'
+      return { kind: 'warn', text: `自动流程停在「${stage}」：${result.error}。${advice}` }
+    }
+  }
+}
+
+export function troubleStatus(trouble: ViewTrouble): Status {
+  const text =
+    trouble === 'failed'
+      ? '⚠️ 报备页加载失败，可以点「网页打不开？用系统浏览器」手动完成，或点「改成手动填报」。'
+      : '⚠️ 内嵌网页出问题了（已中断自动填报）。可以点「重新加载」重试，或点「改成手动填报」自己填。'
+  return { kind: 'warn', text }
+}
+
+/** Null when nothing was filed yet. */
+export function lastFilingText(entry: ReportHistoryEntry | undefined): string {
+  if (!entry) return ''
+  const time = new Date(entry.time)
+  const two = (number: number) => String(number).padStart(2, '0')
+  const day = [time.getFullYear(), two(time.getMonth() + 1), two(time.getDate())].join('-')
+  const minute = [time.getHours(), time.getMinutes()].map(two).join(':')
+  return `上次报备：${entry.characterName || '未知角色'} · ${day} ${minute} · 已提交`
+}
+
+export function isReady(page: ReportPageRead): boolean {
+  return page.success && page.pageReady && page.loggedIn && !page.loginModalVisible
+}
+
+/** False as well when nothing is known. */
+export function isOffline(page: ReportPageRead): boolean {
+  return page.success && page.network?.reachable === false
+}

@@ -1,0 +1,148 @@
+import type { LetterApplied } from '../../../../../shared/letters.ts'
+import { errorText } from '../../../../../shared/results.ts'
+import { apiService } from '../../../services/api-service.ts'
+import { configService } from '../../../services/config-service.ts'
+import { reasonOf } from '../../../services/user-language.ts'
+import { dialogManager } from '../../../utils/dialog-manager.ts'
+import { showSuccess, showWarning } from '../../../utils/toast.ts'
+import { type Character, characterName, charactersIn } from '../characters.ts'
+import { DouyinUidTutorialAutoOpen, getDouyinUidTutorial } from '../guide/uid-tutorial.ts'
+import { letterForm } from '../letter-form.ts'
+import type { LetterPreset } from '../records.ts'
+import { whileLoading } from '../while-loading.ts'
+import { type ApplyForm, buildApplyAuthDialogSpec } from './apply-spec.ts'
+import { isApplyAuthSuccess, messagesAbout } from './outcome.ts'
+import { DouyinApplyPlatformState } from './platform-state.ts'
+import { type ApplyIntent, keepsStreamer, normalizeEditPreset } from './preset.ts'
+import {
+  ensureStreamerIdStatusElement,
+  ensureStreamerIdTutorialTrigger,
+  renderStreamerIdStatus,
+} from './streamer-id-field.ts'
+import { createStreamerIdVerifier, disposeActiveStreamerIdVerifier } from './streamer-id-verifier.ts'
+import '../../../services/letters-api.ts'
+
+export interface ApplyOptions {
+  /** The letter to change; without one, or with an empty one, the form is for a new letter. */
+  readonly preset?: LetterPreset
+  readonly intent?: ApplyIntent
+}
+
+/** Applies for a letter, or changes one. Never rejects. */
+export async function showApplyAuthDialog(options: ApplyOptions = {}): Promise<{ cancelled: true } | undefined> {
+  const preset = normalizeEditPreset(options.preset)
+  const letter = Object.keys(preset).length > 0 ? preset : null
+  endForm()
+  try {
+    const form = await prepareForm(letter, options.intent ?? letterForm.INTENT.EDIT)
+    if (!form) return undefined
+    const values = await fillInForm(form)
+    if (!values) return { cancelled: true }
+    await submit(form, values)
+  } catch (error) {
+    console.error('[Douyin] 授权书:', error)
+    showWarning(`${letter ? '修改' : '申请'}失败: ${errorText(error)}`)
+  } finally {
+    endForm()
+  }
+  return undefined
+}
+
+/** No check and no guide outlives its form. */
+function endForm(): void {
+  disposeActiveStreamerIdVerifier()
+  getDouyinUidTutorial().close()
+}
+
+async function prepareForm(letter: LetterPreset | null, intent: ApplyIntent): Promise<ApplyForm | null> {
+  const vtsPath = configService.getVtsPath()
+  if (!vtsPath) return refuse('请先设置VTS路径')
+  const reading = Promise.all([apiService.getUserInfo(vtsPath), apiService.scanModelCatalog(vtsPath).catch(() => [])])
+  const [userInfo, entries] = await whileLoading('正在读取模型与主播资料…', reading)
+  const known = new Map(charactersIn(userInfo.characters).map(character => [character.name, character]))
+  const models = entries.map(characterName).map(name => known.get(name) ?? { name, orderId: '', wherebuy: '' })
+  if (!letter && models.length === 0) return refuse('未找到模型，请先设置VTS路径并扫描模型')
+  const platformState = new DouyinApplyPlatformState(letter?.platform ?? letterForm.DEFAULT_PLATFORM)
+  const streamerIdVerifier = createStreamerIdVerifier({
+    getPlatform: () => platformState.platform,
+    onStatus: state => {
+      const input = document.getElementById(`dialog-field-${letterForm.FIELD_NAME}`)
+      if (input) renderStreamerIdStatus(state, ensureStreamerIdStatusElement(input))
+    },
+  })
+  platformState.attachVerifier(streamerIdVerifier)
+  return { letter, intent, savedInfo: userInfo.user_info ?? {}, models, platformState, streamerIdVerifier }
+}
+
+type Application = Required<LetterPreset>
+
+async function fillInForm(form: ApplyForm): Promise<Application | null> {
+  const spec = buildApplyAuthDialogSpec(form)
+  const values = await dialogManager.show({
+    ...spec,
+    afterRender(context) {
+      spec.afterRender?.(context)
+      const input = context.formData[letterForm.FIELD_NAME]
+      if (input) helpWithStreamerId(form, input)
+    },
+  })
+  if (!values) return null
+  const text = (name: keyof Application) => String(values[name] ?? '')
+  return {
+    order_id: text('order_id'),
+    character_name: text('character_name'),
+    platform: text('platform'),
+    wherebuy: text('wherebuy'),
+    streamer_name: text('streamer_name'),
+    streamer_id: text('streamer_id'),
+    party_name: text('party_name'),
+    mail: text('mail'),
+  }
+}
+
+function helpWithStreamerId({ platformState, streamerIdVerifier }: ApplyForm, input: { value: string } & HTMLElement) {
+  platformState.attachHelp(ensureStreamerIdTutorialTrigger(input))
+  ensureStreamerIdStatusElement(input)
+  input.addEventListener('blur', () => streamerIdVerifier.scheduleCheck(input.value))
+  new DouyinUidTutorialAutoOpen({
+    isDouyin: () => platformState.isDouyin,
+    open: () => getDouyinUidTutorial().open(),
+  }).attachInput(input)
+}
+
+async function submit(form: ApplyForm, application: Application): Promise<void> {
+  const { letter, platformState, streamerIdVerifier } = form
+  const { order_id, character_name, platform, wherebuy, streamer_name, streamer_id, party_name, mail } = application
+  platformState.setPlatform(platform)
+  const isKept = letter !== null && keepsStreamer(letter, platform, streamer_id)
+  const checking = streamerIdVerifier.gateSubmit(streamer_id, { order_id, character_name, platform }, isKept)
+  const gate = await (platformState.isDouyin ? whileLoading('正在验证抖音ID…', checking) : checking)
+  if (!gate.allowed) return showWarning(gate.message)
+
+  const sending = apiService.applyDouyinAuth(
+    order_id,
+    character_name,
+    platform,
+    wherebuy,
+    streamer_name,
+    streamer_id,
+    mail,
+    party_name,
+  )
+  const answer = await whileLoading(letter ? '正在保存修改...' : '正在提交申请...', sending)
+  if (!isApplyAuthSuccess(answer)) return showWarning(whyRefused(answer, letter !== null))
+  configService.setUserInfo({ streamer_name, streamer_id, party_name, mail, platform })
+  const { success, warnings } = messagesAbout(answer, letter !== null)
+  showSuccess(success)
+  warnings.forEach(showWarning)
+  void douyinPage.loadRecords()
+}
+
+function whyRefused(answer: LetterApplied, isEdit: boolean): string {
+  return reasonOf(answer) || `${isEdit ? '修改失败' : '申请提交失败'}，请稍后重试`
+}
+
+function refuse(message: string): null {
+  showWarning(message)
+  return null
+}

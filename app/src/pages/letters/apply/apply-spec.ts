@@ -1,0 +1,192 @@
+import { html, render } from 'lit-html'
+import type { StreamerDetails } from '../../../../../shared/letters.ts'
+import { icon } from '../../../components/icon.ts'
+import type { DialogControls, DialogField } from '../../../utils/dialog-fields.ts'
+import type { DialogContext, DialogOptions } from '../../../utils/form-dialog.ts'
+import { validateEmail, validateOrderId } from '../../../utils/validators.ts'
+import type { Character } from '../characters.ts'
+import { openGuide } from '../guides.ts'
+import { letterForm, options } from '../letter-form.ts'
+import { normalizePlatformOptionValue } from '../platforms.ts'
+import type { LetterPreset } from '../records.ts'
+import type { DouyinApplyPlatformState } from './platform-state.ts'
+import { type ApplyIntent, firstFilledText, keepsStreamer } from './preset.ts'
+import type { DouyinApplyVerifier } from './streamer-id-verifier.ts'
+
+export interface ApplyForm {
+  /** Null for a new letter. */
+  readonly letter: LetterPreset | null
+  readonly intent: ApplyIntent
+  /** What the streamer told last. */
+  readonly savedInfo: StreamerDetails
+  /** Those that can be chosen, each with its order where it is known. */
+  readonly models: readonly Character[]
+  readonly platformState: DouyinApplyPlatformState
+  readonly streamerIdVerifier: DouyinApplyVerifier
+}
+
+/** The one description of the form, for a new letter as for every change of an old one. */
+export function buildApplyAuthDialogSpec(form: ApplyForm): DialogOptions {
+  const streamerId = streamerIdField(form)
+  form.platformState.attachField(streamerId)
+  return {
+    ...textsOf(form),
+    cancelText: '取消',
+    fields: [
+      modelField(form),
+      orderField(form),
+      platformField(form),
+      channelField(form),
+      streamerNameField(form),
+      streamerId,
+      partyField(form),
+      mailField(form),
+    ],
+  }
+}
+
+function textsOf({ letter, intent }: ApplyForm) {
+  const { INTENT } = letterForm
+  const name = letter?.character_name ?? '这个角色'
+  if (!letter) {
+    const { APPLY_TITLE: title, APPLY_MESSAGE: message, APPLY_CONFIRM_TEXT: confirmText } = letterForm
+    return { title, message, confirmText }
+  }
+  if (intent === INTENT.REBIND) {
+    const { REBIND_TITLE: title, REBIND_MESSAGE: message, REBIND_CONFIRM_TEXT: confirmText } = letterForm
+    return { title, message, confirmText, afterRender: showCompanionHelp }
+  }
+  if (intent === INTENT.LIVE_COMPANION) {
+    const { LIVE_COMPANION_TITLE: title, LIVE_COMPANION_CONFIRM_TEXT: confirmText } = letterForm
+    const message = `开通「${name}」的直播伴侣授权：核对下面的主播ID（抖音号），填错或换号直接改成新的即可。`
+    return { title, message, confirmText }
+  }
+  const { EDIT_TITLE: title, EDIT_CONFIRM_TEXT: confirmText } = letterForm
+  const message = `修改「${name}」的授权信息。已通过的授权书不会被重置；还在审核中的记录会重新提交审核。`
+  return { title, message, confirmText }
+}
+
+/** For those who only want to know how it works. */
+function showCompanionHelp({ content }: DialogContext): void {
+  const { LIVE_COMPANION_USAGE_TUTORIAL_TEXT: text, LIVE_COMPANION_USAGE_TUTORIAL_URL: address } = letterForm
+  const help = document.createElement('div')
+  help.className = 'companion-help'
+  render(
+    html`
+      <p>使用已授权的抖音账号登录直播伴侣，按教程使用这个角色。查看教程无需修改资料或重新提交。</p>
+      <button class="btn btn-outline" type="button" title=${text} @click=${() => openGuide(address)}>
+        ${icon('book-open', '📖')} ${text}
+      </button>
+    `,
+    help,
+  )
+  content.querySelector('.field')?.before(help)
+}
+
+function modelField({ letter, models }: ApplyForm): DialogField {
+  const name = letter?.character_name ?? ''
+  const isMissing = name !== '' && !models.some(model => model.name === name)
+  const missing = { value: name, label: `${name}（本地模型列表未找到）` }
+  return {
+    name: 'character_name',
+    label: '选择模型',
+    type: 'select',
+    required: true,
+    value: name,
+    options: [...options(...models.map(model => model.name)), ...(isMissing ? [missing] : [])],
+    disabled: name !== '' && !isMissing,
+    ...(isMissing ? { hint: `本地模型列表里没有「${name}」，请在下拉框里确认要修改的模型` } : {}),
+    onChange(value, formData) {
+      if (!letter)
+        fillIn(
+          formData,
+          models.find(model => model.name === value),
+        )
+    },
+  }
+}
+
+/** What is not known of the model stays as it is. */
+function fillIn({ order_id, wherebuy }: DialogControls, model: Character | undefined): void {
+  if (order_id && model?.orderId) order_id.value = model.orderId
+  if (wherebuy && model?.wherebuy) wherebuy.value = model.wherebuy
+}
+
+function orderField({ letter, models }: ApplyForm): DialogField {
+  const isLocked = Boolean(letter?.order_id)
+  return {
+    name: 'order_id',
+    label: '订单号',
+    required: true,
+    value: (letter ? letter.order_id : models[0]?.orderId) ?? '',
+    placeholder: '请输入订单号',
+    readonly: isLocked,
+    hint: isLocked ? '订单号与申请时一致，不能修改' : '如果已启动过此模型，订单号会自动填充',
+    validate: value => validateOrderId(String(value)),
+  }
+}
+
+function platformField({ platformState }: ApplyForm): DialogField {
+  return {
+    name: letterForm.PLATFORM_FIELD_NAME,
+    label: '直播平台',
+    type: 'select',
+    required: true,
+    value: normalizePlatformOptionValue(platformState.platform),
+    options: letterForm.PLATFORM_OPTIONS,
+    onChange: value => platformState.setPlatform(String(value)),
+  }
+}
+
+/** A channel that has a name of its own stays a choice. */
+function channelField({ letter, models }: ApplyForm): DialogField {
+  const known = options('淘宝', 'orvalmart', '启动器-商城', '启动器-皮套商城', '免费模型激活')
+  const stored = [letter?.wherebuy, ...models.slice(0, 1).map(({ wherebuy }) => wherebuy)]
+  const value = firstFilledText(...stored, known[0]?.value)
+  const isKnown = known.some(option => option.value === value)
+  const choices = isKnown ? known : [...known, ...options(value)]
+  return { name: 'wherebuy', label: '购买渠道', type: 'select', required: true, value, options: choices }
+}
+
+function streamerNameField({ letter, savedInfo }: ApplyForm): DialogField {
+  return {
+    name: 'streamer_name',
+    label: '主播名',
+    required: true,
+    value: firstFilledText(letter?.streamer_name, savedInfo.streamer_name),
+    placeholder: '请输入主播名',
+    hint: '填主播名，中英文数字能认出来就行，表情或特殊符号不用填',
+  }
+}
+
+/** A letter is made out to one ID, so another order's is never proposed for it. */
+function streamerIdField({ letter, savedInfo, platformState, streamerIdVerifier }: ApplyForm): DialogField {
+  return {
+    name: letterForm.FIELD_NAME,
+    label: '主播ID',
+    value: (letter ? letter.streamer_id : savedInfo.streamer_id) ?? '',
+    placeholder: '请输入主播ID',
+    validate(value) {
+      const isKept = letter !== null && keepsStreamer(letter, platformState.platform, String(value))
+      return isKept ? null : streamerIdVerifier.blockingMessageFor(String(value))
+    },
+  }
+}
+
+function partyField({ letter, savedInfo }: ApplyForm): DialogField {
+  const value = firstFilledText(letter?.party_name, savedInfo.party_name)
+  return { name: 'party_name', label: '公会名', value, placeholder: '没有公会可不填' }
+}
+
+function mailField({ letter, savedInfo }: ApplyForm): DialogField {
+  return {
+    name: 'mail',
+    label: '邮箱',
+    type: 'email',
+    required: true,
+    value: firstFilledText(letter?.mail, savedInfo.mail),
+    placeholder: '请输入邮箱',
+    hint: '请仔细检查邮箱格式，避免填写错误',
+    validate: value => validateEmail(String(value)),
+  }
+}

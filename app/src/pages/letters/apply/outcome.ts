@@ -1,0 +1,40 @@
+import type { LetterApplied } from '../../../../../shared/letters.ts'
+import { isRecord, textOf } from '../../../../../shared/records.ts'
+import { letterForm } from '../letter-form.ts'
+
+export interface LiveCompanionOutcome {
+  readonly level: 'success' | 'warning'
+  readonly text: string
+}
+
+type LetterTaken = LetterApplied & { readonly success: true }
+
+/** What the user is told of an application that was taken: the letter itself, then what went wrong beside it. */
+export function messagesAbout(
+  answer: LetterTaken,
+  isEdit: boolean,
+): { readonly success: string; readonly warnings: readonly string[] } {
+  const companion = normalizeLiveCompanionOutcome(answer.live_companion)
+  const isOpen = companion?.level === 'success'
+  const message = isEdit ? letterForm.EDIT_SUCCESS_MESSAGE : letterForm.APPLY_SUCCESS_MESSAGE
+  const keepsId = textOf(answer.uid_change_message).trim() || '抖音ID 没有修改（需要购买时登记的邮箱）'
+  return {
+    success: [message, ...(isOpen ? [companion.text] : [])].join('\n\n'),
+    warnings: [
+      ...(answer.uid_change_rejected === true ? [keepsId] : []),
+      ...(companion && !isOpen ? [companion.text] : []),
+    ],
+  }
+}
+
+/** Null when nothing was tried. */
+export function normalizeLiveCompanionOutcome(companion: unknown): LiveCompanionOutcome | null {
+  const state = isRecord(companion) ? textOf(companion.state).trim().toLowerCase() : ''
+  if (state === 'authorized') return { level: 'success', text: letterForm.LIVE_COMPANION_SUCCESS_TEXT }
+  if (!['failed', 'fail', 'error'].includes(state)) return null
+  return { level: 'warning', text: letterForm.LIVE_COMPANION_FAILURE_FALLBACK_TEXT }
+}
+
+export function isApplyAuthSuccess(answer: LetterApplied | boolean | null | undefined): answer is LetterTaken {
+  return answer === true || (isRecord(answer) && answer.success === true)
+}

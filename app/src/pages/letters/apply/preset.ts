@@ -1,0 +1,36 @@
+import { isRecord, textOf, type UnknownRecord } from '../../../../../shared/records.ts'
+import { letterForm } from '../letter-form.ts'
+import { normalizePlatformOptionValue } from '../platforms.ts'
+import type { LetterPreset } from '../records.ts'
+
+const { INTENT } = letterForm
+export type ApplyIntent = (typeof INTENT)[keyof typeof INTENT]
+
+const members = [
+  'character_name',
+  'order_id',
+  'platform',
+  'wherebuy',
+  'streamer_name',
+  'streamer_id',
+  'party_name',
+  'mail',
+] as const
+
+/** What is filled in of a letter. With nothing the form is for a new one. */
+export function normalizeEditPreset(letter: unknown): LetterPreset {
+  const given: UnknownRecord = isRecord(letter) ? letter : {}
+  const texts = members.map(name => [name, textOf(given[name]).trim()] as const)
+  return Object.fromEntries(texts.filter(([, text]) => text !== ''))
+}
+
+/** An ID that the letter has already needs no other check, as long as it stays with the same platform. */
+export function keepsStreamer(letter: LetterPreset, platform: string, streamerId: string): boolean {
+  const { platform: before = letterForm.DEFAULT_PLATFORM, streamer_id } = letter
+  const isSamePlatform = normalizePlatformOptionValue(before) === normalizePlatformOptionValue(platform)
+  return Boolean(streamer_id) && streamer_id === streamerId.trim() && isSamePlatform
+}
+
+export function firstFilledText(...values: readonly unknown[]): string {
+  return values.map(value => textOf(value).trim()).find(Boolean) ?? ''
+}

@@ -1,0 +1,55 @@
+import { html, nothing, render, type TemplateResult } from 'lit-html'
+import { icon } from '../../../components/icon.ts'
+import { getDouyinUidTutorial } from '../guide/uid-tutorial.ts'
+import { letterForm } from '../letter-form.ts'
+import type { StreamerIdCheckState } from './streamer-id-check.ts'
+
+/** The way to the picture guide, beside the label of the field. */
+export function ensureStreamerIdTutorialTrigger(input: HTMLElement): HTMLElement {
+  const row = partOf(input, letterForm.HELP_CLASS)
+  const openGuide = (event: Event) => {
+    event.preventDefault()
+    getDouyinUidTutorial().open()
+  }
+  render(
+    html`
+      <span class=${letterForm.HELP_HINT_CLASS}>${letterForm.HELP_HINT_TEXT}</span>
+      <button class="link link-button ${letterForm.TRIGGER_CLASS}" type="button" title="查看抖音主播ID 获取图文教程"
+        @click=${openGuide}>${letterForm.TRIGGER_TEXT}</button>
+    `,
+    row,
+  )
+  return row
+}
+
+/** Says what the check has found, in place of the hint below the field. */
+export function ensureStreamerIdStatusElement(input: HTMLElement): HTMLElement {
+  return partOf(input, 'douyin-streamer-id-status')
+}
+
+export function renderStreamerIdStatus(state: StreamerIdCheckState, element: HTMLElement): void {
+  const { look, content } = statusOf(state)
+  for (const each of ['is-checking', 'is-ok', 'is-warn']) element.classList.toggle(each, each === look)
+  render(content, element)
+}
+
+function statusOf(state: StreamerIdCheckState): { look: string; content: TemplateResult | typeof nothing } {
+  if (state.idle || state.notApplicable) return { look: '', content: nothing }
+  if (state.pending) return { look: 'is-checking', content: html`${icon('hourglass', '⏳')} 正在验证抖音ID…` }
+  if (state.valid && !state.blocking) {
+    const name = state.nickname && `（${state.nickname}）`
+    return { look: 'is-ok', content: html`${icon('check', '✓')} 抖音ID 验证通过${name}` }
+  }
+  return { look: 'is-warn', content: html`${icon('triangle-alert', '⚠')} ${state.message}` }
+}
+
+/** Stands in the group of the field, once. */
+function partOf(input: HTMLElement, className: string): HTMLElement {
+  const group = input.parentElement
+  const found = group?.querySelector<HTMLElement>(`.${className}`)
+  if (found) return found
+  const part = document.createElement('div')
+  part.className = className
+  group?.append(part)
+  return part
+}

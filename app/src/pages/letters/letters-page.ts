@@ -1,0 +1,138 @@
+import { html, type TemplateResult } from 'lit-html'
+import { Generation } from '../../../../shared/async/generation.ts'
+import type { LetterRecord } from '../../../../shared/letters.ts'
+import { icon } from '../../components/icon.ts'
+import { showView } from '../../components/show-view.ts'
+import { pageContainer } from '../../js/page-containers.ts'
+import { apiService } from '../../services/api-service.ts'
+import { configService } from '../../services/config-service.ts'
+import { showApplyAuthDialog } from './apply/apply-dialog.ts'
+import { charactersIn } from './characters.ts'
+import { downloadSingleAuth } from './download/download-letter.ts'
+import { showDownloadAuthDialog } from './download/find-letter.ts'
+import { letterForm } from './letter-form.ts'
+import { letterGuide } from './letter-guide.ts'
+import { buildRecordPreset, isLiveCompanionAuthorized, recordPresetAttributes } from './records.ts'
+import { type RecordList, recordList } from './records-view.ts'
+import '../../services/letters-api.ts'
+import './letters.css'
+
+/** The letters with which a model may go live: applying, where each stands, and what can be done with it. */
+export class DouyinPage {
+  initialized = false
+  #list: RecordList = { kind: 'unread' }
+  #redraw = () => {}
+  readonly #loads = new Generation()
+
+  /** The shell calls it on each switch to the page. */
+  async init(): Promise<void> {
+    if (!this.initialized) {
+      this.initialized = true
+      this.#redraw = showView(pageContainer('douyin'), () => this.#view(), 'window')
+    }
+    await this.refresh()
+  }
+
+  async refresh(): Promise<void> {
+    this.#show({ kind: 'loading' })
+    await this.loadRecords()
+  }
+
+  /** What is known of the orders here shows at once; what the service says of them follows. */
+  async loadRecords(): Promise<void> {
+    const run = this.#loads.begin()
+    const show = (list: RecordList) => run.current && this.#show(list)
+    try {
+      const known = await knownLetters()
+      if (known.length === 0) return void show({ kind: 'empty' })
+      show({ kind: 'records', records: known, isLoading: true })
+      const records: LetterRecord[] = []
+      for (const orderId of new Set(known.flatMap(({ order_id }) => order_id || []))) {
+        if (!run.current) return
+        records.push(...(await apiService.getAuthRecordsByOrder(orderId)))
+      }
+      const unreviewed = known.map(letter => ({ ...letter, is_auth: 0, is_allowed: 1 }))
+      show({ kind: 'records', records: records.length > 0 ? records : unreviewed, isLoading: false })
+    } catch (error) {
+      console.error('[Douyin] 加载授权记录失败:', error)
+      show({ kind: 'empty' })
+    }
+  }
+
+  #show(list: RecordList): void {
+    this.#list = list
+    this.#redraw()
+  }
+
+  #view(): TemplateResult {
+    return html`
+      <header class="page-header">
+        <h1 class="page-title">抖音/TT语音授权</h1>
+        <div class="action-bar">
+          <button class="btn btn-ghost" id="btn-refresh-douyin" type="button" @click=${() => this.refresh()}>
+            ${icon('refresh-cw', '🔄')}刷新
+          </button>
+          <button class="btn btn-primary" id="btn-apply-auth" type="button" @click=${() => showApplyAuthDialog()}>
+            ${icon('plus', '📝')}申请授权书
+          </button>
+        </div>
+      </header>
+      <div class="page-body letters">
+        ${letterGuide()}
+        <section class="letter-records">
+          <h2 class="section-title">我的授权记录</h2>
+          <div class="card record-list" id="douyin-records-list" @click=${followClick}>${recordList(this.#list)}</div>
+        </section>
+      </div>
+    `
+  }
+}
+
+/** As they stand in the VTube Studio folder. */
+async function knownLetters(): Promise<readonly LetterRecord[]> {
+  const vtsPath = configService.getVtsPath()
+  if (!vtsPath) return []
+  const { characters } = await apiService.getUserInfo(vtsPath)
+  return charactersIn(characters).map(({ name, orderId }) => ({
+    characterenum: name,
+    order_id: orderId,
+    is_auth: null,
+    is_allowed: null,
+  }))
+}
+
+/** A row downloads its letter; its other buttons lead elsewhere. */
+function followClick({ target }: Event): void {
+  const element = target as Element
+  const button = element.closest<HTMLElement>('[data-action]')
+  const { order, character } = element.closest<HTMLElement>('.record-item-clickable')?.dataset ?? {}
+  if (button) void actions[button.dataset.action ?? '']?.(button)
+  else if (order && character) void downloadSingleAuth(order, character)
+}
+
+const { LIVE_COMPANION, REBIND } = letterForm.INTENT
+
+const actions: Readonly<Record<string, (button: HTMLElement) => unknown>> = {
+  edit: button => showApplyAuthDialog({ preset: buildRecordPreset(button) }),
+  'open-live-companion': button => showApplyAuthDialog({ preset: buildRecordPreset(button), intent: LIVE_COMPANION }),
+  'rebind-streamer': button => showApplyAuthDialog({ preset: buildRecordPreset(button), intent: REBIND }),
+  'manual-download': () => showDownloadAuthDialog(),
+}
+
+export const douyinPage = new DouyinPage()
+
+export const DouyinRecords = Object.freeze({
+  LIVE_COMPANION_AUTHORIZED_STATE: 'authorized',
+  LIVE_COMPANION_AUTHORIZED_LABEL: '直播伴侣已授权',
+  LIVE_COMPANION_OPEN_LABEL: '开通直播伴侣',
+  LIVE_COMPANION_OPEN_ACTION: 'open-live-companion',
+  LIVE_COMPANION_OPEN_CLASS: 'btn-open-live-companion',
+  LIVE_COMPANION_DIALOG_INTENT: LIVE_COMPANION,
+  LIVE_COMPANION_REBIND_ACTION: 'rebind-streamer',
+  LIVE_COMPANION_REBIND_INTENT: REBIND,
+  isLiveCompanionAuthorized,
+  buildRecordPreset,
+  recordPresetAttributes,
+})
+
+Object.assign(globalThis, { DouyinPage, douyinPage, DouyinRecords })

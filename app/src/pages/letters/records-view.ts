@@ -1,0 +1,96 @@
+import { html, nothing, type TemplateResult } from 'lit-html'
+import { ref } from 'lit-html/directives/ref.js'
+import { repeat } from 'lit-html/directives/repeat.js'
+import type { LetterRecord } from '../../../../shared/letters.ts'
+import { icon } from '../../components/icon.ts'
+import { characterName } from './characters.ts'
+import { liveCompanionTitle, recordPresetAttributes, rowOf } from './records.ts'
+
+/** `unread`: before the first visit. */
+export type RecordList =
+  | { readonly kind: 'unread' | 'loading' | 'empty' }
+  | { readonly kind: 'records'; readonly records: readonly LetterRecord[]; readonly isLoading: boolean }
+
+export function recordList(list: RecordList) {
+  if (list.kind === 'records') {
+    const { records, isLoading } = list
+    return repeat(
+      records,
+      ({ order_id, characterenum }, index) => `${order_id} ${characterenum} ${index}`,
+      record => recordItem(record, isLoading),
+    )
+  }
+  if (list.kind === 'loading') {
+    return html`<div class="empty-state" role="status"><span class="spinner"></span><span>加载中...</span></div>`
+  }
+  const picture = html`<img src="assets/spot-letter.svg" alt="">`
+  if (list.kind === 'unread') return html`<div class="empty-state">${picture}<span>暂无授权记录</span></div>`
+  return html`
+    <div class="empty-state">
+      ${picture}
+      <strong>暂无授权记录</strong>
+      <span>启动过一次模型后会自动带出订单号。如果这里一直是空的，也可以<button class="link" type="button"
+        data-action="manual-download">手动输入订单号下载授权书</button>。</span>
+    </div>
+  `
+}
+
+function recordItem(record: LetterRecord, isLoading: boolean): TemplateResult {
+  const { status, canDownload, isIncomplete, companion } = rowOf(record, isLoading)
+  const { characterenum: name = '', order_id = '', platform, streamer_name } = record
+  const detail = (text: string | undefined) => (isLoading ? '加载中...' : text || '未填写')
+  return html`
+    <div class="record-item ${canDownload ? 'record-item-clickable' : ''} ${isLoading ? 'record-loading' : ''}"
+      data-order=${canDownload ? order_id : nothing} data-character=${canDownload ? name : nothing}>
+      ${portrait(name)}
+      <div class="record-main">
+        <div class="record-name">${name || '未知'}</div>
+        <div class="record-details">
+          <span>订单: ${order_id}</span><span>平台: ${detail(platform)}</span><span>主播: ${detail(streamer_name)}</span>
+        </div>
+      </div>
+      <div class="record-status">
+        ${isIncomplete ? html`<span class="record-warning">${icon('triangle-alert')}资料未填完，点「编辑」补全</span>` : nothing}
+        <span class="badge ${status.className}">${status.text}</span>
+        ${companion === 'authorized' ? authorizedButton(record) : nothing}
+        ${companion === 'open' ? openButton(record) : nothing}
+        ${
+          canDownload
+            ? html`<button class="btn btn-sm btn-primary record-download" type="button">${icon('download')}点击下载</button>`
+            : nothing
+        }
+        <button class="btn btn-sm btn-ghost btn-edit-auth" type="button" data-action="edit" ?disabled=${isLoading}
+          ${carrying(record)}>${icon('pencil', '⚙')}编辑</button>
+      </div>
+    </div>
+  `
+}
+
+function authorizedButton(record: LetterRecord): TemplateResult {
+  return html`
+    <button class="btn btn-sm live-companion-badge is-authorized" type="button" data-action="rebind-streamer"
+      title=${liveCompanionTitle(record)} ${carrying(record)}>直播伴侣已授权</button>
+  `
+}
+
+function openButton(record: LetterRecord): TemplateResult {
+  return html`
+    <button class="btn btn-sm btn-open-live-companion" type="button" data-action="open-live-companion"
+      ${carrying(record)}>开通直播伴侣</button>
+  `
+}
+
+/** The button brings its letter to the form. */
+function carrying(record: LetterRecord) {
+  return ref(button => {
+    if (button instanceof HTMLElement) Object.assign(button.dataset, recordPresetAttributes(record))
+  })
+}
+
+/** As the models page shows the model of that name. */
+function portrait(character: string): TemplateResult {
+  const picture = modelsPage.models.find(entry => characterName(entry) === character)?.iconBase64
+  return picture
+    ? html`<img class="record-portrait" src=${picture} alt="">`
+    : html`<span class="record-portrait">${icon('file-badge')}</span>`
+}

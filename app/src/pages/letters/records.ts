@@ -1,0 +1,93 @@
+import type { LetterRecord } from '../../../../shared/letters.ts'
+import { isRecord } from '../../../../shared/records.ts'
+import { isDouyinPlatform, requiresAuthDocument } from './platforms.ts'
+
+/** What the form gets of a letter. */
+export interface LetterPreset {
+  readonly order_id?: string
+  readonly character_name?: string
+  readonly platform?: string
+  readonly wherebuy?: string
+  readonly streamer_name?: string
+  readonly streamer_id?: string
+  readonly party_name?: string
+  readonly mail?: string
+}
+
+/** What a row of the list says and offers. */
+export interface RecordRow {
+  readonly status: { readonly text: string; readonly className: string }
+  readonly canDownload: boolean
+  readonly isIncomplete: boolean
+  /** Whether the model may be used in Douyin's own program, or could be. */
+  readonly companion: 'authorized' | 'open' | null
+}
+
+export function rowOf(record: LetterRecord, isLoading: boolean): RecordRow {
+  const { is_auth, is_allowed, platform, streamer_name, streamer_id } = record
+  const isDouyin = isDouyinPlatform(platform)
+  const isApproved = !isLoading && Number(is_auth) === 1
+  const canDownload = isApproved && Number(is_allowed) === 1
+  const lacksDetails = !streamer_name || (isDouyin && !streamer_id)
+  return {
+    status: statusOf(is_auth, platform),
+    canDownload,
+    isIncomplete:
+      !isLoading && !canDownload && Number(is_auth) !== -1 && requiresAuthDocument(platform) && lacksDetails,
+    companion: isApproved && isDouyin ? (isLiveCompanionAuthorized(record) ? 'authorized' : 'open') : null,
+  }
+}
+
+/** Null stands for a letter that is still being read. */
+export function statusOf(isAuth: LetterRecord['is_auth'], platform: LetterRecord['platform']): RecordRow['status'] {
+  if (!requiresAuthDocument(platform)) return { text: '该平台无需授权书', className: 'status-not-required' }
+  if (isAuth === 1) return { text: '已通过', className: 'status-approved' }
+  if (isAuth === -1) return { text: '已拒绝', className: 'status-rejected' }
+  const kind = /tt/i.test(platform ?? '') ? 'TT' : '抖音'
+  return { text: isAuth === null ? '加载中...' : `${kind}授权书审核中`, className: 'status-pending' }
+}
+
+export function isLiveCompanionAuthorized({ live_companion_state }: LetterRecord): boolean {
+  return live_companion_state === 'authorized'
+}
+
+/** Says since when, and that a click changes the streamer. */
+export function liveCompanionTitle({ live_companion_receipt }: LetterRecord): string {
+  const { distributed_at, holder_count = '' } = isRecord(live_companion_receipt) ? live_companion_receipt : {}
+  return [
+    '直播伴侣授权已下发',
+    ...(distributed_at ? [`下发时间: ${distributed_at}`] : []),
+    ...(holder_count === '' || holder_count === null ? [] : [`持有人数: ${holder_count}`]),
+    '',
+    '要换主播 / 改抖音ID：点这里',
+  ].join('\n')
+}
+
+/** What the buttons of a row carry, by the names of their `data-` attributes. */
+export function recordPresetAttributes(record: LetterRecord) {
+  const { order_id = '', characterenum = '', streamer_name, streamer_id, party_name, mail, platform } = record
+  return {
+    order: order_id,
+    character: characterenum,
+    streamerName: streamer_name ?? '',
+    streamerId: streamer_id ?? '',
+    partyName: party_name ?? '',
+    mail: mail ?? '',
+    platform: platform ?? '',
+    wherebuy: record.wherebuy || record.where_buy || '',
+  }
+}
+
+export function buildRecordPreset({ dataset }: Pick<HTMLElement, 'dataset'>): LetterPreset {
+  const { order, character, streamerName, streamerId, partyName, mail, platform, wherebuy } = dataset
+  return {
+    order_id: order,
+    character_name: character,
+    streamer_name: streamerName,
+    streamer_id: streamerId,
+    party_name: partyName,
+    mail,
+    platform,
+    wherebuy,
+  }
+}

@@ -1,0 +1,76 @@
+import { beforeEach, expect, test } from 'vitest'
+import { useFakeStorage } from '../../../services/fake-storage.ts'
+import type { Panel } from '../../control-panel/panel.ts'
+import { presetOf, settingOf } from '../fake-presets.ts'
+import { packagedWorkflow } from '../show/packaged-workflow.ts'
+import {
+  applyLivePresetModelEffectPreference,
+  livePresetHasModelEffectsFor,
+  livePresetModelEffectsEnabled,
+  switchModelEffects,
+} from './model-effects.ts'
+import { currentLivePresetModelIdentity } from './model-on-stage.ts'
+
+let storage: ReturnType<typeof useFakeStorage>
+beforeEach(() => {
+  storage = useFakeStorage()
+})
+
+const kohaku = { modelID: 'k1', modelName: 'Ｋohaku' }
+const style = { moduleId: 'modelStyles', params: { modelStyleSnapshot: { modelID: 'x', groups: [{ selector: kohaku }] } } }
+const pinned = { template: { bindings: [{ isPinned: true, targetModelID: 'k1' }] } }
+const scene = (config: object) => ({ type: 'itemScene', params: { itemSceneConfig: config } })
+const template = { schema: 'tvr_vts_item_scene_template_v1', hasModelSpecificItems: true }
+
+test.each<[string, object, boolean]>([
+  ['whose summary names its id', { hasModelSpecificEffects: true, targetModelIDs: ['k1'] }, true],
+  ['whose summary names it in other letters', { compatibility: { hasModelSpecificEffects: true, targetModelName: 'kohAKU' } }, true],
+  ['that names it, and has no effects', { targetModelIDs: ['k1'] }, false],
+  ['with effects for nobody in particular', { hasModelSpecificEffects: true }, false],
+  ['that colours its hair', { workflow: { steps: [style] } }, true],
+  ['that colours its hair no more', { workflow: { steps: [{ ...style, enabled: false }] } }, false],
+  ['with an item in its hand', { script: { steps: [scene(pinned)] } }, true],
+  ['that leaves out such items', { script: { steps: [scene({ ...pinned, includeModelSpecific: false })] } }, false],
+  ['whose items do not say whose they are', { script: { steps: [scene({ template })] } }, false],
+  ['that brings such a scene along', { dependencyAssets: [settingOf('itemScenes', 's', pinned)] }, true],
+])('a preset %s: %j', (_what, members, isForIt) => {
+  expect(livePresetHasModelEffectsFor(presetOf([], members), kohaku)).toBe(isForIt)
+  expect(livePresetHasModelEffectsFor(presetOf([], members), { modelID: '', modelName: '' })).toBe(false)
+})
+
+test('VTube Studio knows best which model is there, and whether there is one', () => {
+  const tabs = {
+    modelStyles: { catalog: { model: { id: 'old', name: 'Old' } } },
+    models: { _currentModelID: 'old', _models: [{ modelID: 'k1', modelName: 'Kohaku' }] },
+  }
+  const panel = (members: object) =>
+    ({ modelInfo: null, _currentModelId: null, getTab: (id: keyof typeof tabs) => tabs[id], ...members }) as unknown as Panel
+  const nobody = { modelID: '', modelName: '' }
+  expect(currentLivePresetModelIdentity(null)).toEqual(nobody)
+  expect(currentLivePresetModelIdentity(panel({ _currentModelId: '' }))).toEqual(nobody)
+  expect(currentLivePresetModelIdentity(panel({ modelInfo: { ...kohaku, modelLoaded: false } }))).toEqual(nobody)
+  expect(currentLivePresetModelIdentity(panel({ modelInfo: { ...kohaku, modelLoaded: true } }))).toEqual(kohaku)
+  expect(currentLivePresetModelIdentity(panel({}))).toEqual({ modelID: 'old', modelName: 'Old' })
+})
+
+test('switched off, they are left out of the copy that plays', () => {
+  const preset = presetOf([])
+  const steps = [style, scene({ ...pinned, template }), { type: 'item', moduleId: 'items' }]
+  const workflow = packagedWorkflow({ id: 'w', steps }) ?? expect.unreachable()
+  expect(applyLivePresetModelEffectPreference(workflow, preset)).toBe(workflow)
+  storage.local.live_preset_model_effect_preferences_v1 = '["damaged"]'
+  expect(livePresetModelEffectsEnabled(preset)).toBe(true)
+  expect(switchModelEffects(preset)).toBe(true)
+  const playing = applyLivePresetModelEffectPreference(workflow, preset)
+  expect(playing).toMatchObject({
+    meta: { modelSpecificEffectsDisabledByUser: true },
+    steps: [
+      { enabled: false, meta: { skippedByUserModelEffectPreference: true } },
+      { enabled: true, params: { includeModelSpecific: false, itemSceneConfig: { includeModelSpecific: false } } },
+      { enabled: true },
+    ],
+  })
+  expect(workflow.steps[0]?.enabled).toBe(true)
+  storage.localFull = true
+  expect([switchModelEffects(preset), livePresetModelEffectsEnabled(preset)]).toEqual([false, false])
+})

@@ -1,0 +1,66 @@
+import type { LivePreset } from '../../../../bridge/live-presets.ts'
+import { apiService } from '../../../services/api-service.ts'
+import { i18n } from '../../../services/i18n.ts'
+import { reasonOf } from '../../../services/user-language.ts'
+import { showError, showSuccess, showToast } from '../../../utils/toast.ts'
+import { importScriptObject } from '../../control-panel/share/workflows/import-script.ts'
+import type { WorkflowScript } from '../../control-panel/workflow/records.ts'
+import type { CPWorkflowTab } from '../../control-panel/workflow/workflow-tab.ts'
+import { attachRegistryToLivePreset } from '../asset-registry.ts'
+import type { LivePresetsPage } from '../live-presets-page.ts'
+import { resourceConfigsFromLivePreset } from '../resources/preset-configs.ts'
+import { packagedWorkflow } from '../show/packaged-workflow.ts'
+import { showPanelTab } from '../view/show-panel-tab.ts'
+import { withOwnMusic } from './own-music.ts'
+import { prepareWorkflowForImport } from './own-workflow.ts'
+import { cleanLivePresetWorkflowName } from './workflow-name.ts'
+
+/** Adds a preset's workflow to the user's own, and opens it there. Null when that did not work, which has been told. */
+export async function importForEditing(page: LivePresetsPage, listed: LivePreset): Promise<WorkflowScript | null> {
+  const { livePresetId, packageId, title } = listed
+  const answer = await apiService.officialLivePresetWorkflow({ livePresetId })
+  const packaged = answer.success ? packagedWorkflow(answer.workflow) : null
+  if (!packaged) return refuse(reasonOf(answer) || i18n.t('livePresets.workflowReadFailed'))
+  const preset = attachRegistryToLivePreset(answer.livePreset ?? listed, page.assetRegistry)
+  const host = await openWorkflowTab(page)
+  if (!host) return refuse(i18n.t('livePresets.workflowTabUnavailable'))
+
+  showToast(i18n.t('livePresets.installingRuntimeAssets'))
+  const { installedAssets } = await page.installLivePresetDependencies(preset)
+  const takenNames = new Set(host.store.listScripts().map(({ name }) => name))
+  const prepared = prepareWorkflowForImport(packaged, preset, takenNames, installedAssets)
+  const source = 'official_live_preset'
+  const script = await importScriptObject(host, await withOwnMusic(prepared), {
+    manifest: {
+      schema: 'cp_bundle',
+      type: 'official_live_preset_workflow',
+      source,
+      livePreset: preset,
+      resourceConfigs: resourceConfigsFromLivePreset(preset, { installedAssets }),
+    },
+    nameBase: cleanLivePresetWorkflowName(prepared.name),
+    importSuffix: false,
+    meta: { source, importedFromLivePreset: true, packageId, livePresetId, livePresetTitle: title },
+    silent: true,
+    launchEncryptedModels: false,
+  })
+  if (!script) return null
+  showSuccess(i18n.t('livePresets.importedToWorkflow', { name: script.name }))
+  await openWorkflowTab(page)
+  return script
+}
+
+function refuse(message: string): null {
+  showError(message)
+  return null
+}
+
+/** The workflow is stored whether the user sees it or not. */
+async function openWorkflowTab({ cp }: LivePresetsPage): Promise<CPWorkflowTab | undefined> {
+  try {
+    if (cp) await showPanelTab(cp, 'workflow')
+  } catch (error) {
+    console.warn('[LivePreset] open workflow tab failed:', error)
+  }
+  return cp?.getTab('workflow')
+}

@@ -1,0 +1,212 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { makeSampleModels, writeModelFile } from '../simulators/models/index.ts'
+import type { SimulatedVts } from '../simulators/vts/index.ts'
+import { type SampleModel, sampleModels } from '../simulators/vts/sample-models.ts'
+import { type Launcher, startLauncher, startSimulatedVts, userOf, withoutGuide } from './launcher.ts'
+
+/** Everything that may keep a model from the stage happens for real, and its help leads to a model that is there. */
+
+const userData = mkdtempSync(path.join(os.tmpdir(), 'launcher-help-'))
+const faultFile = path.join(userData, 'drive-fault')
+let vts: SimulatedVts
+let launcher: Launcher
+let user: ReturnType<typeof userOf>
+
+beforeAll(async () => {
+  setFault('')
+  vts = await startSimulatedVts({ running: false, settings: { modelLoadPause: 0, modelLoadTime: 20 } })
+  await makeSampleModels(vts.folder)
+  await start()
+  await launcher.evaluate(`configService.setAutoEnterControlPanelAfterLaunch(false)`)
+}, 60_000)
+
+afterAll(async () => {
+  await launcher?.close()
+  await vts?.stop()
+  rmSync(userData, { recursive: true, force: true, maxRetries: 5 })
+}, 60_000)
+
+async function start(): Promise<void> {
+  const backend = path.join(import.meta.dirname, 'faulty-backend.ts')
+  launcher = await startLauncher({ userData, vtsRoot: vts.folder, backend, env: { DRIVE_FAULT_FILE: faultFile } })
+  user = userOf(launcher)
+}
+
+test.each([
+  [
+    'dokan_not_installed',
+    'Dokan is required',
+    'Install Dokan',
+    /could not be installed automatically.*DokanSetup\.exe$/s,
+  ],
+  ['dokan_incompatible', 'Incompatible Dokan version', 'Open Installed apps', /Installed apps/],
+  ['dokan_reboot_required', 'Restart Windows', 'Later', null],
+])(
+  'the driver of the drive: %s',
+  async (fault, title, button, told) => {
+    setFault(fault)
+    await launch('Yuzu')
+    await until(titleOfDialog, title)
+    await press(button)
+    if (told) await expect.poll(() => launcher.evaluate(lastToast), patiently).toMatch(told)
+    await until(`modelsPage._launchPromise`, null)
+    setFault('')
+  },
+  90_000,
+)
+
+test('a letter that another drive has: the message leads to the setting, and the next launch works', async () => {
+  const place = path.join(userData, 'AppData', 'drives', 'O')
+  mkdirSync(place, { recursive: true })
+  writeFileSync(path.join(place, 'holiday.jpg'), '')
+  await launch('Yuzu')
+  await until(
+    `document.querySelector('dialog.active .dialog-message')?.textContent`,
+    'VFS Virtual File System Failed to Start',
+  )
+  await press('Settings')
+  await until(`document.activeElement.id`, 'setting-virtual-drive')
+  await choose('setting-virtual-drive', 'P')
+  await until(`configService.getVirtualDrive()`, 'P')
+
+  await launcher.evaluate(`app.switchPage('models')`)
+  await launch('Yuzu')
+  await until(titleOfDialog, 'Expression shortcuts')
+  expect((await vts.state()).model?.name).toBe('Yuzu')
+}, 90_000)
+
+test('the guide fires a shortcut, and gives two of them new keys with a single reload', async () => {
+  const row = (name: string) =>
+    `[...document.querySelectorAll('.hotkey')].find(row => row.textContent.includes('${name}'))`
+  const click = (name: string, button: string) => launcher.evaluate(`${row(name)}.querySelector('${button}').click()`)
+  const names = (await launcher.evaluate(
+    `[...document.querySelectorAll('.hotkey-name')].map(name => name.textContent)`,
+  )) as string[]
+  const [clear, first = '', second = ''] = names
+  expect(clear).toBe('Clear all expressions')
+  await click(first, '.btn-trigger')
+  await until(`${row(first)}.querySelector('.btn-trigger').textContent.includes('Triggered')`, true)
+  expect(Object.values((await vts.state()).model?.expressions ?? {})).toContain(true)
+
+  const reloads = countReloads()
+  for (const [name, key] of [
+    [first, 'F7'],
+    [second, 'F8'],
+  ] as const) {
+    await click(name, '.btn-primary')
+    await until(`document.querySelector('.cp-key-slots') !== null`, true)
+    await launcher.evaluate(`document.querySelectorAll('.cp-key-clear').forEach(button => button.click())`)
+    await user.clickOn('#cp-key-1')
+    await user.press(key)
+    await launcher.evaluate(`document.querySelector('.cp-dialog .primary').click()`)
+    await until(`${row(name)}.querySelector('.hotkey-keys').textContent.trim()`, key)
+  }
+  expect(countReloads()).toBe(reloads)
+  await press('OK')
+  await until(`document.querySelector('dialog.active')`, null)
+  expect(countReloads()).toBe(reloads + 1)
+  const keys = `apiService.cpGetHotkeys().then(({ hotkeys }) => hotkeys.flatMap(({ triggers }) => triggers.Trigger1))`
+  expect(await launcher.evaluate(keys)).toEqual(expect.arrayContaining(['F7', 'F8']))
+}, 90_000)
+
+test('a user who has said no to VTube Studio reads so in one language, and is asked again', async () => {
+  await vts.user.withdrawPlugins()
+  await vts.configure({ permission: 'refuse' })
+  await launch('Inky')
+  await expect
+    .poll(() => launcher.evaluate(lastToast), patiently)
+    .toMatch(/^The VTS API is not ready: The launcher was denied/)
+  await vts.configure({ permission: 'leave open' })
+  await launch('Inky')
+  await until(titleOfDialog, 'Click Allow in VTube Studio')
+  await press('Continue in background')
+  await until(`document.querySelector('.badge-launching')?.textContent`, 'Click Allow')
+  await vts.user.answerQuestion(true)
+  await until(`document.querySelector('.is-live .model-name')?.textContent`, 'Inky')
+}, 90_000)
+
+test('a damaged model is named, and comes on stage once its file is whole', async () => {
+  await launcher.evaluate(withoutGuide)
+  const [sample] = sampleModels.filter(model => !model.isPlain)
+  const file = await writeModelFile(vts.folder, { ...(sample as SampleModel), folderName: 'nova', name: 'Nova' })
+  const whole = readFileSync(file)
+  writeFileSync(file, whole.subarray(0, -50))
+  await launcher.evaluate(`modelsPage.refreshModels()`)
+  await launch('Nova')
+  await expect.poll(() => launcher.evaluate(lastToast), patiently).toMatch(/incomplete or corrupted.*• .*Nova.*\.dat/s)
+  writeFileSync(file, whole)
+  await launch('Nova')
+  await until(`document.querySelector('.is-live .model-name')?.textContent`, 'Nova')
+}, 90_000)
+
+test('every setting is there after a restart', async () => {
+  await until(`modelsPage._launchPromise`, null)
+  await launcher.evaluate(`app.switchPage('settings')`)
+  const switches = (await launcher.evaluate(`[...document.querySelectorAll('#page-settings .switch')]
+    .filter(({ id }) => id !== 'setting-runtime-autostart').map(({ id }) => id)`)) as string[]
+  expect(switches).toHaveLength(5)
+  for (const id of switches) await user.clickOn(`#${id}`)
+  for (const [id, value] of Object.entries({ 'vts-wait-time': '50', 'retry-count': '', 'retry-interval': '-1' })) {
+    await choose(`setting-${id}`, value)
+  }
+  expect(await launcher.evaluate(`document.querySelector('[data-page=global-shop]')`)).toBeNull()
+  const shown = `[...document.querySelectorAll('#page-settings :is(.switch, select, input[type=number])')].map(control =>
+    control.id.replace('setting-', '') + ' ' + (control.type === 'checkbox' ? control.checked : control.value))`
+  await launcher.close()
+  await start()
+  await launcher.evaluate(`app.switchPage('settings')`)
+  expect(await launcher.evaluate(shown)).toEqual([
+    'settings-language en-US',
+    'virtual-drive P',
+    'steam-launch false',
+    'enter-control-panel true',
+    'runtime-autostart false',
+    'stop-model-on-exit true',
+    'plain-textures false',
+    'hide-global-shop true',
+    'vts-wait-time 30',
+    'retry-count 3',
+    'retry-interval 1',
+  ])
+}, 90_000)
+
+const patiently = { timeout: 40_000, interval: 50 }
+const titleOfDialog = `document.querySelector('dialog.active .dialog-title')?.textContent`
+const lastToast = `[...document.querySelectorAll('.toast')].at(-1)?.textContent ?? ''`
+
+function setFault(reason: string): void {
+  writeFileSync(faultFile, reason)
+}
+
+async function until(expression: string, value: unknown): Promise<void> {
+  await expect.poll(() => launcher.evaluate(expression), patiently).toBe(value)
+}
+
+async function launch(name: string): Promise<void> {
+  const card = `[...document.querySelectorAll('.model-card')].find(card => card.querySelector('.model-name')?.textContent === '${name}')`
+  await until(`${card} !== undefined`, true)
+  await until(`modelsPage._launchPromise`, null)
+  await launcher.evaluate(`document.querySelectorAll('.toast').forEach(toast => toast.remove())`)
+  await launcher.evaluate(`${card}.querySelector('.btn-launch').click()`)
+}
+
+/** A button or link of the open dialog. */
+async function press(label: string): Promise<void> {
+  await launcher.evaluate(`[...document.querySelectorAll('dialog.active button')]
+    .findLast(button => button.textContent.trim() === '${label}').click()`)
+}
+
+async function choose(id: string, value: string): Promise<void> {
+  await launcher.evaluate(`(control => {
+    control.value = '${value}'
+    control.dispatchEvent(new Event('change'))
+  })(document.getElementById('${id}'))`)
+}
+
+/** A reload takes the model off the stage first, so that VTube Studio reads its file anew. */
+function countReloads(): number {
+  return vts.requests('ModelLoadRequest').filter(({ data }) => data.modelID === '').length
+}

@@ -1,0 +1,122 @@
+import { copyFileSync, readdirSync, readFileSync, truncateSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { afterAll, afterEach, expect, test } from 'vitest'
+import type { SimulatedVts } from '../simulators/vts/index.ts'
+import { type Launcher, startLauncher, startSimulatedVts, userOf } from './launcher.ts'
+import { eventually } from './panel.ts'
+import { BackendScript } from './script.ts'
+
+/** One streamer has set up his panel and gives it to another, who has the other edition of the program. */
+
+const script = new BackendScript()
+const bundle = (name: string) => path.join(script.folder, `${name}.zip`)
+let vts: SimulatedVts
+let launcher: Launcher
+let user: ReturnType<typeof userOf>
+
+async function begin(edition: 'cn' | 'global'): Promise<void> {
+  vts = await startSimulatedVts({ settings: { modelLoadTime: 50, modelLoadPause: 0 } })
+  launcher = await startLauncher({ edition, vtsRoot: vts.folder, env: script.answerDialogs({}) })
+  user = userOf(launcher)
+}
+
+afterEach(async () => {
+  await launcher?.close()
+  expect(vts.crashes()).toEqual([])
+  await vts.stop()
+}, 60_000)
+afterAll(() => script.remove())
+
+test('he exports everything, and his workflows once more', async () => {
+  await begin('cn')
+  copyFileSync(path.join(vts.folders.items, 'mug.png'), path.join(vts.folders.items, 'my hat.png'))
+  const song = path.join(script.folder, 'song.mp3')
+  writeFileSync(song, 'la la la')
+  await open('items')
+  await eventually(cards).toContain('my hat.png')
+  await page(`(async () => {
+    cpUserData.setAlias('items', 'my hat.png', 'Party hat')
+    const { folder } = controlPanelPage.getTab('items')._folderStore.createFolder('__global__', 'Props')
+    controlPanelPage.getTab('items')._folderStore.setMembers('__global__', folder.id, ['my hat.png', 'fan.png'])
+    const { store } = controlPanelPage.getTab('workflow')
+    const step = (type, targetId) => ({ moduleId: 'items', type, targetId })
+    store.updateScript(store.createScript('Show').id, {
+      steps: [step('item', 'my hat.png'), step('itemFolder', folder.id)],
+      audios: [{ id: 'song', name: 'song.mp3', path: ${JSON.stringify(song)} }],
+    })
+  })()`)
+  script.answerDialogs({ 导出整个中控台: bundle('panel'), 导出工作流列表: bundle('workflows') })
+  await user.clickOn('[data-action=export-control-panel]')
+  await eventually(ticked).toEqual(Array(7).fill(true))
+  await user.clickOn('.cp-dialog-btn.primary')
+  await eventually(toasts).toContainEqual(expect.stringMatching(/^中控台分享包已导出，素材 \d+ 个/))
+
+  await page(`controlPanelPage._switchTab('workflow')`)
+  const exportWorkflows = async () => {
+    await user.clickOn('.cp-wf-export-select')
+    await user.clickOn('.cp-dialog-btn.primary')
+  }
+  truncateSync(song, 2e9)
+  await exportWorkflows()
+  await eventually(() => page(`document.querySelector('.loading-overlay button') !== null`)).toBe(true)
+  await user.clickOn('.loading-overlay button')
+  await eventually(toasts).toContain('已取消导出')
+  expect(readdirSync(script.folder).filter(name => name.startsWith('workflows'))).toEqual([])
+  writeFileSync(song, 'la la la')
+  await exportWorkflows()
+  await eventually(toasts).toContain('工作流列表已导出，工作流 1 个，素材 3 个')
+}, 120_000)
+
+test('the other one takes it in, and everything works there', async () => {
+  await begin('global')
+  writeFileSync(bundle('damaged'), readFileSync(bundle('panel')).subarray(0, -100))
+  await open('items')
+  await eventually(cards).toContain('fan.png')
+  script.answerDialogs({ 'Import Entire Control Panel': [bundle('damaged'), bundle('panel'), bundle('panel')] })
+  const before = await belongings()
+  await user.clickOn('[data-action=import-control-panel]')
+  await eventually(toasts).toContainEqual(expect.stringContaining('damaged'))
+  expect(await belongings()).toEqual(before)
+
+  await user.clickOn('[data-action=import-control-panel]')
+  const told = expect.stringMatching(/^Control panel package imported\. Added 2 assets, .* imported 1 workflows$/)
+  await eventually(toasts).toContainEqual(told)
+  await eventually(cards).toContain('my hat.png')
+  await user.clickOn('[data-card-id="my hat.png"]')
+  await eventually(async () => (await vts.state()).items.map(({ fileName }) => fileName)).toEqual(['my hat.png'])
+  const show = `controlPanelPage.getTab('workflow').store.listScripts()[0]`
+  expect(await page(`${show}.manifest.missing`)).toEqual([])
+  expect(readFileSync(String(await page(`${show}.audio.path`)), 'utf8')).toBe('la la la')
+
+  // Chosen among the items, the workflows find their way
+  script.answerDialogs({ 'Import Share Package': bundle('workflows') })
+  await user.clickOn('[data-cp-action=import-share]')
+  await eventually(() => page(`document.querySelector('.cp-dialog p')?.textContent`)).toContain('workflow list package')
+  await user.clickOn('.cp-dialog-btn.primary')
+  await eventually(() =>
+    page(`controlPanelPage.getTab('workflow').store.listScripts().map(({ name }) => name)`),
+  ).toEqual(['Show（导入）', 'Show（导入 2）'])
+}, 120_000)
+
+const page = (expression: string) => launcher.evaluate(expression)
+
+async function open(tab: string): Promise<void> {
+  await page(`(controlPanelPage.currentTab = '${tab}', controlPanelPage.enterControlPanel())`)
+}
+
+function cards(): Promise<unknown> {
+  return page(`[...document.querySelectorAll('.cp-item-card')].map(({ dataset }) => dataset.cardId)`)
+}
+
+function ticked(): Promise<unknown> {
+  return page(`[...document.querySelectorAll('.share-dialog input')].map(({ checked }) => checked)`)
+}
+
+function toasts(): Promise<unknown> {
+  return page(`[...document.querySelectorAll('.toast')].map(({ textContent }) => textContent)`)
+}
+
+/** Without how the panel looks. */
+function belongings(): Promise<unknown> {
+  return page(`({ ...cpStateStore.state, ui: null })`)
+}

@@ -1,0 +1,84 @@
+/** What the site can do wrong, until it is loaded anew without. */
+export type FilingFault =
+  /** Its content never comes, as behind a firewall. */
+  | 'no content'
+  | 'no upload'
+  | 'upload refused'
+  | 'upload lost'
+  /** The box takes no click. */
+  | 'stuck box'
+  | 'no button'
+  /** There is more to fill in, so the button stays grey. */
+  | 'grey button'
+  /** The filing is taken, but the page says nothing. */
+  | 'no receipt'
+  /** Once the box is ticked, the page goes to another site. */
+  | 'leaves'
+  | 'hangs'
+
+/** Runs in the filing page, as text: it may use nothing from outside itself but types. */
+export function runSite(faults: readonly FilingFault[]): void {
+  const find = (selector: string) => document.querySelector<HTMLElement>(selector) as HTMLElement
+  const has = (fault: FilingFault) => faults.includes(fault)
+  const pictures: string[] = []
+  if (has('hangs')) for (;;);
+
+  setInterval(() => {
+    find('iframe').setAttribute('src', 'bytedance://dispatch_message/')
+  }, 3000)
+  void showSignIn()
+  if (!has('no content')) find('main').hidden = false
+  if (document.querySelector('form')) prepareForm()
+
+  /** Goes on by itself once the code was scanned. A click on the code stands in for the phone. */
+  async function showSignIn(): Promise<void> {
+    const { isSignedIn } = await (await fetch('/account')).json()
+    find('.semi-modal').hidden = isSignedIn
+    find('.sign-in').hidden = isSignedIn
+    if (!isSignedIn) setTimeout(showSignIn, 500)
+  }
+
+  function prepareForm(): void {
+    find('.semi-modal img').addEventListener('click', () => fetch('/scan', { method: 'POST' }))
+    const input = find('input[type="file"]') as HTMLInputElement
+    input.addEventListener('change', () => [...(input.files ?? [])].forEach(upload))
+    const box = find('.semi-checkbox-input') as HTMLInputElement
+    box.addEventListener('click', event => has('stuck box') && event.preventDefault())
+    box.addEventListener('change', () => {
+      if (has('leaves')) location.assign('/elsewhere')
+      drawButton()
+    })
+    find('form').addEventListener('submit', event => {
+      event.preventDefault()
+      if (find('button').ariaDisabled !== 'true') void file()
+    })
+    if (has('no upload')) input.remove()
+    if (has('no button')) find('button').remove()
+  }
+
+  async function upload(picture: File): Promise<void> {
+    if (has('upload lost')) return
+    const card = document.createElement('span')
+    card.className = 'file_item_card__k3f9'
+    card.style.backgroundImage = `url(${URL.createObjectURL(picture)})`
+    find('.semi-upload').before(card)
+    const headers = { 'X-Name': encodeURIComponent(picture.name) }
+    const { ok } = await fetch('/pictures', { method: 'POST', headers, body: has('upload refused') ? '' : picture })
+    if (ok) pictures.push(picture.name)
+    else find('.upload-error').textContent = '上传失败'
+    drawButton()
+  }
+
+  function drawButton(): void {
+    const isComplete = pictures.length > 0 && (find('.semi-checkbox-input') as HTMLInputElement).checked
+    const button = document.querySelector('button')
+    if (button) button.ariaDisabled = String(!isComplete || has('grey button'))
+  }
+
+  async function file(): Promise<void> {
+    await fetch('/filings', { method: 'POST', body: JSON.stringify(pictures) })
+    if (has('no receipt')) return
+    find('form').textContent = '提交成功'
+    setTimeout(() => location.assign('/v/copyright/list'), 600)
+  }
+}
