@@ -231,7 +231,7 @@ test('a bundle on its way can be stopped, and nothing is left of it', async () =
   script.answerDialogs({ 导出分享包: '/shares/looks.zip' })
   const exporting = panel('cpExportShare', {})
   await eventually(() => script.commands.at(-1)).toBe('cp-export-share')
-  expect(await panel('cpStopShare')).toMatchObject({ success: true })
+  expect(await panel('cpStopTransfer')).toMatchObject({ success: true })
   expect(await exporting).toMatchObject({ success: false, cancelled: true })
   expect(script.commands.at(-1)).toBe('cleanup-temp')
 })

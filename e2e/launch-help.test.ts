@@ -3,6 +3,7 @@ import os from 'node:os'
 import path from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { makeSampleModels, writeModelFile } from '../simulators/models/index.ts'
+import { startServices } from '../simulators/services/index.ts'
 import type { SimulatedVts } from '../simulators/vts/index.ts'
 import { type SampleModel, sampleModels } from '../simulators/vts/sample-models.ts'
 import { type Launcher, startLauncher, startSimulatedVts, userOf, withoutGuide } from './launcher.ts'
@@ -131,7 +132,13 @@ test('a user who has said no to VTube Studio reads so in one language, and is as
 test('a damaged model is named, and comes on stage once its file is whole', async () => {
   await launcher.evaluate(withoutGuide)
   const [sample] = sampleModels.filter(model => !model.isPlain)
-  const file = await writeModelFile(vts.folder, { ...(sample as SampleModel), folderName: 'nova', name: 'Nova' })
+  const modelID = '9'.repeat(32)
+  const file = await writeModelFile(vts.folder, {
+    ...(sample as SampleModel),
+    folderName: 'nova',
+    name: 'Nova',
+    modelID,
+  })
   const whole = readFileSync(file)
   writeFileSync(file, whole.subarray(0, -50))
   await launcher.evaluate(`modelsPage.refreshModels()`)
@@ -172,6 +179,28 @@ test('every setting is there after a restart', async () => {
     'retry-interval 1',
   ])
 }, 90_000)
+
+test('the Chinese edition fetches a whole copy of a damaged model, which then comes on stage', async () => {
+  await launcher.close()
+  const services = await startServices()
+  const [sample] = sampleModels.filter(model => !model.isPlain)
+  const sold = { folderName: 'nimbus', name: 'Nimbus the Cloud', modelID: '8'.repeat(32) }
+  const file = await writeModelFile(vts.folder, { ...(sample as SampleModel), ...sold }, '云朵绵羊')
+  writeFileSync(file, readFileSync(file).subarray(0, -50))
+  launcher = await startLauncher({ edition: 'cn', vtsRoot: vts.folder, env: services.environment })
+  try {
+    await launcher.evaluate(withoutGuide)
+    await launcher.evaluate(`configService.setAutoEnterControlPanelAfterLaunch(false)`)
+    await launch('云朵绵羊')
+    await until(titleOfDialog, '修复模型文件')
+    await press('下载并修复')
+    await until(lastToast, '模型文件已修复，请重新点击启动。')
+    await launch('云朵绵羊')
+    await until(`document.querySelector('.is-live .model-name')?.textContent`, '云朵绵羊')
+  } finally {
+    await services.stop()
+  }
+}, 120_000)
 
 const patiently = { timeout: 40_000, interval: 50 }
 const titleOfDialog = `document.querySelector('dialog.active .dialog-title')?.textContent`

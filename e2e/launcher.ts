@@ -84,20 +84,24 @@ export const withoutGuide = 'void (globalModelOnboarding.handleAfterLaunch = asy
 export function userOf(launcher: Launcher) {
   const program = programs.get(launcher)
   if (!program) throw new Error('Not a launcher of this process')
+  /** The middle of the first element that the selector finds. */
+  const placeOf = (selector: string) =>
+    program.ask({
+      ask: 'evaluate',
+      expression: `(() => {
+        const element = document.querySelector(${JSON.stringify(selector)})
+        element.scrollIntoView({ block: 'nearest' })
+        const { x, y, width, height } = element.getBoundingClientRect()
+        return { x: x + width / 2, y: y + height / 2 }
+      })()`,
+    }) as Promise<{ x: number; y: number }>
   return {
     click: (x: number, y: number) => program.ask({ ask: 'click', x, y }),
-    /** Clicks the middle of the first element that the selector finds. */
     async clickOn(selector: string) {
-      const place = (await program.ask({
-        ask: 'evaluate',
-        expression: `(() => {
-          const element = document.querySelector(${JSON.stringify(selector)})
-          element.scrollIntoView({ block: 'nearest' })
-          const { x, y, width, height } = element.getBoundingClientRect()
-          return { x: x + width / 2, y: y + height / 2 }
-        })()`,
-      })) as { x: number; y: number }
-      await program.ask({ ask: 'click', ...place })
+      await program.ask({ ask: 'click', ...(await placeOf(selector)) })
+    },
+    async dropOn(selector: string, ...files: readonly string[]) {
+      await program.ask({ ask: 'drop', ...(await placeOf(selector)), files })
     },
     type: (text: string) => program.ask({ ask: 'type', text }),
     press: (key: string) => program.ask({ ask: 'press', key }),

@@ -45,6 +45,7 @@ test('a click brings the model on stage, and only what VTube Studio has confirme
   await eventually(cards).toContain('*Ember')
   expect((await vts.state()).model?.name).toBe('Ember')
   await eventually(toasts).toContainEqual('Model switched successfully: Ember')
+  expect(await page(`document.querySelector('.cp-model-name').textContent`)).toBe('Ember')
 })
 
 test('a list that cannot be read says why, and the button beside it tries again', async () => {

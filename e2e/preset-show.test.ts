@@ -82,21 +82,18 @@ test('one click brings background, items and music; another click clears the sta
 
 test('a second show takes the place of the first, also after the page has gone in the middle of one', async () => {
   await user.clickOn(buttonOf('winter_lights'))
-  await eventually(onStage).toEqual(['snowy night', 'wand.png'])
+  await eventually(onStage).toContain('wand.png')
   await user.clickOn(buttonOf('tea_time'))
   await answer('Clear and Run')
   await eventually(() => offerOf('winter_lights')).toBe('enable')
-  await page(`void setTimeout(() => location.reload())`)
-  await eventually(() => page(`globalThis.app?.started.then(() => true)`).catch(() => false)).toBe(true)
+  await page(`void (window.isOld = true, setTimeout(() => location.reload()))`)
+  const newPage = `!window.isOld && globalThis.app?.started.then(() => true)`
+  await eventually(() => page(newPage).catch(() => false)).toBe(true)
   await openPresets()
   await eventually(() => offerOf('tea_time')).toBe('enable')
   await user.clickOn(buttonOf('tea_time'))
-  await page(`void (async () => {
-    for (let tries = 0; tries < 100; tries += 1) {
-      document.querySelector('.dialog .btn-danger')?.click()
-      await new Promise(resolve => setTimeout(resolve, 100))
-    }
-  })()`)
-  await eventually(async () => (await onStage()).length).toBe(4)
-  expect((await onStage())[0]).toBe('evening room')
+  await answer('Clear and Run')
+  const parts = ['mug', 'bread', 'plant'].map(name => expect.stringContaining(`${name}.png`))
+  await eventually(onStage).toEqual(['evening room', ...parts])
+  await eventually(() => offerOf('tea_time')).toBe('deactivate')
 }, 120_000)

@@ -51,6 +51,8 @@ export const systemRequests = {
   setRuntimeAutostart: oneRecord<RuntimeAutostartRequest, RuntimeAutostartAnswer>(),
   getRuntimeAutostart: positional<[], RuntimeAutostartAnswer>(),
   openExternal: positional<[url: string], Result>(),
+  /** Where the file lies that the user has put into a file input of the page; empty without one, or without a place. */
+  chosenFilePath: positional<[selector: string], string>(),
   /** Ends the command of the event `exclusive-command`; its caller then hears `cancelled`. */
   endExclusiveCommand: positional<[id: number], Result>(),
 }

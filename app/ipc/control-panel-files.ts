@@ -15,10 +15,10 @@ import type {
   ShareExport,
   ShareImport,
 } from '../bridge/control-panel.ts'
-import { endingWith } from '../lib/live-bridge/exclusive-commands.ts'
-import { invoke, localJson, localJsonViaFile } from '../lib/panel-routes.ts'
+import { localJson, localJsonViaFile } from '../lib/panel-routes.ts'
 import { underRuntimeWatchdog } from '../lib/runtime-watchdog.ts'
 import { state } from '../lib/shared.ts'
+import { untilStopped } from '../lib/stoppable-transfer.ts'
 
 /** Requests of the control panel that begin with a file dialog or bring files of others. */
 
@@ -126,26 +126,6 @@ export async function importShare(payload: ShareImport): Promise<PanelAnswer<Cho
   const selectedFilePath = bundle_path
   if (!isRecord(result.data)) return { ...result, selectedFilePath }
   return { ...result, selectedFilePath, data: { ...result.data, selectedFilePath } }
-}
-
-let running = new AbortController()
-
-/** Bundles can have gigabytes. */
-async function untilStopped<Members extends object>(
-  run: () => Promise<PanelAnswer<Members>>,
-): Promise<PanelAnswer<Members>> {
-  running = new AbortController()
-  const { signal } = running
-  const answer = await endingWith(signal, run)
-  if (answer.success || !signal.aborted) return answer
-  // a command that was ended could not clean up behind itself
-  await invoke('cleanup-temp')
-  return { success: false, cancelled: true }
-}
-
-export async function stopShare(): Promise<PanelAnswer> {
-  running.abort(new Error('Ended by the user'))
-  return { success: true }
 }
 
 /** Installing protected files may bring up the runtime. */

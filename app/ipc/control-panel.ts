@@ -22,15 +22,9 @@ import {
   type Unrouted,
 } from '../lib/panel-routes.ts'
 import { withVtsArg } from '../lib/python-bridge.ts'
+import { stopTransfer } from '../lib/stoppable-transfer.ts'
 import { vtsLiveBridge } from '../lib/vts-live-bridge.ts'
-import {
-  exportShare,
-  importAssets,
-  importShare,
-  installBundleAssets,
-  selectAudioFile,
-  stopShare,
-} from './control-panel-files.ts'
+import { exportShare, importAssets, importShare, installBundleAssets, selectAudioFile } from './control-panel-files.ts'
 import { playableFile } from './playable-file.ts'
 
 export function register(): void {
@@ -67,7 +61,7 @@ const ownHandlers: Handlers<Unrouted<ControlPanelRequests>> = {
   cpInstallBundleAssets: installBundleAssets,
   cpExportShare: exportShare,
   cpImportShare: importShare,
-  cpStopShare: stopShare,
+  cpStopTransfer: stopTransfer,
   cpSelectAudioFile: selectAudioFile,
   cpPlayableFile: playableFile,
 }

@@ -13,6 +13,7 @@ import { type BackendArguments, withOptsJson } from '../lib/python-bridge.ts'
 import { readReleases } from '../lib/release-list.ts'
 import { askBackend } from '../lib/service-answer.ts'
 import { isPackaged, state } from '../lib/shared.ts'
+import { untilStopped } from '../lib/stoppable-transfer.ts'
 import { allowedFileName } from './control-panel-files.ts'
 
 const packageFilter = [{ name: 'Live Preset Package', extensions: ['zip'] }]
@@ -61,7 +62,8 @@ async function exportPackage(payload: PackageExport): Promise<AnswerTo<'official
     suggestedName: allowedFileName(textOf(payload.defaultName) || 'official-live-preset-package.zip'),
     filters: packageFilter,
   })
-  return outputPath ? askViaFile('official-package-export', { ...payload, outputPath }) : cancelled
+  if (!outputPath) return cancelled
+  return untilStopped(() => askViaFile('official-package-export', { ...payload, outputPath }))
 }
 
 async function chooseStorage(title: string): Promise<PanelAnswer<StoragePlace>> {

@@ -69,6 +69,7 @@ export function register(): void {
       }),
 
     openExternal: openInSystem,
+    chosenFilePath: async selector => (await state.mainWindow?.chosenFilePath(String(selector))) ?? '',
     endExclusiveCommand,
     getLogPath: () => state.logger?.getLogPath() ?? null,
     getAppVersion: () => appVersion(),

@@ -1,47 +1,55 @@
 import type { WebView } from '../../platform/shell/types.ts'
+import { withTimeLimit } from '../../shared/async/time-limit.ts'
 import { failure, type Result } from '../../shared/results.ts'
 import { registerHandlers } from '../bridge/host.ts'
 import { webViewRequests } from '../bridge/web-views.ts'
 import { webViews } from '../lib/web-views.ts'
 
+const pictureLimit = { milliseconds: 2000, error: () => new Error('The page hangs') }
+
 export function register(): void {
   registerHandlers(webViewRequests, {
     webViewOpen: site =>
-      attempt(async () => {
+      answer(async () => {
         const { id, state } = await webViews.open(site)
         return { id, state }
       }),
-    webViewLoad: (id, address) => withView(id, view => view.load(address)),
+    webViewLoad: (id, address) => act(id, view => view.load(address)),
     webViewGo: (id, where) =>
-      withView(id, view => {
+      act(id, view => {
         if (where === 'reload') return view.reload()
         return where === 'back' ? view.goBack() : view.goForward()
       }),
-    webViewPlace: (id, place) => withView(id, view => view.place(place)),
+    webViewPlace: (id, place) => act(id, view => view.place(place)),
     webViewPicture: id =>
-      withView(id, async view => {
-        const picture = Buffer.from(await view.picture()).toString('base64')
-        return { picture: `data:image/jpeg;base64,${picture}` }
+      answer(async () => {
+        const picture = await withTimeLimit(viewOf(id).picture(), pictureLimit)
+        return { picture: `data:image/jpeg;base64,${Buffer.from(picture).toString('base64')}` }
       }),
     webViewClick: (id, x, y) =>
-      withView(id, async view => {
+      act(id, async view => {
         await view.focus()
         await view.click(x, y)
       }),
   })
 }
 
-function withView<Answer extends object | void>(id: number, act: (view: WebView) => Answer | Promise<Answer>) {
-  return attempt(async () => {
-    const view = webViews.get(id)
-    if (!view) throw new Error('This view is closed')
-    return act(view)
+function act(id: number, step: (view: WebView) => unknown): Promise<Result> {
+  return answer(async () => {
+    await step(viewOf(id))
+    return {}
   })
 }
 
-async function attempt<Answer extends object | void>(act: () => Promise<Answer>): Promise<Result | (Result & Answer)> {
+function viewOf(id: number): WebView {
+  const view = webViews.get(id)
+  if (!view) throw new Error('This view is closed')
+  return view
+}
+
+async function answer<Members extends object>(find: () => Promise<Members>): Promise<Result | (Result & Members)> {
   try {
-    return { success: true, ...(await act()) }
+    return { success: true, ...(await find()) }
   } catch (error) {
     return failure(error)
   }

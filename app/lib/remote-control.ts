@@ -7,6 +7,7 @@ export type ControlRequest =
   | { readonly ask: 'evaluate'; readonly expression: string }
   | { readonly ask: 'screenshot' }
   | { readonly ask: 'click'; readonly x: number; readonly y: number }
+  | { readonly ask: 'drop'; readonly x: number; readonly y: number; readonly files: readonly string[] }
   | { readonly ask: 'type'; readonly text: string }
   | { readonly ask: 'press'; readonly key: string }
   | { readonly ask: 'close' }
@@ -51,6 +52,8 @@ async function act(request: ControlRequest): Promise<unknown> {
       return Buffer.from(await window.screenshot()).toString('base64')
     case 'click':
       return window.click(request.x, request.y)
+    case 'drop':
+      return window.dropFiles(request.x, request.y, request.files)
     case 'type':
       return window.type(request.text)
     case 'press':

@@ -7,6 +7,7 @@ import { measureClick } from './bench/click.ts'
 import { type Comparison, headline, lineOf } from './bench/comparison.ts'
 import { measureFirstPaint } from './bench/first-paint.ts'
 import { measureItems } from './bench/items.ts'
+import { measureLivePreset } from './bench/live-preset.ts'
 import { measureLiveRequests } from './bench/live-requests.ts'
 import { measureMemory } from './bench/memory.ts'
 import { measurePanel } from './bench/panel.ts'
@@ -28,6 +29,7 @@ const measurements: Readonly<Record<string, () => Promise<readonly Comparison[]>
   bundles: measureBundles,
   memory: measureMemory,
   workflow: measureWorkflow,
+  'live-preset': measureLivePreset,
 }
 
 const wanted = process.argv.slice(2)

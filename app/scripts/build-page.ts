@@ -33,7 +33,7 @@ async function bundle(edition: Edition, folder: string): Promise<void> {
     charset: 'utf8',
     sourcemap: 'linked',
     define: { BUILD_EDITION: JSON.stringify(edition), BUILD_ADDRESSES: process.env.LAUNCHER_ADDRESSES || '{}' },
-    external: ['./assets/*', 'data:*'],
+    external: ['data:*'],
     write: false,
     logLevel: 'warning',
   })

@@ -4,7 +4,7 @@ import { delay, withTimeLimit } from '../../shared/async/time-limit.ts'
 import { type Browser, opensOutOfSight, runsHeadless } from './browser.ts'
 import { pageOrigin } from './browser-settings.ts'
 import { errorIn, evaluate, plainValue } from './evaluation.ts'
-import { click, press, type } from './input.ts'
+import { click, dropFiles, press, type } from './input.ts'
 import { PageChannel } from './page-channel.ts'
 import { answerPageRequests } from './page-requests.ts'
 import { SharedPictures } from './shared-pictures.ts'
@@ -125,6 +125,18 @@ export class AppWindow implements ShellWindow {
     return plainValue(shared)
   }
 
+  async chosenFilePath(selector: string): Promise<string> {
+    const { page } = this.#browser
+    const { result } = await page.send('Runtime.evaluate', {
+      expression: `document.querySelector(${JSON.stringify(selector)})?.files?.[0]`,
+    })
+    const { objectId } = result
+    if (!objectId) return ''
+    const { path } = await page.send('DOM.getFileInfo', { objectId })
+    page.tell('Runtime.releaseObject', { objectId })
+    return path
+  }
+
   evaluate(expression: string): Promise<unknown> {
     return evaluate(this.#browser.page, expression)
   }
@@ -136,6 +148,10 @@ export class AppWindow implements ShellWindow {
 
   click(x: number, y: number): Promise<void> {
     return click(this.#browser.page, x, y)
+  }
+
+  dropFiles(x: number, y: number, files: readonly string[]): Promise<void> {
+    return dropFiles(this.#browser.page, x, y, files)
   }
 
   type(text: string): Promise<void> {

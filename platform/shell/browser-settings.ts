@@ -22,6 +22,7 @@ export function browserFlags(folder: string, purpose: BrowserPurpose): string[] 
     `--disk-cache-size=${64 * 1024 * 1024}`,
     '--site-per-process',
     '--class=launcher',
+    ...(process.env.LAUNCHER_BROWSER_FLAGS?.split(' ') ?? []),
   ]
 }
 

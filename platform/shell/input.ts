@@ -7,6 +7,14 @@ export async function click(page: ProtocolSession, x: number, y: number): Promis
   await page.send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...place })
 }
 
+/** Files from outside, dropped as by a hand. */
+export async function dropFiles(page: ProtocolSession, x: number, y: number, files: readonly string[]): Promise<void> {
+  const data = { items: [], files: [...files], dragOperationsMask: 1 }
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+    await page.send('Input.dispatchDragEvent', { type, x, y, data })
+  }
+}
+
 export async function type(page: ProtocolSession, text: string): Promise<void> {
   for (const letter of text) await strike(page, keyFor(letter), 0)
 }

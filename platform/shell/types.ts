@@ -64,6 +64,8 @@ export interface ShellWindow {
   pictureAddress(path: string): string
   /** An address under which the page can load or play a local file of any size, until it is loaded anew. */
   shareFile(path: string): Promise<string>
+  /** Path of the first file that the user has put into a file input; empty when there is none. */
+  chosenFilePath(selector: string): Promise<string>
   /** Each event comes once. A killed browser counts as closed. */
   on(event: 'first-paint' | 'loaded' | 'closed', listener: () => void): void
   /** Runs an expression in the page and gives its awaited value as plain data. For tests and diagnosis. */
@@ -72,6 +74,7 @@ export interface ShellWindow {
   screenshot(): Promise<Uint8Array>
   /** Real input, for tests. */
   click(x: number, y: number): Promise<void>
+  dropFiles(x: number, y: number, files: readonly string[]): Promise<void>
   type(text: string): Promise<void>
   /** A key by its name, with modifiers before it: `Enter`, `Control+Shift+K`. */
   press(key: string): Promise<void>
@@ -101,6 +104,8 @@ export interface ViewState {
   /** As it was when the page had loaded. */
   readonly title: string
   readonly isLoading: boolean
+  /** There is something to see. */
+  readonly hasPage: boolean
   readonly canGoBack: boolean
   readonly canGoForward: boolean
   readonly trouble: ViewTrouble | null

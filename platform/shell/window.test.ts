@@ -161,6 +161,21 @@ it('plays and seeks a local file that is too big for the connection', async () =
   await expect(window.shareFile(path.join(folder, 'missing.wav'))).rejects.toThrow('ENOENT')
 })
 
+it('knows where a dropped file lies, which no page learns', async () => {
+  const file = path.join(folder, '封面 #1.png')
+  await writeFile(file, 'cover')
+  await window.evaluate(`document.body.innerHTML = '<input type="file" style="position: fixed; inset: 0">'`)
+  expect(await window.chosenFilePath('input')).toBe('')
+  await window.dropFiles(100, 100, [file])
+  expect(await window.chosenFilePath('input')).toBe(file)
+  await window.evaluate(`(() => {
+    const data = new DataTransfer()
+    data.items.add(new File(['x'], 'made.png'))
+    document.querySelector('input').files = data.files
+  })()`)
+  expect([await window.chosenFilePath('input'), await window.chosenFilePath('.missing')]).toEqual(['', ''])
+})
+
 it('passes real keys on, but not to the browser', async () => {
   await window.evaluate(`document.body.innerHTML = '<textarea autofocus></textarea>'; pressed = [];
     addEventListener('keydown', event => pressed.push(event.code)); document.querySelector('textarea').focus()`)

@@ -37,12 +37,13 @@ export async function makeSampleModels(vtsFolder: string): Promise<void> {
 }
 
 /** Makes `<folderName>.dat` of one sample in a VTube Studio folder. Gives its path. */
-export async function writeModelFile(vtsFolder: string, model: SampleModel): Promise<string> {
+export async function writeModelFile(vtsFolder: string, model: SampleModel, productName = ''): Promise<string> {
   const folder = mkdtempSync(path.join(os.tmpdir(), 'sample-model-'))
   try {
     writeSampleModel(folder, model)
     const file = path.join(vtsFolder, `${model.folderName}.dat`)
-    await writeEncryptedModel(folder, productOf(model), file)
+    const product = productOf(model)
+    await writeEncryptedModel(folder, { ...product, product_name: productName || product.product_name }, file)
     return file
   } finally {
     rmSync(folder, { recursive: true })

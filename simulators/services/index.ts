@@ -1,4 +1,5 @@
 import path from 'node:path'
+import { startWebShop } from '../web-shop/index.ts'
 import { Accounts } from './accounts.ts'
 import { Faults } from './faults.ts'
 import { startFilingSite } from './filing/index.ts'
@@ -35,6 +36,7 @@ export async function startServices({ folder }: { readonly folder: string | null
 
   const releases = new Releases(faults)
   const site = { ...siteOf({ codes, accounts, shop, letters, files }), ...releases.site }
+  const webShop = await startWebShop()
   const { server, origin } = await serve({ services, site, faults, onChange: () => memory.save() })
   const filing = await startFilingSite()
   const settings = Object.entries(services).flatMap(([name, service]) =>
@@ -49,6 +51,7 @@ export async function startServices({ folder }: { readonly folder: string | null
       LAUNCHER_ADDRESSES: JSON.stringify({
         shopWebOrigin: origin,
         shopFileOrigin: origin,
+        ...webShop.addresses,
         filingOrigin: filing.origin,
         filingGuide: `${origin}/guides/filing`,
         companionGuide: `${origin}/guides/companion`,
@@ -63,9 +66,10 @@ export async function startServices({ folder }: { readonly folder: string | null
     shop,
     letters,
     releases,
+    webShop,
     filing: filing.site,
     async stop() {
-      await filing.stop()
+      await Promise.all([webShop.stop(), filing.stop()])
       server.closeAllConnections()
       await new Promise(resolve => server.close(resolve))
     },

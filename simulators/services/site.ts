@@ -4,6 +4,7 @@ import { renderSVG } from 'uqr'
 import { insideFolder } from '../../platform/files.ts'
 import { artFolder } from '../vts/sample-models.ts'
 import type { Accounts } from './accounts.ts'
+import { drawingSite } from './drawing-site.ts'
 import type { Letters } from './letters.ts'
 import type { MailCodes } from './mail-codes.ts'
 import type { ModelFiles } from './model-files.ts'
@@ -26,7 +27,8 @@ export function siteOf({ codes, accounts, shop, letters, files }: Parts): Site {
     guides: visit =>
       show(visit, `<h1>${visit.address.pathname.includes('filing') ? '手动填报教程' : '直播伴侣使用教程'}</h1>`),
     api: visit => accounts.useTicket(visit),
-    ai: visit => show(visit, '<h1>AI 绘图</h1>', `<p>${escaped(cookieOf(visit)) || '未登录'}</p>`),
+    ai: visit => send(visit, drawingSite(escaped(cookieOf(visit)))),
+    help: visit => show(visit, '<h1>使用教程</h1>'),
     pay: visit => {
       const [, , id = '', picture] = visit.address.pathname.split('/')
       if (picture) return sendCode(visit, `${visit.address.origin}/pay/${id}`)
@@ -86,13 +88,19 @@ function button(action: string, text: string): string {
   return `<form method="post" action="${action}" style="display: inline"><button>${text}</button></form>`
 }
 
-function show({ response }: Visit, ...parts: readonly string[]): void {
+function show(visit: Visit, ...parts: readonly string[]): void {
   const head = '<!doctype html><meta charset="utf-8"><style>body { font: 16px sans-serif; margin: 3em }</style>'
-  response.writeHead(200, { 'Content-Type': 'text/html; charset=utf-8' }).end(head + parts.join(''))
+  send(visit, head + parts.join(''))
+}
+
+/** No page may stand in a frame. */
+function send({ response }: Visit, page: string): void {
+  response.writeHead(200, { 'Content-Type': 'text/html; charset=utf-8', 'X-Frame-Options': 'DENY' }).end(page)
 }
 
 function sendCode({ response }: Visit, address: string): void {
-  response.writeHead(200, { 'Content-Type': 'image/svg+xml' }).end(renderSVG(address))
+  const headers = { 'Content-Type': 'image/svg+xml', 'Cache-Control': 'no-store' }
+  response.writeHead(200, headers).end(renderSVG(address))
 }
 
 function sendPicture({ address, response }: Visit): void {

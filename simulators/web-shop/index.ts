@@ -18,8 +18,16 @@ export async function startWebShop() {
   const visits: Visit[] = []
   const server = createServer((request, response) => answer(request, response, visits))
   await once(server.listen(0, '127.0.0.1'), 'listening')
+  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`
   return {
-    address: `http://127.0.0.1:${(server.address() as AddressInfo).port}/`,
+    address,
+    /** Lead the launcher here for all that it shows of the world outside China. */
+    addresses: {
+      boothShop: address,
+      etsyShop: `${address}items/mochi`,
+      englishGuide: `${address}guide/en`,
+      japaneseGuide: `${address}guide/ja`,
+    },
     visits,
     async stop() {
       server.closeAllConnections()
@@ -51,6 +59,7 @@ function answer(request: IncomingMessage, response: ServerResponse, visits: Visi
 const pages: Readonly<Record<string, (name: string) => string>> = {
   '': frontPage,
   items: itemPage,
+  guide: language => page('Guide', `<h1>${language === 'ja' ? 'ランチャーの使い方' : 'How to use the launcher'}</h1>`),
   // its script never comes to an end
   busy: () => page('Busy', '<h1>Busy</h1><script>setTimeout(() => { for (;;); }, 300)</script>'),
 }

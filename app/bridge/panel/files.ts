@@ -8,8 +8,8 @@ export const fileRequests = {
   cpInstallBundleAssets: handledWith<BundleInstallation, InstalledAssets>(),
   cpExportShare: handledWith<ShareExport, ExportedShare>(),
   cpImportShare: handledWith<ShareImport, ChosenShare>(),
-  /** Whoever waits for the bundle then hears `cancelled`, and nothing is left of it. */
-  cpStopShare: handled<[]>(),
+  /** Whoever waits for a bundle or package then hears `cancelled`, and nothing is left of it. */
+  cpStopTransfer: handled<[]>(),
   cpSelectAudioFile: handled<[], AudioFile>(),
   /** The page can play the file at this address until it is loaded anew. */
   cpPlayableFile: handled<[fileAddress: string], { readonly address: string }>(),

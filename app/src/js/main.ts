@@ -28,8 +28,10 @@ import '../pages/onboarding/global-model-onboarding.ts'
 import '../pages/artwork/artwork-page.ts'
 import '../pages/tutorial/tutorial-page.ts'
 import '../pages/global-shop/global-shop-page.ts'
+import '../pages/free-models/free-models-page.ts'
 import '../pages/account/account-page.ts'
 import '../pages/shop/shop-page.ts'
+import '../pages/letters/letters-page.ts'
 import { App } from './app.ts'
 
 const app = new App()

@@ -82,9 +82,9 @@ export function normalizedState(value: unknown): ControlPanelState {
 /** The tab's own record, made and completed where something is missing. */
 export function tabOf(state: ControlPanelState, tabId: string): TabUserRecord {
   const tab: Partial<TabUserRecord> = state.tabs[tabId] ?? {}
-  tab.items ??= {}
-  tab.folders ??= []
-  tab.sortOrder ??= []
+  if (!isRecord(tab.items)) tab.items = {}
+  if (!Array.isArray(tab.folders)) tab.folders = []
+  if (!Array.isArray(tab.sortOrder)) tab.sortOrder = []
   state.tabs[tabId] = tab as TabUserRecord
   return state.tabs[tabId]
 }

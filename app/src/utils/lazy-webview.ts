@@ -30,6 +30,7 @@ const nothingYet: ViewState = {
   address: '',
   title: '',
   isLoading: true,
+  hasPage: false,
   canGoBack: false,
   canGoForward: false,
   trouble: null,
@@ -60,6 +61,7 @@ export class LazyWebview extends HTMLElement {
 
   connectedCallback(): void {
     if (this.#picture.isConnected) return
+    this.#picture.alt = ''
     this.append(this.#picture)
     this.addEventListener('click', event => this.#passOn(event))
     // whatever covers the site next, the user is on the way there
@@ -129,12 +131,13 @@ export class LazyWebview extends HTMLElement {
     const hasLoaded = this.state.isLoading && !state.isLoading
     this.state = state
     this.hidden = state.trouble !== null
+    this.#picture.hidden = !state.hasPage
     this.dispatchEvent(new Event('statechange'))
     if (hasLoaded) void this.#pictures.submit(null)
   }
 
   #lookAround(): void {
-    this.#lay(this.state.address ? placeOfSite(seeWebview(this)) : null)
+    this.#lay(this.state.hasPage ? placeOfSite(seeWebview(this)) : null)
   }
 
   #leave(): void {

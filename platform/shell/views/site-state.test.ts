@@ -44,6 +44,10 @@ it('knows what is wrong, and pays no heed to frames inside the page', async () =
   const failed = { id: 'site', url: 'chrome-error://chromewebdata/', unreachableUrl: `${address}cart` }
   await happens('Page.frameNavigated', { frame: failed })
   expect(state.current).toMatchObject({ address: `${address}cart`, trouble: 'failed' })
+  // the browser's own second try
+  await happens('Page.frameStartedLoading', { frameId: 'site' })
+  await happens('Page.frameStoppedLoading', { frameId: 'site' })
+  expect(state.current.trouble).toBe('failed')
   await happens('Inspector.targetCrashed', {})
   expect(state.current.trouble).toBe('crashed')
 })

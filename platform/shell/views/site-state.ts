@@ -9,6 +9,7 @@ const nothingYet: ViewState = {
   address: '',
   title: '',
   isLoading: false,
+  hasPage: false,
   canGoBack: false,
   canGoForward: false,
   trouble: null,
@@ -19,7 +20,6 @@ export class SiteState {
   current = nothingYet
   readonly #browser: Browser
   readonly #onChange: (state: ViewState, before: ViewState) => void
-  #hasPage = false
   /** The empty page with which the browser started. */
   #isBlankInHistory = true
   #patience: NodeJS.Timeout | undefined
@@ -33,7 +33,7 @@ export class SiteState {
     page.on('Page.frameStoppedLoading', event => isSite(event) && this.#end())
     page.on('Page.navigatedWithinDocument', event => isSite(event) && this.change({ address: event.url }))
     page.on('Page.frameNavigated', ({ frame }) => frame.id === pageId && this.#arrive(frame))
-    page.on('Inspector.targetCrashed', () => this.change({ trouble: 'crashed', isLoading: false }))
+    page.on('Inspector.targetCrashed', () => this.change({ trouble: 'crashed', isLoading: false, hasPage: false }))
   }
 
   change(change: Partial<ViewState>): void {
@@ -44,18 +44,19 @@ export class SiteState {
     this.#onChange(this.current, before)
   }
 
+  /** The browser also tries a failed page again by itself; until that has worked, nothing new is to be told. */
   #begin(): void {
-    this.change({ isLoading: true })
     clearTimeout(this.#patience)
-    if (this.#hasPage && !this.current.trouble) return
+    this.change({ isLoading: true })
+    if (this.current.hasPage || this.current.trouble) return
     this.#patience = setTimeout(() => this.change({ trouble: 'silent' }), patienceMs).unref()
   }
 
   #arrive({ url, urlFragment = '', unreachableUrl }: Protocol.Page.Frame): void {
     if (url === emptyPage) return
     clearTimeout(this.#patience)
-    this.#hasPage = true
-    this.change({ address: unreachableUrl ?? url + urlFragment, trouble: unreachableUrl ? 'failed' : null })
+    if (unreachableUrl) this.change({ address: unreachableUrl, hasPage: false, trouble: 'failed' })
+    else this.change({ address: url + urlFragment, hasPage: true, trouble: null })
   }
 
   #end(): void {
@@ -67,7 +68,7 @@ export class SiteState {
 
   async #readHistory(): Promise<void> {
     const { page } = this.#browser
-    if (this.#hasPage && this.#isBlankInHistory) {
+    if (this.current.address && this.#isBlankInHistory) {
       this.#isBlankInHistory = false
       await page.send('Page.resetNavigationHistory')
     }

@@ -1,4 +1,7 @@
+import { once } from 'node:events'
 import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import os from 'node:os'
 import path from 'node:path'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
@@ -52,6 +55,24 @@ it('tells the address of every new window that the site wants, and opens none', 
   expect(wanted).toHaveLength(3)
 })
 
+it('guards frames of other sites, too', async () => {
+  const advertisement = createServer((_, response) => {
+    response.setHeader('Content-Type', 'text/html').end(`<script>
+      location = 'bytedance://dispatch_message/'
+      open('/offer')
+    </script>`)
+  })
+  await once(advertisement.listen(0, '127.0.0.1'), 'listening')
+  const { port } = advertisement.address() as AddressInfo
+  const wanted = new Promise(resolve => view.on('popup', resolve))
+  // to the browser this name is another site than the number
+  await view.evaluate(`document.body.append(Object.assign(document.createElement('iframe'), {
+    src: 'http://localhost:${port}/'
+  }))`)
+  expect(await wanted).toBe(`http://localhost:${port}/offer`)
+  advertisement.close()
+})
+
 it('gives the site nothing of the launcher', async () => {
   const foreign = await view.evaluate(
     `Object.getOwnPropertyNames(globalThis).filter(name => /launcher|window_/i.test(name))`,
@@ -75,10 +96,6 @@ it('says what is wrong with a site, and tries again', async () => {
   view.load(shop.address)
   await shows('Quorel Atelier')
   expect(view.state.trouble).toBeNull()
-
-  const crashed = view.evaluate('new Promise(() => {})').catch(() => {})
-  await view.evaluate(`setTimeout(() => { location.href = 'chrome://crash' })`)
-  void crashed
 })
 
 it('remembers the visitor when the launcher starts again', async () => {

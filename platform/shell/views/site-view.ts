@@ -1,4 +1,4 @@
-import { EventEmitter } from 'node:events'
+import { EventEmitter, once } from 'node:events'
 import { LatestWins } from '../../../shared/async/latest-wins.ts'
 import { type Browser, startBrowser } from '../browser.ts'
 import { evaluate } from '../evaluation.ts'
@@ -76,8 +76,20 @@ class SiteView extends EventEmitter<Events> implements WebView {
     if (!/^https?:/i.test(address) && address !== 'about:blank')
       throw new Error(`Not the address of a site: ${address}`)
     this.#wanted = address
-    // a site that cannot be reached counts as navigated, too; what fails here is no address at all
-    this.#browser.page
+    void this.#navigate(address)
+  }
+
+  async #navigate(address: string): Promise<void> {
+    const { page } = this.#browser
+    if (this.state.trouble === 'unresponsive') {
+      // a page that hangs would let no other into its process
+      const end = once(this, 'changed')
+      page.tell('Page.crash')
+      await end
+    }
+    this.#state.change({ trouble: null, isLoading: true })
+    // a site that cannot be reached counts as shown, too; what fails here is no address at all
+    await page
       .send('Page.navigate', { url: address })
       .catch(() => this.#state.change({ address, trouble: 'failed', isLoading: false }))
   }
@@ -105,7 +117,8 @@ class SiteView extends EventEmitter<Events> implements WebView {
 
   async place(place: ViewPlace | null): Promise<void> {
     if (place) this.#pulse.start()
-    else this.#pulse.stop()
+    // a page that hangs is out of sight, and may come back
+    else if (this.state.trouble !== 'unresponsive') this.#pulse.stop()
     await this.#places.submit(place)
   }
 

@@ -24,7 +24,7 @@ export function formPage(): string {
 
 export function listPage(filings: readonly Filing[]): string {
   const rows = filings.map(({ pictures: [first = ''], time }) => {
-    const name = first.replace(/^授权书_|\.\w+$/g, '')
+    const name = first.replace(/^.*?_|\.\w+$/g, '')
     return `
       <div class="row">
         <img src="/pictures/${encodeURIComponent(first)}" alt=""><b>${escaped(name)}</b>

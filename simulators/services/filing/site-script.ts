@@ -45,7 +45,7 @@ export function runSite(faults: readonly FilingFault[]): void {
     const box = find('.semi-checkbox-input') as HTMLInputElement
     box.addEventListener('click', event => has('stuck box') && event.preventDefault())
     box.addEventListener('change', () => {
-      if (has('leaves')) location.assign('/elsewhere')
+      if (has('leaves')) location.assign(`https://localhost:${location.port}/elsewhere`)
       drawButton()
     })
     find('form').addEventListener('submit', event => {

@@ -76,12 +76,21 @@ export function browserContent(placeholderId: string, webview: LazyWebview | nul
   `
 }
 
+const troubles: Readonly<Record<ViewTrouble, { readonly title: string; readonly help: string }>> = {
+  failed: { title: 'browser.failed', help: 'browser.failedHelp' },
+  silent: { title: 'browser.silent', help: 'browser.silentHelp' },
+  crashed: { title: 'browser.crashed', help: 'browser.crashedHelp' },
+  unresponsive: { title: 'browser.unresponsive', help: 'browser.unresponsiveHelp' },
+  closed: { title: 'browser.closed', help: 'browser.closedHelp' },
+}
+
 function siteTrouble(trouble: ViewTrouble, reload: () => void): TemplateResult {
+  const { title, help } = troubles[trouble]
   return html`
     <div class="empty-state is-error" role="alert">
       <img src="assets/spot-cloud.svg" alt="">
-      <strong>${i18n.t(`browser.${trouble}`)}</strong>
-      <span>${i18n.t(`browser.${trouble}Help`)}</span>
+      <strong>${i18n.t(title)}</strong>
+      <span>${i18n.t(help)}</span>
       <button class="btn" type="button" @click=${reload}>${icon('refresh-cw', '↻')}${i18n.t('browser.refresh')}</button>
     </div>
   `

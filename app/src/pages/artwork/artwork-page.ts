@@ -1,5 +1,11 @@
 import { html, type TemplateResult } from 'lit-html'
-import { browserAddress, browserButton, browserContent, missingAddress, stepButtons } from '../../components/browser/browser.ts'
+import {
+  browserAddress,
+  browserButton,
+  browserContent,
+  missingAddress,
+  stepButtons,
+} from '../../components/browser/browser.ts'
 import { showChoices } from '../../components/choice-dialog.ts'
 import { icon } from '../../components/icon.ts'
 import { showView } from '../../components/show-view.ts'
@@ -17,6 +23,7 @@ export class ArtworkPage {
 
   init(): void {
     if (this.initialized) return
+    this.initialized = true
     const redraw = showView(pageContainer('artwork'), () => this.#view(), 'window')
     if (!isSet(this.homeUrl)) return
     this.webview = ensureLazyWebview('artwork-webview', {
@@ -24,10 +31,9 @@ export class ArtworkPage {
       partition: 'persist:artwork',
       allowpopups: true,
     })
-    if (!this.webview) return console.error('[Artwork] webview 元素未找到')
-    this.webview.addEventListener('statechange', redraw)
+    if (!this.webview) return
     this.webview.openPopup = address => void this.navigateTo(address)
-    this.initialized = true
+    this.webview.addEventListener('statechange', redraw)
     redraw()
     void this.goHome()
   }

@@ -21,6 +21,7 @@ import { exportPanel } from './share/panel/export-panel.ts'
 import { importPanel } from './share/panel/import-panel.ts'
 import type { CPTabBase } from './tab-base.ts'
 import { tabDefinitions } from './tabs.ts'
+import './publish/service.ts'
 import './workflow/page-names.ts'
 import './control-panel.css'
 

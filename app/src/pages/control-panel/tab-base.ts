@@ -9,9 +9,10 @@ import { applyResourceConfigs } from './share/apply-configs.ts'
 import { assetOf, type BundleAsset, placesIn } from './share/bundle-assets.ts'
 import { withFolderMembers } from './share/folder-members.ts'
 import type { Names } from './share/names-here.ts'
+import { withoutFiles } from './share/open-bundle.ts'
 import { type ResourceConfig, resourceConfigOf } from './share/resource-configs.ts'
 import { askForResources, type ChosenResources, exportTab } from './share/tab-export.ts'
-import { applyTabShare, importTab, withoutFiles } from './share/tab-import.ts'
+import { applyTabShare, importTab } from './share/tab-import.ts'
 
 export interface ClickMeta {
   readonly doubleClick?: boolean

@@ -28,6 +28,13 @@ test.each([
   expect(itemsOf().hat).toEqual(kept)
 })
 
+test('damaged members of a record count as empty, so that the tab shows its cards', () => {
+  Object.assign(cpStateStore.state.tabs, { items: { items: 'none', sortOrder: {} } })
+  expect(cpUserData.sortItems('items', ['a', 'b'], card => card)).toEqual(['a', 'b'])
+  cpUserData.toggleFavorite('items', 'a')
+  expect(itemsOf()).toEqual({ a: { favorite: true } })
+})
+
 test('cards come as favourites, in the order of the user, then as they are, and built-in ones last', () => {
   cpUserData.setSortOrder('items', ['c', 'builtin-placed', 'f2'])
   cpUserData.toggleFavorite('items', 'f1')

@@ -74,8 +74,6 @@ export const cpUserData = {
   importTab(tabId: string, configuration: unknown): void {
     const data = dataOf(tabId, configuration)
     const tab = cpStateStore.getTab(tabId)
-    if (!Array.isArray(tab.folders)) tab.folders = []
-    if (!Array.isArray(tab.sortOrder)) tab.sortOrder = []
     addItems(tab, data.items)
     addFolders(tab, data.folders)
     for (const id of listOf(data.sortOrder).map(trimmed)) {

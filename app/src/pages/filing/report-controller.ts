@@ -169,8 +169,9 @@ export class DouyinReportController {
       return { outcome: isDone ? 'submitted' : 'clicked' }
     }
     const error = answer.error || '自动提交失败'
-    showWarning(`自动提交没成功：${error}，已把「提交」按钮标出来，请您点击一下`)
-    await this.#highlightSubmit()
+    const isMarked = (await this.#highlightSubmit()) === ''
+    const advice = isMarked ? '已把「提交」按钮标出来，请您点击一下' : '请手动找到「提交」按钮点击'
+    showWarning(`自动提交没成功：${error}，${advice}`)
     return { outcome: 'stopped', stage: 'submit', error }
   }
 

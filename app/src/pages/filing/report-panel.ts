@@ -14,9 +14,11 @@ import { REPORT_LIST_URL, REPORT_URL } from './report-address.ts'
 import { DouyinReportController, type FiledLetter } from './report-controller.ts'
 import { filingPanel, type Offer, type PanelActions } from './report-view.ts'
 import {
+  holdUpOf,
   isOffline,
   isReady,
   lastFilingText,
+  leftoverStatus,
   networkStatus,
   type Status,
   signInStatus,
@@ -27,6 +29,7 @@ import '../../services/letters-api.ts'
 import './filing.css'
 
 const STATE_POLL_INTERVAL_MS = 2500
+const HOLD_UP_PATIENCE_MS = 12_000
 
 export interface FilingRequest extends Partial<FiledLetter> {
   /** Without one, the newest letter on the desktop. */
@@ -50,6 +53,8 @@ export class DouyinReportPanel {
   readonly #poll = new Poll(STATE_POLL_INTERVAL_MS, () => this.#look())
   /** The run begins as soon as the page is ready and somebody is signed in. */
   #isArmed = false
+  /** When the page was first seen in a state that lets nothing go on; 0 when it is well. */
+  #heldUpSince = 0
 
   isOpen(): boolean {
     return this.#modal?.isOpen === true
@@ -60,9 +65,10 @@ export class DouyinReportPanel {
     const opening = this.#openings.begin()
     const earlier = this.controller
     const controller = this.#begin({ characterName, orderId })
-    const [images] = await Promise.all([controller.loadImages(folder), this.#clearPage(earlier)])
+    const [images, isClean] = await Promise.all([controller.loadImages(folder), this.#clearPage(earlier)])
     if (!opening.current) return
     this.#poll.start()
+    if (!isClean) return this.#say(leftoverStatus)
     if (images.success) {
       this.#say(signInStatus)
       await this.#arm()
@@ -107,13 +113,15 @@ export class DouyinReportPanel {
   }
 
   /** Nothing that an earlier letter has left on the page may get into the filing of the next one. */
-  async #clearPage(earlier: DouyinReportController | null): Promise<void> {
-    if (!earlier) return
+  async #clearPage(earlier: DouyinReportController | null): Promise<boolean> {
+    if (!earlier) return true
     if (earlier.running) this.#say({ kind: 'info', text: '上一份授权书还在填报，完成后自动继续…' })
     await earlier.running
-    const page = this.webview.element?.state.trouble ? null : await earlier.refreshState()
-    const isClean = page?.success && !page.submitted && page.uploadedImages === 0
-    if (!isClean) await this.webview.loadAnew()
+    const before = this.webview.element?.state.trouble ? null : await earlier.refreshState()
+    if (before?.success && !before.submitted && before.uploadedImages === 0) return true
+    await this.webview.loadAnew()
+    const after = await earlier.refreshState()
+    return !after.success || after.uploadedImages === 0
   }
 
   async #look(): Promise<void> {
@@ -121,15 +129,20 @@ export class DouyinReportPanel {
     const page = await controller?.refreshState()
     if (!page || controller !== this.controller || !this.isOpen()) return
     this.#followNetwork(page)
+    this.#followHoldUp(page)
     void this.#tryAutoRun(page)
   }
 
   /** A letter that was filed is never filed again by itself. */
   async #arm(): Promise<void> {
     const { controller } = this
-    this.#isArmed = controller !== null && controller.images.length > 0 && !controller.isFiled
-    const page = await controller?.refreshState()
-    if (page && controller === this.controller) await this.#tryAutoRun(page)
+    if (!controller) return
+    this.#isArmed = controller.images.length > 0 && !controller.isFiled
+    const page = await controller.refreshState()
+    if (controller !== this.controller) return
+    await this.#tryAutoRun(page)
+    // the poll may have been first
+    await controller.running
   }
 
   async #tryAutoRun(page: ReportPageRead): Promise<void> {
@@ -162,12 +175,26 @@ export class DouyinReportPanel {
     this.#offer('retry', isOffline(page))
   }
 
+  /** A page that never gets ready needs the user; one that only takes its time does not. */
+  #followHoldUp(page: ReportPageRead): void {
+    const isWaiting = this.#isArmed && !isOffline(page) && !this.webview.element?.state.trouble
+    const reason = isWaiting ? holdUpOf(page) : ''
+    if (reason) {
+      this.#heldUpSince ||= Date.now()
+      const isLong = Date.now() - this.#heldUpSince >= HOLD_UP_PATIENCE_MS
+      if (isLong) this.#say(statusAfter({ outcome: 'blocked', error: reason }))
+    } else {
+      if (isWaiting && this.#heldUpSince) this.#say(signInStatus)
+      this.#heldUpSince = 0
+    }
+  }
+
   #followWebview(trouble: ViewTrouble | null): void {
     if (trouble) {
       this.#offer('browser', true)
       this.#say(troubleStatus(trouble))
-    } else if (this.#isArmed && this.status.kind === 'warn') {
-      this.#say(signInStatus)
+      // what ends the trouble ends the words about it, too
+      this.#heldUpSince ||= Date.now()
     } else {
       this.#modal?.redraw()
     }

@@ -1,6 +1,6 @@
 import type { ReportHistoryEntry, ReportPageRead } from '../../../../shared/filing.ts'
 import type { ViewTrouble } from '../../../bridge/web-views.ts'
-import type { RunResult } from './report-controller.ts'
+import { type RunResult, uploadBlockReason } from './report-controller.ts'
 import { stepLabels } from './steps.ts'
 
 /** What the user reads above the page. */
@@ -14,6 +14,12 @@ export const signInStatus: Status = { kind: 'info', text: '请在下方页面用
 export const networkStatus: Status = {
   kind: 'warn',
   text: '⚠️ 连不上抖音服务器，网页没能正常打开。如果您看到过「是否允许Tavrin启动器访问网络」的系统提示，请选择「允许访问」；也请检查杀毒软件 / Windows 防火墙是否拦截了启动器联网，放行后点「网络已放行，重试」。',
+}
+
+/** The page would not be loaded anew, for one because it asks the user first. */
+export const leftoverStatus: Status = {
+  kind: 'warn',
+  text: '⚠️ 页面上还留着上一份授权书的图片，未自动填报。请刷新页面后重新打开，或点「改成手动填报」自己填。',
 }
 
 export function statusAfter(result: RunResult): Status {
@@ -58,6 +64,12 @@ export function lastFilingText(entry: ReportHistoryEntry | undefined): string {
 
 export function isReady(page: ReportPageRead): boolean {
   return page.success && page.pageReady && page.loggedIn && !page.loginModalVisible
+}
+
+/** Why the page lets nothing go on, though nobody is asked to sign in; empty when all is well. */
+export function holdUpOf(page: ReportPageRead): string {
+  if (!page.success) return page.error ?? ''
+  return page.pageReady ? '' : uploadBlockReason(page)
 }
 
 /** False as well when nothing is known. */

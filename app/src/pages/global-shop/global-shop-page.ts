@@ -1,5 +1,11 @@
 import { html, type TemplateResult } from 'lit-html'
-import { browserAddress, browserButton, browserContent, missingAddress, stepButtons } from '../../components/browser/browser.ts'
+import {
+  browserAddress,
+  browserButton,
+  browserContent,
+  missingAddress,
+  stepButtons,
+} from '../../components/browser/browser.ts'
 import { icon } from '../../components/icon.ts'
 import { showView } from '../../components/show-view.ts'
 import { addresses, isSet } from '../../config/addresses.ts'
@@ -18,8 +24,8 @@ export class GlobalShopPage {
   initialized = false
 
   init(): void {
-    if (this.initialized) return
-    if (!features.isGlobal()) return console.log('[GlobalShop] 非海外版，跳过初始化')
+    if (this.initialized || !features.isGlobal()) return
+    this.initialized = true
     const redraw = showView(pageContainer('global-shop'), () => this.#view(), 'window')
     if (!isSet(this.boothUrl)) return
     this.webview = ensureLazyWebview('global-shop-webview', {
@@ -27,11 +33,8 @@ export class GlobalShopPage {
       partition: 'persist:globalshop',
       allowpopups: true,
     })
-    if (!this.webview) return console.error('[GlobalShop] webview 元素未找到')
-    this.webview.addEventListener('statechange', redraw)
+    this.webview?.addEventListener('statechange', redraw)
     redraw()
-    this.initialized = true
-    console.log('[GlobalShop] 海外版商城已初始化')
   }
 
   /** Etsy leads out of the launcher, so its tab never becomes the current one. */

@@ -1,4 +1,4 @@
-import type { UserInfo } from '../../../../shared/letters.ts'
+import type { UserInfoRead } from '../../../../shared/letters.ts'
 import { recordOf, textOf, type UnknownRecord } from '../../../../shared/records.ts'
 import type { ModelCatalogEntry } from '../../../bridge/models.ts'
 
@@ -10,7 +10,8 @@ export interface Character {
 }
 
 /** Earlier launchers have kept them as a list. */
-export function charactersIn(characters: UserInfo['characters'] | undefined): readonly Character[] {
+export function charactersIn(userInfo: UserInfoRead): readonly Character[] {
+  const characters = userInfo.success ? userInfo.characters : {}
   const entries: readonly [string, unknown][] = Array.isArray(characters)
     ? characters.filter(entry => recordOf(entry).order_id).map(entry => [nameIn(recordOf(entry)), entry])
     : Object.entries(recordOf(characters))

@@ -15,6 +15,7 @@ import { letterGuide } from './letter-guide.ts'
 import { buildRecordPreset, isLiveCompanionAuthorized, recordPresetAttributes } from './records.ts'
 import { type RecordList, recordList } from './records-view.ts'
 import '../../services/letters-api.ts'
+import './apply-verification.ts'
 import './letters.css'
 
 /** The letters with which a model may go live: applying, where each stands, and what can be done with it. */
@@ -92,8 +93,8 @@ export class DouyinPage {
 async function knownLetters(): Promise<readonly LetterRecord[]> {
   const vtsPath = configService.getVtsPath()
   if (!vtsPath) return []
-  const { characters } = await apiService.getUserInfo(vtsPath)
-  return charactersIn(characters).map(({ name, orderId }) => ({
+  const characters = charactersIn(await apiService.getUserInfo(vtsPath))
+  return characters.map(({ name, orderId }) => ({
     characterenum: name,
     order_id: orderId,
     is_auth: null,

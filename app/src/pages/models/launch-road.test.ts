@@ -2,7 +2,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import type { ModelCatalogEntry } from '../../../bridge/models.ts'
 import { i18n } from '../../services/i18n.ts'
 import type { LaunchPage } from './launch-page.ts'
-import { modelsLaunchModel } from './launch-road.ts'
+import { modelsLaunchModel, modelsValidateVtsPathBeforeLaunch } from './launch-road.ts'
 
 const { bridge, modelEntry } = await vi.hoisted(() => import('./fake-bridge.ts'))
 
@@ -340,3 +340,36 @@ test('the launch goes on when the folder was mended', async () => {
   await launched
   expect(bridge.calls).toContainEqual(['loadModelViaApi', 'Inky', 'E:\\VTS', true])
 })
+
+test.each<[string, string | null, object, boolean, string[]]>([
+  ['none', null, {}, false, ['warning models.pleaseSetVts']],
+  ['a good one', 'D:\\VTS', { valid: true, path: 'D:\\VTS' }, true, []],
+  ['one that was mended', 'D:\\VTS', { valid: true, fixed: true, path: 'E:\\VTS' }, true, ['refresh E:\\VTS']],
+  ['one that the user could not mend', 'D:\\VTS', { valid: false, cancelled: true, error: 'x' }, false, []],
+  ['one that could not be checked', 'D:\\VTS', { valid: false, error: 'x' }, false, ['error 启动出错: x']],
+])('the folder before a launch: %s', async (_case, vtsPath, verdict, goesOn, told) => {
+  bridge.reset({ validateAndFixVtsPath: verdict })
+  const page: LaunchPage = { ...fakePage([plain]), vtsPath }
+  page.refreshModels = async () => void bridge.journal.push(`refresh ${page.vtsPath}`)
+  expect(await modelsValidateVtsPathBeforeLaunch(page)).toBe(goesOn)
+  expect(bridge.journal).toEqual(told)
+})
+
+test('a card whose model has gone starts nothing', async () => {
+  expect(await launch(modelEntry('Gone'), {}, [plain])).toEqual(['warning 未找到目标模型'])
+})
+
+test.each([
+  ['in a running VTube Studio', encrypted, running, 'encrypted'],
+  ['with VTube Studio', encrypted, [closed, running], 'encrypted'],
+  ['as a plain model', plain, running, 'plain'],
+])(
+  'who comes after the launch knows the kind of the model that started %s',
+  async (_case, entry, state, sourceType) => {
+    const handleAfterLaunch = vi.fn()
+    vi.stubGlobal('globalModelOnboarding', { handleAfterLaunch })
+    await launch(entry, { checkVtsRunning: state })
+    vi.unstubAllGlobals()
+    expect(handleAfterLaunch.mock.calls).toEqual([[{ modelName: entry.model_name, sourceType }]])
+  },
+)

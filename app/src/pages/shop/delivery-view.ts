@@ -227,10 +227,7 @@ function closeButton(acts: DeliveryActs): TemplateResult {
 function cover(acts: DeliveryActs, stage: DeliveryStage, product: ShopProduct, alt: string, percent?: number) {
   const address = coverOf(product)
   if (!address) return percent === undefined ? coverPlaceholder('payment-model') : html``
-  const lose = () => {
-    loseCover(address)
-    acts.show(stage)
-  }
+  const lose = loseCover(address, () => acts.show(stage))
   const style = percent === undefined ? nothing : `--at: ${percent}%`
   return html`<img class="payment-model" src=${address} alt=${alt} style=${style} @error=${lose}>`
 }

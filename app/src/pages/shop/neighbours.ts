@@ -2,8 +2,6 @@
 interface Neighbours {
   readonly app: { switchPage(pageId: 'models' | 'douyin'): Promise<void> }
   readonly modelsPage: { refreshModels(): Promise<unknown> }
-  /** Shows where a streamer's ID stands. */
-  readonly DouyinApplyVerification: { getUidTutorial(): { open(): unknown } }
 }
 
 export const neighbours = globalThis as unknown as Partial<Neighbours>

@@ -30,13 +30,10 @@ export function stockTag({ stock }: ShopProduct, look = ''): TemplateResult {
 function cover(product: ShopProduct, redraw: () => void): TemplateResult {
   const address = coverOf(product)
   if (!address) return coverPlaceholder()
-  const lose = () => {
-    loseCover(address)
-    redraw()
-  }
   return html`
     <span class="model-icon-wrap">
-      <img class="model-icon-img" src=${address} alt=${product.product_name ?? ''} loading="lazy" @error=${lose}>
+      <img class="model-icon-img" src=${address} alt=${product.product_name ?? ''} loading="lazy"
+        @error=${loseCover(address, redraw)}>
     </span>
   `
 }

@@ -11,8 +11,12 @@ export function coverOf(product: ShopProduct): string {
   return coverAddresses(product).find(address => !lost.has(address)) ?? ''
 }
 
-export function loseCover(address: string): void {
-  lost.add(address)
+/** For a picture that does not come. */
+export function loseCover(address: string, redraw: () => void): () => void {
+  return () => {
+    lost.add(address)
+    redraw()
+  }
 }
 
 /** A picture that was not to be had may be there by now. */

@@ -4,6 +4,7 @@ import { apiService } from '../../services/api-service.ts'
 import { i18n } from '../../services/i18n.ts'
 import { reasonOf } from '../../services/user-language.ts'
 import { showError, showWarning } from '../../utils/toast.ts'
+import { failureText } from './failure-text.ts'
 import { ShopAuthorizationPricing } from './shop-pricing.ts'
 import { ShopStreamerIdVerifier } from './shop-streamer-id-verify.ts'
 import '../../services/web-services-api.ts'
@@ -84,8 +85,8 @@ export class PurchaseForm {
   }
 
   /** A code proves only the address that it went to. */
-  edit(member: keyof PurchaseDraft, text: string): void {
-    this.draft = { ...this.draft, [member]: text }
+  edit<Member extends keyof PurchaseDraft>(member: Member, value: PurchaseDraft[Member]): void {
+    this.draft = { ...this.draft, [member]: value }
     if (member === 'platform') this.streamerIdVerifier.reset()
     if (member !== 'email') return
     this.#sentCode = null
@@ -228,11 +229,4 @@ export function isValidEmail(email: string): boolean {
 function refuse(message: string): false {
   showWarning(message)
   return false
-}
-
-/** A call that could not even be made says what was tried. */
-function failureText(what: string, answer: { readonly code: string }): string {
-  const reason = reasonOf(answer)
-  if (!reason) return what
-  return answer.code === 'IPC_ERROR' ? `${what}: ${reason}` : reason
 }

@@ -26,10 +26,16 @@ export function orderForm(form: PurchaseForm, acts: PurchaseActs): TemplateResul
       ${platformSection(form)} ${form.needsLetter ? letterSection(form, acts) : nothing} ${emailSection(form)}
       <section>
         <h3>${i18n.t('shop.paymentMethod')}</h3>
-        ${choices<PaymentMethod>(form, 'paymentMethod', 'payment_method', 'shop.paymentMethod', [
-          ['alipay', i18n.t('shop.alipay')],
-          ['wechatpay', i18n.t('shop.wechatPay')],
-        ])}
+        ${choices<PaymentMethod>({
+          name: 'payment_method',
+          label: i18n.t('shop.paymentMethod'),
+          options: [
+            ['alipay', i18n.t('shop.alipay')],
+            ['wechatpay', i18n.t('shop.wechatPay')],
+          ],
+          chosen: form.draft.paymentMethod,
+          choose: method => form.edit('paymentMethod', method),
+        })}
       </section>
     </form>
   `
@@ -38,13 +44,9 @@ export function orderForm(form: PurchaseForm, acts: PurchaseActs): TemplateResul
 /** The window's title has the name already; here it is for those who listen. */
 function orderedProduct({ product }: PurchaseForm, acts: PurchaseActs): TemplateResult {
   const address = coverOf(product)
-  const lose = () => {
-    loseCover(address)
-    acts.redraw()
-  }
   return html`
     <div class="order-product">
-      ${address ? html`<img src=${address} alt="" @error=${lose}>` : nothing}
+      ${address ? html`<img src=${address} alt="" @error=${loseCover(address, acts.redraw)}>` : nothing}
       <strong class="visually-hidden">${product.product_name}</strong>
       <span>${getPriceDisplay(product)}</span>
       ${product.product_desc ? html`<p class="product-text">${product.product_desc}</p>` : nothing}
@@ -58,29 +60,37 @@ function platformSection(form: PurchaseForm): TemplateResult {
   return html`
     <section>
       <h3>${i18n.t('shop.platform')}</h3>
-      ${choices<Platform>(form, 'platform', 'platform', 'shop.platform', [
-        ['other', i18n.t('shop.otherPlatform')],
-        ['抖音', '抖音'],
-        ['TT语音', 'TT语音'],
-      ])}
+      ${choices<Platform>({
+        name: 'platform',
+        label: i18n.t('shop.platform'),
+        options: [
+          ['other', i18n.t('shop.otherPlatform')],
+          ['抖音', '抖音'],
+          ['TT语音', 'TT语音'],
+        ],
+        chosen: form.draft.platform,
+        choose: platform => form.edit('platform', platform),
+      })}
       ${form.needsLetter ? html`<p class="field-hint is-full">${hint}</p>` : nothing}
     </section>
   `
 }
 
-function choices<Value extends string>(
-  form: PurchaseForm,
-  member: 'platform' | 'paymentMethod',
-  name: string,
-  label: string,
-  options: readonly (readonly [value: Value, text: string])[],
-): TemplateResult {
+interface Choices<Value> {
+  readonly name: string
+  readonly label: string
+  readonly options: readonly (readonly [value: Value, text: string])[]
+  readonly chosen: Value
+  readonly choose: (value: Value) => void
+}
+
+function choices<Value extends string>({ name, label, options, chosen, choose }: Choices<Value>): TemplateResult {
   return html`
-    <div class="choices" role="radiogroup" aria-label=${i18n.t(label)}>
+    <div class="choices" role="radiogroup" aria-label=${label}>
       ${options.map(
         ([value, text]) => html`
-          <label><input type="radio" name=${name} value=${value} .checked=${live(form.draft[member] === value)}
-            @change=${() => form.edit(member, value)}>${text}</label>
+          <label><input type="radio" name=${name} value=${value} .checked=${live(chosen === value)}
+            @change=${() => choose(value)}>${text}</label>
         `,
       )}
     </div>
@@ -129,12 +139,10 @@ function streamerIdField(form: PurchaseForm, acts: PurchaseActs): TemplateResult
   `
 }
 
-function guideLink(acts: PurchaseActs): TemplateResult {
-  return html`
-    <button class="link" type="button" title=${i18n.t('shop.douyinIdGuide')} @click=${acts.showGuide}>
-      ${i18n.t('shop.howToFind')}
-    </button>
-  `
+/** In one piece: the hint around it shows every line break. */
+function guideLink({ showGuide }: PurchaseActs): TemplateResult {
+  return html`<button class="link" type="button" title=${i18n.t('shop.douyinIdGuide')}
+    @click=${showGuide}>${i18n.t('shop.howToFind')}</button>`
 }
 
 /** An emoji at the beginning stands where its picture is. */
@@ -186,7 +194,7 @@ function emailStatus({ text, kind }: EmailStatus): TemplateResult {
   `
 }
 
-function typing(form: PurchaseForm, member: keyof PurchaseDraft) {
+function typing(form: PurchaseForm, member: Exclude<keyof PurchaseDraft, 'platform' | 'paymentMethod'>) {
   return (event: Event) => form.edit(member, (event.target as HTMLInputElement).value)
 }
 

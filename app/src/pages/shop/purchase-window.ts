@@ -2,7 +2,7 @@ import type { TemplateResult } from 'lit-html'
 import type { PaymentInfo, ShopProduct } from '../../../../shared/shop.ts'
 import { Modal } from '../../components/modal.ts'
 import { i18n } from '../../services/i18n.ts'
-import { neighbours } from './neighbours.ts'
+import { DouyinUidTutorialAutoOpen, getDouyinUidTutorial } from '../letters/guide/uid-tutorial.ts'
 import { type PurchaseField, PurchaseForm } from './purchase-form.ts'
 import { orderFooter, orderForm } from './purchase-view.ts'
 import { shopDialog } from './shop-dialog.ts'
@@ -11,8 +11,10 @@ import { shopDialog } from './shop-dialog.ts'
 export class PurchaseWindow {
   readonly #modal: Modal<void>
   readonly #form: PurchaseForm
-  /** The guide opens once by itself; then the buyer knows where it is. */
-  #hasSeenGuide = false
+  readonly #guide = new DouyinUidTutorialAutoOpen({
+    isDouyin: () => this.#form.draft.platform === '抖音',
+    open: () => getDouyinUidTutorial().open(),
+  })
 
   constructor(product: ShopProduct, pay: (payment: PaymentInfo, withLetter: boolean) => void) {
     this.#form = new PurchaseForm(product, {
@@ -39,8 +41,11 @@ export class PurchaseWindow {
     const acts = {
       redraw: () => this.#modal.redraw(),
       close: () => this.close(),
-      showGuide: () => this.#showGuide(),
-      enterStreamerId: () => this.#enterStreamerId(),
+      showGuide: () => getDouyinUidTutorial().open(),
+      enterStreamerId: () => {
+        this.#form.streamerIdVerifier.cancelCheck()
+        this.#guide.handleFocus()
+      },
     }
     return shopDialog({
       title: i18n.t('shop.buyProduct', { name: this.#form.product.product_name ?? '' }),
@@ -50,17 +55,6 @@ export class PurchaseWindow {
       footer: orderFooter(this.#form, acts),
       close: acts.close,
     })
-  }
-
-  #enterStreamerId(): void {
-    this.#form.streamerIdVerifier.cancelCheck()
-    if (this.#hasSeenGuide || this.#form.draft.platform !== '抖音') return
-    this.#hasSeenGuide = true
-    this.#showGuide()
-  }
-
-  #showGuide(): void {
-    neighbours.DouyinApplyVerification?.getUidTutorial().open()
   }
 
   #focus(field: PurchaseField): void {

@@ -8,8 +8,8 @@ import { pageContainer } from '../../js/page-containers.ts'
 import { apiService } from '../../services/api-service.ts'
 import { configService } from '../../services/config-service.ts'
 import { i18n } from '../../services/i18n.ts'
-import { reasonOf } from '../../services/user-language.ts'
 import { Delivery } from './delivery.ts'
+import { failureText } from './failure-text.ts'
 import { productCard } from './product-card.ts'
 import { forgetLostCovers } from './product-cover.ts'
 import { ProductWindow } from './product-window.ts'
@@ -43,7 +43,7 @@ export class ShopPage {
     this.renderProducts()
     const answer = await apiService.shopGetProducts()
     this.#loadsRunning -= 1
-    this.#failure = answer.success ? '' : reasonOf(answer) || '加载商品失败'
+    this.#failure = answer.success ? '' : failureText('加载商品失败', answer)
     if (answer.success) {
       this.products = answer.products
       forgetLostCovers()

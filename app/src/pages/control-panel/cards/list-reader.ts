@@ -28,6 +28,11 @@ export class ListReader<Members extends object> {
     this.#parts = parts
   }
 
+  /** What is on its way, for somebody who waits for it. */
+  get current(): Promise<void> | null {
+    return this.#reading
+  }
+
   get isReading(): boolean {
     return this.#reading !== null
   }

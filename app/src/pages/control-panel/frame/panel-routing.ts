@@ -11,12 +11,10 @@ export function bindRouting(parts: RoutedParts, panel: Panel): void {
 
   root.addEventListener('click', event => {
     const target = event.target as HTMLElement
-    if (target.matches(inputs) || followFrame(target, parts.shell)) return
+    if (target.matches(inputs) || followFrame(target, parts.shell, panel)) return
     const shortcutButton = target.closest<HTMLElement>('[data-cp-action="configure-card-shortcut"]')
     if (lock.isInteractionLocked()) lock.announce()
     else if (shortcutButton) void CPCardShortcuts.configureFromButton(panel, shortcutButton)
-    else if (target.closest('[data-action="export-control-panel"]')) void panel.exportControlPanelShare()
-    else if (target.closest('[data-action="import-control-panel"]')) void panel.importControlPanelShare()
     else currentTab()?.handleClick?.(event)
   })
 
@@ -51,7 +49,7 @@ export function bindRouting(parts: RoutedParts, panel: Panel): void {
 const inputs = 'input, select, textarea'
 
 /** True when the click was for the frame of the panel, which works while the panel is locked, too. */
-function followFrame(target: HTMLElement, shell: PanelParts['shell']): boolean {
+function followFrame(target: HTMLElement, shell: PanelParts['shell'], panel: Panel): boolean {
   const separatorId = target.closest<HTMLElement>('[data-separator-id]')?.dataset.separatorId
   const tabId = target.closest<HTMLElement>('[data-cp-tab]')?.dataset.cpTab
   const action = target.closest<HTMLElement>('[data-cp-action]')?.dataset.cpAction
@@ -59,6 +57,8 @@ function followFrame(target: HTMLElement, shell: PanelParts['shell']): boolean {
   else if (separatorId !== undefined) shell.toggleSeparator(separatorId)
   else if (tabId !== undefined) shell.switchTab(tabId as TabId)
   else if (action === 'toggle-sidebar') shell.toggleSidebar()
+  else if (action === 'export-control-panel') void panel.exportControlPanelShare()
+  else if (action === 'import-control-panel') void panel.importControlPanelShare()
   else if (action === 'open-account') shell.openAccount()
   else if (action === 'back' || target.closest('.cp-btn-back')) shell.leave()
   else if (action === 'refresh' || target.closest('.cp-btn-refresh')) shell.refresh()

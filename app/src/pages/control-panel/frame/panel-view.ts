@@ -106,9 +106,9 @@ function sidebarToggle(isCollapsed: boolean): TemplateResult {
 function shareActions(): TemplateResult {
   return html`
     <div class="cp-global-share-actions">
-      <button class="btn btn-ghost btn-sm" type="button" data-action="export-control-panel"
+      <button class="btn btn-ghost btn-sm" type="button" data-cp-action="export-control-panel"
         title=${i18n.t('cp.controlShare.exportTitle')}>${i18n.t('cp.exportAll')}</button>
-      <button class="btn btn-ghost btn-sm" type="button" data-action="import-control-panel"
+      <button class="btn btn-ghost btn-sm" type="button" data-cp-action="import-control-panel"
         title=${i18n.t('cp.controlShare.importTitle')}>${i18n.t('cp.importAll')}</button>
     </div>
   `

@@ -144,7 +144,6 @@ export class ConfigReload {
     }
     const wait = { timeoutMs: restartMs, notifyTabs, reason: `${reason}:restart` }
     await context.waitForModelContext(modelID || statusBefore.modelID, wait)
-    if (rerenderShell) screen.drawFrame()
     if (rerenderActiveTab) screen.drawTab()
   }
 

@@ -65,6 +65,11 @@ export class ToldTab extends CPTabBase {
   override onDataRefreshed(): void {
     tell(`refreshed ${this.#id}`)
   }
+
+  /** Of the models tab. */
+  showOnStage(modelID: string): void {
+    tell(`on stage ${modelID || 'nobody'}`)
+  }
 }
 
 function tell(text: string): void {

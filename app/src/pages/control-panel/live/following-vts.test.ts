@@ -117,7 +117,7 @@ describe('VTube Studio', () => {
     expect(panel.state.isModelLive).toBe(false)
     await vi.advanceTimersByTimeAsync(10_000)
     expect(panel.state.isModelLive).toBe(true)
-    expect(news()).toEqual(['cpGetCurrentModel', 'cpGetCurrentModel'])
+    expect(news()).toEqual(['cpGetCurrentModel', 'on stage nobody', 'cpGetCurrentModel', 'on stage inky'])
   })
 
   test('is closed and started again: the panel looks every 2.5 seconds and comes back by itself', async () => {
@@ -140,6 +140,14 @@ describe('VTube Studio', () => {
     ])
     expect(panel.recovery.isRunning).toBe(false)
     expect(panel.state.isModelLive).toBe(true)
+  })
+
+  test('loads a model for the panel, which tells of it itself', async () => {
+    await openOn('inky')
+    bridge.answers.cpGetCurrentModel = hotkeysOf('nimbus')
+    Object.assign(panel.tabs.models, { _switching: true })
+    await vi.advanceTimersByTimeAsync(20_000)
+    expect(news()).toEqual([])
   })
 
   test('is not taken for lost while the model is loaded anew for us', async () => {

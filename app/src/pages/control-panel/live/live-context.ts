@@ -72,24 +72,24 @@ export class LiveContext {
 
   async #takeOver(answer: ModelAnswer, options: ContextRefreshOptions): Promise<void> {
     const { state, screen } = this.#parts
-    const { rerenderShell, rerenderActiveTab, notifyTabs = true, refreshConfigStatus } = options
+    const { rerenderActiveTab, notifyTabs = true, refreshConfigStatus } = options
     this.#store(answer)
     const isOther = this.#noteModel(answer)
     // The cards need not wait for the colours
     const replay = isOther ? reapplyModelStyles('model-context-refresh', answer.model.modelID) : null
-    if (rerenderShell) screen.drawFrame()
     if (rerenderActiveTab) screen.drawTab()
     if (notifyTabs) this.#tellTabs(rerenderActiveTab ? state.currentTab : null)
     if (refreshConfigStatus) await this.#refreshConfigStatus(notifyTabs)
     await replay
   }
 
-  #takeOverEmptyStage({ rerenderShell, rerenderActiveTab }: ContextRefreshOptions): void {
-    const { state, screen } = this.#parts
+  #takeOverEmptyStage({ rerenderActiveTab }: ContextRefreshOptions): void {
+    const { state, registry, screen } = this.#parts
     Object.assign(state, { isModelLive: false, modelInfo: null, hotkeys: [], currentModelId: '' })
+    registry.getTab('models')?.showOnStage('')
     // The tab on screen is the one that gets the clicks, so it changes only when it is drawn
     if (rerenderActiveTab) state.currentTab = 'models'
-    if (rerenderShell) screen.drawFrame()
+    screen.drawFrame()
     if (rerenderActiveTab) screen.drawTab()
   }
 
@@ -141,11 +141,13 @@ export class LiveContext {
     if (refreshConfigStatus) await this.#refreshConfigStatus(notifyTabs)
   }
 
+  /** Whoever asked, the frame tells at once whom viewers see. */
   #store({ model, hotkeys }: ModelAnswer): void {
-    const { state } = this.#parts
+    const { state, screen } = this.#parts
     state.isModelLive = true
     state.modelInfo = { ...model }
     state.hotkeys = hotkeys.map(hotkey => ({ ...hotkey }))
+    screen.drawFrame()
   }
 
   /** True when another model was known before. */

@@ -32,28 +32,34 @@ export class ModelMonitor {
   }
 
   async #look(): Promise<void> {
-    const { state, screen, recovery } = this.#parts
+    const { state, recovery } = this.#parts
     if (this.#mustRest) return
-    const answer = await apiService.cpGetCurrentModel()
-    if (this.#mustRest) return
-    if (state.isModelLive !== answer.success) {
-      state.isModelLive = answer.success
-      screen.drawFrame()
-    }
-    if (isNoModelResult(answer)) return
-    if (!answer.success) {
-      recovery.schedule('model-monitor-vts-unavailable', answer.error || answer.error_en || '')
-      return
-    }
     const before = state.currentModelId
+    const answer = await apiService.cpGetCurrentModel()
+    // Somebody may have read a newer model meanwhile
+    if (this.#mustRest || state.currentModelId !== before) return
+    if (answer.success) this.#noteStage(answer.model.modelID)
+    else if (isNoModelResult(answer)) return this.#noteStage('')
+    else return recovery.schedule('model-monitor-vts-unavailable', answer.error || answer.error_en || '')
     state.currentModelId = answer.model.modelID
     if (before !== null && before !== state.currentModelId) await this.#takeOver(state.currentModelId)
   }
 
-  /** Somebody else is reading the model, or VTube Studio is expected to be silent. */
+  /** Somebody else is reading or changing the model, or VTube Studio is expected to be silent. */
   get #mustRest(): boolean {
-    const { state, guard, context, recovery } = this.#parts
-    return !state.isActive || state.isLoading || guard.isApplying || context.isBusy || recovery.isRunning
+    const { state, registry, guard, context, recovery } = this.#parts
+    const isSwitching = registry.getTab('models')?._switching
+    return !state.isActive || state.isLoading || isSwitching || guard.isApplying || context.isBusy || recovery.isRunning
+  }
+
+  /** Without a model the panel keeps what it shows: VTube Studio may only be loading. */
+  #noteStage(modelID: string): void {
+    const { state, registry, screen } = this.#parts
+    const isModelLive = modelID !== ''
+    if (state.isModelLive === isModelLive) return
+    state.isModelLive = isModelLive
+    registry.getTab('models')?.showOnStage(modelID)
+    screen.drawFrame()
   }
 
   async #takeOver(modelID: string): Promise<void> {
@@ -61,9 +67,9 @@ export class ModelMonitor {
     for (const tab of registry.tabs) tab.onModelChanged()
     registry.getTab(state.currentTab)?.onDeactivate()
     await reapplyModelStyles('vts-manual-model-change', modelID)
-    await context.refresh('vts-manual-model-change')
+    const { success } = await context.refresh('vts-manual-model-change')
     if (!state.isActive) return
     registry.getTab(state.currentTab)?.onActivate()
-    showSuccess(i18n.t('cp.modelSwitchedAuto', { name: state.modelInfo?.modelName ?? '' }))
+    if (success) showSuccess(i18n.t('cp.modelSwitchedAuto', { name: state.modelInfo?.modelName ?? '' }))
   }
 }

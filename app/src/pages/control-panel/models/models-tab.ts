@@ -1,6 +1,12 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { errorText, failure } from '../../../../../shared/results.ts'
-import type { AvailableModel, ImportedShare, LoadedModel, ModelOnStage } from '../../../../bridge/control-panel.ts'
+import type {
+  AvailableModel,
+  ImportedShare,
+  LoadedModel,
+  ModelList,
+  ModelOnStage,
+} from '../../../../bridge/control-panel.ts'
 import { apiService, type FlatAnswer } from '../../../services/api-service.ts'
 import { reasonOf } from '../../../services/user-language.ts'
 import { showSuccess, showWarning } from '../../../utils/toast.ts'
@@ -10,6 +16,7 @@ import { type CardActions, CPCardTab } from '../cards/card-tab.ts'
 import { folderCard } from '../cards/folder-card.ts'
 import { folderTexts } from '../cards/folder-texts.ts'
 import { importAssets } from '../cards/import-assets.ts'
+import { ListReader, type ReadingOptions } from '../cards/list-reader.ts'
 import { failedList, loadingList } from '../cards/list-states.ts'
 import { showConfirmDialog } from '../dialogs.ts'
 import { CPFolderStore, type Folder } from '../folder-store.ts'
@@ -42,12 +49,14 @@ export class CPModelsTab extends CPCardTab<AvailableModel> {
   _models: readonly AvailableModel[] = []
   _currentModelID = ''
   _switching = false
-  _fetchPromise: Promise<void> | null = null
   _hasFetched = false
   _needsRefresh = true
   #loadingModelId = ''
-  #isReading = false
-  #failure = ''
+  readonly #reader = new ListReader<ModelList>({
+    ask: () => apiService.cpGetAvailableModels(),
+    take: list => this.#takeList(list),
+    redraw: () => this.redraw(),
+  })
 
   constructor(cp: Panel) {
     const folderStore = new CPFolderStore('models', { defaultTriggerEnabled: false })
@@ -55,8 +64,6 @@ export class CPModelsTab extends CPCardTab<AvailableModel> {
   }
 
   override render(container: HTMLElement): void {
-    // An empty stage is no change of the model, yet its card must be ready for a click again
-    if (this.cp._currentModelId === '') this._currentModelID = ''
     super.render(container)
     if (!this._hasFetched) void this._fetchModels()
   }
@@ -74,36 +81,32 @@ export class CPModelsTab extends CPCardTab<AvailableModel> {
 
   override onDataRefreshed(): void {
     const modelID = this.cp.modelInfo?.modelID
-    if (!modelID) return
+    if (modelID) this.showOnStage(modelID)
+  }
+
+  /** An empty stage is no change of the model, yet the card of the last one must be ready for a click again. */
+  showOnStage(modelID: string): void {
     this._currentModelID = modelID
-    if (this.cp.currentTab === 'models') this.redraw()
+    this.redraw()
   }
 
   // The list
 
-  /** A failure leaves the last list to workflows and live presets. Never rejects. */
-  _fetchModels({ force = false, silent = false } = {}): Promise<void> {
-    if (this._fetchPromise && !force) return this._fetchPromise
-    const reading: Promise<void> = this.#read(silent).finally(() => {
-      if (this._fetchPromise === reading) this._fetchPromise = null
-    })
-    this._fetchPromise = reading
-    return reading
+  /** Never rejects. */
+  _fetchModels(options?: ReadingOptions): Promise<void> {
+    return this.#reader.read(options)
   }
 
-  async #read(silent: boolean): Promise<void> {
-    this.#isReading = !silent
-    this.redraw()
-    const answer = await apiService.cpGetAvailableModels()
-    this.#isReading = false
-    this.#failure = answer.success ? '' : reasonOf(answer) || 'Unknown error'
-    if (answer.success) {
-      this._models = answer.models
-      this._currentModelID = answer.currentModelID
-      this._hasFetched = true
-      this._needsRefresh = false
-    }
-    this.redraw()
+  get _fetchPromise(): Promise<void> | null {
+    return this.#reader.current
+  }
+
+  #takeList({ models, currentModelID }: ModelList): void {
+    this._models = models
+    // An answer from before a switch must not undo it
+    if (!this._switching) this._currentModelID = currentModelID
+    this._hasFetched = true
+    this._needsRefresh = false
   }
 
   // Switching
@@ -218,8 +221,8 @@ export class CPModelsTab extends CPCardTab<AvailableModel> {
     return html`
       <div class="cp-models">
         <div class="cp-toolbar">${modelsToolbar(this, this._models.filter(isHidden).length)}</div>
-        <div class="cp-models-grid" aria-busy=${this.#isReading}>
-          ${this.#isReading ? loadingList(this.t('cp.loadingModels')) : nothing}
+        <div class="cp-models-grid" aria-busy=${this.#reader.isAwaited}>
+          ${this.#reader.isAwaited ? loadingList(this.t('cp.loadingModels')) : nothing}
           ${this.#list()}
         </div>
       </div>
@@ -227,7 +230,7 @@ export class CPModelsTab extends CPCardTab<AvailableModel> {
   }
 
   #list(): TemplateResult | typeof nothing {
-    if (this.#failure) return failedList(this.#failure, 'refresh-models')
+    if (this.#reader.failure) return failedList(this.#reader.failure, 'refresh-models')
     if (!this._hasFetched) return nothing
     const shown = this._models.filter(model => !isHidden(model))
     return this.cardGrid({

@@ -25,7 +25,9 @@ export function withNamesHere(manifest: UnknownRecord, names: NamesByTab): Unkno
     tabs: tabs =>
       eachMember(tabs, (tab, tabId) => (tabId === 'workflowScripts' ? inScripts(tab, inTab) : inTab(tabId, tab))),
   }
-  return eachMember(manifest, (value, name) => members[name]?.(value) ?? value) as UnknownRecord
+  return eachMember(manifest, (value, name) =>
+    Object.hasOwn(members, name) ? members[name]?.(value) : value,
+  ) as UnknownRecord
 }
 
 type InTab = (tabId: unknown, value: unknown) => unknown

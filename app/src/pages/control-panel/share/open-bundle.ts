@@ -61,3 +61,8 @@ function underNamesHere(share: ImportedShare): ImportedShare {
   const names = namesOfFiles([...share.imported, ...share.skipped])
   return { ...share, manifest: withNamesHere(share.manifest, names) }
 }
+
+/** A manifest that came alone. */
+export function withoutFiles(manifest: UnknownRecord): ImportedShare {
+  return { bundleType: '', expectedType: '', manifest, imported: [], skipped: [], importedCount: 0, skippedCount: 0 }
+}

@@ -17,6 +17,8 @@ vi.mock('../dialogs.ts', () => ({
   },
 }))
 vi.mock('../../../utils/loading-overlay.ts', () => ({ showLoading: () => {}, hideLoading: () => {} }))
+vi.mock('./json-file.ts', () => ({ chooseJsonFile: async () => new Blob([chosenText]) }))
+let chosenText = ''
 /** The user ticks everything. */
 vi.mock('./selection-dialog.ts', () => ({
   askWhatToShare: async () => ({ isChosen: () => true, includeAssets: true }),
@@ -159,6 +161,44 @@ test('workflows go alone, without the keys that start them', async () => {
     expected_type: 'cp_workflow_share|cp_workflow_list_share',
   })
   expect(taker.workflows().map(({ name }) => name)).toEqual(['Show（导入）', 'Show（导入 2）'])
+})
+
+test('one workflow goes without what the panel has lost', async () => {
+  const giver = await giverWithShows()
+  const { WorkflowShareService } = await import('./workflows/service.ts')
+  const share = await exportedBy(() => WorkflowShareService.exportSingleWorkflow(giver.tab('workflow')))
+  expect(share.defaultName).toBe('workflow-Show.zip')
+  expect(share.manifest.resources).toMatchObject([
+    { resourceId: 'hat.png', availableAtExport: true },
+    { resourceType: 'itemFolder' },
+    { resourceType: 'cameraFolder' },
+    { resourceId: 'stage' },
+    { resourceId: 'kohaku smile' },
+    { resourceType: 'wait', availableAtExport: false },
+  ])
+  const taker = await newLauncher({ modelID: 'ink' })
+  bridge.answers.cpImportShare = installed(share)
+  await taker.tab('workflow')._importWorkflow()
+  const [show] = taker.workflows()
+  expect([show?.name, show?.audio?.path]).toEqual(['Show（导入）', 'here C:\\fast\\song.mp3'])
+  expect(show?.manifest.missing).toHaveLength(4)
+})
+
+test.each([
+  ['{"type": "cp_tab_share", "tabId": "items", "folders": [{"name": "Theirs"}]}', 'cp.share.importConfigSuccess', 1],
+  [
+    '{"type": "cp_tab_share", "tabId": "models", "folders": [{"name": "Theirs"}]}',
+    'warning 分享文件与当前面板不匹配',
+    0,
+  ],
+  ['PK', 'warning cp.share.invalidJson', 0],
+])('a manifest alone, %s', async (text, told, folders) => {
+  const { tab } = await newLauncher()
+  bridge.answers.cpImportShare = { success: true, jsonOnly: true, filePath: 'D:\\items.json' }
+  chosenText = text
+  await tab('items').importTabShare('items', tab('items')._shareOptions())
+  expect(bridge.journal).toContain(told)
+  expect(tab('items').getFolders()).toHaveLength(folders)
 })
 
 test.each([

@@ -79,11 +79,6 @@ export async function applyTabShare(
 
 const noNames: Names = new Map()
 
-/** A manifest that came alone. */
-export function withoutFiles(manifest: UnknownRecord): ImportedShare {
-  return { bundleType: '', expectedType: '', manifest, imported: [], skipped: [], importedCount: 0, skippedCount: 0 }
-}
-
 function isShareOf(tabId: string, manifest: UnknownRecord): boolean {
   return manifest.type === 'cp_tab_share' && manifest.tabId === tabId
 }

@@ -30,12 +30,24 @@ vi.mock('../workflow/run/executor.ts', () => ({
   },
 }))
 
+vi.mock('../../../utils/toast.ts', () => ({
+  showSuccess: () => {},
+  showWarning: (text: string) => journal.push(`warning ${text}`),
+}))
+
 /** Items have operations of their own; everything else is played like a step of a workflow. */
+const inky = { moduleId: 'models', type: 'model', id: 'a:b', name: 'Inky', canTrigger: true }
 const tabs = {
   models: {
-    listWorkflowResources: () => [{ moduleId: 'models', type: 'model', id: 'a:b', name: 'Inky', canTrigger: true }],
+    _hasFetched: true,
+    answers: true,
+    _fetchModels: async () => {
+      tabs.models._hasFetched = tabs.models.answers
+    },
+    listWorkflowResources: () => (tabs.models._hasFetched ? [inky] : []),
   },
   items: {
+    _hasFetched: true,
     listWorkflowResources: () => [
       { moduleId: 'items', type: 'itemFolder', id: 'f', name: 'Hats', resourceKind: 'folder', canFolderRun: false },
       { moduleId: 'items', type: 'item', id: 'hat', name: 'Hat' },
@@ -93,6 +105,15 @@ test('a folder that does not run leaves the key to others, and so does a card th
     cpUserData.setMeta('items', resourceKey(type, id), { shortcut: keyF })
   }
   expect(await press()).toBe(false)
+})
+
+test('a key works before its tab was opened, and says so when VTube Studio does not answer', async () => {
+  bind({ tabId: 'models', key: resourceKey('model', 'a:b') }, keyF)
+  Object.assign(tabs.models, { _hasFetched: false, answers: false })
+  expect(await press()).toBe(true)
+  tabs.models.answers = true
+  expect(await press()).toBe(true)
+  expect(journal).toEqual(['warning cp.waitingForVts', 'play models model a:b'])
 })
 
 test('while a card runs, no other begins', async () => {

@@ -1,5 +1,5 @@
 import { i18n } from '../../../services/i18n.ts'
-import { showSuccess } from '../../../utils/toast.ts'
+import { showSuccess, showWarning } from '../../../utils/toast.ts'
 import type { Panel, TabId } from '../panel.ts'
 import type { TabResource } from '../resource.ts'
 import type { CPTabBase } from '../tab-base.ts'
@@ -17,6 +17,7 @@ import {
 import { runAction, runCard } from './run.ts'
 import { openDialog } from './shortcut-dialog.ts'
 import { isEditableTarget, label } from './shortcut-rules.ts'
+import { isUnread, readUnread } from './unread-cards.ts'
 
 /** The tabs whose cards can be bound, in the order in which their bindings are tried. */
 const cardModules = ['models', 'items', 'postfx', 'backgrounds', 'cameras', 'expressions'] as const
@@ -58,12 +59,13 @@ export class CPCardShortcutManager {
     if (event.defaultPrevented || this.#isTriggering || isTaken(event.target)) return false
     const bindings = bindingsOf(event)
     const action = bindings.find(binding => actionIdOf(binding) !== null)
-    const card = action ? null : cardOf(bindings, page)
-    if (!action && !card) return false
+    const cards = action ? [] : cardBindings(bindings, page)
+    const mayRun = cards.some(({ tabId }) => isUnread(page, tabId)) || cardOf(cards, page) !== null
+    if (!action && !mayRun) return false
     event.preventDefault()
     event.stopPropagation()
     if (action) await runAction(page, action.tabId, actionIdOf(action) ?? '')
-    if (card) await this.#run(page, card)
+    else await this.#run(page, cards)
     return true
   }
 
@@ -77,10 +79,11 @@ export class CPCardShortcutManager {
     return true
   }
 
-  async #run(page: Panel, card: TabResource): Promise<void> {
+  async #run(page: Panel, bindings: readonly Binding[]): Promise<void> {
     this.#isTriggering = true
     try {
-      await runCard(page, card)
+      const card = cardOf(bindings, page) ?? (await readCardOf(bindings, page))
+      if (card) await runCard(page, card)
     } finally {
       this.#isTriggering = false
     }
@@ -92,9 +95,23 @@ function isTaken(target: EventTarget | null): boolean {
   return isEditableTarget(target) || document.querySelector('.cp-dialog-overlay') !== null
 }
 
-/** Of the cards that their tabs offer now, the first that is bound. Workflows have keys of their own. */
+/** Cards answer only where the user sees the panel. Workflows have keys of their own. */
+function cardBindings(bindings: readonly Binding[], page: Panel): readonly Binding[] {
+  return page.isActive() && page.currentTab !== 'workflow' ? bindings : []
+}
+
+async function readCardOf(bindings: readonly Binding[], page: Panel): Promise<TabResource | null> {
+  await readUnread(
+    page,
+    bindings.map(({ tabId }) => tabId),
+  )
+  const card = cardOf(bindings, page)
+  if (!card && bindings.some(({ tabId }) => isUnread(page, tabId))) showWarning(i18n.t('cp.waitingForVts'))
+  return card
+}
+
+/** Of the cards that their tabs offer now, the first that is bound. */
 function cardOf(bindings: readonly Binding[], page: Panel): TabResource | null {
-  if (bindings.length === 0 || !page.isActive() || page.currentTab === 'workflow') return null
   for (const tabId of cardModules) {
     const keys = new Set(bindings.flatMap(binding => (binding.tabId === tabId ? binding.key : [])))
     const card =

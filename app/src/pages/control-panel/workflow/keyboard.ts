@@ -24,7 +24,7 @@ export function bindWorkflowKeyboard(host: KeyboardHost): void {
 
 export function pressKey(host: KeyboardHost, event: KeyboardEvent): void {
   const isForOthers = isEditableTarget(event.target) || document.querySelector('dialog:modal, .cp-dialog-overlay')
-  if (!host._contextActive || isForOthers) return
+  if (!host._contextActive || event.defaultPrevented || isForOthers) return
   const script = pressBuiltInKey(host, event) ? null : scriptOfKeys(host.store, event)
   if (script) {
     event.preventDefault()

@@ -5,7 +5,7 @@ import { configService } from '../../../services/config-service.ts'
 import { reasonOf } from '../../../services/user-language.ts'
 import { dialogManager } from '../../../utils/dialog-manager.ts'
 import { showSuccess, showWarning } from '../../../utils/toast.ts'
-import { type Character, characterName, charactersIn } from '../characters.ts'
+import { characterName, charactersIn } from '../characters.ts'
 import { DouyinUidTutorialAutoOpen, getDouyinUidTutorial } from '../guide/uid-tutorial.ts'
 import { letterForm } from '../letter-form.ts'
 import type { LetterPreset } from '../records.ts'
@@ -59,7 +59,7 @@ async function prepareForm(letter: LetterPreset | null, intent: ApplyIntent): Pr
   if (!vtsPath) return refuse('请先设置VTS路径')
   const reading = Promise.all([apiService.getUserInfo(vtsPath), apiService.scanModelCatalog(vtsPath).catch(() => [])])
   const [userInfo, entries] = await whileLoading('正在读取模型与主播资料…', reading)
-  const known = new Map(charactersIn(userInfo.characters).map(character => [character.name, character]))
+  const known = new Map(charactersIn(userInfo).map(character => [character.name, character]))
   const models = entries.map(characterName).map(name => known.get(name) ?? { name, orderId: '', wherebuy: '' })
   if (!letter && models.length === 0) return refuse('未找到模型，请先设置VTS路径并扫描模型')
   const platformState = new DouyinApplyPlatformState(letter?.platform ?? letterForm.DEFAULT_PLATFORM)
@@ -71,7 +71,14 @@ async function prepareForm(letter: LetterPreset | null, intent: ApplyIntent): Pr
     },
   })
   platformState.attachVerifier(streamerIdVerifier)
-  return { letter, intent, savedInfo: userInfo.user_info ?? {}, models, platformState, streamerIdVerifier }
+  return {
+    letter,
+    intent,
+    savedInfo: userInfo.success ? userInfo.user_info : {},
+    models,
+    platformState,
+    streamerIdVerifier,
+  }
 }
 
 type Application = Required<LetterPreset>

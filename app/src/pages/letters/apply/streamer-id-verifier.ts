@@ -64,8 +64,9 @@ export class DouyinApplyVerifier {
   scheduleCheck(value: string): void {
     this.clearPending()
     if (this.#isDisposed) return
-    if (!this.appliesToCurrentPlatform) return this.clearResult()
-    if (!this.hasSettledValue(value)) this.#timer = setTimeout(() => this.verifyNow(value), this.#options.debounceMs)
+    if (!this.appliesToCurrentPlatform) this.clearResult()
+    else if (!this.hasSettledValue(value))
+      this.#timer = setTimeout(() => this.verifyNow(value), this.#options.debounceMs)
   }
 
   clearPending(): void {

@@ -27,7 +27,7 @@ export async function showDownloadAuthDialog(options: DownloadOptions = {}): Pro
 async function findLetter(): Promise<Letter | null> {
   const vtsPath = configService.getVtsPath()
   if (!vtsPath) return refuse('请先设置VTS路径')
-  const characters = charactersIn((await apiService.getUserInfo(vtsPath)).characters)
+  const characters = charactersIn(await apiService.getUserInfo(vtsPath))
   const candidates = characters.filter(({ orderId }) => orderId !== '')
   if (candidates.length > 0) {
     const verdicts = await whileLoading('正在检查授权书状态...', verdictsOn(candidates))

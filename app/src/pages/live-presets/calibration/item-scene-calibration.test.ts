@@ -10,7 +10,13 @@ import { livePresetNeedsItemCalibration } from './item-scene-targets.ts'
 
 vi.mock('../../../utils/toast.ts', () => ({ showWarning: () => {}, showSuccess: () => {} }))
 
-const snow = { IsWeb: true, WebItemURL: 'file:///D:/Items/snow%20fall.html', Position: { x: 1, y: 2 }, Size: 23, Order: 30 }
+const snow = {
+  IsWeb: true,
+  WebItemURL: 'file:///D:/Items/snow%20fall.html',
+  Position: { x: 1, y: 2 },
+  Size: 23,
+  Order: 30,
+}
 const mug = { ItemName: 'mug.png', Size: 0.3, PinnedTo: 'Hand', PinnedModel_Live2D: 'Kohaku' }
 
 function templateOf(templateSha256: string, Items: readonly object[]) {

@@ -17,14 +17,21 @@ beforeEach(() => {
 })
 
 const kohaku = { modelID: 'k1', modelName: 'Ｋohaku' }
-const style = { moduleId: 'modelStyles', params: { modelStyleSnapshot: { modelID: 'x', groups: [{ selector: kohaku }] } } }
+const style = {
+  moduleId: 'modelStyles',
+  params: { modelStyleSnapshot: { modelID: 'x', groups: [{ selector: kohaku }] } },
+}
 const pinned = { template: { bindings: [{ isPinned: true, targetModelID: 'k1' }] } }
 const scene = (config: object) => ({ type: 'itemScene', params: { itemSceneConfig: config } })
 const template = { schema: 'tvr_vts_item_scene_template_v1', hasModelSpecificItems: true }
 
 test.each<[string, object, boolean]>([
   ['whose summary names its id', { hasModelSpecificEffects: true, targetModelIDs: ['k1'] }, true],
-  ['whose summary names it in other letters', { compatibility: { hasModelSpecificEffects: true, targetModelName: 'kohAKU' } }, true],
+  [
+    'whose summary names it in other letters',
+    { compatibility: { hasModelSpecificEffects: true, targetModelName: 'kohAKU' } },
+    true,
+  ],
   ['that names it, and has no effects', { targetModelIDs: ['k1'] }, false],
   ['with effects for nobody in particular', { hasModelSpecificEffects: true }, false],
   ['that colours its hair', { workflow: { steps: [style] } }, true],
@@ -44,7 +51,12 @@ test('VTube Studio knows best which model is there, and whether there is one', (
     models: { _currentModelID: 'old', _models: [{ modelID: 'k1', modelName: 'Kohaku' }] },
   }
   const panel = (members: object) =>
-    ({ modelInfo: null, _currentModelId: null, getTab: (id: keyof typeof tabs) => tabs[id], ...members }) as unknown as Panel
+    ({
+      modelInfo: null,
+      _currentModelId: null,
+      getTab: (id: keyof typeof tabs) => tabs[id],
+      ...members,
+    }) as unknown as Panel
   const nobody = { modelID: '', modelName: '' }
   expect(currentLivePresetModelIdentity(null)).toEqual(nobody)
   expect(currentLivePresetModelIdentity(panel({ _currentModelId: '' }))).toEqual(nobody)

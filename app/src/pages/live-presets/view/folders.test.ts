@@ -7,9 +7,15 @@ const filed = (livePresetId: string, members: object) => presetOf([], { livePres
 test.each([
   [{ folder: ' Stage ' }, { id: 'Stage', name: 'Stage', order: null }],
   [{ folder: { id: 7, name: 'Stage', order: 3 } }, { id: '7', name: 'Stage', order: 3 }],
-  [{ folder: {}, folderId: 'f1', meta: { folderName: 'Chat' } }, { id: 'f1', name: 'Chat', order: null }],
+  [
+    { folder: {}, folderId: 'f1', meta: { folderName: 'Chat' } },
+    { id: 'f1', name: 'Chat', order: null },
+  ],
   [{ meta: { category: 'Chat', folderOrder: '2' } }, { id: 'Chat', name: 'Chat', order: 2 }],
-  [{ folderName: 'Chat', folderOrder: -1 }, { id: 'Chat', name: 'Chat', order: null }],
+  [
+    { folderName: 'Chat', folderOrder: -1 },
+    { id: 'Chat', name: 'Chat', order: null },
+  ],
   [{ folderOrder: 1 }, { id: '', name: '', order: 1 }],
 ])('%j lies in %j', (members, folder) => {
   expect(presetFolder(filed('one', members))).toEqual(folder)

@@ -3,7 +3,7 @@ import { showSuccess, showWarning } from '../../../../utils/toast.ts'
 import { rootKey } from '../../workflow/list-layout.ts'
 import type { WorkflowScript } from '../../workflow/records.ts'
 import { whileBusy } from '../busy.ts'
-import { withoutFiles } from '../tab-import.ts'
+import { withoutFiles } from '../open-bundle.ts'
 import type { ShareHost } from './host.ts'
 import { type TakeInOptions, takeInWorkflows, type WorkflowBundle } from './take-in.ts'
 

@@ -1,0 +1,43 @@
+import { html, nothing, type TemplateResult } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { i18n } from '../../../../services/i18n.ts'
+import type { RuntimeProtection } from '../assets/protection.ts'
+import type { AssetRow, PublishForm } from './publish-form.ts'
+
+/** How each asset travels and lies on the streamers' computers. */
+export function assetList(form: PublishForm): TemplateResult {
+  const rows = form.assetRows()
+  return html`
+    <div class="publish-assets">
+      <span class="field-label">${i18n.t('publish.assets')}</span>
+      ${rows.length === 0 ? html`<p class="field-hint">${i18n.t('publish.noAssets')}</p>` : nothing}
+      ${repeat(
+        rows,
+        ({ assetId }) => assetId,
+        row => assetRow(row, form),
+      )}
+    </div>
+  `
+}
+
+function assetRow({ assetId, title, kind, ownId, rule }: AssetRow, form: PublishForm): TemplateResult {
+  const facts = [
+    i18n.t('publish.assetKind', { kind }),
+    ...(ownId ? [i18n.t('publish.assetOwnId', { id: ownId })] : []),
+    i18n.t('publish.assetId', { id: assetId }),
+  ]
+  const choose = (event: Event) => form.setRule(assetId, (event.currentTarget as HTMLSelectElement).value)
+  const option = (value: RuntimeProtection, label: string) =>
+    html`<option value=${value} .selected=${live(rule.runtimeProtection === value)}>${label}</option>`
+  return html`
+    <div class="publish-asset">
+      <strong>${title}</strong>
+      <span class="field-hint">${facts.join(' / ')}</span>
+      <select class="input" aria-label=${i18n.t('publish.protection')} @change=${choose}>
+        ${option('plain', i18n.t('publish.plain'))}
+        ${option('encrypted-vfs', i18n.t('publish.encrypted'))}
+      </select>
+    </div>
+  `
+}

@@ -1,0 +1,159 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+
+const { bridge } = await vi.hoisted(() => import('../../../models/fake-bridge.ts'))
+
+import { normalizedScript } from '../../workflow/normalize.ts'
+import { livePresetPublishLayout } from '../layout.ts'
+import type { PublishMeta } from '../memory/publish-meta.ts'
+import { folderOrders } from './folder-orders.ts'
+import { PublishForm, type PublishSubject } from './publish-form.ts'
+
+beforeEach(() => bridge.reset())
+
+const hat = { moduleId: 'items', type: 'item', id: 'hat.png', name: 'hat.png' }
+/** The panel has a hat and nothing else. */
+const catalog = { resolveResource: (_module: string, id: string) => (id === hat.id ? hat : null), getTab: () => null }
+
+const wears = { moduleId: 'items', type: 'item', targetId: 'hat.png' }
+const scripts = [
+  normalizedScript({ id: 'intro', name: 'Intro', steps: [wears] }),
+  normalizedScript({
+    id: 'song',
+    name: 'Song（直播预设）',
+    steps: [wears, { moduleId: 'cameras', type: 'cameraFolder' }],
+  }),
+  normalizedScript({ id: 'talk', name: 'Talk', meta: { livePresetId: 'small_talk' } }),
+]
+const folders = [{ id: 'f', name: ' Show ', scriptIds: ['song', 'intro', 'gone'] }]
+const state = { order: ['folder:f', 'folder:unknown'], folders }
+
+function formWith(meta: Partial<PublishMeta> = {}, more: Partial<PublishSubject> = {}): PublishForm {
+  const [primary] = scripts
+  if (!primary) throw new Error('No workflow')
+  return new PublishForm({
+    host: { catalog } as unknown as PublishSubject['host'],
+    primary,
+    offered: scripts,
+    layout: livePresetPublishLayout({ store: { state } } as never, scripts),
+    account: { title: '', packageId: '' },
+    meta: { presets: {}, ...meta },
+    rememberedRules: {},
+    owners: {},
+    ...more,
+  })
+}
+
+const script = (form: PublishForm, id: string) => {
+  const found = form.scripts.find(candidate => candidate.id === id)
+  if (!found) throw new Error(`No ${id}`)
+  return found
+}
+
+test('workflows stand as in their list, and as streamers see them where they were published before', () => {
+  const shown = (form: PublishForm) =>
+    form.groups.map(({ label, scripts: members }) => [label, ...members.map(({ id }) => id)])
+  expect(shown(formWith())).toEqual([
+    ['Show', 'song', 'intro'],
+    ['未分组', 'talk'],
+  ])
+  expect(shown(formWith({ presets: { intro: { displayOrder: 1 } } }))[0]).toEqual(['Show', 'intro', 'song'])
+})
+
+test('the next version goes on where the last one ended', () => {
+  const { texts } = formWith({
+    version: '2.3.4',
+    title: 'My Show',
+    global: { coverPath: 'D:\\a.png' },
+    folder: { name: 'Old' },
+  })
+  expect(texts).toMatchObject({ version: '2.3.5', title: 'My Show', coverPath: 'D:\\a.png', folderName: 'Old' })
+})
+
+test('an installed package raises the version, unless somebody has typed one', () => {
+  const list = { packages: [{ packageId: 'intro_package', version: '1.4.0' }] }
+  const [untouched, typed, remembered] = [formWith(), formWith(), formWith({ version: '3.0.0' })]
+  typed.texts.version = '9.0.0'
+  for (const form of [untouched, typed, remembered]) form.takeOfficialList(list)
+  expect([untouched, typed, remembered].map(({ texts }) => texts.version)).toEqual(['1.4.1', '9.0.0', '3.0.1'])
+})
+
+test('the id of the package follows its title until somebody types one, and never that of an account', () => {
+  const form = formWith()
+  form.setTitle('Big Show')
+  expect(form.texts.packageId).toBe('big_show_package')
+  form.texts.packageId = 'mine'
+  form.setTitle('Other')
+  expect(form.texts.packageId).toBe('mine')
+  const own = formWith({}, { account: { title: 'T', packageId: 'creator_1' } })
+  own.setTitle('Other')
+  expect(own.texts.packageId).toBe('creator_1')
+})
+
+test('what was typed and chosen stays when another workflow is ticked', () => {
+  const form = formWith()
+  expect([form.ticked.map(({ id }) => id), form.requiresCameraBinding]).toEqual([['intro'], false])
+  form.setPresetField(script(form, 'intro'), 'authorNote', 'Wave!')
+  form.setRule('items_hat_png', 'encrypted-vfs')
+  form.tick([script(form, 'song')], true)
+  form.takeOfficialList({ assetRegistry: [{ assetId: 'items_hat_png', payload: { encrypted: false } }] })
+  expect([form.requiresCameraBinding, form.alone]).toEqual([true, null])
+  const { presetOptions, assetRules } = form.options()
+  expect(presetOptions.intro?.authorNote).toBe('Wave!')
+  expect(assetRules).toEqual({ items_hat_png: { runtimeProtection: 'encrypted-vfs' } })
+})
+
+test('an installed package and then the last publishing say how an asset is protected', () => {
+  const encrypted = { runtimeProtection: 'encrypted-vfs' }
+  const form = formWith({ assetRules: { items_hat_png: encrypted } })
+  expect(form.assetRows()).toMatchObject([{ ownId: 'hat.png', kind: '挂件', rule: encrypted }])
+  form.takeOfficialList({ packages: [{ packageId: 'p', assets: [{ assetId: 'items_hat_png' }] }] })
+  expect(form.assetRows()).toMatchObject([{ rule: { runtimeProtection: 'plain' } }])
+})
+
+test('a workflow that is published alone has its own id, not that of another', () => {
+  const form = formWith({ presets: { song: { livePresetId: 'big_song' } } })
+  form.setPresetId(script(form, 'intro'), 'hello')
+  expect(form.options()).toMatchObject({ livePresetId: 'hello', presetOptions: { intro: { livePresetId: 'hello' } } })
+  form.tick(form.scripts, true)
+  expect(Object.values(form.options().presetOptions).map(({ livePresetId }) => livePresetId)).toEqual([
+    'big_song',
+    'hello',
+    'small_talk',
+  ])
+  form.tick([script(form, 'intro'), script(form, 'talk')], false)
+  expect(form.options().livePresetId).toBe('big_song')
+})
+
+test('a preset moves within its folder, and its number with it', () => {
+  const form = formWith({ presets: { song: { displayOrder: 7 }, intro: { displayOrder: 8 } } })
+  form.tick(form.scripts, true)
+  const numbers = () => form.scripts.map(each => `${each.id} ${form.presetFields(each).displayOrder}`)
+  expect(numbers()).toEqual(['song 7', 'intro 8', 'talk 3'])
+  const key = form.groups[0]?.key ?? ''
+  const song = { kind: 'script', id: 'song', groupKey: key } as const
+  form.move(song, { kind: 'script', id: 'talk', groupKey: '__unfiled__' }, 'after')
+  expect(numbers()[0]).toBe('song 7')
+  form.move(song, { kind: 'script', id: 'intro', groupKey: key }, 'after')
+  form.numberPresets()
+  expect(numbers()).toEqual(['intro 1', 'song 2', 'talk 3'])
+  form.move({ kind: 'group', id: key }, { kind: 'group', id: '__unfiled__' }, 'after')
+  form.numberPresets()
+  expect(numbers()).toEqual(['talk 1', 'intro 2', 'song 3'])
+})
+
+test('folders of the creator’s own are numbered behind those of the list, and keep a higher number', () => {
+  const { groups } = formWith()
+  const preset = (scriptId: string, folderName: string, rememberedOrder = 0) => ({
+    scriptId,
+    folderName,
+    rememberedOrder,
+  })
+  const presets = [
+    preset('a', 'Mine', 5),
+    preset('b', 'Show', 9),
+    preset('c', 'New'),
+    preset('d', 'Mine'),
+    preset('e', ''),
+  ]
+  expect([...folderOrders(groups, presets).values()]).toEqual([5, 1, 6, 5, 0])
+})

@@ -1,0 +1,266 @@
+import { recordOf, textOf, type UnknownRecord } from '../../../../../../shared/records.ts'
+import type { WorkflowScript } from '../../workflow/records.ts'
+import { filledText, lengthOr, numberOr } from '../../workflow/values.ts'
+import { needsAsset } from '../assets/build-assets.ts'
+import { type AssetPublishRule, assetPublishRule } from '../assets/protection.ts'
+import { type PresetContents, presetContents, withDistinctIds } from '../contents.ts'
+import { livePresetAssetId } from '../ids/asset-ids.ts'
+import type { AssetOwners } from '../ids/distinct-ids.ts'
+import { livePresetDomainLabel, livePresetResourceDomain } from '../ids/domains.ts'
+import { nextLivePresetPackageVersion, type PackageDefaults, packageIdFromTitle } from '../ids/package-names.ts'
+import type { PublishGroup, PublishLayout } from '../layout.ts'
+import { livePresetOfficialAssetRuleIndex, type OfficialRules, proposedRule } from '../memory/official-rules.ts'
+import type { PublishMeta } from '../memory/publish-meta.ts'
+import type { PresetOptions, PublishOptions } from '../options.ts'
+import type { PackageHost } from '../package.ts'
+import { folderOrders } from './folder-orders.ts'
+import {
+  defaultPackageId,
+  type FormText,
+  openingGroups,
+  openingPresetId,
+  openingTexts,
+  rememberedOrder,
+  usualAuthor,
+} from './opening.ts'
+import { type Movable, type Side, withMoved } from './order.ts'
+
+export interface PublishSubject {
+  readonly host: Pick<PackageHost, 'catalog'>
+  /** On which the creator has opened the dialog. */
+  readonly primary: WorkflowScript
+  /** In the order of the workflow list. */
+  readonly offered: readonly WorkflowScript[]
+  readonly layout: PublishLayout
+  readonly account: PackageDefaults
+  readonly meta: PublishMeta
+  readonly rememberedRules: UnknownRecord
+  readonly owners: AssetOwners
+}
+
+/** What the creator can say of one preset. */
+export type PresetField = keyof Omit<PresetOptions, 'livePresetId' | 'folderOrder'>
+export type PresetFields = Readonly<Record<PresetField, string>>
+
+export interface AssetRow {
+  readonly assetId: string
+  readonly title: string
+  readonly kind: string
+  readonly ownId: string
+  readonly rule: AssetPublishRule
+}
+
+/** What stands in the publish dialog. What somebody has typed or chosen stays, whatever else changes. */
+export class PublishForm {
+  readonly texts: Record<FormText, string>
+  requiresCameraBinding = false
+  requiresVtsRestartForNewBackground = true
+  groups: readonly PublishGroup[]
+  readonly #subject: PublishSubject
+  readonly #contents = new Map<string, PresetContents>()
+  readonly #typed = new Map<string, Partial<PresetFields>>()
+  readonly #rules = new Map<string, AssetPublishRule>()
+  readonly #presetIds = new Map<string, string>()
+  readonly #automatic: { packageId: string; version: string }
+  #official: OfficialRules = livePresetOfficialAssetRuleIndex()
+  #ticked: ReadonlySet<string>
+  #wasArranged = false
+
+  constructor(subject: PublishSubject) {
+    const { primary, layout, account, meta } = subject
+    this.#subject = subject
+    this.texts = openingTexts(primary, account, meta)
+    this.#automatic = { packageId: this.texts.packageId, version: this.texts.version }
+    this.groups = openingGroups(layout.groups, meta)
+    this.#ticked = new Set()
+    this.tick([primary], true)
+  }
+
+  // Which workflows
+
+  /** In the order in which streamers will see them. */
+  get scripts(): readonly WorkflowScript[] {
+    return this.groups.flatMap(({ scripts }) => scripts)
+  }
+
+  get ticked(): readonly WorkflowScript[] {
+    return this.scripts.filter(({ id }) => this.#ticked.has(id))
+  }
+
+  stateOf(scripts: readonly WorkflowScript[]): 'on' | 'off' | 'half' {
+    const count = scripts.filter(({ id }) => this.#ticked.has(id)).length
+    if (count === 0) return 'off'
+    return count === scripts.length ? 'on' : 'half'
+  }
+
+  tick(scripts: readonly WorkflowScript[], isTicked: boolean): void {
+    const ids = new Set(scripts.map(({ id }) => id))
+    const others = [...this.#ticked].filter(id => !ids.has(id))
+    this.#ticked = new Set(isTicked ? [...others, ...ids] : others)
+    this.requiresCameraBinding = this.ticked.some(({ steps }) => steps.some(isCameraStep))
+  }
+
+  /** The numbers of the presets then follow the list. */
+  move(moved: Movable, target: Movable, side: Side): void {
+    this.groups = withMoved(this.groups, moved, target, side)
+  }
+
+  numberPresets(): void {
+    this.#wasArranged = true
+    for (const [id, { displayOrder: _, ...others }] of this.#typed) this.#typed.set(id, others)
+  }
+
+  // The package
+
+  setTitle(title: string): void {
+    this.texts.title = title
+    const { packageId } = this.texts
+    const isOwn = packageId !== '' && packageId !== this.#automatic.packageId
+    if (this.#subject.account.packageId || isOwn) return
+    this.#automatic.packageId = packageIdFromTitle(title)
+    this.texts.packageId = this.#automatic.packageId
+  }
+
+  /** What is installed here may be newer than what this page remembers. */
+  takeOfficialList(list: UnknownRecord): void {
+    const { primary, account, meta } = this.#subject
+    const packages = Array.isArray(list.packages) ? list.packages.map(recordOf) : []
+    const installed = packages.find(({ packageId }) => packageId === defaultPackageId(primary, account))
+    if (!meta.version && installed?.version && this.texts.version === this.#automatic.version) {
+      this.#automatic.version = nextLivePresetPackageVersion(installed.version)
+      this.texts.version = this.#automatic.version
+    }
+    this.#official = livePresetOfficialAssetRuleIndex(list)
+  }
+
+  // Its presets
+
+  presetFields(script: WorkflowScript): PresetFields {
+    const known = recordOf(this.#subject.meta.presets[script.id])
+    const remembered = this.#wasArranged ? null : rememberedOrder(known)
+    return {
+      coverPath: textOf(known.coverPath),
+      previewPath: textOf(known.previewPath),
+      noteImagePath: textOf(known.noteImagePath),
+      authorNote: textOf(known.authorNote),
+      folderName: filledText(known.folderName, this.#subject.layout.folderByScriptId[script.id]).trim(),
+      displayOrder: String(remembered === null ? this.scripts.indexOf(script) + 1 : Math.max(0, remembered)),
+      ...this.#typed.get(script.id),
+    }
+  }
+
+  setPresetField(script: WorkflowScript, field: PresetField, value: string): void {
+    this.#typed.set(script.id, { ...this.#typed.get(script.id), [field]: value })
+  }
+
+  /** Only a workflow that is published alone shows its id. */
+  get alone(): WorkflowScript | null {
+    const [first, ...others] = this.ticked
+    return first && others.length === 0 ? first : null
+  }
+
+  presetId(script: WorkflowScript): string {
+    return this.#presetIds.get(script.id) ?? openingPresetId(script, this.#subject.meta)
+  }
+
+  setPresetId(script: WorkflowScript, id: string): void {
+    this.#presetIds.set(script.id, id)
+  }
+
+  // Its assets
+
+  assetRows(): readonly AssetRow[] {
+    const { offered, owners } = this.#subject
+    // The ids depend on the order in which the package will be made
+    const inListOrder = offered.filter(({ id }) => this.#ticked.has(id)).map(script => this.#contentsOf(script))
+    const contents = new Map(withDistinctIds(inListOrder, owners).map(entry => [entry.script.id, entry]))
+    const resources = this.ticked.flatMap(({ id }) => contents.get(id)?.resources ?? []).filter(needsAsset)
+    const rows = new Map<string, AssetRow>()
+    for (const resource of resources) {
+      const assetId = livePresetAssetId(resource)
+      if (!assetId || rows.has(assetId)) continue
+      const { name, title, stepName, id, targetId, resourceId, raw } = resource
+      rows.set(assetId, {
+        assetId,
+        title: filledText(name, title, stepName, id, assetId),
+        kind: livePresetDomainLabel(livePresetResourceDomain(resource)),
+        ownId: filledText(id, targetId, resourceId, recordOf(raw).id, recordOf(raw).fileName),
+        rule: this.#rules.get(assetId) ?? this.#proposedRule(resource, assetId),
+      })
+    }
+    return [...rows.values()]
+  }
+
+  setRule(assetId: string, runtimeProtection: string): void {
+    this.#rules.set(assetId, assetPublishRule(runtimeProtection))
+  }
+
+  #proposedRule(resource: PresetContents['resources'][number], assetId: string): AssetPublishRule {
+    const { meta, rememberedRules: remembered } = this.#subject
+    return proposedRule(resource, assetId, { official: this.#official, stored: meta.assetRules, remembered })
+  }
+
+  #contentsOf(script: WorkflowScript): PresetContents {
+    const known = this.#contents.get(script.id) ?? presetContents(this.#subject.host, script)
+    this.#contents.set(script.id, known)
+    return known
+  }
+
+  // The end
+
+  options(): PublishOptions {
+    const { primary } = this.#subject
+    const { title, version, authorName, ...texts } = trimmed(this.texts)
+    const rules = this.assetRows().map(({ assetId, rule }) => [assetId, rule])
+    return {
+      ...texts,
+      title: title || primary.name || '直播预设',
+      version: version || '1.0.0',
+      authorName: authorName || usualAuthor,
+      livePresetId: this.presetId(this.alone ?? primary).trim(),
+      primaryScriptId: primary.id,
+      scriptIds: this.ticked.map(({ id }) => id),
+      presetOptions: this.#presetOptions(),
+      requiresCameraBinding: this.requiresCameraBinding,
+      requiresVtsRestartForNewBackground: this.requiresVtsRestartForNewBackground,
+      assetRules: Object.fromEntries(rules),
+    }
+  }
+
+  #presetOptions(): PublishOptions['presetOptions'] {
+    const { presets } = this.#subject.meta
+    const rows = this.ticked.map(script => ({ script, fields: trimmed(this.presetFields(script)) }))
+    const filed = rows.map(({ script: { id }, fields: { folderName } }) => {
+      return { scriptId: id, folderName, rememberedOrder: lengthOr(recordOf(presets[id]).folderOrder) }
+    })
+    const orders = folderOrders(this.groups, filed)
+    return Object.fromEntries(
+      rows.map(({ script, fields }) => [
+        script.id,
+        {
+          ...fields,
+          livePresetId: this.#presetIdOf(script),
+          folderOrder: orders.get(script.id) ?? 0,
+          displayOrder: Math.max(0, numberOr(fields.displayOrder, 0)),
+        },
+      ]),
+    )
+  }
+
+  #presetIdOf(script: WorkflowScript): string {
+    const { id, name, meta } = script
+    const isShown = script === this.alone || id === this.#subject.primary.id
+    const own = isShown ? this.presetId(script).trim() : this.#presetIds.get(id)?.trim()
+    const remembered = recordOf(this.#subject.meta.presets[id]).livePresetId
+    return filledText(own, remembered, meta.livePresetId, meta.importedFromLivePresetId, id, name) || 'live_preset'
+  }
+}
+
+function isCameraStep({ moduleId, type }: WorkflowScript['steps'][number]): boolean {
+  return moduleId === 'cameras' || type === 'camera'
+}
+
+function trimmed<Field extends string>(texts: Readonly<Record<Field, string>>): Record<Field, string> {
+  const entries = Object.entries<string>(texts).map(([field, text]) => [field, text.trim()])
+  return Object.fromEntries(entries) as Record<Field, string>
+}

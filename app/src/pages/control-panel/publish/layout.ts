@@ -1,0 +1,70 @@
+import type { ShareHost } from '../share/workflows/host.ts'
+import { parsedRootKey, rootKey } from '../workflow/list-layout.ts'
+import type { WorkflowScript } from '../workflow/records.ts'
+
+/** The offered workflows as the workflow list shows them. */
+export interface PublishLayout {
+  readonly scripts: readonly WorkflowScript[]
+  readonly groups: readonly PublishGroup[]
+  /** The names of the folders, by workflow. */
+  readonly folderByScriptId: Readonly<Record<string, string>>
+}
+
+export interface PublishGroup {
+  readonly key: string
+  readonly folderId: string
+  /** Empty for workflows in no folder, or in one without a name. */
+  readonly folderName: string
+  readonly label: string
+  readonly unfiled: boolean
+  readonly scripts: readonly WorkflowScript[]
+}
+
+const unfiledKey = '__unfiled__'
+const unfiledLabel = '未分组'
+
+export function livePresetPublishLayout(
+  host: Pick<ShareHost, 'store'>,
+  offered: readonly WorkflowScript[],
+): PublishLayout {
+  const { order = [], folders = [] } = host.store.state
+  const unplaced = new Map(offered.map(script => [script.id, script]))
+  const groups = new Map<string, PublishGroup>()
+  const scripts: WorkflowScript[] = []
+  const place = (scriptId: string, folder?: { readonly id: string; readonly name: string }) => {
+    const script = unplaced.get(scriptId)
+    if (!script) return
+    unplaced.delete(scriptId)
+    scripts.push(script)
+    const group = folder ? groupOf(folder) : unfiledGroup
+    groups.set(group.key, { ...group, scripts: [...(groups.get(group.key)?.scripts ?? []), script] })
+  }
+  const placeMembers = (folder: (typeof folders)[number] | undefined) => {
+    for (const id of folder?.scriptIds ?? []) place(id, folder)
+  }
+  for (const { kind, id } of order.map(parsedRootKey)) {
+    if (kind === 'script') place(id)
+    else if (kind === 'folder') placeMembers(folders.find(folder => folder.id === id))
+  }
+  for (const folder of folders) placeMembers(folder)
+  for (const id of [...unplaced.keys()]) place(id)
+
+  const filed = [...groups.values()].filter(({ folderName }) => folderName)
+  const names = filed.flatMap(({ folderName, scripts }) => scripts.map(({ id }) => [id, folderName]))
+  return { scripts, groups: [...groups.values()], folderByScriptId: Object.fromEntries(names) }
+}
+
+const unfiledGroup: PublishGroup = {
+  key: unfiledKey,
+  folderId: '',
+  folderName: '',
+  label: unfiledLabel,
+  unfiled: true,
+  scripts: [],
+}
+
+function groupOf({ id, name }: { readonly id: string; readonly name: string }): PublishGroup {
+  const folderName = String(name ?? '').trim()
+  const label = folderName || unfiledLabel
+  return { key: rootKey('folder', id), folderId: id, folderName, label, unfiled: folderName === '', scripts: [] }
+}

@@ -1,0 +1,122 @@
+import { recordOf, type UnknownRecord } from '../../../../../../shared/records.ts'
+import { plainCopy } from '../../../../services/stored-record.ts'
+import type { WorkflowAudioClip, WorkflowScript, WorkflowStep } from '../../workflow/records.ts'
+import { WorkflowTimelineModel } from '../../workflow/timeline-model.ts'
+import { filledText } from '../../workflow/values.ts'
+import { ownAudioId } from '../assets/audio.ts'
+import type { PackageAsset } from '../assets/records.ts'
+import type { SceneAsset } from '../assets/resource-configs.ts'
+import { livePresetAssetId, livePresetAudioAssetId } from '../ids/asset-ids.ts'
+import { cameraStableKey } from '../ids/camera-key.ts'
+import { isCameraResource } from '../ids/domains.ts'
+import type { UsedResource } from '../ids/used-resource.ts'
+
+export interface StepAssets {
+  /** Item scenes by step, as they are now. */
+  readonly itemSceneStepAssets?: ReadonlyMap<string, SceneAsset>
+  /** By step, where it is known what the step uses. Names in steps may be out of date. */
+  readonly stepAssetIds?: ReadonlyMap<string, string>
+}
+
+/** The creator's workflow for others: it names the assets of its package, and nothing on the creator's computer. */
+export function buildLivePresetWorkflow(
+  script: WorkflowScript,
+  packageId: string,
+  livePresetId: string,
+  assets: readonly PackageAsset[],
+  stepAssets: StepAssets = {},
+): WorkflowScript {
+  const copy = plainCopy(script)
+  const packaged: Packaged = {
+    assets: new Map(assets.map(asset => [asset.assetId, asset])),
+    origin: { source: 'official_package', packageId, livePresetId },
+    stepAssets,
+  }
+  const { shortcut: _, ...meta } = recordOf(copy.meta)
+  const audios = WorkflowTimelineModel.getAudios(copy).map(clip => packagedClip(copy, clip, packaged))
+  return {
+    ...copy,
+    meta: { ...meta, ...packaged.origin },
+    steps: (copy.steps ?? []).map(step => packagedStep(step, packaged)),
+    audios,
+    audio: audios[0] ?? null,
+  }
+}
+
+interface Packaged {
+  readonly assets: ReadonlyMap<string, PackageAsset>
+  readonly origin: UnknownRecord
+  readonly stepAssets: StepAssets
+}
+
+function packagedStep(step: WorkflowStep, { assets, origin, stepAssets }: Packaged): WorkflowStep {
+  const used = usedBy(step)
+  const scene = used.type === 'itemScene' ? stepAssets.itemSceneStepAssets?.get(step.id) : undefined
+  const assetId = assetIdOf(step, used, [scene?.assetId, stepAssets.stepAssetIds?.get(step.id)], assets)
+  const asset = assets.get(assetId)
+  const meta = recordOf(step.meta)
+  const protection = asset?.protection.runtime === 'vfs' ? 'encrypted-vfs' : 'plain'
+  const config = used.type === 'itemScene' ? (scene?.configData ?? asset?.configData) : null
+  const officialCameraKey = recordOf(asset?.configData?.meta).officialCameraKey
+  return {
+    ...step,
+    params: {
+      ...step.params,
+      ...(config && { itemSceneAssetId: assetId, itemSceneConfig: plainCopy(config) }),
+    },
+    meta: {
+      ...meta,
+      ...origin,
+      ...(meta.assetless !== true && { assetId: asset ? assetId : filledText(meta.assetId, assetId) }),
+      runtimeProtection: filledText(meta.runtimeProtection, asset?.runtimeProtection) || protection,
+      ...(isCameraResource(used) && { officialCameraKey: filledText(officialCameraKey) || cameraStableKey(used) }),
+    },
+  }
+}
+
+/** What the step itself says of its target. */
+function usedBy(step: WorkflowStep): UsedResource {
+  const { moduleId, targetId, resourceId, targetType, type, targetName, resourceName, displayName, params, meta } = step
+  return {
+    moduleId,
+    id: filledText(targetId, resourceId),
+    type: filledText(targetType, type),
+    name: filledText(targetName, resourceName, displayName),
+    params,
+    meta,
+  }
+}
+
+function assetIdOf(
+  step: WorkflowStep,
+  used: UsedResource,
+  known: readonly (string | undefined)[],
+  assets: Packaged['assets'],
+): string {
+  const { itemSceneAssetId } = recordOf(step.params)
+  const declared = used.type === 'itemScene' ? filledText(itemSceneAssetId, recordOf(step.meta).assetId).trim() : ''
+  return [...known, declared].find(id => id && assets.has(id)) ?? livePresetAssetId(used)
+}
+
+function packagedClip(
+  script: WorkflowScript,
+  clip: WorkflowAudioClip,
+  { assets, origin }: Packaged,
+): WorkflowAudioClip {
+  const usual = livePresetAudioAssetId(script, clip)
+  const assetId = [ownAudioId(script, clip), usual].find(id => assets.has(id))
+  const { installedPath: _, ...meta } = recordOf(clip.meta)
+  return {
+    ...clip,
+    path: '',
+    url: '',
+    blobUrl: false,
+    missing: false,
+    meta: {
+      ...meta,
+      ...origin,
+      assetId: assetId ?? filledText(meta.assetId, usual),
+      runtimeProtection: filledText(assetId && assets.get(assetId)?.runtimeProtection) || 'plain',
+    },
+  }
+}

@@ -1,0 +1,66 @@
+import { isRecord, recordOf, type UnknownRecord } from '../../../../../../shared/records.ts'
+import { readStored, writeStored } from '../../../live-presets/stored-json.ts'
+import { wfNow } from '../../workflow/ids.ts'
+import { filledText, lengthOr } from '../../workflow/values.ts'
+import { assetPublishRule } from '../assets/protection.ts'
+import { slug } from '../ids/texts.ts'
+import type { PresetOptions, PresetTexts, PublishOptions } from '../options.ts'
+import { saveLivePresetAssetRuleMemory } from './asset-memory.ts'
+
+/** How a package was published the last time, as this page has stored it, or an earlier version. */
+export interface PublishMeta extends UnknownRecord {
+  readonly presets: UnknownRecord
+}
+
+export function livePresetPublishMetaKey(packageId: unknown): string {
+  return `official_live_preset_publish_meta_${slug(packageId)}`
+}
+
+export function loadLivePresetPublishMeta(packageId: string): PublishMeta {
+  const stored = readStored(livePresetPublishMetaKey(packageId))
+  return isRecord(stored) ? { ...stored, presets: recordOf(stored.presets) } : { presets: {} }
+}
+
+/** Only what was really published is worth remembering. */
+export function saveLivePresetPublishMeta(packageId: string, options: PublishOptions): void {
+  if (!packageId) return
+  const { title, version, authorName, livePresetId, folderName, primaryScriptId, presetOptions, assetRules } = options
+  const rules = Object.entries(assetRules).filter(([assetId]) => assetId !== '')
+  const isStored = writeStored(livePresetPublishMetaKey(packageId), {
+    packageId,
+    title: filledText(title),
+    version: version || '1.0.0',
+    authorName: filledText(authorName),
+    livePresetId: slug(livePresetId),
+    folderName: filledText(folderName),
+    primaryScriptId: filledText(primaryScriptId),
+    savedAt: wfNow(),
+    global: textsOf(options),
+    presets: Object.fromEntries(
+      Object.entries(presetOptions).map(([scriptId, preset]) => [scriptId, presetMeta(scriptId, preset)]),
+    ),
+    assetRules: Object.fromEntries(
+      rules.map(([assetId, rule]) => [assetId, assetPublishRule(rule?.runtimeProtection)]),
+    ),
+  })
+  if (isStored) saveLivePresetAssetRuleMemory(assetRules)
+}
+
+function presetMeta(scriptId: string, preset: Partial<PresetOptions>) {
+  return {
+    livePresetId: slug(preset.livePresetId || scriptId),
+    ...textsOf(preset),
+    folderName: filledText(preset.folderName).trim(),
+    folderOrder: lengthOr(preset.folderOrder),
+    displayOrder: lengthOr(preset.displayOrder),
+  }
+}
+
+function textsOf({ coverPath, previewPath, noteImagePath, authorNote }: Partial<PresetTexts>): PresetTexts {
+  return {
+    coverPath: filledText(coverPath),
+    previewPath: filledText(previewPath),
+    noteImagePath: filledText(noteImagePath),
+    authorNote: filledText(authorNote),
+  }
+}

@@ -1,0 +1,185 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { UnknownRecord } from '../../../../../shared/records.ts'
+import { newLauncher } from '../share/fake-launcher.ts'
+import type { WorkflowScript } from '../workflow/records.ts'
+import type { PublishOptions } from './options.ts'
+
+const { bridge } = await vi.hoisted(() => import('../../models/fake-bridge.ts'))
+
+beforeEach(() => {
+  for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {})
+})
+afterEach(() => vi.restoreAllMocks())
+
+const template = { schema: 'tvr_vts_item_scene_template_v1', scene: { Items: [] }, bindings: [] }
+const teaTable = {
+  sceneKey: 'Tea',
+  name: 'Tea table',
+  fileName: 'Tea.itemscene.json',
+  publishable: true,
+  templateSha256: 'b'.repeat(64),
+  portableTemplate: template,
+  dependencies: [
+    {
+      bindingId: 'cup',
+      kind: 'native_item',
+      sourceRelativePath: 'Cup.png',
+      sourcePath: 'D:\\VTS\\Cup.png',
+      contentSha256: 'c'.repeat(64),
+    },
+  ],
+}
+
+/** A creator with a bit of everything, and one show that uses it all. */
+async function creator() {
+  const launcher = await newLauncher({ items: ['ライト1.png', 'ステージ1.png', 'fan.png'], backgrounds: ['stage'] })
+  const items = await bridge.answers.cpGetItems
+  Object.assign(bridge.answers, { cpGetItems: { ...(items as object), itemScenes: [teaTable] } })
+  await launcher.tab('items')._fetchItems({ force: true })
+  const { cameraStoreInstance: cameras } = await import('../cameras/camera-store.ts')
+  const [near, far] = [0.1, 0.9].map(positionX => cameras.createCamera({ positionX }).camera.id)
+  const tour = cameras.createFolder('Tour')
+  const props = launcher.tab('items')._folderStore.createFolder('__global__', 'Props')
+  if (!props.success || !tour.success || !near || !far) throw new Error('No folder')
+  launcher.tab('items')._folderStore.setMembers('__global__', props.folder.id, ['fan.png', 'ライト1.png'])
+  cameras.addToFolder(tour.folder.id, far)
+  const step = (moduleId: string, type: string, targetId = '', more = {}) => ({
+    id: `${type} ${targetId}`,
+    moduleId,
+    type,
+    targetId,
+    ...more,
+  })
+  const show = launcher.addWorkflow({
+    name: 'Show（导入 2）',
+    meta: { shortcut: { code: 'KeyS' } },
+    steps: [
+      step('items', 'item', 'ライト1.png'),
+      step('items', 'item', 'ステージ1.png'),
+      step('items', 'itemFolder', props.folder.id, { startMs: 500, durationMs: 900 }),
+      step('items', 'itemScene', 'Tea'),
+      step('cameras', 'camera', near, { targetName: 'As it was called before' }),
+      step('cameras', 'cameraFolder', tour.folder.id),
+      step('backgrounds', 'background', 'stage'),
+      step('backgrounds', 'physicsWind', 'physics_wind'),
+      step('postfx', 'postfx', 'haze'),
+      step('expressions', 'expression', 'kohaku smile'),
+      step('modelStyles', 'modelStyle', 'model-style:kohaku', { meta: { assetless: true } }),
+      step('workflow', 'wait'),
+    ],
+    audios: ['slow', 'fast'].map(id => ({
+      id,
+      name: 'song.mp3',
+      path: `C:\\${id}\\song.mp3`,
+      meta: { installedPath: `C:\\${id}` },
+    })),
+  })
+  if (!show) throw new Error('No workflow')
+  const { buildPackage } = await import('./package.ts')
+  const build = (options: Partial<PublishOptions> = {}, owners = {}) => {
+    const built = buildPackage(launcher.tab('workflow'), [show], { ...plain, ...options }, owners)
+    const manifest = JSON.parse(JSON.stringify(built.request.manifest)) as Manifest
+    const [workflow] = built.presets.map(preset => preset.workflow)
+    if (!workflow) throw new Error('No preset')
+    return { ...built, manifest, workflow, assetIds: manifest.assets.map(({ assetId }) => assetId) }
+  }
+  return { launcher, show, build }
+}
+
+const plain = {
+  presetOptions: {},
+  assetRules: {},
+  title: 'My Show',
+  version: '2.0.0',
+  requiresCameraBinding: true,
+} as unknown as PublishOptions
+
+interface Manifest extends UnknownRecord {
+  readonly assets: readonly { readonly assetId: string; readonly domain: string; readonly configData: UnknownRecord }[]
+  readonly livePresets: readonly [UnknownRecord & { readonly notes: readonly UnknownRecord[] }]
+}
+
+const assetOf = ({ steps }: WorkflowScript, id: string) => steps.find(step => step.id === id)?.meta.assetId
+
+test('whatever a step uses is in the package, under the id that the step names', async () => {
+  const { show, build } = await creator()
+  const { manifest, workflow, assetIds, request } = build()
+  const [preset] = manifest.livePresets
+  expect(new Set(assetIds).size).toBe(assetIds.length)
+  expect(new Set(preset.dependencies as string[])).toEqual(new Set(assetIds))
+  expect(request.assets).toHaveLength(assetIds.length)
+  const withoutAsset = workflow.steps.filter(({ meta }) => !assetIds.includes(String(meta.assetId)))
+  expect(withoutAsset.map(({ type }) => type)).toEqual(['physicsWind', 'modelStyle', 'wait'])
+  expect(workflow.audios.every(({ meta }) => assetIds.includes(String((meta as UnknownRecord).assetId)))).toBe(true)
+  expect(new Set([assetOf(workflow, 'item ライト1.png'), assetOf(workflow, 'item ステージ1.png')]).size).toBe(2)
+  expect(preset).toMatchObject({
+    title: 'Show',
+    folderOrder: 0,
+    compatibility: { requiresModelSpecificCameraBinding: true },
+  })
+  expect(preset.notes).toHaveLength(2)
+  expect(show.steps.map(({ type }) => type)).toContain('itemFolder')
+})
+
+test('nothing in it tells of the creator’s computer', async () => {
+  const { build } = await creator()
+  const { manifest, workflow } = build()
+  expect(JSON.stringify([manifest, workflow]).match(/.{20}(?:[CD]:\\|KeyS).{20}/g)).toBeNull()
+})
+
+test('folders of items stay at home, so their members come on stage one by one', async () => {
+  const { build } = await creator()
+  const { steps, tracks } = build().workflow
+  const members = steps.filter(({ startMs }) => startMs === 500)
+  expect(members.map(({ type, targetId }) => [type, targetId])).toEqual([
+    ['item', 'fan.png'],
+    ['item', 'ライト1.png'],
+  ])
+  const lanes = members.map(({ laneId }) => laneId)
+  expect([new Set(lanes).size, lanes.every(lane => tracks.some(({ id }) => id === lane))]).toEqual([2, true])
+})
+
+test('cameras of one name keep their places, and the group knows its own', async () => {
+  const { build } = await creator()
+  const cameras = build().manifest.assets.filter(({ domain }) => domain === 'cameras')
+  const configs = cameras.map(({ configData }) => configData)
+  const places = configs.flatMap(({ positionX }) => positionX ?? [])
+  expect(places).toEqual([0.1, 0.9])
+  const keys = configs.map(({ id, meta }) => [id, (meta as UnknownRecord).officialCameraKey])
+  expect(keys.every(([id, key]) => id === key)).toBe(true)
+  expect(new Set(keys.flat()).size).toBe(3)
+})
+
+test('the next version has the same ids, also when other files come first', async () => {
+  const { show, build } = await creator()
+  const { owners, assetIds } = build()
+  show.steps.reverse()
+  expect(build({}, owners).assetIds.toSorted()).toEqual(assetIds.toSorted())
+})
+
+test('the creator decides about covers, protection and cameras', async () => {
+  const { show, build } = await creator()
+  const own = { coverPath: 'E:\\cover.png', previewPath: 'E:\\clip.GIF', folderOrder: -3, displayOrder: -3 }
+  const { manifest } = build({
+    assetRules: { backgrounds_stage: { runtimeProtection: 'encrypted-vfs' } },
+    presetOptions: { [show.id]: own } as unknown as PublishOptions['presetOptions'],
+    requiresCameraBinding: false,
+    requiresVtsRestartForNewBackground: true,
+  })
+  expect(manifest.livePresets[0]).toMatchObject({
+    cover: { mode: 'custom', path: 'E:\\cover.png' },
+    preview: { image: 'E:\\cover.png', gif: 'E:\\clip.GIF' },
+    folderOrder: 0,
+    displayOrder: -3,
+    compatibility: { requiresVtsRestartForNewBackground: true, requiresModelSpecificCameraBinding: false },
+  })
+  expect(manifest.assets.find(({ domain }) => domain === 'backgrounds')).toMatchObject({
+    runtimeProtection: 'encrypted-vfs',
+    protection: { mode: 'encrypted_payload', runtime: 'vfs', decryptPolicy: 'runtime_only' },
+    payload: { encrypted: true },
+  })
+  expect(build().manifest.livePresets[0]).toMatchObject({
+    cover: { mode: 'auto', assetId: 'backgrounds_stage' },
+    preview: { image: 'payload/backgrounds/stage.png' },
+  })
+})

@@ -1,0 +1,134 @@
+import type { PackageExport } from '../../../../bridge/live-presets.ts'
+import type { ShareHost } from '../share/workflows/host.ts'
+import type { WorkflowScript } from '../workflow/records.ts'
+import { filledText } from '../workflow/values.ts'
+import { type AudioAssets, buildLivePresetAudioAssets } from './assets/audio.ts'
+import { type AssetTeller, buildLivePresetAssets } from './assets/build-assets.ts'
+import {
+  buildSourceBackedItemSceneStepAssets,
+  collectResourceConfigs,
+  mergeResourceConfigs,
+} from './assets/resource-configs.ts'
+import { type PresetContents, presetContents, withDistinctIds } from './contents.ts'
+import { livePresetAssetId, livePresetAssetIdsForResource } from './ids/asset-ids.ts'
+import { type AssetOwners, assetOwners } from './ids/distinct-ids.ts'
+import { packageIdFromTitle, uniqueLivePresetId } from './ids/package-names.ts'
+import { slug } from './ids/texts.ts'
+import { buildLivePresetManifest, type LivePresetInfo, workflowPathOf } from './manifest/build-manifest.ts'
+import { buildLivePresetWorkflow } from './manifest/package-workflow.ts'
+import type { PublishOptions } from './options.ts'
+
+export interface BuiltPackage {
+  readonly packageId: string
+  readonly presets: readonly PackagedPreset[]
+  /** What has which asset id, for the next version. */
+  readonly owners: AssetOwners
+  /** For the backend, which finds the files and packs them. */
+  readonly request: PackageExport
+}
+
+interface PackagedPreset extends LivePresetInfo {
+  readonly workflow: WorkflowScript
+}
+
+export type PackageHost = Pick<ShareHost, 'catalog'> & AssetTeller
+
+/** Describes the package that these workflows give. Nothing is read or written here. */
+export function buildPackage(
+  host: PackageHost,
+  scripts: readonly WorkflowScript[],
+  options: PublishOptions,
+  earlierOwners: AssetOwners,
+): BuiltPackage {
+  const title = filledText(options.title, scripts[0]?.name, scripts[0]?.id)
+  const packageId = options.packageId ? slug(options.packageId) : packageIdFromTitle(title)
+  const used = scripts.map(script => presetContents(host, script))
+  const contents = withDistinctIds(used, earlierOwners)
+  const resources = contents.flatMap(preset => preset.resources)
+  const files = buildLivePresetAssets(host, resources, options)
+  const music = buildLivePresetAudioAssets(host, scripts)
+  const packed = {
+    assets: [...files.assets, ...music.assets],
+    exportAssets: [...files.exportAssets, ...music.exportAssets],
+    byScript: music.byScript,
+  }
+  const presets = presetsOf(host, packageId, contents, packed, options)
+  return {
+    packageId,
+    presets,
+    owners: assetOwners(resources),
+    request: exportRequest(packageId, presets, packed, options),
+  }
+}
+
+function presetsOf(
+  host: PackageHost,
+  packageId: string,
+  contents: readonly PresetContents[],
+  { assets, byScript }: AudioAssets,
+  options: PublishOptions,
+): readonly PackagedPreset[] {
+  const packed = new Set(assets.map(({ assetId }) => assetId))
+  const taken = new Set<string>()
+  return contents.map(({ script, stepResources, resources }) => {
+    const livePresetId = uniqueLivePresetId(wantedPresetId(script, options, contents.length === 1), taken)
+    const used = [...resources.flatMap(livePresetAssetIdsForResource), ...(byScript.get(script.id) ?? [])]
+    return {
+      script,
+      livePresetId,
+      assetIds: [...new Set(used)].filter(assetId => packed.has(assetId)),
+      resourceConfigs: collectResourceConfigs(host, resources),
+      workflow: buildLivePresetWorkflow(script, packageId, livePresetId, assets, {
+        itemSceneStepAssets: buildSourceBackedItemSceneStepAssets(stepResources, assets),
+        stepAssetIds: new Map(stepResources.map(resource => [resource.stepId, livePresetAssetId(resource)])),
+      }),
+    }
+  })
+}
+
+/** A preset keeps its id, whatever its workflow is called by now. */
+function wantedPresetId(
+  { id, name, meta }: WorkflowScript,
+  { livePresetId, presetOptions }: PublishOptions,
+  isAlone: boolean,
+): string {
+  const remembered = presetOptions[id]?.livePresetId
+  const wanted = [isAlone && livePresetId, remembered, meta?.livePresetId, meta?.importedFromLivePresetId, id, name]
+  return filledText(...wanted) || 'live_preset'
+}
+
+function exportRequest(
+  packageId: string,
+  presets: readonly PackagedPreset[],
+  { assets, exportAssets }: AudioAssets,
+  options: PublishOptions,
+): PackageExport {
+  const manifest = buildLivePresetManifest({
+    packageId,
+    livePresetInfos: presets,
+    assets,
+    resourceConfigs: mergeResourceConfigs(...presets.map(({ resourceConfigs }) => resourceConfigs)),
+    options,
+  })
+  return {
+    title: 'Export live preset package',
+    defaultName: `${packageId}.zip`,
+    manifest: options.requiresCameraBinding ? manifest : withoutCameraBinding(manifest),
+    workflow: presets[0]?.workflow ?? {},
+    workflows: presets.map(({ livePresetId, workflow }) => ({
+      livePresetId,
+      workflowPath: workflowPathOf(livePresetId),
+      workflow,
+    })),
+    assets: exportAssets,
+  }
+}
+
+/** The creator says that the cameras fit every model. */
+function withoutCameraBinding(manifest: ReturnType<typeof buildLivePresetManifest>): object {
+  const livePresets = manifest.livePresets.map(preset => ({
+    ...preset,
+    compatibility: { ...preset.compatibility, requiresModelSpecificCameraBinding: false },
+  }))
+  return { ...manifest, livePresets }
+}

@@ -1,0 +1,84 @@
+import { apiService } from '../../../services/api-service.ts'
+import { i18n } from '../../../services/i18n.ts'
+import { reasonOf } from '../../../services/user-language.ts'
+import { showSuccess, showWarning } from '../../../utils/toast.ts'
+import { neighbours } from '../neighbours.ts'
+import { whileBusy, whileTransferring } from '../share/busy.ts'
+import { readListsOf } from '../share/read-lists.ts'
+import type { ShareHost } from '../share/workflows/host.ts'
+import type { WorkflowScript } from '../workflow/records.ts'
+import { checkCreatorPublishAllowed } from './creator-check.ts'
+import { showLivePresetPublishDialog } from './dialog/publish-dialog.ts'
+import { loadAssetOwners, saveAssetOwners } from './memory/asset-memory.ts'
+import { saveLivePresetPublishMeta } from './memory/publish-meta.ts'
+import type { PublishOptions } from './options.ts'
+import { type BuiltPackage, buildPackage, type PackageHost } from './package.ts'
+
+/** The workflow tab, as far as publishing needs it. */
+export type PublishHost = PackageHost & Pick<ShareHost, 'cp' | 'store' | '_currentScript'>
+
+/** Makes a package of live presets from the creator's own workflows. */
+export async function exportLivePresetPackage(host: PublishHost): Promise<void> {
+  const listed = host.store.listScripts()
+  const primary = host._currentScript() ?? listed[0]
+  if (!primary) return showWarning(i18n.t('publish.noWorkflow'))
+  const decision = checkCreatorPublishAllowed()
+  if (!decision.allowed) {
+    showWarning(decision.message)
+    await neighbours.accountPage?.open?.()
+    return
+  }
+  const offered = listed.length > 0 ? listed : [primary]
+  await whileBusy(i18n.t('publish.reading'), () => readListsFor(host, offered))
+  const options = await showLivePresetPublishDialog(host, primary, offered)
+  if (!options) return
+  const ids = options.scriptIds.length > 0 ? options.scriptIds : [primary.id]
+  const chosen = offered.filter(({ id }) => ids.includes(id))
+  if (chosen.length === 0) return showWarning(i18n.t('publish.noneChosen'))
+  await whileTransferring(i18n.t('publish.exporting'), () => publish(host, chosen, options))
+}
+
+async function publish(host: PublishHost, scripts: readonly WorkflowScript[], options: PublishOptions): Promise<void> {
+  // The dialog may have been open for long
+  await readListsFor(host, scripts)
+  const built = buildPackage(host, scripts, options, loadAssetOwners())
+  const answer = await apiService.officialPackageExport(built.request)
+  if (answer.cancelled) return showWarning(i18n.t('publish.cancelled'))
+  if (!answer.success) return showWarning(reasonOf(answer) || i18n.t('publish.failed'))
+  remember(built, options)
+  const { outputPath, assetCount, skippedCount, skippedAssets } = answer
+  if (skippedCount === 0) {
+    return showSuccess(i18n.t('publish.done', { path: outputPath, presets: scripts.length, assets: assetCount }))
+  }
+  const lines = skippedAssets.map(({ assetId, reason }) => `${assetId || 'asset'}: ${reason || 'skipped'}`)
+  showWarning([i18n.t('publish.incomplete'), ...lines].join('\n'))
+}
+
+function readListsFor({ cp }: PublishHost, scripts: readonly WorkflowScript[]): Promise<void> {
+  return readListsOf(
+    cp,
+    scripts.flatMap(({ steps }) => steps.map(({ moduleId }) => moduleId)),
+  )
+}
+
+/** The next version of the package keeps every id. */
+function remember({ packageId, presets, owners }: BuiltPackage, options: PublishOptions): void {
+  const presetOptions = { ...options.presetOptions }
+  for (const { script, livePresetId } of presets) {
+    presetOptions[script.id] = { ...noTexts, ...presetOptions[script.id], livePresetId }
+  }
+  const primary = presets.find(({ script }) => script.id === options.primaryScriptId) ?? presets[0]
+  const livePresetId = primary?.livePresetId ?? options.livePresetId
+  saveLivePresetPublishMeta(packageId, { ...options, packageId, livePresetId, presetOptions })
+  saveAssetOwners(owners)
+}
+
+const noTexts = {
+  coverPath: '',
+  previewPath: '',
+  noteImagePath: '',
+  authorNote: '',
+  folderName: '',
+  folderOrder: 0,
+  displayOrder: 0,
+}

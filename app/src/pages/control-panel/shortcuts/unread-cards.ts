@@ -1,0 +1,15 @@
+import type { Panel } from '../panel.ts'
+import { coLightStore } from '../postfx/overlay/co-light-store.ts'
+import { readListsOf, readOverlays } from '../share/read-lists.ts'
+
+/** Tabs read their cards when the user first looks at them, but the cards' keys work before. */
+export function isUnread(page: Panel, tabId: string): boolean {
+  if (tabId === 'postfx') return page.getTab('postfx')?._presets.length === 0 || coLightStore.presets.length === 0
+  const isList = tabId === 'models' || tabId === 'items' || tabId === 'backgrounds'
+  return isList && page.getTab(tabId)?._hasFetched === false
+}
+
+export async function readUnread(page: Panel, tabIds: readonly string[]): Promise<void> {
+  const unread = tabIds.filter(tabId => isUnread(page, tabId))
+  await Promise.all([readListsOf(page, unread), unread.includes('postfx') && readOverlays()])
+}

@@ -1,0 +1,102 @@
+import { html, nothing, type TemplateResult } from 'lit-html'
+import type { FreeCampaign } from '../../../../shared/free-models.ts'
+import { icon } from '../../components/icon.ts'
+import { showModal } from '../../components/modal.ts'
+import { i18n } from '../../services/i18n.ts'
+import {
+  campaignId,
+  campaignTitle,
+  getCampaignStatus,
+  getCountdown,
+  getCoverUrl,
+  lastFreeDay,
+  priceText,
+} from './campaign.ts'
+import { formatFileSize } from './figures.ts'
+
+export interface CampaignActs {
+  /** Downloads the model while it is free, and leads to the shop afterwards. */
+  take(campaign: FreeCampaign): void
+  showDetail(campaign: FreeCampaign): void
+}
+
+/** A model card whose picture opens the details. */
+export function campaignCard(campaign: FreeCampaign, acts: CampaignActs): TemplateResult {
+  const countdown = getCountdown(campaign)
+  const isActive = getCampaignStatus(campaign) === 'active'
+  const title = campaignTitle(campaign)
+  return html`
+    <article class="model-card campaign-card ${isActive ? '' : 'is-expired'}" data-campaign-id=${campaignId(campaign)}>
+      <button class="campaign-cover" type="button" title=${title} @click=${() => acts.showDetail(campaign)}>
+        <span class="model-icon-wrap">
+          <img class="model-icon-img" src=${getCoverUrl(campaign)} alt="" loading="lazy" @error=${showPlaceholder} />
+        </span>
+        ${statusBadge(isActive)}
+        ${countdown ? html`<span class="badge campaign-countdown">${icon('timer', '⏳')}${countdown}</span>` : nothing}
+      </button>
+      <div class="model-card-main">
+        <div class="model-title-row"><span class="model-name" title=${campaign.product_name || title}>${title}</span></div>
+        <div class="model-info"><span>${i18n.t('freeModels.until', { day: lastFreeDay(campaign) })}</span></div>
+      </div>
+      <div class="model-actions">
+        <button class="btn btn-primary btn-launch" type="button" @click=${() => acts.take(campaign)}>
+          ${isActive ? icon('download', '⬇') : icon('shopping-bag', '🛒')}${actionText(campaign)}
+        </button>
+      </div>
+    </article>
+  `
+}
+
+export async function showCampaignDetail(campaign: FreeCampaign, acts: CampaignActs): Promise<void> {
+  const wantsIt = await showModal<boolean>({
+    content: dialog => html`
+      <div class="dialog dialog-campaign" tabindex="-1">
+        <img src=${getCoverUrl(campaign)} alt="" @error=${hide} />
+        <h2 class="dialog-title">${campaignTitle(campaign)}</h2>
+        ${detailList(campaign)}
+        <div class="dialog-buttons">
+          <button class="btn btn-ghost dialog-close" type="button" title=${i18n.t('freeModels.close')}
+            @click=${() => dialog.close(false)}>×</button>
+          <button class="btn btn-primary" type="button" @click=${() => dialog.close(true)}>${actionText(campaign)}</button>
+        </div>
+      </div>
+    `,
+  })
+  if (wantsIt) acts.take(campaign)
+}
+
+function detailList(campaign: FreeCampaign): TemplateResult {
+  const isActive = getCampaignStatus(campaign) === 'active'
+  const row = (label: string, value: string | TemplateResult) => html`<dt>${i18n.t(label)}</dt><dd>${value}</dd>`
+  return html`
+    <dl class="detail-list">
+      ${row('freeModels.status', statusBadge(isActive))}
+      ${row('freeModels.lastDay', lastFreeDay(campaign))}
+      ${row('freeModels.fileSize', formatFileSize(campaign.file_size))}
+      ${campaign.lock_expressions ? row('freeModels.expressions', i18n.t('freeModels.expressionsLocked')) : nothing}
+      ${isActive ? nothing : row('freeModels.price', priceText(campaign))}
+    </dl>
+  `
+}
+
+function statusBadge(isActive: boolean): TemplateResult {
+  return isActive
+    ? html`<span class="badge badge-free">${i18n.t('freeModels.free')}</span>`
+    : html`<span class="badge badge-paid">${i18n.t('freeModels.over')}</span>`
+}
+
+function actionText(campaign: FreeCampaign): string {
+  if (getCampaignStatus(campaign) === 'active') return i18n.t('freeModels.download')
+  return i18n.t('freeModels.buy', { price: priceText(campaign) })
+}
+
+/** Once: a placeholder that is missing too stays as it is. */
+function showPlaceholder({ currentTarget }: Event): void {
+  const picture = currentTarget as HTMLImageElement
+  if (!picture.src.endsWith(placeholder)) picture.src = placeholder
+}
+const placeholder = 'assets/placeholder.png'
+
+function hide({ currentTarget }: Event): void {
+  ;(currentTarget as HTMLImageElement).hidden = true
+}

@@ -1,0 +1,43 @@
+import type { FreeCampaign } from '../../../../shared/free-models.ts'
+import { addresses } from '../../config/addresses.ts'
+
+const hourMs = 60 * 60 * 1000
+
+export function campaignId({ campaign_id, id }: FreeCampaign): string | number {
+  return campaign_id ?? id ?? ''
+}
+
+export function campaignTitle({ character_name, product_name }: FreeCampaign): string {
+  return character_name || product_name || ''
+}
+
+export function lastFreeDay({ free_until, free_end_date }: FreeCampaign): string {
+  return free_until || free_end_date || ''
+}
+
+/** The last free day counts as a whole. One that nobody can read ends nothing. */
+export function getCampaignStatus(campaign: FreeCampaign, now = Date.now()): 'active' | 'expired' {
+  return now > endOf(campaign) ? 'expired' : 'active'
+}
+
+/** How long the model is still free; empty when nobody knows. */
+export function getCountdown(campaign: FreeCampaign, now = Date.now()): string {
+  const left = endOf(campaign) - now
+  if (!(left > 0)) return ''
+  const hours = Math.floor(left / hourMs)
+  return hours < 24 ? `剩余 ${hours}小时` : `剩余 ${Math.floor(hours / 24)}天${hours % 24}小时`
+}
+
+function endOf(campaign: FreeCampaign): number {
+  return new Date(`${lastFreeDay(campaign)}T23:59:59`).getTime()
+}
+
+export function getCoverUrl({ cover_url, cover_small_path, product_id }: FreeCampaign): string {
+  if (cover_url) return cover_url
+  if (cover_small_path) return new URL(cover_small_path, `${addresses.shopWebOrigin}/`).href
+  return `${addresses.shopFileOrigin}/webdata/products/${product_id}/cover.png`
+}
+
+export function priceText({ activation_price }: FreeCampaign): string {
+  return `¥${activation_price ?? '原价'}`
+}

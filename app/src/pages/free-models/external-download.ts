@@ -1,0 +1,44 @@
+import type { FreeModelDelivery } from '../../../../shared/free-models.ts'
+import { recordOf, type UnknownRecord } from '../../../../shared/records.ts'
+
+/** Where the user fetches a free model by hand. Empty texts are unknown. */
+export interface ExternalDownloadInfo {
+  readonly link: string
+  readonly extractCode: string
+  readonly provider: string
+  readonly fileName: string
+  readonly instructions: string
+}
+
+export function isExternalDownloadResult(answer: FreeModelDelivery): boolean {
+  const { external_download, requires_external_download, code } = answer
+  return external_download === true || requires_external_download === true || code === 'FREE_MODEL_EXTERNAL_DOWNLOAD'
+}
+
+/** The service has told it in several places and under several names. */
+export function getExternalDownloadInfo(answer: FreeModelDelivery): ExternalDownloadInfo {
+  const reply: UnknownRecord = { ...answer }
+  const data = recordOf(reply.data)
+  const inner = [recordOf(reply.download_info), recordOf(data.download_info), data]
+  const find = (names: readonly string[], namesInReply = names) =>
+    firstText([...inner.flatMap(source => names.map(name => source[name])), ...namesInReply.map(name => reply[name])])
+  const fileNames = ['file_name', 'fileName', 'filename']
+  const instructions = ['instructions', 'instruction', 'description', 'desc']
+  return {
+    link: find(['download_url', 'url', 'link']),
+    extractCode: find(['extract_code', 'extractCode', 'extraction_code', 'password', 'pwd']),
+    provider: find(['provider', 'platform', 'download_type', 'downloadType', 'type']) || '第三方网盘',
+    fileName: find([...fileNames, 'name'], fileNames),
+    instructions: find([...instructions, 'tips'], [...instructions, 'message', 'error']),
+  }
+}
+
+/** Some texts of the service tell programs, not people, what to do with the link. */
+export function getExternalDownloadInstructions({ instructions }: ExternalDownloadInfo): string {
+  const isForPrograms = instructions.includes('启动器') && /网盘|链接/.test(instructions)
+  return instructions && !isForPrograms ? instructions : '请复制链接到浏览器中打开并下载免费模型包。'
+}
+
+function firstText(values: readonly unknown[]): string {
+  return values.map(value => String(value ?? '').trim()).find(Boolean) ?? ''
+}

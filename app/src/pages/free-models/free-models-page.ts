@@ -1,0 +1,134 @@
+import { html, type TemplateResult } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { Generation } from '../../../../shared/async/generation.ts'
+import type { FreeCampaign } from '../../../../shared/free-models.ts'
+import { icon } from '../../components/icon.ts'
+import { showView } from '../../components/show-view.ts'
+import { pageContainer } from '../../js/page-containers.ts'
+import { apiService } from '../../services/api-service.ts'
+import { i18n } from '../../services/i18n.ts'
+import { reasonOf } from '../../services/user-language.ts'
+import { showToast } from '../../utils/toast.ts'
+import { campaignId, getCampaignStatus } from './campaign.ts'
+import { campaignCard, showCampaignDetail } from './campaign-view.ts'
+import { DownloadDialog, showDownloadEnd, showExternalDownload } from './download-dialogs.ts'
+import { isExternalDownloadResult } from './external-download.ts'
+import { neighbours } from './neighbours.ts'
+import '../../services/web-services-api.ts'
+import './free-models.css'
+
+/** Models that cost nothing until a day. */
+export class FreeModelsPage {
+  campaigns: readonly FreeCampaign[] = []
+  initialized = false
+  readonly #loads = new Generation()
+  #state: 'loading' | 'loaded' | 'failed' = 'loading'
+  #redraw = () => {}
+
+  /** The shell calls it on each switch to the page. */
+  async init(): Promise<void> {
+    if (!this.initialized) this.#redraw = showView(pageContainer('free-models'), () => this.#view(), 'window')
+    this.initialized = true
+    await this.loadCampaigns()
+  }
+
+  async loadCampaigns(): Promise<void> {
+    const load = this.#loads.begin()
+    this.#show('loading')
+    const answer = await apiService.freeModelList()
+    if (!load.current) return
+    this.campaigns = answer.success ? answer.campaigns : []
+    this.#show(answer.success ? 'loaded' : 'failed')
+  }
+
+  showCampaignDetail(campaign: FreeCampaign): void {
+    void showCampaignDetail(campaign, this.#acts)
+  }
+
+  async downloadFreeModel(campaign: FreeCampaign): Promise<void> {
+    // the card may have been drawn while it was still free
+    if (getCampaignStatus(campaign) !== 'active') return showToast('活动已结束，无法免费下载')
+    const dialog = new DownloadDialog(campaign)
+    const progress = launcher.onProgress(message => message.scope === 'free_model' && dialog.update(message))
+    const answer = await apiService.freeModelDownload({
+      campaignId: campaignId(campaign),
+      characterName: campaign.character_name ?? '',
+    })
+    launcher.offProgress(progress)
+    dialog.close()
+    if (answer.skipped || answer.already_owned || answer.existing_model) {
+      const text = answer.message || i18n.t('freeModels.skippedText')
+      if (await showDownloadEnd('skipped', text)) await neighbours.app?.switchPage('models')
+    } else if (answer.success) {
+      void neighbours.modelsPage?.refreshModels()
+      if (await showDownloadEnd('success', i18n.t('freeModels.successText'))) await neighbours.app?.switchPage('models')
+    } else if (isExternalDownloadResult(answer)) {
+      await showExternalDownload(campaign, answer)
+    } else {
+      await showDownloadEnd('error', reasonOf(answer) || i18n.t('freeModels.errorTitle'))
+    }
+  }
+
+  /** The shop reads its list at each visit; only then can it show a product. */
+  async redirectToShop({ product_id }: FreeCampaign): Promise<void> {
+    await neighbours.app?.switchPage('store')
+    if (product_id !== undefined && neighbours.shopPage?.findProductById(product_id)) {
+      await neighbours.shopPage.showProductDetail(product_id)
+    }
+  }
+
+  readonly #acts = {
+    take: (campaign: FreeCampaign) => {
+      const isFree = getCampaignStatus(campaign) === 'active'
+      void (isFree ? this.downloadFreeModel(campaign) : this.redirectToShop(campaign))
+    },
+    showDetail: (campaign: FreeCampaign) => this.showCampaignDetail(campaign),
+  }
+
+  #show(state: 'loading' | 'loaded' | 'failed'): void {
+    this.#state = state
+    this.#redraw()
+  }
+
+  #view(): TemplateResult {
+    const refresh = i18n.t('freeModels.refresh')
+    return html`
+      <header class="page-header">
+        <h1 class="page-title">${icon('gift', '🎁')}${i18n.t('freeModels.title')}</h1>
+        <div class="action-bar">
+          <button class="btn btn-ghost" type="button" title=${refresh} @click=${() => this.loadCampaigns()}>
+            ${icon('refresh-cw', '🔄')}${refresh}
+          </button>
+        </div>
+      </header>
+      <div id="free-model-list">${this.#list()}</div>
+    `
+  }
+
+  #list() {
+    if (this.#state === 'loading') {
+      return html`
+        <div class="empty-state" role="status"><span class="spinner"></span>${i18n.t('freeModels.loading')}</div>
+      `
+    }
+    if (this.campaigns.length === 0) return this.#nothing()
+    return repeat(this.campaigns, campaignId, campaign => campaignCard(campaign, this.#acts))
+  }
+
+  #nothing(): TemplateResult {
+    const retry = html`
+      <button class="btn" type="button" @click=${() => this.loadCampaigns()}>
+        ${icon('refresh-cw', '🔄')}${i18n.t('freeModels.refresh')}
+      </button>
+    `
+    const hasFailed = this.#state === 'failed'
+    return html`
+      <div class="empty-state">
+        ${icon('gift', '🎁')}${i18n.t(hasFailed ? 'freeModels.failed' : 'freeModels.none')}${hasFailed ? retry : ''}
+      </div>
+    `
+  }
+}
+
+export const freeModelsPage = new FreeModelsPage()
+Object.assign(globalThis, { FreeModelsPage, freeModelsPage })

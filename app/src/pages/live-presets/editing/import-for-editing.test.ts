@@ -1,0 +1,85 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+
+const { bridge } = await vi.hoisted(() => import('../../models/fake-bridge.ts'))
+
+vi.mock('../../../utils/toast.ts', () => ({
+  showToast: () => {},
+  showError: (text: string) => bridge.journal.push(`error ${text}`),
+  showWarning: (text: string) => bridge.journal.push(`warning ${text}`),
+  showSuccess: (text: string) => bridge.journal.push(`success ${text}`),
+}))
+vi.mock('../../../utils/loading-overlay.ts', () => ({ showLoading: () => {}, hideLoading: () => {} }))
+
+import { useTexts } from '../../../i18n/use-texts.ts'
+import '../../../services/live-presets-api.ts'
+import { type FakeHost, fakeStage } from '../../control-panel/workflow/fake-host.ts'
+import { assetOf, presetOf } from '../fake-presets.ts'
+import { InstalledAssetMap } from '../install/installed-assets.ts'
+import type { LivePresetsPage } from '../live-presets-page.ts'
+import { importForEditing } from './import-for-editing.ts'
+import { cleanLivePresetWorkflowName } from './workflow-name.ts'
+
+const song = 'D:/Presets/stage/audio/song.wav'
+const concert = presetOf([assetOf('items', 'guitar.png')], { livePresetId: 'concert', title: 'Concert（直播预设）' })
+const step = { moduleId: 'items', type: 'item', targetId: 'guitar.png', requireReload: true, preDelayMs: 500 }
+const packaged = { id: 'w1', steps: [step], audios: [{ id: 'a1', name: 'song', path: song }] }
+
+let host: FakeHost
+let page: LivePresetsPage
+beforeEach(async () => {
+  await useTexts('en-US')
+  host = fakeStage()
+  const shown: string[] = []
+  Object.assign(host.cp, { isActive: () => true, _switchTab: (id: string) => shown.push(id) })
+  host.tabs.set('workflow', host as never)
+  for (const tab of host.tabs.values()) Object.assign(tab, { _fetchItems: async () => {} })
+  bridge.reset({
+    officialLivePresetWorkflow: { success: true, workflow: packaged },
+    cpImportAssets: {
+      success: true,
+      results: [{ success: true, source_path: song, targetPath: 'D:/Launcher/song.wav' }],
+    },
+  })
+  const installLivePresetDependencies = async () => ({ installedAssets: new InstalledAssetMap() })
+  page = { cp: host.cp, assetRegistry: new Map(), installLivePresetDependencies } as unknown as LivePresetsPage
+})
+
+test('the copy is a workflow of the user’s own, with music that stays when the package goes', async () => {
+  const script = await importForEditing(page, concert)
+  expect(script).toMatchObject({
+    name: 'Concert',
+    steps: [{ requireReload: false, preDelayMs: 0, meta: { source: 'official_package', livePresetId: 'concert' } }],
+    audios: [{ path: 'D:/Launcher/song.wav', url: 'file:///D:/Launcher/song.wav' }],
+    meta: { source: 'official_live_preset', importedFromLivePreset: true, importedFromWorkflowId: 'w1' },
+  })
+  expect(host.store.getActiveScriptId()).toBe(script?.id)
+  expect((await importForEditing(page, concert))?.name).toBe('Concert 2')
+  expect(bridge.journal).toContain('success Imported "Concert 2" to the workflow list')
+})
+
+test('copies of a preset with a plain name are numbered', async () => {
+  const names = []
+  for (const _copy of [1, 2, 3]) names.push((await importForEditing(page, { ...concert, title: 'Beach' }))?.name)
+  expect(names).toEqual(['Beach', 'Beach (2)', 'Beach (3)'])
+})
+
+test('music that cannot be copied is told, and the rest comes in', async () => {
+  bridge.answers.cpImportAssets = { success: false, error: 'disk full' }
+  expect((await importForEditing(page, concert))?.audios[0]?.path).toBe(song)
+  expect(bridge.journal).toContain('warning 1 assets of this live preset could not be installed: disk full')
+})
+
+test('a package that cannot be read changes nothing', async () => {
+  bridge.answers.officialLivePresetWorkflow = { success: false, error: 'gone' }
+  expect([await importForEditing(page, concert), host.store.listScripts().length]).toEqual([null, 0])
+  expect(bridge.journal).toContain('error gone')
+})
+
+test.each([
+  ['Show（直播预设）（导入 2）', 'Show'],
+  [' Show (Imported 3) ', 'Show'],
+  ['Show（imported）(2)', 'Show（imported）(2)'],
+  ['（直播预设）', 'Live Presets'],
+])('%s becomes %s', (name, cleaned) => {
+  expect(cleanLivePresetWorkflowName(name)).toBe(cleaned)
+})

@@ -1,0 +1,61 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { useFakeStorage } from '../../../services/fake-storage.ts'
+import { presetOf } from '../fake-presets.ts'
+import type { LivePresetsPage } from '../live-presets-page.ts'
+import { pressPresetKey } from './preset-keys.ts'
+import { setShortcut, shortcutLabel } from './preset-shortcuts.ts'
+
+const concert = presetOf([], { livePresetId: 'concert' })
+const beach = presetOf([], { livePresetId: 'beach' })
+const keys = { code: 'KeyP', key: 'p', ctrlKey: true, altKey: true, metaKey: false, shiftKey: false }
+
+let storage: ReturnType<typeof useFakeStorage>
+let used: string[]
+const page = {
+  livePresets: [concert, beach],
+  isPreparing: false,
+  isLivePresetBackgroundPreparing: () => page.isPreparing,
+  enableLivePreset: async ({ livePresetId }: typeof concert) => used.push(livePresetId),
+}
+const press = (event: object = {}) => {
+  const preventDefault = vi.fn()
+  const pressed = { ...keys, defaultPrevented: false, repeat: false, target: null, preventDefault, ...event }
+  const isTaken = pressPresetKey(page as unknown as LivePresetsPage, pressed as unknown as KeyboardEvent)
+  expect(preventDefault.mock.calls.length > 0).toBe(isTaken)
+  return isTaken
+}
+
+beforeEach(() => {
+  storage = useFakeStorage()
+  used = []
+  page.isPreparing = false
+  vi.stubGlobal('document', { querySelector: () => null })
+  for (const preset of [beach, concert]) setShortcut(preset, keys)
+})
+
+test('of presets with the same keys the first of the catalogue starts', () => {
+  expect([shortcutLabel(beach), press(), press({ shiftKey: true }), press({ code: 'KeyQ' })]).toEqual([
+    'Ctrl+Alt+P',
+    true,
+    false,
+    false,
+  ])
+  setShortcut(concert, null)
+  expect([press(), shortcutLabel(concert)]).toEqual([true, ''])
+  expect(used).toEqual(['concert', 'beach'])
+})
+
+test.each<[string, () => unknown, boolean]>([
+  ['somebody else has taken the key', () => press({ defaultPrevented: true }), false],
+  ['the user types', () => press({ target: { closest: () => ({}) } }), false],
+  ['a dialog of the panel is open', () => vi.stubGlobal('document', { querySelector: () => ({}) }) && press(), false],
+  ['the key is only held down', () => press({ repeat: true }), true],
+  ['backgrounds are being prepared', () => Object.assign(page, { isPreparing: true }) && press(), true],
+  [
+    'the bindings are damaged',
+    () => Object.assign(storage.local, { live_preset_shortcut_bindings: '{' }) && press(),
+    false,
+  ],
+])('nothing starts while %s', (_what, pressKey, isTaken) => {
+  expect([pressKey(), used]).toEqual([isTaken, []])
+})

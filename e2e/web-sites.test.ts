@@ -1,0 +1,119 @@
+import { chmod, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import os from 'node:os'
+import path from 'node:path'
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import type { ViewState } from '../app/bridge/web-views.ts'
+import { type SimulatedServices, startServices } from '../simulators/services/index.ts'
+import { type Launcher, startLauncher, userOf } from './launcher.ts'
+
+/** Web sites inside the launcher and beside it, as the two editions have them. */
+
+const mail = 'xiaoman@stream.example'
+let folder: string
+let services: SimulatedServices
+let launcher: Launcher
+let user: ReturnType<typeof userOf>
+
+vi.setConfig({ testTimeout: 120_000 })
+
+beforeAll(async () => {
+  folder = await mkdtemp(path.join(os.tmpdir(), 'launcher-sites-'))
+  services = await startServices()
+  // The page is built with the addresses of its services
+  process.env.LAUNCHER_ADDRESSES = services.environment.LAUNCHER_ADDRESSES
+  const browser = path.join(folder, 'xdg-open')
+  await writeFile(browser, `#!/bin/sh\necho "$1" >> '${folder}/opened'\n`)
+  await chmod(browser, 0o755)
+})
+afterEach(() => launcher?.close())
+afterAll(async () => {
+  await services.stop()
+  await rm(folder, { recursive: true, force: true, maxRetries: 5 })
+})
+
+test('the shop on Booth opens in the launcher, the one on Etsy and the guide in the browser', async () => {
+  await start('global')
+  const { address, addresses, visits } = services.webShop
+  await user.clickOn('[data-page="global-shop"]')
+  await shows({ address, title: 'Quorel Atelier', isLoading: false })
+  await clickInSite(offerOfTheWeek)
+  await shows({ address: `${address}items/yuzu`, title: 'Yuzu the Gardener', canGoBack: true })
+  expect(visits.at(-1)).toEqual({ path: '/items/yuzu', visitsBefore: 1 })
+
+  await page(`document.querySelector('lazy-webview').loadURL('${address}gone')`)
+  await eventually(() => page(`document.querySelector('.browser-content strong')?.textContent`)).toBe(
+    'The page could not be opened',
+  )
+  await user.clickOn('#btn-global-shop-back')
+  await shows({ address: `${address}items/yuzu`, trouble: null })
+
+  await user.clickOn('.global-shop-tab[data-tab="etsy"]')
+  await eventually(opened).toEqual([addresses.etsyShop])
+  await user.clickOn('[data-page="tutorial"]')
+  await eventually(opened).toContain(addresses.englishGuide)
+  await page(`i18n.setLanguage('ja-JP')`)
+  await eventually(opened).toContain(addresses.japaneseGuide)
+  expect(await page(`document.querySelector('.page.active strong').textContent`)).toBe(
+    'チュートリアルをブラウザーで開きました',
+  )
+})
+
+test('whoever is signed in draws under the same name, and takes home a free model', async () => {
+  await start('cn')
+  await signIn()
+  await user.clickOn('[data-page="artwork"]')
+  await shows({ address: `${services.origin}/ai/`, title: mail })
+
+  await user.clickOn('[data-page="free-models"]')
+  await eventually(() => page(`document.querySelectorAll('.campaign-card').length`)).toBe(3)
+  await user.clickOn('.campaign-card .btn-launch')
+  await eventually(() => page(`document.querySelector('.dialog-art + .dialog-title')?.textContent`)).toBe('下载完成')
+  await user.clickOn('.dialog-buttons .btn-primary')
+  await eventually(() => page(`document.querySelector('#page-models').innerText`)).toContain('Nimbus')
+})
+
+async function start(edition: 'global' | 'cn'): Promise<void> {
+  const env = { ...services.environment, PATH: `${folder}:${process.env.PATH}` }
+  launcher = await startLauncher({ edition, env })
+  user = userOf(launcher)
+}
+
+async function signIn(): Promise<void> {
+  await page(`(async () => {
+    const { verify_token } = await apiService.accountFastLoginInit({ mail: '${mail}' })
+    globalThis.verify_token = verify_token
+  })()`)
+  const code = services.codes.codeFor(mail)
+  await page(`(async () => {
+    const { verified_token } = await apiService.accountFastLoginVerify({ verify_token, code: '${code}' })
+    await apiService.accountRegisterComplete({ verified_token, password: 'long-enough-1' })
+  })()`)
+}
+
+async function shows(expected: Partial<ViewState>): Promise<void> {
+  await eventually(() => page(`document.querySelector('lazy-webview')?.state`)).toMatchObject(expected)
+}
+
+/** Without a screen the page shows a picture of the site, and what is clicked there reaches the site. */
+async function clickInSite([x, y]: readonly [x: number, y: number]): Promise<void> {
+  const place = `document.querySelector('lazy-webview').getBoundingClientRect().toJSON()`
+  const { left, top } = (await page(place)) as { left: number; top: number }
+  await user.click(left + x, top + y)
+}
+
+/** A button of the shop that opens a new window. */
+const offerOfTheWeek = [170, 66] as const
+
+async function opened(): Promise<string[]> {
+  const text = await readFile(path.join(folder, 'opened'), 'utf8').catch(() => '')
+  return text.split('\n').filter(Boolean)
+}
+
+function page(expression: string): Promise<unknown> {
+  return launcher.evaluate(expression)
+}
+
+/** A site needs a browser of its own, and the machine may be busy. */
+function eventually<Value>(read: () => Promise<Value>) {
+  return expect.poll(read, { timeout: 30_000, interval: 100 })
+}
