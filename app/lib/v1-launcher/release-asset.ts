@@ -1,4 +1,5 @@
 import { isRecord, textOf, type UnknownRecord } from '../../../shared/records.ts'
+import { outsideAddresses } from '../addresses.ts'
 import { GITEE_TOKEN, GITHUB_TOKEN } from '../download.ts'
 import { log } from '../shared.ts'
 
@@ -23,8 +24,8 @@ const unset: V1Releases = {
 }
 
 export function v1Releases(): V1Releases {
-  const addresses: unknown = JSON.parse(process.env.LAUNCHER_ADDRESSES || '{}')
-  return { ...unset, ...(isRecord(addresses) && isRecord(addresses.v1Releases) ? addresses.v1Releases : {}) }
+  const { v1Releases: given } = outsideAddresses()
+  return { ...unset, ...(isRecord(given) ? given : {}) }
 }
 
 const longestAnswer = 1024 ** 2

@@ -12,12 +12,35 @@ export async function bundleProgram(entry: string, script: string): Promise<void
     target: 'node24',
     format: 'cjs',
     charset: 'utf8',
-    define: { 'import.meta.dirname': '__dirname', 'import.meta.filename': '__filename', 'import.meta.url': '""' },
+    define: {
+      'import.meta.dirname': '__dirname',
+      'import.meta.filename': '__filename',
+      'import.meta.url': '""',
+      ...settingsOfBuild(),
+    },
     metafile: true,
     logLevel: 'warning',
   })
   const stray = Object.keys(metafile.inputs).find(isForDevelopers)
   if (stray) throw new Error(`${entry} must not bring ${stray} to users`)
+}
+
+/** Settings that users cannot make: where the maker's services are, and who signs the launcher. */
+const buildSettings = [
+  'LAUNCHER_ADDRESSES',
+  'QUOREL_ACCOUNT_SERVICE',
+  'QUOREL_SHOP_SERVICE',
+  'QUOREL_LETTER_SERVICE',
+  'QUOREL_FREE_MODEL_SERVICE',
+  'QUOREL_MODEL_SERVICE',
+  'QUOREL_UPDATE_SIGNER',
+  'QUOREL_V1_SIGNER',
+  'QUOREL_V1_UNSIGNED',
+]
+
+function settingsOfBuild(): Record<string, string> {
+  const given = buildSettings.filter(name => process.env[name])
+  return Object.fromEntries(given.map(name => [`process.env.${name}`, JSON.stringify(process.env[name])]))
 }
 
 function isForDevelopers(file: string): boolean {

@@ -70,7 +70,7 @@ export class DouyinReportPanel {
     this.#poll.start()
     if (!isClean) return this.#say(leftoverStatus)
     if (images.success) {
-      this.#say(signInStatus)
+      this.#sayToSignIn()
       await this.#arm()
     } else {
       this.#offer('pick', true)
@@ -184,7 +184,7 @@ export class DouyinReportPanel {
       const isLong = Date.now() - this.#heldUpSince >= HOLD_UP_PATIENCE_MS
       if (isLong) this.#say(statusAfter({ outcome: 'blocked', error: reason }))
     } else {
-      if (isWaiting && this.#heldUpSince) this.#say(signInStatus)
+      if (isWaiting && this.#heldUpSince) this.#sayToSignIn()
       this.#heldUpSince = 0
     }
   }
@@ -198,6 +198,11 @@ export class DouyinReportPanel {
     } else {
       this.#modal?.redraw()
     }
+  }
+
+  #sayToSignIn(): void {
+    const trouble = this.webview.element?.state.trouble
+    this.#say(trouble ? troubleStatus(trouble) : signInStatus)
   }
 
   readonly #actions: PanelActions = {
