@@ -64,6 +64,7 @@ test('presets are fitted, used by click and by key, and copied', async () => {
   await eventually(`document.querySelector('[data-wf-shortcut-dialog]')?.contains(document.activeElement)`).toBe(true)
   await user.press('Control+Alt+W')
   await user.clickOn('.cp-dialog .primary')
+  await expect.poll(async () => (await vts.state()).items.length, { timeout: 60_000 }).toBe(2)
   await user.press('Control+Alt+W')
   await eventually(`document.querySelector('.dialog-buttons .btn-danger')?.innerText`).toBe('Clear and Run')
   await user.clickOn('.dialog-buttons .btn-danger')

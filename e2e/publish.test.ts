@@ -1,7 +1,10 @@
-import { copyFileSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import { copyFileSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
+import { strFromU8, unzipSync } from 'fflate'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { type SimulatedServices, startServices } from '../simulators/services/index.ts'
+import { tune } from '../simulators/services/live-presets/tune.ts'
 import type { SimulatedVts } from '../simulators/vts/index.ts'
 import { type Launcher, startLauncher, startSimulatedVts, userOf } from './launcher.ts'
 import { eventually } from './panel.ts'
@@ -19,60 +22,164 @@ let user: ReturnType<typeof userOf>
 beforeAll(async () => {
   services = await startServices()
   process.env.LAUNCHER_ADDRESSES = services.environment.LAUNCHER_ADDRESSES
-})
+  services.accounts.add({ mail, password, username: '星野小满', isCreator: true })
+}, 60_000)
+
 afterEach(async () => {
   await launcher?.close()
   expect(vts.crashes()).toEqual([])
   await vts.stop()
 }, 60_000)
+
 afterAll(async () => {
   await services.stop()
   script.remove()
 })
 
+const [mail, password] = ['xiaoman@stream.example', 'password']
+
 async function begin(): Promise<void> {
   vts = await startSimulatedVts({ settings: { modelLoadTime: 50, modelLoadPause: 0 } })
-  launcher = await startLauncher({
-    edition: 'cn',
-    vtsRoot: vts.folder,
-    env: { ...services.environment, ...script.answerDialogs({}) },
-  })
+  const env = { ...services.environment, ...script.answerDialogs({}) }
+  launcher = await startLauncher({ edition: 'cn', vtsRoot: vts.folder, env })
   user = userOf(launcher)
+  await page(`localStorage.setItem('live_preset_auto_sync_checked_at_cn', String(Date.now()))`)
 }
 
 const page = (expression: string) => launcher.evaluate(expression)
+const toasts = () => page(`[...document.querySelectorAll('.toast')].map(({ textContent }) => textContent)`)
 
-test('a creator publishes', async () => {
-  await begin()
+/** Things that only the creator has. */
+function fillFolders(): void {
   const { items, backgrounds, effects } = vts.folders
   copyFileSync(path.join(items, 'mug.png'), path.join(items, 'ライト1.png'))
   copyFileSync(path.join(items, 'fan.png'), path.join(items, 'ステージ1.png'))
   copyFileSync(path.join(backgrounds, 'beach.png'), path.join(backgrounds, '舞台.png'))
-  services.accounts.add({ mail: 'a@stream.example', password: 'password', username: '星野小满', isCreator: true })
-  await page(`apiService.accountLogin({ mail: 'a@stream.example', password: 'password' }).then(() => accountPage.refresh({ silent: true }))`)
-  await page(`(controlPanelPage.currentTab = 'workflow', controlPanelPage.enterControlPanel())`)
-  await page(`(async () => {
-    const { store } = controlPanelPage.getTab('workflow')
-    const step = (moduleId, type, targetId) => ({ moduleId, type, targetId })
-    store.updateScript(store.createScript('夏日祭典之夜').id, { steps: [
-      step('items', 'item', 'ライト1.png'), step('items', 'item', 'ステージ1.png'),
-      step('backgrounds', 'background', '舞台'),
-      step('items', 'itemScene', 'Tea_Time'),
-    ] })
-    store.createScript('生日会')
-    controlPanelPage.getTab('workflow')._renderWithScroll()
-  })()`)
-  await eventually(() => page(`document.querySelector('.cp-wf-export-live-preset') !== null`)).toBe(true)
+  copyFileSync(path.join(effects, 'Dreamy glow.effects.json'), path.join(effects, 'Lanterns.effects.json'))
+  copyFileSync(path.join(items, 'wand.png'), file('cover.png'))
+  copyFileSync(path.join(items, 'confetti.webm'), file('clip.webm'))
+  writeFileSync(file('song.wav'), tune('c4 e4 g4 c5', 120))
+}
+
+const makeShow = `(async () => {
+  const { store } = controlPanelPage.getTab('workflow')
+  const items = controlPanelPage.getTab('items')
+  const { camera } = cameraStoreInstance.createCamera({ name: '靠近', positionX: 0.4, positionY: 0.1, size: -20 })
+  const props = items._folderStore.createFolder('__global__', 'Props').folder
+  items._folderStore.setMembers('__global__', props.id, ['guitar.png', 'sign.png'])
+  const blush = controlPanelPage.hotkeys.find(({ name }) => name === 'Blush')
+  const ember = controlPanelPage.getTab('models')._models.find(({ modelName }) => modelName === 'Ember')
+  const step = (startMs, moduleId, type, targetId) => ({ startMs, moduleId, type, targetId, durationMs: 200 })
+  store.updateScript(store.createScript('夏日祭典之夜').id, {
+    steps: [
+      step(0, 'backgrounds', 'background', '舞台'),
+      step(100, 'items', 'itemScene', 'Tea_Time'),
+      step(400, 'items', 'item', 'ライト1.png'),
+      step(500, 'items', 'item', 'ステージ1.png'),
+      step(600, 'items', 'itemFolder', props.id),
+      step(800, 'postfx', 'postfx', 'Lanterns'),
+      step(900, 'expressions', 'expression', blush.hotkeyID),
+      step(1000, 'cameras', 'camera', camera.id),
+      step(2500, 'models', 'model', ember.modelID),
+    ],
+    audios: [{ id: 'song', name: 'song.wav', path: ${JSON.stringify(file('song.wav'))} }],
+  })
+  controlPanelPage.getTab('workflow')._renderWithScroll()
+})()`
+
+/** From the button to the end, with what is done in the dialog. */
+async function publish(target: string, decide = async () => {}): Promise<void> {
+  script.answerDialogs({ 'Export live preset package': file(target) })
+  await page(`document.querySelectorAll('.toast').forEach(toast => toast.remove())`)
   await user.clickOn('.cp-wf-export-live-preset')
-  await eventually(() => page(`document.querySelector('.publish-dialog') !== null`)).toBe(true)
-  await page(`new Promise(resolve => setTimeout(resolve, 600))`)
-  await launcher.screenshot('/tmp/publish-1.png')
-  for (const theme of ['light', 'dark']) {
-    await page(`document.documentElement.dataset.theme = '${theme}'`)
-    await page(`document.querySelectorAll('.publish-more').forEach(each => { each.open = true })`)
-    await page(`document.querySelector('.publish-form').scrollTop = 900`)
-    await launcher.screenshot('/tmp/publish-' + theme + '.png')
-    await page(`document.querySelector('.publish-form').scrollTop = 9000`)
-    await launcher.screenshot('/tmp/publish-' + theme + '-end.png')
+  await eventually(() => page(`document.querySelectorAll('.publish-asset').length`)).toBeGreaterThan(8)
+  await decide()
+  await user.clickOn('.publish-dialog .primary')
+}
+
+function manifestOf(name: string) {
+  const { 'manifest.json': manifest } = unzipSync(readFileSync(file(name)), {
+    filter: entry => entry.name === 'manifest.json',
+  })
+  const { version, packageId, assets, livePresets } = JSON.parse(strFromU8(manifest ?? new Uint8Array()))
+  const ids = [packageId, ...[...livePresets, ...assets].map(({ livePresetId, assetId }) => livePresetId ?? assetId)]
+  return { version, ids }
+}
+
+test('a creator publishes a show, and its next version under the same ids', async () => {
+  await begin()
+  fillFolders()
+  const account = JSON.stringify({ mail, password })
+  await page(`apiService.accountLogin(${account}).then(() => accountPage.refresh({ silent: true }))`)
+  await page(`(controlPanelPage.currentTab = 'models', controlPanelPage.enterControlPanel())`)
+  await eventually(() => page(`controlPanelPage.getTab('models')._models.length`)).toBeGreaterThan(1)
+  await eventually(() => page(`controlPanelPage.hotkeys.length`)).toBeGreaterThan(0)
+  await page(`controlPanelPage._switchTab('workflow')`)
+  await page(makeShow)
+
+  await publish('show.zip', async () => {
+    await user.dropOn('.publish-drop:has(#publish-file-coverPath)', file('cover.png'))
+    await user.dropOn('.publish-drop:has(#publish-file-previewPath)', file('clip.webm'))
+    await eventually(() => page(`document.querySelectorAll('.publish-drop > [readonly]')[1].value`)).toBe(
+      file('clip.webm'),
+    )
+    // The background stays encrypted, and the camera fits every model
+    await page(`(() => {
+      const choice = document.querySelector('.publish-asset > select')
+      choice.value = 'encrypted-vfs'
+      choice.dispatchEvent(new Event('change'))
+    })()`)
+    await user.clickOn('.publish-form > .is-wide .checkbox')
+  })
+  await eventually(toasts).toEqual([expect.stringMatching(/show\.zip\nPresets 1, assets 14$/)])
+
+  await page(`controlPanelPage.getTab('workflow').store.updateScript(
+    controlPanelPage.getTab('workflow').store.getActiveScriptId(), { name: '夏日祭典之夜（新版）' })`)
+  await publish('next.zip')
+  await eventually(toasts).toEqual([expect.stringContaining('next.zip')])
+  const [first, next] = ['show.zip', 'next.zip'].map(manifestOf)
+  expect([first?.version, next?.version]).toEqual(['1.0.0', '1.0.1'])
+  expect(next?.ids).toEqual(first?.ids)
+
+  // Music that never ends gives time to change one's mind
+  rmSync(file('song.wav'))
+  execFileSync('mkfifo', [file('song.wav')])
+  const before = readdirSync(script.folder)
+  await publish('next.zip')
+  await eventually(() => page(`document.querySelector('.loading-overlay .btn') !== null`)).toBe(true)
+  await user.clickOn('.loading-overlay .btn')
+  await eventually(toasts).toEqual(['已取消导出直播预设包'])
+  expect([readdirSync(script.folder), manifestOf('next.zip')]).toEqual([before, next])
+}, 120_000)
+
+test('a streamer plays it', async () => {
+  await begin()
+  const { items, models } = vts.folders
+  for (const name of ['mug.png', 'bread.png', 'plant.png', 'guitar.png', 'sign.png']) rmSync(path.join(items, name))
+  rmSync(path.join(models, 'Ember'), { recursive: true })
+  await page(`apiService.officialPackageImport({ packagePath: ${JSON.stringify(file('next.zip'))} })`)
+  await page(`app.switchPage('live-presets')`)
+  await eventually(() => page(`document.querySelectorAll('[data-live-preset-id]').length`)).toBe(1)
+  await user.clickOn('[data-live-preset-id] [data-action="enable"]')
+  for (let i = 0; i < 14; i++) {
+    await page(`new Promise(resolve => setTimeout(resolve, 1500))`)
+    const boxes = await page(`[...document.querySelectorAll('dialog')].map(({ innerText }) => innerText).join(' | ')`)
+    const { model, items, background, ...rest } = await vts.state()
+    console.log(
+      i,
+      String(boxes).slice(0, 100),
+      await toasts(),
+      background,
+      items.map(i => i.fileName).join(),
+      JSON.stringify(model?.name),
+    )
+    if (String(boxes).trim())
+      await page(
+        `[...document.querySelectorAll('dialog .btn-primary, dialog .primary, dialog .btn-danger')].at(-1)?.click()`,
+      )
   }
+  console.log(
+    JSON.stringify(vts.requests('MoveModelRequest').at(-1)),
+    vts.requests('HotkeyTriggerRequest').map(r => JSON.stringify(r).slice(0, 200)),
+  )
 }, 120_000)

@@ -10,6 +10,7 @@ import type {
   SubmitClicked,
   SubmitMarked,
 } from '../../shared/filing.ts'
+import type { Result } from '../../shared/results.ts'
 import { oneRecord, positional } from './request.ts'
 
 /** The assistant for Douyin's filing page. Each step names the web view with the page by its number. */
@@ -29,4 +30,6 @@ export const filingRequests = {
   douyinReportLogout: positional<[webContentsId: number], Answer>(),
   douyinReportRecord: oneRecord<ReportReceipt, ReportRecorded>(),
   douyinReportHistory: positional<[], ReportHistory>(),
+  /** How to file by hand, in a window of its own. */
+  douyinOpenGuide: positional<[], Result>(),
 }

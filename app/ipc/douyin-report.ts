@@ -2,6 +2,7 @@ import path from 'node:path'
 import { errorText, failure, type Result } from '../../shared/results.ts'
 import { filingRequests } from '../bridge/douyin.ts'
 import { registerHandlers } from '../bridge/host.ts'
+import { mainAddress } from '../lib/addresses.ts'
 import { rememberApproved } from '../lib/filing/approved-images.ts'
 import { resolveReportContents } from '../lib/filing/filing-view.ts'
 import { readHistory, recordReport } from '../lib/filing/history.ts'
@@ -10,7 +11,7 @@ import { logReport } from '../lib/filing/log-report.ts'
 import { probeReportPage } from '../lib/filing/page-state.ts'
 import { checkCommitment, clickSubmit, highlightSubmit } from '../lib/filing/submission.ts'
 import { uploadImages } from '../lib/filing/upload.ts'
-import { isAllowedReportUrl } from '../lib/report-navigation.ts'
+import { isAllowedReportUrl, navigationRules } from '../lib/report-navigation.ts'
 import { state } from '../lib/shared.ts'
 
 export function register(): void {
@@ -81,6 +82,7 @@ export function register(): void {
         return { ...failure(error), entries: [] }
       }
     },
+    douyinOpenGuide: () => openGuide().catch(failure),
   })
 }
 
@@ -114,6 +116,13 @@ async function pickImages() {
   const files = await Promise.all(chosen.map(validateImageFile))
   rememberApproved(files)
   return { success: true, folder: '', files } as const
+}
+
+async function openGuide(): Promise<Result> {
+  const address = mainAddress('filingGuide')
+  if (!address) return { success: false, error: '此版本的启动器未设置网站地址。' }
+  await state.shell?.openSiteWindow({ address, store: 'guides', popups: true, rules: navigationRules })
+  return { success: true }
 }
 
 /** Whoever was signed in before must not get the next letter. */

@@ -7,7 +7,7 @@ export function outsideAddresses(): UnknownRecord {
 }
 
 /** One of the outside addresses that the main process needs itself; null when it is not set. */
-export function mainAddress(name: 'filingOrigin'): string | null {
+export function mainAddress(name: 'filingOrigin' | 'filingGuide'): string | null {
   const address = outsideAddresses()[name]
   return typeof address === 'string' && URL.canParse(address) ? address : null
 }

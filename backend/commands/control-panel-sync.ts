@@ -7,13 +7,19 @@ import { type Installation, runningProgram } from '../vts/installation.ts'
 import { returnMissingModel } from '../vts/model-file-reload.ts'
 import { compareSides, reloadRequestOf } from '../vts/model-file-status.ts'
 import { syncModelFile } from '../vts/model-file-sync.ts'
-import { type Session, withOneShotSession } from '../vts/session.ts'
+import { type Session, withinBudget, withOneShotSession } from '../vts/session.ts'
 import { folderCommand } from './control-panel.ts'
 
+/** Live control waits for it and has asked in vain before, so a silent VTube Studio is soon given up. */
 export const getModelConfigReloadStatus = folderCommand((installation, { args, log }) =>
   withOneShotSession(installation, log, async session => {
-    await waitWhileBusy(session, installation, log)
-    return { ...compareSides(reloadRequestOf(args.record), await readSides(session, installation)) }
+    await waitWhileBusy(session, installation, log, 5000)
+    const end = Date.now() + 5000
+    const sides = await readSides(
+      withinBudget(session, () => end - Date.now()),
+      installation,
+    )
+    return { ...compareSides(reloadRequestOf(args.record), sides) }
   }),
 )
 
@@ -46,7 +52,12 @@ export const writeBackgroundAndTrigger = folderCommand((installation, { args, lo
 const patience = 10_000
 
 /** These commands often follow a lost answer, when VTube Studio is busy but well, or a process that was ended. */
-async function waitWhileBusy(session: Session, installation: Installation, log: (text: string) => void): Promise<void> {
+async function waitWhileBusy(
+  session: Session,
+  installation: Installation,
+  log: (text: string) => void,
+  milliseconds = 20_000,
+): Promise<void> {
   const isRunning = (await runningProgram(installation)) !== null
-  if (isRunning && (await session.connected(20_000))) await returnMissingModel(session, installation, log)
+  if (isRunning && (await session.connected(milliseconds))) await returnMissingModel(session, installation, log)
 }

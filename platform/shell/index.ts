@@ -25,7 +25,7 @@ export function openShell({ userData, log = text => console.warn('[Shell]', text
   starting.catch(() => {})
   let launcher: Browser | undefined
   let system: SystemWindow | undefined
-  const views = new Set<WebView>()
+  const views = new Set<Pick<WebView, 'close'>>()
   const windowClosed = new AbortController()
   return {
     async openWindow(options) {
@@ -50,6 +50,13 @@ export function openShell({ userData, log = text => console.warn('[Shell]', text
       view.on('closed', () => views.delete(view))
       if (!launcher) endViews()
       return view
+    },
+    async openSiteWindow(options) {
+      if (!launcher) throw new Error('The launcher has no window')
+      const { showInOwnWindow } = await import('./views/own-window.ts')
+      const folder = path.join(userData, 'sites', options.store)
+      const browser = await showInOwnWindow(options, { folder, launcher, log })
+      views.add({ close: () => browser.end() })
     },
     dialogs: nativeDialogs(() => system?.handle() ?? 0, windowClosed.signal, log),
     openExternal: openOutside,

@@ -10,6 +10,8 @@ export interface Shell {
   openWindow(options: WindowOptions): Promise<ShellWindow>
   /** Shows a foreign site in the launcher's window, in a browser of its own. */
   openView(options: ViewOptions): Promise<WebView>
+  /** Shows a foreign site in a window of its own. A store has one; asked again, it shows the other address there. */
+  openSiteWindow(options: ViewOptions): Promise<void>
   readonly dialogs: Dialogs
   /** Hands an address to the program that the user chose for its scheme. The caller has checked the scheme. */
   openExternal(address: string): Promise<void>

@@ -14,7 +14,9 @@ export async function checkCommitment(webContentsId: unknown): Promise<Commitmen
   await clickAt(filing, commitmentPoint)
   await delay(500)
   const after = await probeReportPage(filing)
-  return after.commitmentChecked ? { success: true, checked: true } : refusal('承诺勾选框没有勾上，请手动勾选')
+  return after.commitmentChecked
+    ? { success: true, checked: true }
+    : refusal(after.error ?? '承诺勾选框没有勾上，请手动勾选')
 }
 
 /** Never clicks. */

@@ -31,7 +31,7 @@ export async function measureLivePreset(): Promise<readonly Comparison[]> {
 /** Runs in the page. */
 const prepare = `async packagePath => {
   await apiService.officialPackageImport({ packagePath })
-  await livePresetsPage.warmupLauncherRuntime()
+  await livePresetsPage.catalogue.load({ skipRemoteSync: true })
   localStorage.setItem('tvr_vts_restart_notice_dismissed_v1', '1')
   CPPlaybackCleanup.save({ enabled: false })
   const preset = livePresetsPage.livePresets.find(({ livePresetId }) => livePresetId === 'beach_afternoon')

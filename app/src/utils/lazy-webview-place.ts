@@ -11,7 +11,7 @@ export interface Sight {
   readonly covers: readonly Rectangle[]
 }
 
-const smallThings = '.toast, .browser-loading'
+const smallThings = '.toast, .browser-loading, #douyin-report-done'
 
 export function seeWebview(view: Element): Sight {
   const place = rectangleOf(view)

@@ -1,4 +1,6 @@
+import { html, render } from 'lit-html'
 import { keepUsable } from '../components/modal-layers.ts'
+import { withSigns } from '../components/signs.ts'
 import { i18n } from '../services/i18n.ts'
 import { inUserLanguage } from '../services/user-language.ts'
 import { Countdown } from './countdown.ts'
@@ -18,7 +20,7 @@ let container: HTMLElement | undefined
 export function showToast(message: string, type: ToastType = 'info', duration?: number): void {
   const toast = document.createElement('div')
   toast.className = `toast toast-${type}`
-  toast.textContent = inUserLanguage(message)
+  render(html`<span>${withSigns(inUserLanguage(message))}</span>`, toast)
   toast.title = i18n.t('toast.clickToClose', 'Click to close')
   toast.tabIndex = 0
   if (type === 'error') toast.role = 'alert'

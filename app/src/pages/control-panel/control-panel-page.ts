@@ -46,9 +46,10 @@ export class ControlPanelPage implements Panel {
     return this.#parts.state.currentTab
   }
 
-  /** Chooses where the panel opens next. An open panel is switched with `_switchTab`. */
+  /** Chooses where the panel opens next. One that is open already shows the tab at once. */
   set currentTab(id: TabId) {
-    this.#parts.state.currentTab = id
+    if (this.isActive()) this._switchTab(id)
+    else this.#parts.state.currentTab = id
   }
 
   /** Makes the tabs, also for features that use them while the panel is closed. */

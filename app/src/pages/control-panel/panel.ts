@@ -93,7 +93,7 @@ export interface Panel {
   readonly settings: PanelSettings
   /** Null before the first look, empty while VTube Studio shows no model. `modelInfo` may be behind it. */
   readonly _currentModelId: string | null
-  /** To open the panel on a certain tab, set this before entering it. On an open panel `_switchTab` switches. */
+  /** To open the panel on a certain tab, set this before entering it. */
   currentTab: TabId
   readonly _initialized: boolean
 

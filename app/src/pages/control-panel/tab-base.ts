@@ -127,3 +127,5 @@ export abstract class CPTabBase {
   handleDoubleClick?(event: MouseEvent): boolean
   handleDragStart?(event: DragEvent): boolean
 }
+
+Object.assign(globalThis, { CPTabBase })

@@ -19,6 +19,7 @@ import {
   isReady,
   lastFilingText,
   leftoverStatus,
+  manualAdvice,
   networkStatus,
   type Status,
   signInStatus,
@@ -65,6 +66,7 @@ export class DouyinReportPanel {
     const opening = this.#openings.begin()
     const earlier = this.controller
     const controller = this.#begin({ characterName, orderId })
+    void this.#showModal().then(() => opening.current && this.#rest())
     const [images, isClean] = await Promise.all([controller.loadImages(folder), this.#clearPage(earlier)])
     if (!opening.current) return
     this.#poll.start()
@@ -96,14 +98,19 @@ export class DouyinReportPanel {
     this.status = { kind: 'info', text: '正在准备图片…' }
     this.#isArmed = false
     void this.#readHistory()
+    return controller
+  }
+
+  /** Settles when the user has closed it. */
+  #showModal(): Promise<void> {
     this.#modal ??= new Modal({
       layer: 'modal',
       id: 'modal-douyin-report',
       content: () => filingPanel(this, this.#actions),
     })
-    void this.#modal.open().then(() => this.#rest())
+    const closing = this.#modal.open()
     this.webview.ensure()
-    return controller
+    return closing
   }
 
   #rest(): void {
@@ -221,13 +228,9 @@ export class DouyinReportPanel {
 
   async #switchToManual(): Promise<void> {
     const folder = this.controller?.folder ?? ''
-    const hasFolder = folder !== '' && (await apiService.openFolder(folder)).success
+    const isOpen = folder !== '' && (await apiService.openFolder(folder)).success
     void openGuide(DOUYIN_TUTORIAL_URL)
-    showToast(
-      hasFolder
-        ? '已打开图片文件夹和填报教程，按教程手动填报即可'
-        : '已打开填报教程；图片还没下载的话请先点「下载授权书」',
-    )
+    showToast(manualAdvice(folder, isOpen))
     this.close()
   }
 

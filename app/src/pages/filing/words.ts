@@ -52,7 +52,12 @@ export function troubleStatus(trouble: ViewTrouble): Status {
   return { kind: 'warn', text }
 }
 
-/** Null when nothing was filed yet. */
+export function manualAdvice(folder: string, isOpen: boolean): string {
+  if (isOpen) return '已打开图片文件夹和填报教程，按教程手动填报即可'
+  return folder ? `已打开填报教程，图片在文件夹: ${folder}` : '已打开填报教程；图片还没下载的话请先点「下载授权书」'
+}
+
+/** Empty when nothing was filed yet. */
 export function lastFilingText(entry: ReportHistoryEntry | undefined): string {
   if (!entry) return ''
   const time = new Date(entry.time)

@@ -1,3 +1,4 @@
+import { failure } from '../../../../shared/results.ts'
 import { addresses, isSet } from '../../config/addresses.ts'
 import { i18n } from '../../services/i18n.ts'
 import { openOutside } from '../../utils/open-outside.ts'
@@ -12,9 +13,10 @@ export async function openGuide(address: string): Promise<void> {
   else showWarning(i18n.t('browser.unset'))
 }
 
-/** Beside the launcher, for whoever files by hand. */
+/** Beside the launcher, for whoever files by hand. Where that cannot be, the user's browser has to do. */
 export async function openGuideWindow(): Promise<void> {
-  await openGuide(DOUYIN_TUTORIAL_URL)
+  const { success } = await launcher.douyinOpenGuide().catch(failure)
+  if (!success) await openGuide(DOUYIN_TUTORIAL_URL)
 }
 
 Object.assign(globalThis, { DOUYIN_TUTORIAL_URL })

@@ -18,7 +18,7 @@ export function assetRegistryKey(asset: UnknownRecord): string {
   return packageId && assetId ? `${packageId}:${assetId}` : ''
 }
 
-export function assetRegistryEntry(asset: UnknownRecord, registry: AssetRegistry): UnknownRecord | undefined {
+function assetRegistryEntry(asset: UnknownRecord, registry: AssetRegistry): UnknownRecord | undefined {
   return isRecord(asset.assetRegistry) ? asset.assetRegistry : registry.get(assetRegistryKey(asset))
 }
 

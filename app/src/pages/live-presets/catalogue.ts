@@ -12,6 +12,7 @@ import { i18n } from '../../services/i18n.ts'
 import { showSuccess } from '../../utils/toast.ts'
 import { type AssetRegistry, attachRegistryToLivePreset, buildAssetRegistry } from './asset-registry.ts'
 import type { PresetsView, PresetsWork } from './page-parts.ts'
+import { forgetPresetWorkflows } from './show/preset-workflows.ts'
 
 /** Keeps the packages in step with those that are published. */
 export interface Syncing {
@@ -90,6 +91,7 @@ export class PresetCatalogue {
   }
 
   apply({ livePresets = [], packages = [], assetRegistry = [] }: Partial<PresetList>): void {
+    forgetPresetWorkflows()
     this.packages = packages
     this.assetRegistry = buildAssetRegistry(assetRegistry, packages)
     this.livePresets = livePresets.map(preset => attachRegistryToLivePreset(preset, this.assetRegistry))

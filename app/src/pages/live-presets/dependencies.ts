@@ -29,7 +29,7 @@ export function dependencyOf(listed: PresetDependency): Dependency {
 }
 
 /** The global edition has every official asset as a plain file. */
-export function asPlainOfficialDependency<Asset extends UnknownRecord>(asset: Asset): Asset {
+function asPlainOfficialDependency<Asset extends UnknownRecord>(asset: Asset): Asset {
   return {
     ...asset,
     payload: isRecord(asset.payload) ? { ...asset.payload, encrypted: false } : asset.payload,

@@ -12,6 +12,7 @@ import { RemoteSync } from './remote-sync.ts'
 import { deactivateLivePreset } from './show/clear-stage.ts'
 import { PresetShow } from './show/preset-show.ts'
 import { livePresetRuntimeKey, type PresetName, presetStage } from './show/preset-stage.ts'
+import { readPresetWorkflow } from './show/preset-workflows.ts'
 import { StorageChoice } from './storage-choice.ts'
 import { BackgroundWarmup } from './warmup/background-warmup.ts'
 
@@ -94,6 +95,11 @@ export class LivePresetsPage {
   /** From one click to the end of the show. True when it has played to its end. */
   enableLivePreset(preset: LivePreset): Promise<boolean> {
     return this.#show.enableLivePreset(preset)
+  }
+
+  /** The user may be about to click: the show begins sooner. */
+  expectLivePreset(preset: LivePreset): void {
+    void readPresetWorkflow(preset).catch(() => {})
   }
 
   /** Ends the show and clears the stage. */

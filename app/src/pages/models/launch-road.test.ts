@@ -355,6 +355,11 @@ test.each<[string, string | null, object, boolean, string[]]>([
   expect(bridge.journal).toEqual(told)
 })
 
+test('a launch whose folder went away meanwhile is no success', async () => {
+  bridge.reset({ ...working, validateAndFixVtsPath: [{ valid: true }, { valid: false, cancelled: true }] })
+  expect(await modelsLaunchModel(fakePage([plain]), plain.path)).toEqual({ success: false })
+})
+
 test('a card whose model has gone starts nothing', async () => {
   expect(await launch(modelEntry('Gone'), {}, [plain])).toEqual(['warning 未找到目标模型'])
 })

@@ -6,6 +6,13 @@ import { type CataloguePage, modelsLoadVtsPath, modelsRefreshModels, modelsSelec
 
 const { bridge, modelEntry } = await vi.hoisted(() => import('./fake-bridge.ts'))
 
+const drawn: string[] = []
+vi.mock('./small-icon.ts', () => ({
+  async drawSmall(icon: string) {
+    drawn.push(icon.slice(0, 1))
+    return `small ${icon.slice(0, 1)}`
+  },
+}))
 vi.mock('../../utils/toast.ts', () => ({ showWarning: (text: string) => bridge.journal.push(`warning ${text}`) }))
 
 /** Keeps what the user saw, one after the other. */
@@ -43,7 +50,7 @@ afterEach(() => vi.restoreAllMocks())
 
 test('the cards of the last time are there before anything is asked, and keep their places', async () => {
   configService.setVtsPath('D:\\VTS')
-  modelsSaveCachedEntries('D:\\VTS', [b, a])
+  await modelsSaveCachedEntries('D:\\VTS', [b, a])
   bridge.answers.scanModelCatalog = [[a, b, c]]
   const page = fakePage()
   const loading = modelsLoadVtsPath(page)
@@ -123,13 +130,24 @@ test.each([
   expect(page.seen.at(-1)).toBe(scans ? 'A' : '')
 })
 
-test('a damaged record counts as none, and a long list keeps its cards without the last icons', () => {
+test('a damaged record of the last list counts as none', () => {
   for (const text of ['{', '{"a":1}', 'null']) {
     localStorage.setItem('models.catalog.cache::D:\\VTS', text)
     expect(modelsLoadCachedEntries('D:\\VTS')).toEqual([])
   }
-  const icon = 'x'.repeat(600_000)
-  const long = ['A', 'B', 'C'].map(name => modelEntry(name, { iconBase64: icon }))
-  modelsSaveCachedEntries('D:\\VTS', long)
-  expect(modelsLoadCachedEntries('D:\\VTS').map(entry => Boolean(entry.iconBase64))).toEqual([true, false, false])
+})
+
+test('icons that do not fit in together are kept small, and each is drawn only once', async () => {
+  const list = (letters: string) => [...letters].map(x => modelEntry(x, { iconBase64: x.repeat(600_000) }))
+  const keptIcons = async (letters: string) => {
+    drawn.length = 0
+    await modelsSaveCachedEntries('D:\\VTS', list(letters))
+    return modelsLoadCachedEntries('D:\\VTS').map(entry => entry.iconBase64?.slice(0, 9))
+  }
+  expect([await keptIcons('A'), drawn]).toEqual([['AAAAAAAAA'], []])
+  expect([await keptIcons('AB'), drawn]).toEqual([
+    ['small A', 'small B'],
+    ['A', 'B'],
+  ])
+  expect([await keptIcons('ABC'), drawn]).toEqual([['small A', 'small B', 'small C'], ['C']])
 })

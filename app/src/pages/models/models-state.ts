@@ -148,7 +148,7 @@ function modelsShowCachedEntries(page: CataloguePage): boolean {
 async function keepForNextStart(folder: string, models: Entries): Promise<void> {
   if (models.length === 0) return
   await new Promise(resolve => requestIdleCallback(resolve, { timeout: 1000 }))
-  modelsSaveCachedEntries(folder, models)
+  await modelsSaveCachedEntries(folder, models)
 }
 
 /** The user was asked and found no VTube Studio. A check that could not be made says nothing about the folder. */

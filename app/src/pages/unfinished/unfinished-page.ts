@@ -9,7 +9,6 @@ const descriptions: Partial<Record<PageId, string>> = {
   store: 'unfinished.store',
   'free-models': 'unfinished.freeModels',
   tutorial: 'unfinished.tutorial',
-  douyin: 'unfinished.douyin',
   artwork: 'unfinished.artwork',
   'global-shop': 'unfinished.globalShop',
 }

@@ -183,7 +183,9 @@ export abstract class CPCardTab<Card> extends CPTabBase {
 
   // What the user does
 
-  override handleClick(event: MouseEvent, _meta?: ClickMeta): boolean {
+  /** A double click comes after its two clicks, which have been answered: a third would toggle once more. */
+  override handleClick(event: MouseEvent, { doubleClick = false }: ClickMeta = {}): boolean {
+    if (doubleClick) return false
     const work = workOfClick(event.target as HTMLElement, this.kind, this.#clicks())
     if (work) void attempt(work)
     return work !== null

@@ -32,7 +32,7 @@ export function folderCard(kind: CardKind, view: FolderCard): TemplateResult {
     restoring: view.isRunning === true,
   }
   return html`
-    <article class="cp-card cp-folder-card ${classMap(states)}" tabindex="0" draggable="true"
+    <article class="cp-card cp-folder-card ${classMap(states)}" tabindex="0" draggable="true" title=${folder.name}
       data-folder-id=${folder.id} data-wf-folder-id=${folder.id} data-wf-resource-type=${kind.folderType}>
       <span class="icon cp-card-glyph" aria-hidden="true" style="--icon: var(${canRun && !runs ? '--i-archive' : '--i-folder'})">📁</span>
       ${members ? html`<span class="cp-folder-state" role="img" title=${members.title} aria-label=${members.title}></span>` : nothing}

@@ -94,6 +94,15 @@ test('a card is lit by its click, and dark again when VTube Studio refuses', asy
   expect([lit(), bridge.journal.at(-1)]).toEqual(['a', 'error 未找到快捷键'])
 })
 
+test('a double click is two clicks, not three', async () => {
+  const card = { dataset: { hotkeyId: 'a' } }
+  const name = { closest: (selector: string) => (selector === '.cp-card' ? card : null) }
+  const event = { target: name } as unknown as MouseEvent
+  for (const meta of [{}, {}, { doubleClick: true }]) tab.handleClick(event, meta)
+  await vi.advanceTimersByTimeAsync(0)
+  expect([triggered(), lit()]).toEqual(['aa', ''])
+})
+
 test('an animation is over at once, so its card is never lit', async () => {
   Object.assign(panel.hotkeys[0] ?? {}, { type: 'TriggerAnimation' })
   const click = tab.triggerHotkey('a')

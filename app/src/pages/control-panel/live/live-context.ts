@@ -87,10 +87,12 @@ export class LiveContext {
     const { state, registry, screen } = this.#parts
     Object.assign(state, { isModelLive: false, modelInfo: null, hotkeys: [], currentModelId: '' })
     registry.getTab('models')?.showOnStage('')
-    // The tab on screen is the one that gets the clicks, so it changes only when it is drawn
-    if (rerenderActiveTab) state.currentTab = 'models'
     screen.drawFrame()
-    if (rerenderActiveTab) screen.drawTab()
+    // The tab on screen is the one that gets the clicks, so it changes only when it is drawn
+    if (!rerenderActiveTab) return
+    if (state.currentTab !== 'models') registry.getTab(state.currentTab)?.onDeactivate()
+    state.currentTab = 'models'
+    screen.drawTab()
   }
 
   #lose(reason: string, error: string, { rerenderShell, rerenderActiveTab }: ContextRefreshOptions): void {

@@ -5,6 +5,8 @@ import { cpStateStore } from '../../../services/cp-state-store.ts'
 import type { Panel } from '../panel.ts'
 import '../../../services/control-panel-api.ts'
 import { CPModelStylesTab } from './model-styles-tab.ts'
+import { StyleRecord } from './style-record.ts'
+import { StyleSync } from './style-sync.ts'
 
 const { bridge } = await vi.hoisted(() => import('../../models/fake-bridge.ts'))
 
@@ -135,6 +137,22 @@ test('a failure is shown until the next success, and sent again with the next ed
   press('reset-model-style-group', 'standard:hair.all')
   await vi.advanceTimersByTimeAsync(0)
   expect([tab.status?.state, tab.error]).toEqual(['active', ''])
+})
+
+test('a colour that is taken back after a failure gets a number of its own', async () => {
+  const record = new StyleRecord()
+  const sync = new StyleSync(record, () => {})
+  bridge.answers.cpModelStyleSync = [active, { success: false, error: 'VTube Studio is silent' }, active]
+  for (const enabled of [false, true, false]) {
+    record.choose('ink', group('a:b'), { enabled })
+    sync.sendSoon(0, 'ink', 'ink:custom:a:b')
+    await vi.advanceTimersByTimeAsync(0)
+  }
+  expect(sent().map(([revision, groups]) => [revision, groups])).toEqual([
+    [2, ''],
+    [3, 'ink:custom:a:b'],
+    [4, ''],
+  ])
 })
 
 test('groups of the model before never appear beside another one', async () => {

@@ -130,6 +130,8 @@ export class StyleSync {
   /** The live bridge takes other colours only under a new number. Gives the groups as text. */
   #nextRevision(): string {
     if (this.#isChanged) this.#record.raiseRevision()
+    // It may keep them even if it answers with a failure, so until a success everything counts as changed
+    this.#sent = ''
     this.#record.save()
     return JSON.stringify(this.#record.snapshot().groups)
   }

@@ -3,7 +3,7 @@ import type { ShareHost } from '../share/workflows/host.ts'
 import type { WorkflowScript } from '../workflow/records.ts'
 import { filledText } from '../workflow/values.ts'
 import { type AudioAssets, buildLivePresetAudioAssets } from './assets/audio.ts'
-import { type AssetTeller, buildLivePresetAssets } from './assets/build-assets.ts'
+import { type AssetTeller, buildLivePresetAssets, vtsFolder } from './assets/build-assets.ts'
 import {
   buildSourceBackedItemSceneStepAssets,
   collectResourceConfigs,
@@ -120,7 +120,8 @@ function exportRequest(
       workflowPath: workflowPathOf(livePresetId),
       workflow,
     })),
-    assets: exportAssets,
+    // Files of item scenes are taken from there alone
+    assets: exportAssets.map(asset => ({ vtsRoot: vtsFolder(), ...asset })),
   }
 }
 

@@ -4,7 +4,7 @@ import { apiService } from '../../../services/api-service.ts'
 import { configService } from '../../../services/config-service.ts'
 import { reasonOf } from '../../../services/user-language.ts'
 import { dialogManager } from '../../../utils/dialog-manager.ts'
-import { showSuccess, showWarning } from '../../../utils/toast.ts'
+import { showToast, showWarning } from '../../../utils/toast.ts'
 import { characterName, charactersIn } from '../characters.ts'
 import { DouyinUidTutorialAutoOpen, getDouyinUidTutorial } from '../guide/uid-tutorial.ts'
 import { letterForm } from '../letter-form.ts'
@@ -140,7 +140,8 @@ async function submit(form: ApplyForm, application: Application): Promise<void> 
   if (!isApplyAuthSuccess(answer)) return showWarning(whyRefused(answer, letter !== null))
   configService.setUserInfo({ streamer_name, streamer_id, party_name, mail, platform })
   const { success, warnings } = messagesAbout(answer, letter !== null)
-  showSuccess(success)
+  // it has more to say than can be read in the usual time
+  showToast(success, 'success', 15_000)
   warnings.forEach(showWarning)
   void douyinPage.loadRecords()
 }

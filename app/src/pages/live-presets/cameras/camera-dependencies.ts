@@ -42,7 +42,7 @@ function cameraOf(dep: Dependency['listed']): CameraDependency {
 }
 
 /** The author's own name for the camera. A name that only repeats the framing's counts as none. */
-export function cameraDisplayName({ title, cameraId, guide, dep }: Omit<CameraDependency, 'displayName'>): string {
+function cameraDisplayName({ title, cameraId, guide, dep }: Omit<CameraDependency, 'displayName'>): string {
   const [config = {}, registered = {}] = configsOf(dep)
   const names = [config, registered, dep].map(({ nameI18n }) => nameI18n).find(Boolean)
   const language = i18n.getLanguage()

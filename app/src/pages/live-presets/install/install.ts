@@ -122,8 +122,7 @@ function requireSceneAsset(id: string, all: readonly Dependency[], work: Install
   const dependency = all.find(({ listed }) => firstText(listed.assetId) === id)
   const record = dependency && findInstalledAssetRecord(dependency, work.installed)
   if (dependency && record?.success && itemSceneBindingRuntimePath(dependency, record)) return
-  const [reason, error] = dependency
-    ? ['item_scene_dependency_not_ready', firstText(record?.error) || `Item Scene dependency was not installed: ${id}`]
-    : ['item_scene_dependency_missing', `Item Scene dependency is missing from the package: ${id}`]
-  work.block({ reason, error }, id)
+  const reason = dependency ? 'item_scene_dependency_not_ready' : 'item_scene_dependency_missing'
+  console.warn('[LivePreset] Item Scene dependency:', reason, id)
+  work.block({ reason, error: record?.error }, id)
 }

@@ -77,7 +77,7 @@ export function protectedRuntimeCandidateNames(domain: string, dependency: Depen
   )
 }
 
-export function safeRuntimeAssetKey(text: string): string {
+function safeRuntimeAssetKey(text: string): string {
   return text.trim().replace(/[^\p{L}\p{N}_-]/gu, '_')
 }
 

@@ -12,7 +12,7 @@ export function plainDependencyTargetName(domain: string, dependency: Dependency
   return firstText(...originalNames(dependency), asset.fileName, listed.fileName)
 }
 
-export function effectDependencyPresetName(dependency: Dependency): string {
+function effectDependencyPresetName(dependency: Dependency): string {
   const { asset, listed } = dependency
   const raw = firstText(...originalNames(dependency), listed.title, asset.title, listed.assetId, asset.assetId)
   const name = /\.effects\.json$/i.test(raw)

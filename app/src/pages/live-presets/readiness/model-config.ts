@@ -65,7 +65,7 @@ async function makeReady(panel: Panel, hasBackgrounds: boolean, scene: ItemScene
   return true
 }
 
-export function mustApply({ needsReload, summary, domains }: ModelConfigReloadStatus): boolean {
+function mustApply({ needsReload, summary, domains }: ModelConfigReloadStatus): boolean {
   const { backgrounds, itemSceneRuntime } = domains
   return (
     needsReload ||

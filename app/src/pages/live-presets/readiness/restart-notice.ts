@@ -1,7 +1,7 @@
 import { i18n } from '../../../services/i18n.ts'
 import { dialogManager } from '../../../utils/dialog-manager.ts'
 
-export const VTS_RESTART_NOTICE_KEY = 'tvr_vts_restart_notice_dismissed_v1'
+const VTS_RESTART_NOTICE_KEY = 'tvr_vts_restart_notice_dismissed_v1'
 
 /** VTube Studio is about to go from the screen. True when the user agrees, now or once and for all. */
 export async function confirmVtsRestartNotice(): Promise<boolean> {

@@ -9,32 +9,22 @@ export function resourceConfigIdsForDependency(
   dependency: Dependency,
   installed: InstalledAssetRecord | null,
 ): readonly string[] {
-  const { asset, listed } = dependency
-  const config = recordOf(asset.configData)
-  const names: readonly unknown[] = installed?.collisionRenamed
-    ? // the requested name belongs to a file of the user
-      [
-        ...(domain === 'items' ? [installed.runtimeName, installed.installedRuntimeName] : []),
-        installed.installedResourceId,
-      ]
-    : domain === 'items'
-      ? [
-          installed?.runtimeName,
-          installed?.installedRuntimeName,
-          installed?.installedResourceId,
-          listed.installedRuntimeName,
-          listed.installedResourceId,
-          config.fileName,
-          config.id,
-          ...originalNames(dependency),
-          ...[asset.title, listed.title, asset.assetId, listed.assetId],
-        ]
-      : [
-          installed?.installedResourceId,
-          installed?.runtimeName,
-          listed.installedResourceId,
-          config.id,
-          ...[asset.assetId, listed.assetId],
-        ]
+  const names = domain === 'items' ? itemNames(dependency, installed) : otherNames(dependency, installed)
   return [...new Set(names.map(name => firstText(name)).filter(Boolean))]
+}
+
+function itemNames(dependency: Dependency, installed: InstalledAssetRecord | null): readonly unknown[] {
+  const { asset, listed } = dependency
+  const { fileName, id } = recordOf(asset.configData)
+  const here = [installed?.runtimeName, installed?.installedRuntimeName, installed?.installedResourceId]
+  // the requested name belongs to a file of the user
+  if (installed?.collisionRenamed) return here
+  const own = [listed.installedRuntimeName, listed.installedResourceId, fileName, id, ...originalNames(dependency)]
+  return [...here, ...own, asset.title, listed.title, asset.assetId, listed.assetId]
+}
+
+function otherNames({ asset, listed }: Dependency, installed: InstalledAssetRecord | null): readonly unknown[] {
+  if (installed?.collisionRenamed) return [installed.installedResourceId]
+  const here = [installed?.installedResourceId, installed?.runtimeName, listed.installedResourceId]
+  return [...here, recordOf(asset.configData).id, asset.assetId, listed.assetId]
 }

@@ -89,7 +89,7 @@ function configsOf(preset: LivePreset, dependency: Dependency, installed: Instal
 }
 
 /** Cameras and lights have no file by which one knows them again. They get an id that stays. */
-export function normalizeManagedResourceConfig(
+function normalizeManagedResourceConfig(
   preset: LivePreset,
   config: UnknownRecord,
   installed: InstalledAssets,

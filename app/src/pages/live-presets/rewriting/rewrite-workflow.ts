@@ -45,7 +45,7 @@ function referenceFor(
   )
 }
 
-export function workflowModuleToDomain(moduleId: string): string {
+function workflowModuleToDomain(moduleId: string): string {
   return moduleId === 'postfx' ? 'effects' : moduleId
 }
 
@@ -97,7 +97,7 @@ const loadMembers = [
 ]
 
 /** How the author wants an item to appear, or null when it says nothing of it. */
-export function itemLoadSettingsFromConfig(configData: UnknownRecord): UnknownRecord | null {
+function itemLoadSettingsFromConfig(configData: UnknownRecord): UnknownRecord | null {
   if (configData.load) return { ...recordOf(configData.load) }
   const given = loadMembers.filter(member => configData[member] !== undefined)
   return given.length > 0 ? Object.fromEntries(given.map(member => [member, configData[member]])) : null

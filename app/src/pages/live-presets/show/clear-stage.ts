@@ -10,7 +10,7 @@ export async function deactivateLivePreset(stage: PresetStage): Promise<void> {
   stage.clear()
   await clearing.run(async () => {
     await CPPlaybackCleanup.run()
-    await clearPresetModelStyleLayer('deactivate')
+    await clearPresetModelStyleLayer()
   })
 }
 
@@ -19,9 +19,8 @@ export async function stageIsClear(): Promise<void> {
   await clearing.current
 }
 
-/** Takes a show's colours off the model. The user's own stay. */
-export async function clearPresetModelStyleLayer(reason: string): Promise<boolean> {
+/** The user's own colours stay on the model. */
+async function clearPresetModelStyleLayer(): Promise<void> {
   const answer = await apiService.cpModelStyleLayerSync('preset', { groups: [], forceApply: true })
-  if (!answer.success) console.warn(`[LivePreset] preset colours were not cleared (${reason}):`, answer.error)
-  return answer.success
+  if (!answer.success) console.warn('[LivePreset] preset colours were not cleared:', answer.error)
 }

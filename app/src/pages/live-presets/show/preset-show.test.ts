@@ -14,6 +14,7 @@ import { CPPlaybackCleanup } from '../../control-panel/workflow/cleanup/playback
 import { type FakeHost, fakeStage } from '../../control-panel/workflow/fake-host.ts'
 import { assetOf, presetOf } from '../fake-presets.ts'
 import { LivePresetsPage } from '../live-presets-page.ts'
+import { forgetPresetWorkflows } from './preset-workflows.ts'
 
 const concert = presetOf([assetOf('items', 'guitar.png')], { livePresetId: 'concert', title: 'Concert' })
 const beach = presetOf([assetOf('items', 'umbrella.png')], { livePresetId: 'beach', title: 'Beach' })
@@ -31,6 +32,7 @@ beforeEach(() => {
   for (const tab of host.tabs.values())
     Object.assign(tab, { _fetchItems: async () => {}, _fetchBackgrounds: async () => {} })
   Object.assign(fitting, { needsCameras: false, answer: true })
+  forgetPresetWorkflows()
   bridge.reset({
     officialLivePresetWorkflow: showOf('guitar.png'),
     cpGetItems: { success: true, items: [], itemsInSceneCount: 0 },
@@ -177,11 +179,13 @@ test.each([
   }
   await play(concert)
   spoil()
+  forgetPresetWorkflows()
   expect([await play(beach), ...marks()]).toEqual([false, ...left])
   if (told) expect(bridge.journal).toContain(told)
   host.answers.clear()
   fitting.needsCameras = false
   bridge.answers.officialLivePresetWorkflow = showOf('umbrella.png')
+  forgetPresetWorkflows()
   expect([await play(beach), ...marks()]).toEqual([true, '', 'active'])
 })
 

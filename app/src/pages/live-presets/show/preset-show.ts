@@ -1,6 +1,5 @@
 import { errorText } from '../../../../../shared/results.ts'
 import type { LivePreset } from '../../../../bridge/live-presets.ts'
-import { apiService } from '../../../services/api-service.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { reasonOf } from '../../../services/user-language.ts'
 import { showSuccess, showToast, showWarning } from '../../../utils/toast.ts'
@@ -17,9 +16,9 @@ import type { ModelConfigReadiness } from '../readiness/model-config.ts'
 import type { BackgroundWarmup } from '../warmup/background-warmup.ts'
 import { stageIsClear } from './clear-stage.ts'
 import { workflowInstallDomains, workflowItemSceneBindingAssetIds } from './install-domains.ts'
-import { packagedWorkflow } from './packaged-workflow.ts'
 import { type ExistingItemsDecision, PresetHost } from './preset-host.ts'
 import { livePresetRuntimeKey, type PresetStage, type PresetUse } from './preset-stage.ts'
+import { type PackagedPreset, readPresetWorkflow } from './preset-workflows.ts'
 import { prepareWorkflowForRuntime } from './runtime-workflow.ts'
 
 export interface ShowParts {
@@ -99,15 +98,10 @@ export class PresetShow {
     return stage.isWanted(use) ? { panel, workflow: own, preset, existingItems } : null
   }
 
-  async #read(listed: LivePreset, use: PresetUse) {
+  async #read(listed: LivePreset, use: PresetUse): Promise<PackagedPreset | null> {
     this.#tell(use, i18n.t('livePresets.loadingWorkflow'), 28)
-    const answer = await apiService.officialLivePresetWorkflow({ livePresetId: listed.livePresetId })
-    if (!answer.success) return refuse(reasonOf(answer) || i18n.t('livePresets.workflowReadFailed'))
-    const workflow = packagedWorkflow(answer.workflow)
-    const isEmpty = !workflow || workflow.steps.length + workflow.audios.length === 0
-    if (isEmpty) return refuse(i18n.t('livePresets.workflowReadFailed'))
-    const preset = attachRegistryToLivePreset(answer.livePreset ?? listed, this.#parts.registry())
-    return { workflow, preset }
+    const packaged = await readPresetWorkflow(listed).catch(error => refuse(errorText(error)))
+    return packaged && { ...packaged, preset: attachRegistryToLivePreset(packaged.preset, this.#parts.registry()) }
   }
 
   async #install(

@@ -1,12 +1,13 @@
 import { recordOf } from '../../../../../shared/records.ts'
 import type { LivePreset } from '../../../../bridge/live-presets.ts'
+import { plainCopy } from '../../../services/stored-record.ts'
 import type { WorkflowScript } from '../../control-panel/workflow/records.ts'
 import type { InstalledAssets } from '../install/records.ts'
 import type { PresetFitting } from '../page-parts.ts'
 import { clearWorkflowReloadMarkers, rewriteWorkflowAssetReferences } from '../rewriting/rewrite-workflow.ts'
 import { simpleHash } from '../simple-hash.ts'
 
-/** A package's workflow as it plays on this computer. */
+/** A package's workflow as it plays on this computer. The one given stays as it is. */
 export function prepareWorkflowForRuntime(
   workflow: WorkflowScript,
   preset: LivePreset,
@@ -15,7 +16,7 @@ export function prepareWorkflowForRuntime(
 ): WorkflowScript {
   const { packageId, livePresetId, title, compatibility } = preset
   const own = {
-    ...workflow,
+    ...plainCopy(workflow),
     id: workflow.id || `live_preset_runtime_${simpleHash(`${packageId}:${livePresetId}`)}`,
     name: title || workflow.name || '直播预设',
     playheadMs: 0,

@@ -112,7 +112,11 @@ export class PresetsScreen implements PresetsView {
 
   readonly #acts: ShellActs = {
     follow: event => this.#follow(event),
-    hover: playUnderPointer,
+    hover: event => {
+      playUnderPointer(event)
+      const { preset, action } = this.#meantBy(event)
+      if (preset && action === 'enable') this.#page.expectLivePreset(preset)
+    },
     showFolder: key => {
       this.#folder = key
       this.render()
@@ -125,13 +129,17 @@ export class PresetsScreen implements PresetsView {
     clearPackages: () => void this.#page.catalogue.clearLocalPackages(),
   }
 
-  #follow({ target }: MouseEvent): void {
-    const button = (target as Element).closest<HTMLElement>('[data-action]')
-    const action = button?.dataset.action ?? ''
-    const id = button?.closest<HTMLElement>('[data-live-preset-id]')?.dataset.livePresetId
-    const preset = this.#page.livePresets.find(({ livePresetId }) => livePresetId === id)
+  #follow(event: MouseEvent): void {
+    const { preset, action } = this.#meantBy(event)
     if (preset) followPresetAction(this.#page, preset, action)
     else if (action === 'playback-cleanup-run') void this.#page.deactivateLivePreset()
     else if (action === 'playback-cleanup-settings') CPPlaybackCleanup.openSettingsDialog()
+  }
+
+  #meantBy({ target }: MouseEvent) {
+    const button = (target as Element).closest<HTMLElement>('[data-action]')
+    const id = button?.closest<HTMLElement>('[data-live-preset-id]')?.dataset.livePresetId
+    const preset = this.#page.livePresets.find(({ livePresetId }) => livePresetId === id)
+    return { preset, action: button?.dataset.action ?? '' }
   }
 }

@@ -30,6 +30,7 @@ test.each([
   ['an official one', { name: 'Far', meta: { officialCameraKey: half } }, half, usual],
   ['its figure hardly moved', { cameraGuide: { key: half, pose: { ...usual, x: 50.4 } } }, half, { ...usual, x: 50.4 }],
   ['its figure moved', { cameraGuide: { key: half, pose: { ...usual, x: 60 } } }, '', { ...usual, x: 60 }],
+  ['a framing that nobody knows', { cameraGuide: { key: 'official:moon' } }, '', { x: 50, y: 82, scale: 52 }],
   ['one of his own', { cameraGuide: { pose: { scale: 9000 } } }, '', { x: 50, y: 82, scale: 900 }],
 ])('a camera with %s opens as the creator left it', (_case, camera, officialGuideKey, guidePose) => {
   const draft = draftOf(normalizedCamera(camera))

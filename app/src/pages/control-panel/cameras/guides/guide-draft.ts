@@ -29,10 +29,15 @@ export function draftOf(camera: CameraRecord): GuideDraft {
   const nameI18n = textsIn(camera.nameI18n) ?? textsIn(cameraGuide?.nameI18n) ?? {}
   const hintI18n = textsIn(camera.bindingHintI18n) ?? textsIn(cameraGuide?.hintI18n) ?? {}
   return {
-    officialGuideKey: isCustomised(cameraGuide?.pose, guide) ? '' : (guide?.key ?? ''),
+    officialGuideKey: isCustomised(cameraGuide?.pose, guide) ? '' : officialKeyOf(guide),
     i18n: { nameI18n: { ...nameI18n, 'zh-CN': nameI18n['zh-CN'] || camera.name }, hintI18n },
     guidePose: normalizedPose(cameraGuide?.pose, usualPose(guide)),
   }
+}
+
+/** Cameras from elsewhere may name a framing that does not exist here. */
+function officialKeyOf(guide: CameraGuideEntry | null): string {
+  return guide && Object.hasOwn(OfficialCameraGuides.all, guide.key) ? guide.key : ''
 }
 
 function textsIn(value: unknown): TextsByLanguage | null {

@@ -11,7 +11,7 @@ import { livePresetResourceDomain } from '../ids/domains.ts'
 import { livePresetPayloadPath } from '../ids/payload-path.ts'
 import type { PublishOptions } from '../options.ts'
 import { packagedCamera } from './cameras.ts'
-import { assetPublishRuleFromResourceMeta } from './protection.ts'
+import { type AssetPublishRule, assetPublishRuleFromResourceMeta } from './protection.ts'
 import { type AssetLists, type AssetPair, listsOf, type PackageAsset, packageAsset } from './records.ts'
 import { buildItemSceneAssetRecords } from './scenes.ts'
 
@@ -25,12 +25,16 @@ export function buildLivePresetAssets(
   options: AssetRules,
 ): AssetLists {
   const taken = new Set<string>()
-  const isNew = (assetId: string) => assetId !== '' && !taken.has(assetId) && taken.add(assetId).has(assetId)
+  const isNew = (assetId: string) => {
+    const isTaken = taken.has(assetId)
+    taken.add(assetId)
+    return assetId !== '' && !isTaken
+  }
   const pairs = resources.filter(needsAsset).flatMap(resource => {
     if (resource.type === 'itemScene') {
       return buildItemSceneAssetRecords(resource).filter(({ asset }) => isNew(asset.assetId))
     }
-    return (isNew(livePresetAssetId(resource)) && assetPair(host, resource, options)) || []
+    return isNew(livePresetAssetId(resource)) ? (assetPair(host, resource, options) ?? []) : []
   })
   return listsOf(pairs)
 }
@@ -52,20 +56,25 @@ function assetPair(host: AssetTeller, resource: TabResource, { assetRules = {} }
   const file = host._assetFromShareResource(moduleId, resource)
   if (!file && filedDomains.includes(domain)) return null
 
-  const rule = assetRules[assetId] ?? assetPublishRuleFromResourceMeta(resource)
-  const marks = [resource, raw, recordOf(resource.meta)].map(({ runtimeProtection }) => runtimeProtection)
   const asset = packageAsset({
     assetId,
     domain,
     title: filledText(resource.name, resource.title, raw.name, resource.id, assetId),
     path: livePresetPayloadPath(domain, assetId, resource),
     originalName: filledText(raw.fileName, resource.fileName, resource.id, assetId),
-    runtimeProtection: filledText(rule?.runtimeProtection, ...marks) || 'plain',
+    runtimeProtection: filedDomains.includes(domain) ? protectionOf(resource, assetRules[assetId]) : 'plain',
     configData: configDataOf(resource, domain, assetId, config),
   })
   const { runtimeProtection, protection, payload, configData: data } = asset
   const source = sourceOf(resource, file, asset)
   return { asset, exportAsset: { assetId, ...source, data, runtimeProtection, protection, payload } }
+}
+
+/** Settings have no file that could be encrypted, and launchers would look for one. */
+function protectionOf(resource: TabResource, chosen: AssetPublishRule | undefined): string {
+  const rule = chosen ?? assetPublishRuleFromResourceMeta(resource)
+  const marks = [resource, recordOf(resource.raw), recordOf(resource.meta)]
+  return filledText(rule?.runtimeProtection, ...marks.map(({ runtimeProtection }) => runtimeProtection)) || 'plain'
 }
 
 function configDataOf(
@@ -103,7 +112,7 @@ function sourceOf(resource: TabResource, file: BundleAsset | null, { assetId, do
 }
 
 /** The models page may know a folder that is not saved yet. */
-function vtsFolder(): string {
+export function vtsFolder(): string {
   const { modelsPage } = globalThis as { readonly modelsPage?: { readonly vtsPath?: unknown } }
   return filledText(configService.getVtsPath(), modelsPage?.vtsPath)
 }

@@ -1,0 +1,66 @@
+import path from 'node:path'
+import type { Cookie } from '../../../platform/shell/types.ts'
+import type { PageReading } from './page-scripts.ts'
+
+export const signedIn: readonly Cookie[] = [{ name: 'sessionid', value: 'x', domain: '.douyin.example' }]
+
+/** A form with a ticked box and one picture, ready to be submitted. */
+export const completeForm: PageReading = {
+  url: 'https://creator.douyin.example/v/copyright',
+  title: '创作者服务',
+  isLoaded: true,
+  loginModalVisible: false,
+  headerLoginVisible: false,
+  fileInputCount: 1,
+  uploadedImages: 1,
+  uploadErrorText: '',
+  commitmentChecked: true,
+  submitFound: true,
+  submitDisabled: false,
+  submitSuccessText: '',
+  onListPage: false,
+}
+
+/** The filing page in a view, for tests. */
+export class FakePage {
+  readonly id = 7
+  reading: PageReading = completeForm
+  cookieJar = signedIn
+  /** What was done to the page. */
+  acts: string[] = []
+  /** What the page does when it gets a file, or a click. */
+  onAct = (_act: string): void => {}
+
+  get state() {
+    return { address: this.reading.url }
+  }
+
+  change(change: Partial<PageReading>): void {
+    this.reading = { ...this.reading, ...change }
+  }
+
+  async evaluate(source: string): Promise<unknown> {
+    const { url } = this.reading
+    if (source.includes('function readPage')) return { ok: true, url, found: this.reading }
+    if (source.includes('function markSubmit')) return { ok: true, url, found: { disabled: false } }
+    return { ok: true, url, found: { x: 10, y: 20 } }
+  }
+
+  async cookies(): Promise<readonly Cookie[]> {
+    return this.cookieJar
+  }
+
+  async click(x: number, y: number): Promise<void> {
+    this.#act(`click ${x} ${y}`)
+  }
+
+  async setFiles(_selector: string, [file = '']: readonly string[]): Promise<boolean> {
+    this.#act(`file ${path.basename(file)}`)
+    return true
+  }
+
+  #act(act: string): void {
+    this.acts.push(act)
+    this.onAct(act)
+  }
+}

@@ -1,0 +1,205 @@
+import { mkdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+import { afterAll, beforeEach, describe, expect, test, vi } from 'vitest'
+import type { ReportPageState } from '../../../shared/filing.ts'
+import { completeForm, FakePage, signedIn } from './fake-page.ts'
+
+const home = await vi.hoisted(async () => {
+  process.env.LAUNCHER_ADDRESSES = JSON.stringify({ filingOrigin: 'https://creator.douyin.example' })
+  const [{ mkdtempSync }, { tmpdir }] = await Promise.all([import('node:fs'), import('node:os')])
+  return mkdtempSync(`${tmpdir()}/filing-test-`)
+})
+vi.mock('../web-views.ts', () => ({ webViews: { get: (id: number) => (id === page.id ? page : undefined) } }))
+vi.mock('./log-report.ts', () => ({ logReport: () => {} }))
+vi.spyOn(os, 'homedir').mockReturnValue(home)
+
+const { resolveReportContents } = await import('./filing-view.ts')
+const { resolveReportImages } = await import('./letter-images.ts')
+const { loginCookies, pageStateOf } = await import('./page-state.ts')
+const { checkCommitment, clickSubmit, submitObstacle } = await import('./submission.ts')
+const { uploadImages, uploadObstacle } = await import('./upload.ts')
+
+const desktop = path.join(home, 'Desktop')
+let page: FakePage
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
+  vi.stubGlobal('fetch', async () => ({ status: 404 }))
+  rmSync(desktop, { recursive: true, force: true })
+  page = new FakePage()
+})
+afterAll(() => rmSync(home, { recursive: true }))
+
+/** Lets all waits pass. */
+async function soon<Value>(work: Promise<Value>): Promise<Value> {
+  let isDone = false
+  const settle = () => {
+    isDone = true
+  }
+  work.then(settle, settle)
+  while (!isDone) await vi.advanceTimersByTimeAsync(100)
+  return work
+}
+
+function letter(name: string, files: Readonly<Record<string, string>>, changed = 0): string {
+  const folder = path.join(desktop, name)
+  mkdirSync(folder, { recursive: true })
+  for (const [file, content] of Object.entries(files)) writeFileSync(path.join(folder, file), content)
+  utimesSync(folder, changed, changed)
+  return folder
+}
+
+test.each([
+  [0, '无效的 webview 标识'],
+  [1.5, '无效的 webview 标识'],
+  ['x', '无效的 webview 标识'],
+  [1, '拒绝操作非内嵌浏览器窗口'],
+  [8, '内嵌浏览器已关闭，请重新打开报备面板'],
+])('the view %s is refused', (id, reason) => {
+  expect(() => resolveReportContents(id)).toThrow(reason)
+})
+
+describe('what the page shows', () => {
+  test.each<[string, object, readonly string[], Partial<ReportPageState>]>([
+    ['a form', {}, ['sid_tt'], { pageReady: true, loggedIn: true, loginSignal: 'cookie', submitted: false }],
+    ['a form that asks nobody', {}, [], { loggedIn: true, loginSignal: 'page' }],
+    ['a sign-in', { loginModalVisible: true }, [], { loggedIn: false, loginSignal: 'none' }],
+    ['a frame without content', { isLoaded: false }, [], { pageReady: false, loggedIn: false }],
+    ['a result', { submitSuccessText: '审核中' }, [], { submitted: true }],
+    ['the list', { onListPage: true }, [], { submitted: true }],
+  ])('%s', (_case, reading, cookies, expected) => {
+    expect(pageStateOf({ ...completeForm, ...reading }, cookies)).toMatchObject(expected)
+  })
+
+  test('a page that could not be read still tells who is signed in', () => {
+    expect(pageStateOf('读取页面超时', ['sessionid'])).toMatchObject({
+      ok: false,
+      error: '读取页面超时',
+      loggedIn: true,
+    })
+  })
+
+  test('only cookies that reach the page count', () => {
+    const [cookie = { name: '', value: '', domain: '' }] = signedIn
+    const others = [
+      { ...cookie, name: 'sid_tt', value: '' },
+      { ...cookie, name: 'sessionid_ss', domain: 'in.example' },
+      { ...cookie, name: 'theme' },
+    ]
+    expect(loginCookies([...others, cookie, cookie])).toEqual(['sessionid'])
+  })
+})
+
+describe('the pictures of a letter', () => {
+  test('are taken in the order in which people count, without what the page would refuse', async () => {
+    const files = { '10.png': 'x', '2.PNG': 'x', '1.jpg': 'x', 'empty.png': '', 'notes.txt': 'x' }
+    const folder = letter('抖音授权书_琥珀狐_1', { ...files, 'large.png': 'x'.repeat(5 * 1024 * 1024 + 1) })
+    const found = await resolveReportImages(folder, '')
+    expect(found.files.map(({ name }) => name)).toEqual(['1.jpg', '2.PNG', '10.png'])
+  })
+
+  test('come from the newest letter of the character that has some', async () => {
+    letter('抖音授权书_琥珀狐_1', { 'a.png': 'x' }, 1000)
+    letter('抖音授权书_琥珀狐_2', { 'a.txt': 'x' }, 2000)
+    letter('抖音授权书_糯米兔_3', { 'a.png': 'x' }, 3000)
+    expect((await resolveReportImages('', '琥珀狐')).folder).toMatch('琥珀狐_1')
+    expect((await resolveReportImages('', '')).folder).toMatch('糯米兔_3')
+  })
+
+  test('never come from elsewhere', async () => {
+    await expect(resolveReportImages('', '')).rejects.toThrow('桌面上还没有授权书文件夹')
+    const other = letter('Holidays', { 'a.png': 'x' })
+    await expect(resolveReportImages(other, '')).rejects.toThrow('不是启动器下载的授权书文件夹')
+    await expect(resolveReportImages('/etc', '')).rejects.toThrow('只允许读取桌面上的授权书文件夹')
+    await expect(resolveReportImages(path.join(desktop, '..', '抖音授权书_'), '')).rejects.toThrow('只允许读取')
+  })
+})
+
+describe('an upload', () => {
+  const showsCards = () => page.change({ uploadedImages: page.reading.uploadedImages + 1 })
+
+  async function pictures(...names: readonly string[]): Promise<readonly string[]> {
+    const folder = letter('抖音授权书_琥珀狐_1', Object.fromEntries(names.map(name => [name, 'x'])))
+    return (await resolveReportImages(folder, '')).files.map(file => file.path)
+  }
+
+  test('gives the page one picture after the other', async () => {
+    page.change({ uploadedImages: 0 })
+    page.onAct = showsCards
+    const files = await pictures('1.png', '2.png')
+    expect(await soon(uploadImages(page.id, files))).toMatchObject({ success: true, uploaded: 2, total: 2 })
+    expect(page.acts).toEqual(['file 1.png', 'file 2.png'])
+  })
+
+  test.each([
+    ['does not show', () => {}, '第 2 张图片没有出现在页面上，已停止'],
+    ['refuses', () => page.change({ uploadedImages: 2, uploadErrorText: '图片过大' }), '第 2 张图页面提示「图片过大」'],
+  ])('ends at a picture that the page %s', async (_case, secondPicture, error) => {
+    page.change({ uploadedImages: 0 })
+    page.onAct = act => (act === 'file 1.png' ? showsCards() : secondPicture())
+    const result = await soon(uploadImages(page.id, await pictures('1.png', '2.png', '3.png')))
+    expect(result).toMatchObject({ success: false, uploaded: 1, total: 3, error: expect.stringContaining(error) })
+    expect(page.acts).toHaveLength(2)
+  })
+
+  test('takes no file that nobody has chosen, and not too many', async () => {
+    const secret = path.join(home, 'secret.png')
+    writeFileSync(secret, 'x')
+    await expect(uploadImages(page.id, [secret])).rejects.toThrow('拒绝上传未经启动器确认的本地文件：secret.png')
+    expect(await uploadImages(page.id, Array(13).fill(secret))).toMatchObject({ error: '一次最多上传 12 张图片' })
+    expect(page.acts).toEqual([])
+  })
+
+  test.each([
+    [{ loginModalVisible: true }, '还没登录抖音'],
+    [{ isLoaded: false }, '报备页面还没加载完成'],
+    [{ fileInputCount: 0 }, '页面上找不到上传控件'],
+    [{ uploadErrorText: '上传失败' }, '上传区当前显示「上传失败」'],
+    [{}, ''],
+  ])('with %j on the page: %s', (reading, reason) => {
+    expect(uploadObstacle(pageStateOf({ ...completeForm, ...reading }, []))).toContain(reason)
+  })
+})
+
+describe('the last click', () => {
+  test('comes once, and the page says what came of it', async () => {
+    page.onAct = () => page.change({ submitSuccessText: '提交成功' })
+    expect(await soon(clickSubmit(page.id))).toMatchObject({ success: true, submitted: true, evidence: '提交成功' })
+    expect(await soon(clickSubmit(page.id))).toMatchObject({ success: true, alreadySubmitted: true })
+    expect(page.acts).toEqual(['click 10 20'])
+  })
+
+  test.each([
+    ['the user submits', { submitSuccessText: '审核中' }, { alreadySubmitted: true }],
+    ['the page goes elsewhere', { url: 'https://elsewhere.example/' }, { success: false }],
+    ['the session ends', { loginModalVisible: true }, { error: '登录状态异常，未自动提交' }],
+  ])('does not come when %s in the last moment', async (_case, change, expected) => {
+    const click = clickSubmit(page.id)
+    await vi.advanceTimersByTimeAsync(1000)
+    page.change(change)
+    expect(await soon(click)).toMatchObject(expected)
+    expect(page.acts).toEqual([])
+  })
+
+  test.each([
+    [{ isLoaded: false }, '报备页面还没就绪'],
+    [{ uploadedImages: 0 }, '还没有图片上传成功'],
+    [{ uploadErrorText: '上传失败' }, '上传区当前显示「上传失败」'],
+    [{ commitmentChecked: null }, '承诺还没有勾选'],
+    [{ submitFound: false }, '页面上找不到提交按钮'],
+    [{ submitDisabled: true }, '提交按钮还是灰的'],
+    [{}, ''],
+  ])('with %j on the page: %s', (reading, reason) => {
+    expect(submitObstacle(pageStateOf({ ...completeForm, ...reading }, []))).toContain(reason)
+  })
+
+  test('the box is ticked once', async () => {
+    page.change({ commitmentChecked: false })
+    expect(await soon(checkCommitment(page.id))).toMatchObject({ success: false, error: /没有勾上/ })
+    page.onAct = () => page.change({ commitmentChecked: true })
+    expect(await soon(checkCommitment(page.id))).toEqual({ success: true, checked: true })
+    expect(await soon(checkCommitment(page.id))).toMatchObject({ alreadyChecked: true })
+    expect(page.acts).toHaveLength(2)
+  })
+})

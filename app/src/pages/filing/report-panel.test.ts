@@ -1,0 +1,178 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { DouyinReportPanel } from './report-panel.ts'
+
+const { bridge } = await vi.hoisted(() => import('../models/fake-bridge.ts'))
+
+/** The filing page, as far as the assistant can tell. */
+const site = vi.hoisted(() => {
+  const form = { pageReady: true, uploadedImages: 0, submitted: false, submitSuccessText: '' }
+  return { form, page: form, isSignedIn: true, filed: 0, showsResult: true, canLoad: true }
+})
+
+vi.mock('./filing-webview.ts', () => ({
+  FilingWebview: class {
+    element = { state: { trouble: null } }
+    ensure() {}
+    getWebContentsId = async () => 7
+    async loadAnew() {
+      if (site.canLoad) site.page = site.form
+    }
+  },
+}))
+vi.mock('../../components/modal.ts', () => ({
+  Modal: class {
+    isOpen = false
+    #closed = Promise.withResolvers<void>()
+    redraw() {}
+    open() {
+      this.isOpen = true
+      this.#closed = Promise.withResolvers()
+      return this.#closed.promise
+    }
+    close() {
+      this.isOpen = false
+      this.#closed.resolve()
+    }
+  },
+}))
+vi.mock('../../utils/toast.ts', () => ({ showSuccess: () => {}, showWarning: () => {}, showToast: () => {} }))
+
+const image = { path: 'a.png', name: 'a.png', size: 1, mtimeMs: 0 }
+const kohaku = { folder: 'letter', characterName: '琥珀狐', orderId: '1' }
+const mochi = { folder: 'letter', characterName: '糯米兔', orderId: '2' }
+let panel: DouyinReportPanel
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  Object.assign(site, { page: site.form, isSignedIn: true, filed: 0, showsResult: true, canLoad: true })
+  bridge.reset({
+    get douyinReportState() {
+      const { page, isSignedIn } = site
+      const known = { loggedIn: isSignedIn, loginModalVisible: !isSignedIn, uploadInputReady: true, network: null }
+      return { success: true, ...page, ...known }
+    },
+    douyinReportListImages: { success: true, folder: 'letter', files: [image] },
+    get douyinReportUploadImages() {
+      site.page = { ...site.page, uploadedImages: site.page.uploadedImages + 1 }
+      return { success: true, uploaded: 1, total: 1, files: ['a.png'] }
+    },
+    douyinReportCheckCommitment: { success: true, checked: true },
+    douyinReportHighlightSubmit: { success: true, disabled: false },
+    get douyinReportClickSubmit() {
+      site.filed += 1
+      if (site.showsResult) showResult()
+      return { success: true, submitted: site.showsResult, evidence: site.page.submitSuccessText, uploadedImages: 1 }
+    },
+    douyinReportRecord: { success: true },
+    douyinReportHistory: { success: true, entries: [] },
+    openFolder: { success: true },
+  })
+  panel = new DouyinReportPanel()
+})
+
+function showResult(): void {
+  site.page = { ...site.page, submitted: true, submitSuccessText: '提交成功' }
+}
+
+function receipts(): readonly unknown[] {
+  return bridge.calls.filter(([name]) => name === 'douyinReportRecord').map(([, receipt]) => receipt)
+}
+
+test('two letters in one sitting are filed once each, and each has its receipt', async () => {
+  await panel.open(kohaku)
+  expect(panel).toMatchObject({ isDone: true, status: { kind: 'ok' } })
+  await vi.advanceTimersByTimeAsync(10_000)
+  panel.close()
+  await panel.open(mochi)
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(site).toMatchObject({ filed: 2, page: { uploadedImages: 1 } })
+  expect(receipts()).toMatchObject([{ characterName: '琥珀狐' }, { characterName: '糯米兔', images: ['a.png'] }])
+})
+
+test('waits for the sign-in, and then runs once', async () => {
+  site.isSignedIn = false
+  await panel.open(kohaku)
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect([site.page.uploadedImages, panel.status.text]).toEqual([0, expect.stringContaining('扫码登录')])
+  site.isSignedIn = true
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(site.filed).toBe(1)
+})
+
+test('a click whose result comes late is not repeated, not even after the user has lost patience', async () => {
+  site.showsResult = false
+  await panel.open(kohaku)
+  expect(panel.status.text).toBe('已点击「提交」，等待页面结果…')
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect([receipts().length, panel.isDone]).toEqual([0, false])
+  showResult()
+  await vi.advanceTimersByTimeAsync(3000)
+  expect([receipts().length, panel.isDone, site.filed]).toEqual([1, true, 1])
+})
+
+test('leaves the click to users who want that, also when they say so late', async () => {
+  const opening = panel.open(kohaku)
+  panel.autoSubmit = false
+  await opening
+  expect([site.filed, panel.status.text]).toEqual([0, expect.stringContaining('请您自行点击')])
+  showResult()
+  await vi.advanceTimersByTimeAsync(3000)
+  expect(receipts()).toHaveLength(1)
+})
+
+test('the next letter waits until the one before has left the page', async () => {
+  const upload = Promise.withResolvers<object>()
+  Object.defineProperty(bridge.answers, 'douyinReportUploadImages', { get: () => upload.promise })
+  void panel.open(kohaku)
+  await vi.advanceTimersByTimeAsync(100)
+  panel.close()
+  void panel.open(mochi)
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(panel.status.text).toContain('上一份授权书还在填报')
+  upload.resolve({ success: true, uploaded: 1, total: 1, files: ['a.png'] })
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(receipts()).toMatchObject([{ characterName: '琥珀狐' }, { characterName: '糯米兔' }])
+})
+
+test('files nothing over the pictures of another letter', async () => {
+  await panel.open(kohaku)
+  panel.close()
+  site.canLoad = false
+  await panel.open(mochi)
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect([site.filed, panel.status.text]).toEqual([1, expect.stringContaining('上一份授权书的图片')])
+})
+
+test.each([
+  ['UploadImages', '上传素材', []],
+  ['CheckCommitment', '勾选承诺', ['HighlightSubmit']],
+  ['ClickSubmit', '提交', ['HighlightSubmit']],
+])('after a failure of %s the user is told what to do, and only the button is marked', async (step, stage, after) => {
+  const refusal = { success: false, error: '页面已改版' }
+  Object.defineProperty(bridge.answers, `douyinReport${step}`, { get: () => refusal })
+  await panel.open(kohaku)
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(panel.status.text).toMatch(`自动流程停在「${stage}」：页面已改版。图片文件夹已备好`)
+  const acts = bridge.journal.slice(bridge.journal.indexOf(`douyinReport${step}`) + 1)
+  expect(acts.filter(act => act !== 'douyinReportState')).toEqual(after.map(act => `douyinReport${act}`))
+  expect(site.filed).toBe(0)
+})
+
+test('without pictures nothing runs until the user has picked some', async () => {
+  Object.assign(bridge.answers, {
+    douyinReportListImages: { success: false, error: '桌面上还没有授权书文件夹' },
+  })
+  await panel.open(kohaku)
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect([site.filed, [...panel.offers], panel.status.text]).toEqual([0, ['pick'], expect.stringContaining('桌面上还')])
+})
+
+test('a page that never gets ready is told', async () => {
+  site.page = { ...site.form, pageReady: false }
+  await panel.open(kohaku)
+  await vi.advanceTimersByTimeAsync(15_000)
+  expect(panel.status.text).toContain('报备页面还没加载完成')
+  site.page = site.form
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(site.filed).toBe(1)
+})

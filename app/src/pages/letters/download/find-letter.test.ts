@@ -1,0 +1,100 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { configService } from '../../../services/config-service.ts'
+import { dialogManager } from '../../../utils/dialog-manager.ts'
+import type { FillChoice } from './fill-choice.ts'
+import { showDownloadAuthDialog } from './find-letter.ts'
+
+const { bridge } = await vi.hoisted(() => import('../../models/fake-bridge.ts'))
+const choice = vi.hoisted(() => ({ made: null as FillChoice | null }))
+
+vi.mock('../../../utils/toast.ts', () => ({
+  showSuccess: (text: string) => bridge.journal.push(`success ${text}`),
+  showWarning: (text: string) => bridge.journal.push(`warning ${text}`),
+  showToast: (text: string) => bridge.journal.push(`info ${text}`),
+}))
+vi.mock('../../../utils/dialog-manager.ts', () => ({ dialogManager: { show: vi.fn() } }))
+vi.mock('../../../utils/loading-overlay.ts', () => ({ showLoading: () => {}, hideLoading: () => {} }))
+vi.mock('./fill-choice.ts', () => ({ showDouyinFillChoice: async () => choice.made }))
+vi.mock('../../filing/report-panel.ts', () => ({
+  douyinReportPanel: { open: async (letter: { folder: string }) => bridge.journal.push(`file ${letter.folder}`) },
+}))
+
+const ready = { success: true, can_download: false, is_auth: '1', is_allowed: 1 }
+const waiting = { success: true, can_download: false, message: '审核中' }
+const userInfo = {
+  success: true,
+  user_info: {},
+  characters: { 琥珀狐: { order_id: 'A1' }, 糯米兔: { order_id: 'B2' } },
+}
+const answers = {
+  getUserInfo: userInfo,
+  checkAuthDownloadStatus: [waiting, ready],
+  downloadAuthImages: { success: true, images: [{ filename: 'a.png', data: '' }, {}, {}] },
+  saveAuthImages: { success: true, folder: '/letter', savedCount: 2 },
+  openFolder: { success: true },
+  douyinOpenGuide: { success: true },
+}
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  vi.spyOn(configService, 'getVtsPath').mockReturnValue('/vts')
+  vi.mocked(dialogManager.show).mockReset().mockResolvedValue(null)
+  choice.made = null
+  bridge.reset(structuredClone(answers))
+})
+
+const told = () => bridge.journal.filter(line => line.includes(' '))
+
+test('the only letter that is ready is taken, and as many pictures are told as were saved', async () => {
+  choice.made = 'auto'
+  expect(await showDownloadAuthDialog()).toMatchObject({ characterName: '糯米兔', orderId: 'B2', fillMode: 'auto' })
+  expect(told()).toEqual(['success 授权书已下载到电脑，共 2 张图片', 'file /letter'])
+})
+
+test('by hand: the folder, and three seconds later the guide', async () => {
+  choice.made = 'manual'
+  await showDownloadAuthDialog()
+  expect(told()).toEqual([expect.stringContaining('文件夹已打开')])
+  expect(bridge.journal).not.toContain('douyinOpenGuide')
+  await vi.advanceTimersByTimeAsync(3000)
+  expect(bridge.journal.at(-1)).toBe('douyinOpenGuide')
+})
+
+test('of several the user picks one', async () => {
+  bridge.answers.checkAuthDownloadStatus = ready
+  vi.mocked(dialogManager.show).mockResolvedValue({ record: '1' })
+  expect(await showDownloadAuthDialog()).toMatchObject({ orderId: 'B2' })
+  vi.mocked(dialogManager.show).mockResolvedValue(null)
+  expect(await showDownloadAuthDialog()).toBeUndefined()
+})
+
+test.each<[string, object, string]>([
+  [
+    'no letter is ready',
+    { checkAuthDownloadStatus: [waiting, new Error('busy')] },
+    'warning 现在还不能下载授权书：\n\n琥珀狐：审核中\n糯米兔：查询失败（busy）\n\n审核通过后再点「下载授权书」。',
+  ],
+  [
+    'nobody knows an order',
+    { getUserInfo: { ...userInfo, characters: {} } },
+    'warning 未找到已授权的模型，请先启动模型',
+  ],
+  [
+    'there are no pictures',
+    { downloadAuthImages: { success: true, images: [] } },
+    'warning 这个订单还没有可下载的授权书。',
+  ],
+  ['the disk is full', { saveAuthImages: { success: false, error: 'ENOSPC' } }, 'warning 保存失败: ENOSPC'],
+])('when %s the user is told', async (_case, change, text) => {
+  Object.assign(bridge.answers, change)
+  expect(await showDownloadAuthDialog()).toBeUndefined()
+  expect(told()).toEqual([expect.stringContaining(text)])
+})
+
+test('without any answer about their state, all letters may be tried', async () => {
+  bridge.answers.checkAuthDownloadStatus = { success: false, error: '离线' }
+  vi.mocked(dialogManager.show).mockResolvedValue({ record: '0' })
+  expect(await showDownloadAuthDialog()).toMatchObject({ orderId: 'A1' })
+  expect(told()[0]).toBe('info 没能从服务器读到授权状态，将使用本地订单号尝试下载。')
+})

@@ -1,0 +1,33 @@
+import { Remembered } from '../../../../../shared/async/remembered.ts'
+import type { LivePreset } from '../../../../bridge/live-presets.ts'
+import { apiService } from '../../../services/api-service.ts'
+import { i18n } from '../../../services/i18n.ts'
+import { reasonOf } from '../../../services/user-language.ts'
+import type { WorkflowScript } from '../../control-panel/workflow/records.ts'
+import { packagedWorkflow } from './packaged-workflow.ts'
+import { livePresetRuntimeKey } from './preset-stage.ts'
+
+export interface PackagedPreset {
+  readonly workflow: WorkflowScript
+  readonly preset: LivePreset
+}
+
+/** Reading one takes a process of its own: each is read once, if possible before the click. */
+const known = new Remembered<PackagedPreset>()
+let storeVersion = 0
+
+/** Packages may have come, changed or gone. */
+export function forgetPresetWorkflows(): void {
+  storeVersion += 1
+}
+
+/** Rejects with a reason for people. */
+export function readPresetWorkflow(listed: LivePreset): Promise<PackagedPreset> {
+  return known.get(livePresetRuntimeKey(listed), `${storeVersion}`, async () => {
+    const answer = await apiService.officialLivePresetWorkflow({ livePresetId: listed.livePresetId })
+    const workflow = answer.success ? packagedWorkflow(answer.workflow) : null
+    const isEmpty = !workflow || workflow.steps.length + workflow.audios.length === 0
+    if (answer.success && !isEmpty) return { workflow, preset: answer.livePreset ?? listed }
+    throw new Error((!answer.success && reasonOf(answer)) || i18n.t('livePresets.workflowReadFailed'))
+  })
+}

@@ -1,0 +1,135 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import os from 'node:os'
+import path from 'node:path'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { type SimulatedServices, startServices } from '../simulators/services/index.ts'
+import type { SimulatedVts } from '../simulators/vts/index.ts'
+import { type Launcher, startLauncher, startSimulatedVts, userOf } from './launcher.ts'
+
+/** Two letters in one sitting, from the application to the platform's own page, with hands on mouse and keyboard. */
+
+let userData: string
+let services: SimulatedServices
+let vts: SimulatedVts
+let launcher: Launcher
+let user: ReturnType<typeof userOf>
+
+// Each question to a service starts a program, and the assistant takes its time on the filing page.
+vi.setConfig({ testTimeout: 240_000 })
+const patiently = { timeout: 60_000, interval: 100 }
+
+beforeAll(async () => {
+  userData = await mkdtemp(path.join(os.tmpdir(), 'launcher-letters-'))
+  services = await startServices()
+  vi.stubEnv('LAUNCHER_ADDRESSES', services.environment.LAUNCHER_ADDRESSES)
+  vts = await startSimulatedVts({ running: false })
+  launcher = await startLauncher({ edition: 'cn', userData, vtsRoot: vts.folder, env: services.environment })
+  user = userOf(launcher)
+}, 90_000)
+
+afterAll(async () => {
+  await launcher?.close()
+  await vts?.stop()
+  await services?.stop()
+  await rm(userData, { recursive: true, force: true, maxRetries: 5 })
+})
+
+test('a letter is applied for, refused, mended and approved', async () => {
+  await user.clickOn('[data-page="douyin"]')
+  await sees('#douyin-records-list', '暂无授权记录')
+  await apply(0, 'ORDER-1')
+  await sees('.record-item', '抖音授权书审核中')
+  services.letters.refuse('ORDER-1')
+  await press('#btn-refresh-douyin')
+  await sees('.record-item', '已拒绝')
+
+  await press('.btn-edit-auth')
+  await sees('.dialog-title', '修改授权书信息')
+  await fill('streamer_name', '星野小满')
+  await user.press('Enter')
+  await sees('.toast', '修改已提交')
+  await sees('.record-item', '主播: 星野小满')
+  services.letters.approve('ORDER-1')
+  await press('#btn-refresh-douyin')
+  await sees('.record-item', '已通过')
+})
+
+test('it is downloaded and filed, after the user has signed in and a first attempt has failed', async () => {
+  services.filing.faults = ['upload refused']
+  await download('ORDER-1')
+  await sees('#douyin-report-status', '用抖音 APP 扫码登录')
+  services.filing.scan()
+  await sees('#douyin-report-status', '自动流程停在「上传素材」')
+  await press('#btn-douyin-report-close')
+
+  services.filing.faults = []
+  await download('ORDER-1')
+  await sees('#douyin-report-done', '已提交成功')
+  await press('#btn-douyin-report-done-close')
+})
+
+test('a second one goes the same way in the same sitting', async () => {
+  await apply(1, 'ORDER-2')
+  services.letters.approve('ORDER-2')
+  await press('#btn-refresh-douyin')
+  await download('ORDER-2')
+  await sees('#douyin-report-done', '已提交成功')
+})
+
+test('each was filed once, with its own pictures, and has its receipt', async () => {
+  const { letters } = services.letters
+  const { entries } = (await launcher.evaluate('apiService.douyinReportHistory()')) as { entries: object[] }
+  expect(entries).toMatchObject(letters.toReversed().map(({ order_id }) => ({ orderId: order_id })))
+  const names = letters.toReversed().map(({ characterenum }) => expect.stringContaining(characterenum))
+  expect(services.filing.filings.map(({ pictures }) => pictures)).toEqual(names.map(name => [name, name]))
+})
+
+async function apply(model: number, order: string): Promise<void> {
+  await press('#btn-apply-auth')
+  await sees('.dialog-title', '申请授权书')
+  await launcher.evaluate(`(() => {
+    const models = document.getElementById('dialog-field-character_name')
+    models.selectedIndex = ${model}
+    models.dispatchEvent(new Event('change'))
+  })()`)
+  await fill('order_id', order)
+  await fill('streamer_name', 'Hoshino')
+  await user.clickOn('#dialog-field-streamer_id')
+  await sees('#modal-douyin-uid-tutorial', '如何获取抖音主播ID？')
+  await user.press('Escape')
+  await vi.waitUntil(() => launcher.evaluate(`!document.getElementById('modal-douyin-uid-tutorial')`), patiently)
+  await fill('streamer_id', '88421706')
+  await fill('mail', 'hoshino@mail.example')
+  await sees('.douyin-streamer-id-status', '抖音ID 验证通过（星野小满）')
+  await user.press('Enter')
+  await sees('.toast', '申请已提交')
+}
+
+async function download(order: string): Promise<void> {
+  await press(`[data-order="${order}"] .record-download`)
+  await sees('#modal-douyin-fill-choice', '授权书已下载完成')
+  await user.clickOn('#btn-douyin-choice-auto')
+  await sees('.filing-step[data-status="done"]', '已准备 2 张图')
+}
+
+async function fill(field: string, text: string): Promise<void> {
+  await user.clickOn(`#dialog-field-${field}`)
+  await launcher.evaluate(`document.getElementById('dialog-field-${field}').select()`)
+  await user.type(text)
+}
+
+/** As soon as it is there and no message lies above it. */
+async function press(selector: string): Promise<void> {
+  const isFree = `(() => {
+    for (const toast of document.querySelectorAll('.toast')) toast.click()
+    const covers = document.querySelectorAll('.toast, .loading-overlay, dialog[inert]')
+    return covers.length === 0 && document.querySelector('${selector}')?.checkVisibility()
+  })()`
+  await vi.waitUntil(() => launcher.evaluate(isFree), patiently)
+  await user.clickOn(selector)
+}
+
+async function sees(selector: string, text: string): Promise<void> {
+  const texts = `[...document.querySelectorAll(${JSON.stringify(selector)})].map(element => element.textContent.replace(/\\s+/g, ' '))`
+  await expect.poll(() => launcher.evaluate(texts), patiently).toContainEqual(expect.stringContaining(text))
+}

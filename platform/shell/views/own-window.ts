@@ -1,0 +1,34 @@
+import { type Browser, runsHeadless, startBrowser } from '../browser.ts'
+import { systemWindow } from '../system-window.ts'
+import type { ViewOptions } from '../types.ts'
+import { setBounds, windowOf } from '../window-frame.ts'
+import { keepInside } from './keep-inside.ts'
+import type { SiteSurroundings } from './site-view.ts'
+
+/** By the folders of their stores. */
+const open = new Map<string, Browser>()
+
+/** Shows a foreign site beside the launcher. Like a view it has no way to the launcher, nor to the system. */
+export async function showInOwnWindow(options: ViewOptions, surroundings: SiteSurroundings): Promise<Browser> {
+  const browser = open.get(surroundings.folder) ?? (await openWindow(options, surroundings))
+  browser.page.tell('Page.navigate', { url: options.address })
+  await systemWindow(browser.processId).bringForward()
+  return browser
+}
+
+async function openWindow(options: ViewOptions, { folder, launcher, log }: SiteSurroundings): Promise<Browser> {
+  const browser = await startBrowser({ folder, purpose: 'site', log })
+  open.set(folder, browser)
+  browser.pageClosed.then(() => {
+    open.delete(folder)
+    browser.end()
+  })
+  await keepInside(browser, options, {
+    shown: () => options.address,
+    onPopup: address => browser.page.tell('Page.navigate', { url: address }),
+  })
+  const { bounds } = await windowOf(launcher)
+  const [left = 0, top = 0] = [bounds.left, bounds.top]
+  if (!runsHeadless()) await setBounds(browser, { left: left + 60, top: top + 40, width: 1100, height: 800 })
+  return browser
+}

@@ -1,0 +1,77 @@
+import { randomUUID } from 'node:crypto'
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import { buffer, json } from 'node:stream/consumers'
+import { renderSVG } from 'uqr'
+import { type Filing, formPage, listPage, styles } from './pages.ts'
+import { type FilingFault, runSite } from './site-script.ts'
+
+type Answers = Readonly<Record<string, (request: IncomingMessage, response: ServerResponse) => unknown>>
+
+export class Site {
+  /** For every page that is loaded from now on. */
+  faults: readonly FilingFault[] = []
+  /** Newest first. */
+  filings: readonly Filing[] = []
+  #isScanned = false
+  #session = ''
+  readonly #pictures = new Map<string, Buffer>()
+
+  /** The streamer holds the phone to the code. */
+  scan(): void {
+    this.#isScanned = true
+  }
+
+  async answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const { pathname } = new URL(request.url ?? '/', 'https://filing')
+    const answer = (request.method === 'POST' ? this.#posts : this.#pages)[pathname]
+    const picture = this.#pictures.get(decodeURIComponent(pathname.split('/').at(-1) ?? ''))
+    if (answer) await answer(request, response)
+    else if (picture) send(response, 'image/png', picture)
+    else response.writeHead(404)
+    response.end()
+  }
+
+  readonly #pages: Answers = {
+    '/v/copyright': (_, response) => send(response, 'text/html', formPage()),
+    '/v/copyright/list': (_, response) => send(response, 'text/html', listPage(this.filings)),
+    '/elsewhere': (_, response) => send(response, 'text/html', '<title>Elsewhere</title><button>提交</button>'),
+    '/site.css': (_, response) => send(response, 'text/css', styles),
+    '/site.js': (_, response) => send(response, 'text/javascript', `(${runSite})(${JSON.stringify(this.faults)})`),
+    '/code.svg': ({ headers }, response) => send(response, 'image/svg+xml', renderSVG(`https://${headers.host}/scan`)),
+    '/account': (request, response) => {
+      const isSignedIn = this.#signIn(request, response)
+      send(response, 'application/json', JSON.stringify({ isSignedIn }))
+    },
+  }
+
+  readonly #posts: Answers = {
+    '/scan': () => this.scan(),
+    '/pictures': async (request, response) => {
+      const picture = await buffer(request)
+      this.#pictures.set(decodeURIComponent(String(request.headers['x-name'])), picture)
+      if (picture.length === 0) response.writeHead(400)
+    },
+    '/filings': async request => {
+      const pictures = (await json(request)) as string[]
+      this.filings = [{ pictures, time: new Date().toISOString() }, ...this.filings]
+    },
+  }
+
+  #signIn({ headers }: IncomingMessage, response: ServerResponse): boolean {
+    const isKnown = this.#session !== '' && headers.cookie?.includes(`sessionid=${this.#session}`) === true
+    if (isKnown || !this.#isScanned) return isKnown
+    this.#isScanned = false
+    this.#session = randomUUID()
+    const lasting = 'Max-Age=86400; Path=/; HttpOnly; Secure; SameSite=Lax'
+    response.setHeader('Set-Cookie', `sessionid=${this.#session}; ${lasting}`)
+    return true
+  }
+}
+
+/** As on the real site, scripts can add no style sheet. */
+const contentPolicy = "default-src 'self'; img-src 'self' blob:; frame-src *"
+
+function send(response: ServerResponse, type: string, content: string | Buffer): void {
+  response.writeHead(200, { 'Content-Type': `${type}; charset=utf-8`, 'Content-Security-Policy': contentPolicy })
+  response.write(content)
+}
