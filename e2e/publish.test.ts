@@ -47,6 +47,8 @@ async function begin(): Promise<void> {
 }
 
 const page = (expression: string) => launcher.evaluate(expression)
+/** Files are installed meanwhile, and VTube Studio starts anew. */
+const patiently = (read: () => Promise<unknown>) => expect.poll(read, { timeout: 60_000, interval: 50 })
 const toasts = () => page(`[...document.querySelectorAll('.toast')].map(({ textContent }) => textContent)`)
 
 /** Things that only the creator has. */
@@ -157,26 +159,27 @@ test('a streamer plays it', async () => {
   const { items, models } = vts.folders
   for (const name of ['mug.png', 'bread.png', 'plant.png', 'guitar.png', 'sign.png']) rmSync(path.join(items, name))
   rmSync(path.join(models, 'Ember'), { recursive: true })
-  await page(`apiService.officialPackageImport({ packagePath: ${JSON.stringify(file('next.zip'))} })`)
+  await page(`apiService.officialPackageImport({ packagePath: ${JSON.stringify(file('show.zip'))} })`)
   await page(`app.switchPage('live-presets')`)
   await eventually(() => page(`document.querySelectorAll('[data-live-preset-id]').length`)).toBe(1)
   await user.clickOn('[data-live-preset-id] [data-action="enable"]')
+  // VTube Studio knows new backgrounds only after a restart
+  await patiently(() =>
+    page(`document.querySelector('dialog .btn-danger, dialog .btn-primary')?.textContent.trim()`),
+  ).toContain('重启')
+  await user.clickOn('dialog .btn-primary')
   for (let i = 0; i < 14; i++) {
     await page(`new Promise(resolve => setTimeout(resolve, 1500))`)
     const boxes = await page(`[...document.querySelectorAll('dialog')].map(({ innerText }) => innerText).join(' | ')`)
-    const { model, items, background, ...rest } = await vts.state()
+    const state = await vts.state().catch(() => null)
     console.log(
       i,
       String(boxes).slice(0, 100),
       await toasts(),
-      background,
-      items.map(i => i.fileName).join(),
-      JSON.stringify(model?.name),
+      state?.background,
+      state?.items.map(i => i.fileName).join(),
+      state?.model?.name,
     )
-    if (String(boxes).trim())
-      await page(
-        `[...document.querySelectorAll('dialog .btn-primary, dialog .primary, dialog .btn-danger')].at(-1)?.click()`,
-      )
   }
   console.log(
     JSON.stringify(vts.requests('MoveModelRequest').at(-1)),

@@ -21,11 +21,14 @@ export interface V1SwitchResult extends Result {
 }
 
 export const updateRequests = {
-  /** Tries the addresses in turn; opens the release page when all fail. */
-  downloadUpdate: positional<[addresses: string | readonly string[], releasePageUrl: string], UpdateDownloadResult>(),
+  /** Tries the addresses in turn; opens the release page when all fail. May ask the user, in his language. */
+  downloadUpdate: positional<
+    [addresses: string | readonly string[], releasePageUrl: string, language: string],
+    UpdateDownloadResult
+  >(),
   continueUpdateAfterRuntimeBackup: oneRecord<
     { readonly installerPath?: string; readonly backupPath?: string },
     Result & { readonly backupPath: string }
   >(),
-  switchToV1Launcher: positional<[vtsRoot: string, isCN: boolean], V1SwitchResult>(),
+  switchToV1Launcher: positional<[vtsRoot: string, isCN: boolean, language: string], V1SwitchResult>(),
 }

@@ -1,7 +1,9 @@
 import { mkdir, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { SingleFlight } from '../../shared/async/single-flight.ts'
+import { textOf } from '../../shared/records.ts'
 import { errorText, failure } from '../../shared/results.ts'
+import { languageOf, type Text } from '../../shared/text.ts'
 import { registerHandlers } from '../bridge/host.ts'
 import { type UpdateDownloadResult, updateRequests, type V1SwitchResult } from '../bridge/update.ts'
 import { log, state } from '../lib/shared.ts'
@@ -31,18 +33,24 @@ export function register(): void {
   const v1Switch = new SingleFlight<V1SwitchResult>()
   registerHandlers(updateRequests, {
     // Two downloads would empty each other's folder.
-    downloadUpdate: (addresses, releasePage) => download.run(() => downloadUpdate(addresses, releasePage)),
+    downloadUpdate: (addresses, releasePage, language) =>
+      download.run(() => downloadUpdate(addresses, releasePage, languageOf(language, 'zh'))),
     continueUpdateAfterRuntimeBackup: continueUpdate,
-    switchToV1Launcher: (vtsRoot, isCN) => v1Switch.run(() => switchToV1Launcher(vtsRoot, isCN)),
+    switchToV1Launcher: (vtsRoot, isCN, language) =>
+      v1Switch.run(() => switchToV1Launcher(vtsRoot, isCN, languageOf(language, isCN ? 'zh' : 'en'))),
   })
 }
 
-async function downloadUpdate(addresses: unknown, releasePage: unknown): Promise<UpdateDownloadResult> {
+async function downloadUpdate(
+  addresses: unknown,
+  releasePage: unknown,
+  language: keyof Text,
+): Promise<UpdateDownloadResult> {
   const file = path.join(updateFolder(), UPDATE_INSTALLER_FILENAME)
   let hasStarted = false
   try {
     await makeRoom()
-    await downloadInstaller(file, addresses)
+    await downloadInstaller(file, addresses, language)
     const size = await validateInstallerFile(file)
     await prepareRuntimeForUpdateVerified()
     await launchInstaller(file, size)
@@ -54,7 +62,7 @@ async function downloadUpdate(addresses: unknown, releasePage: unknown): Promise
     state.isUpdating = hasStarted
     if (!(error instanceof RuntimeNotReleased)) {
       await rm(file, { force: true }).catch(() => {})
-      return afterFailedDownload(error, releasePage || sourcesIn(addresses)[0]?.address)
+      return afterFailedDownload(error, textOf(releasePage).trim() || sourcesIn(addresses)[0]?.address)
     }
     if (error.decision) {
       return { ...failure(error), requiresRuntimeDecision: true, installerPath: file, ...error.decision }

@@ -2,6 +2,7 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { afterAll, beforeEach, expect, test, vi } from 'vitest'
+import { languageOf } from '../../shared/text.ts'
 
 const showErrorBox = vi.hoisted(() => vi.fn())
 vi.mock('../../platform/shell/index.ts', () => ({ showErrorBox }))
@@ -39,7 +40,7 @@ test.each([
   [null, 'ja', '起動に失敗しました', '- バックエンドプログラムが見つかりません: /b.ts'],
   [undefined, 'de-DE', 'Startup Failed', '- The backend program is missing: /b.ts'],
 ])('a user of %s on a system in %s reads one language', async (chosen, system, title, part) => {
-  const { languageOf, startupErrorBox } = await import('./startup-error.ts')
+  const { startupErrorBox } = await import('./startup-error.ts')
   const diagnostics = { windowsVersion: '11', backendExists: false, issues: ['后端程序文件不存在: /b.ts', 'EACCES'] }
   const box = startupErrorBox(diagnostics, languageOf(chosen, system))
   expect(box.title).toBe(title)

@@ -5,9 +5,10 @@ import path from 'node:path'
 import { showErrorBox } from '../../platform/shell/index.ts'
 import { isRecord } from '../../shared/records.ts'
 import { errorText } from '../../shared/results.ts'
+import { languageOf } from '../../shared/text.ts'
 import { readSharedRendererStateKey } from './renderer-state.ts'
 import { CONFIG, isPackaged, state } from './shared.ts'
-import { languageOf, startupErrorBox } from './startup-error.ts'
+import { startupErrorBox } from './startup-error.ts'
 import { appVersion } from './version.ts'
 
 export interface Diagnostics {

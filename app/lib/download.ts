@@ -18,7 +18,7 @@ export interface DownloadRules {
   readonly patience?: { readonly connect: Limit; readonly data: Limit }
   /** Called once the length is known (0 when the server does not tell), before anything is written. */
   readonly mayBegin?: (length: number) => Promise<void> | void
-  /** Called for each piece; the transfer stands still until it is done, and ends when it throws. */
+  /** Called for each piece; the transfer stands still until it is done, no longer than without data, and ends when it throws. */
   readonly onPiece?: (received: number, length: number) => Promise<void> | void
   /** Leaves a file that is there already alone, and fails. */
   readonly isNewFile?: boolean
@@ -74,7 +74,7 @@ async function write(
       if (done) break
       await handle.appendFile(value)
       received += value.length
-      await rules.onPiece?.(received, length)
+      await within(Promise.resolve(rules.onPiece?.(received, length)), rules.patience?.data, ending)
     }
     await handle.close()
   } catch (error) {

@@ -18,13 +18,6 @@ export function startupErrorBox(diagnostics: Diagnostics, language: keyof Text):
   return { title, message: message.join('\n') }
 }
 
-/** The language that the user has chosen, or else that of the system, where it has one. */
-export function languageOf(chosen: unknown, system: string): keyof Text {
-  const code = typeof chosen === 'string' && chosen ? chosen : system
-  if (code.startsWith('ja')) return 'ja'
-  return /^(?!zh)[a-z]{2}/.test(code) ? 'en' : 'zh'
-}
-
 const texts = {
   zh: {
     title: '启动失败 / Startup Failed',

@@ -1,4 +1,5 @@
 import type { PanelAnswer } from '../../backend/vts/action.ts'
+import { failure } from '../../shared/results.ts'
 import { endingWith } from './live-bridge/exclusive-commands.ts'
 import { invoke } from './panel-routes.ts'
 
@@ -11,7 +12,10 @@ export async function untilStopped<Members extends object>(
 ): Promise<PanelAnswer<Members>> {
   transfer = new AbortController()
   const { signal } = transfer
-  const answer = await endingWith(signal, run)
+  const answer = await endingWith(signal, run).catch(error => {
+    if (!signal.aborted) throw error
+    return failure(error)
+  })
   if (answer.success || !signal.aborted) return answer
   // A command that was ended could not clean up behind itself
   await invoke('cleanup-temp')

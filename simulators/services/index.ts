@@ -14,6 +14,7 @@ import { serve } from './server.ts'
 import type { Service } from './service.ts'
 import { Shop } from './shop.ts'
 import { siteOf } from './site.ts'
+import { startV1Hosts } from './v1-hosts.ts'
 
 export type SimulatedServices = Awaited<ReturnType<typeof startServices>>
 
@@ -37,6 +38,7 @@ export async function startServices({ folder }: { readonly folder: string | null
   const releases = new Releases(faults)
   const site = { ...siteOf({ codes, accounts, shop, letters, files }), ...releases.site }
   const webShop = await startWebShop()
+  const v1Hosts = await startV1Hosts()
   const { server, origin } = await serve({ services, site, faults, onChange: () => memory.save() })
   const filing = await startFilingSite()
   const settings = Object.entries(services).flatMap(([name, service]) =>
@@ -57,6 +59,7 @@ export async function startServices({ folder }: { readonly folder: string | null
         companionGuide: `${origin}/guides/companion`,
         streamerIdPicture: `${origin}/pictures/streamer-id-guide.svg`,
         ...releases.addressesAt(origin),
+        v1Releases: v1Hosts.addresses,
       }),
     },
     faults,
@@ -67,9 +70,10 @@ export async function startServices({ folder }: { readonly folder: string | null
     letters,
     releases,
     webShop,
+    v1Hosts,
     filing: filing.site,
     async stop() {
-      await Promise.all([webShop.stop(), filing.stop()])
+      await Promise.all([webShop.stop(), v1Hosts.stop(), filing.stop()])
       server.closeAllConnections()
       await new Promise(resolve => server.close(resolve))
     },

@@ -1,18 +1,23 @@
 import { errorText } from '../../../shared/results.ts'
+import type { Text } from '../../../shared/text.ts'
 import { downloadTo } from '../download.ts'
 import { log, sendToPage, state } from '../shared.ts'
 import { assertUpdateDownloadSpace, UPDATE_TEMP_DISK_SPACE_LOW } from './disk-room.ts'
 import { updateFolder } from './installer-file.ts'
+import { slowSourceBox } from './slow-source.ts'
 
 /** An address of the installer, and its place among the others. */
 interface Source {
   readonly address: string
+  /** `2/3 [host]` */
+  readonly place: string
+  /** How log and progress name it. */
   readonly tag: string
   readonly isLast: boolean
 }
 
 /** Takes the installer from the first source that gives it. */
-export async function downloadInstaller(file: string, addresses: unknown): Promise<void> {
+export async function downloadInstaller(file: string, addresses: unknown, language: keyof Text): Promise<void> {
   const sources = sourcesIn(addresses)
   if (sources.length === 0) throw new Error('没有可用的下载地址')
   tell(0, '正在连接服务器...')
@@ -21,7 +26,7 @@ export async function downloadInstaller(file: string, addresses: unknown): Promi
     if (index > 0) tell(0, `主下载源不可用，正在切换备用源 ${index + 1}/${sources.length}...`)
     try {
       log().info('[Update] 开始下载', source.tag)
-      await downloadFromSource(file, source)
+      await downloadFromSource(file, source, language)
       return tell(100, '下载完成，正在启动安装程序...')
     } catch (error) {
       log().warn('[Update] 下载源失败', source.tag, errorText(error))
@@ -37,17 +42,16 @@ export function sourcesIn(given: unknown): readonly Source[] {
   const texts = (Array.isArray(given) ? given : [given]).map(entry => String(entry ?? '').trim())
   const addresses = [...new Set(texts.filter(text => /^https?:\/\//i.test(text)))]
   const count = addresses.length
-  return addresses.map((address, index) => ({
-    address,
-    tag: `源 ${index + 1}/${count} [${URL.parse(encodedSpaces(address))?.host || 'unknown'}]`,
-    isLast: index + 1 === count,
-  }))
+  return addresses.map((address, index) => {
+    const place = `${index + 1}/${count} [${URL.parse(encodedSpaces(address))?.host || 'unknown'}]`
+    return { address, place, tag: `源 ${place}`, isLast: index + 1 === count }
+  })
 }
 
 const slowAfter = 30_000
 const slowBelow = 1.5 * 1024 ** 2
 
-async function downloadFromSource(file: string, source: Source): Promise<void> {
+async function downloadFromSource(file: string, source: Source, language: keyof Text): Promise<void> {
   const begun = Date.now()
   let mayAsk = !source.isLast
   await downloadTo(file, source.address, {
@@ -65,7 +69,7 @@ async function downloadFromSource(file: string, source: Source): Promise<void> {
     async onPiece(received, length) {
       if (mayAsk && Date.now() - begun > slowAfter && received < slowBelow) {
         mayAsk = false
-        if (await wantsAnotherSource(source)) throw new Error('用户选择切换到备用源')
+        if (await wantsAnotherSource(source, language)) throw new Error('用户选择切换到备用源')
         log().info('[Update] 用户选择继续等待', source.tag)
       } else if (length > 0) {
         const percent = Math.round((received * 100) / length)
@@ -86,17 +90,8 @@ function encodedSpaces(address: string): string {
 }
 
 /** Waiting on is the answer of a user who is not there. */
-async function wantsAnotherSource({ tag }: Source): Promise<boolean> {
-  const answer = await state.shell?.dialogs
-    .showMessage({
-      kind: 'warning',
-      title: '下载速度过慢',
-      message: `当前源下载速度过慢（30 秒不足 1.5MB）。\n当前源: ${tag}`,
-      detail: '可以选择继续等待，或切换到备用源重新下载。',
-      buttons: ['继续等待', '切换到备用源'],
-      cancel: 0,
-    })
-    .catch(() => 0)
+async function wantsAnotherSource({ place }: Source, language: keyof Text): Promise<boolean> {
+  const answer = await state.shell?.dialogs.showMessage(slowSourceBox(place, language)).catch(() => 0)
   return answer === 1
 }
 

@@ -4,6 +4,7 @@ import { signerOf } from '../../../platform/authenticode.ts'
 import { driveExists } from '../../../platform/drives.ts'
 import { delay } from '../../../shared/async/time-limit.ts'
 import { errorText, failure } from '../../../shared/results.ts'
+import type { Text } from '../../../shared/text.ts'
 import { normalizeVirtualDrive } from '../../../shared/virtual-drive.ts'
 import type { V1SwitchResult } from '../../bridge/update.ts'
 import { downloadTo } from '../download.ts'
@@ -17,39 +18,40 @@ import {
   isSecure,
   v1Releases,
 } from './release-asset.ts'
+import { type SwitchTexts, switchTexts } from './texts.ts'
 
 /** Fetches the launcher of the previous generation into the VTube Studio folder, starts it and ends this one. */
-export async function switchToV1Launcher(vtsRoot: string, isCN: boolean): Promise<V1SwitchResult> {
-  const text = (zh: string, en: string) => (isCN ? zh : en)
-  if (!vtsRoot) return failure(text('VTS路径未设置', 'VTS path not set'))
+export async function switchToV1Launcher(
+  vtsRoot: string,
+  isCN: boolean,
+  language: keyof Text,
+): Promise<V1SwitchResult> {
+  const texts = switchTexts[language]
+  if (!vtsRoot) return failure(texts.noFolder)
   const folder = path.resolve(vtsRoot)
   const isFolder = await lstat(folder).then(
     found => found.isDirectory(),
     () => false,
   )
-  if (!isFolder) return failure(text('VTS路径无效', 'VTS path is invalid'))
+  if (!isFolder) return failure(texts.wrongFolder)
   const letter = normalizeVirtualDrive(state.launcherSettings.virtualDrive)
-  if (await driveExists(letter)) {
-    const zh = `虚拟盘 ${letter}: 仍在使用中，已取消下载 V1。请先重置全部模型并等待虚拟盘卸载。`
-    const en = `Virtual drive ${letter}: is still active. Reset all models and wait for it to unmount before downloading V1.`
-    return { ...failure(text(zh, en)), code: 'V1_RUNTIME_STILL_ACTIVE' }
-  }
+  if (await driveExists(letter)) return { ...failure(texts.driveInUse(letter)), code: 'V1_RUNTIME_STILL_ACTIVE' }
 
   const program = isCN ? 'Kestrow.exe' : 'launcher.exe'
   const launcherPath = path.join(vtsRoot, program)
   try {
     log().info('[V1 Fallback] 获取并安装最新 V1 启动器...')
-    tell(0, text('正在获取下载链接...', 'Getting download URL...'))
+    tell(0, texts.looking)
     const address = isCN
       ? await getGiteeLatestReleaseUrl(v1Releases().cnRepository, program)
       : await getGithubLatestReleaseUrl(v1Releases().globalRepository, program)
-    if (!address) return failure(text('无法获取V1启动器下载链接', 'Failed to get V1 launcher download URL'))
-    tell(10, text('正在下载V1启动器...', 'Downloading V1 launcher...'))
+    if (!address) return failure(texts.noAddress)
+    tell(10, texts.downloading)
     await install(address, path.join(folder, program), isCN, percent =>
-      tell(10 + percent * 0.8, text(`正在下载... ${percent}%`, `Downloading... ${percent}%`)),
+      tell(10 + percent * 0.8, texts.percent(percent)),
     )
-    tell(95, text('下载完成，正在启动...', 'Download complete, launching...'))
-    return { ...(await launchV1AndCloseV2(launcherPath, isCN)), launcherPath, folderPath: folder }
+    tell(95, texts.starting)
+    return { ...(await launchV1AndCloseV2(launcherPath, texts)), launcherPath, folderPath: folder }
   } catch (error) {
     log().error('[V1 Fallback] 错误:', errorText(error))
     return { ...failure(error), launcherPath, folderPath: vtsRoot }
@@ -107,7 +109,7 @@ async function requireSigner(file: string): Promise<void> {
   }
 }
 
-async function launchV1AndCloseV2(program: string, isCN: boolean): Promise<V1SwitchResult> {
+async function launchV1AndCloseV2(program: string, texts: SwitchTexts): Promise<V1SwitchResult> {
   log().info('[V1 Fallback] 启动V1启动器:', program)
   try {
     await state.shell?.openPath(program)
@@ -118,19 +120,8 @@ async function launchV1AndCloseV2(program: string, isCN: boolean): Promise<V1Swi
   await delay(2000)
   await state.shell?.dialogs.showMessage({
     kind: 'information',
-    title: isCN ? '切换成功' : 'Switch Successful',
-    message: (isCN
-      ? [
-          'V1启动器已启动。',
-          `程序位置：${program}`,
-          'V1 会自动创建桌面快捷方式。使用前请关闭 VTube Studio 内的弹窗，并同意它的 API 请求。',
-        ]
-      : [
-          'V1 launcher started.',
-          `Program: ${program}`,
-          'V1 creates its own desktop shortcut. Close any VTube Studio dialogs and approve its API request before use.',
-        ]
-    ).join('\n\n'),
+    title: texts.done,
+    message: texts.started(program).join('\n\n'),
     buttons: ['OK'],
     cancel: 0,
   })

@@ -3,6 +3,7 @@ import { delay } from '../../../shared/async/time-limit.ts'
 import { errorText } from '../../../shared/results.ts'
 import type { UpdateDownloadResult } from '../../bridge/update.ts'
 import { i18n } from '../services/i18n.ts'
+import { inUserLanguage } from '../services/user-language.ts'
 import { hideLoading, showLoading } from '../utils/loading-overlay.ts'
 import { showError, showSuccess } from '../utils/toast.ts'
 import { type UpdateCheckResult, updateChecker } from './update-checker.ts'
@@ -22,13 +23,13 @@ export async function checkForUpdates({ manual = false }: { readonly manual?: bo
     console.warn('[App] updates:', error)
     if (!manual) return
     hideLoading()
-    showError(i18n.t('update.checkFailed', { reason: errorText(error) }))
+    showError(i18n.t('update.checkFailed', { reason: inUserLanguage(errorText(error)) }))
   }
 }
 
 function reportNothingNew({ error }: UpdateCheckResult): void {
   const version = updateChecker.currentVersion || updateChecker.latestVersion
-  if (error) showError(i18n.t('update.checkFailed', { reason: error }))
+  if (error) showError(i18n.t('update.checkFailed', { reason: inUserLanguage(error) }))
   else showSuccess(i18n.t('update.newest', { version }))
 }
 
@@ -59,7 +60,7 @@ async function updateAutomatically(): Promise<string | null> {
     if (result.success) return null
     return result.requiresRuntimeDecision ? await continueWithOlderSettings(result) : (result.error ?? '')
   } catch (error) {
-    return i18n.t('update.downloadFailed', { reason: errorText(error) })
+    return i18n.t('update.downloadFailed', { reason: inUserLanguage(errorText(error)) })
   } finally {
     hideLoading()
   }

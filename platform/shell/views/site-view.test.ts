@@ -73,14 +73,6 @@ it('guards frames of other sites, too', async () => {
   advertisement.close()
 })
 
-it('shows a site in one window of its own, too', async () => {
-  for (const path of ['/items/yuzu', '/items/ember']) {
-    await shell.openSiteWindow({ ...options, store: 'guides', address: new URL(path, shop.address).href })
-    await vi.waitFor(() => expect(shop.visits.at(-1)?.path).toBe(path), 10_000)
-  }
-  expect(shop.visits.at(-1)?.visitsBefore).toBe(1)
-})
-
 it('gives the site nothing of the launcher', async () => {
   const foreign = await view.evaluate(
     `Object.getOwnPropertyNames(globalThis).filter(name => /launcher|window_/i.test(name))`,
@@ -117,6 +109,14 @@ it('remembers the visitor when the launcher starts again', async () => {
   expect((await view.cookies()).map(({ name }) => name)).toEqual(['visits'])
   await view.clearCookies()
   expect(await view.cookies()).toEqual([])
+})
+
+it('shows a site in one window of its own, too', async () => {
+  for (const path of ['/items/yuzu', '/items/ember']) {
+    await shell.openSiteWindow({ ...options, store: 'guides', address: new URL(path, shop.address).href })
+    await vi.waitFor(() => expect(shop.visits.at(-1)?.path).toBe(path), 10_000)
+  }
+  expect(shop.visits.at(-1)?.visitsBefore).toBe(1)
 })
 
 async function openEmptyLauncher(): Promise<Shell> {

@@ -55,7 +55,9 @@ export class Releases {
   addressesAt(origin: string): Readonly<Record<string, string>> {
     return {
       globalReleaseApi: `${origin}/github/${repository}`,
+      globalReleasePages: `${origin}/github/launcher/launcher`,
       cnReleaseApi: `${origin}/gitee/api/v5/${repository}`,
+      cnReleasePages: `${origin}/gitee/launcher/launcher`,
       fileServerPrimary: `${origin}/file-server`,
       fileServerFallback: `${origin}/file-server-2`,
       sellerNumber,

@@ -8,6 +8,7 @@ import { PresetCatalogue } from './catalogue.ts'
 import { downloadProgress, formatBytes } from './download-progress.ts'
 import { publisherDisplayName } from './publisher-name.ts'
 import { RemoteSync } from './remote-sync.ts'
+import { presetStage } from './show/preset-stage.ts'
 import { StorageChoice } from './storage-choice.ts'
 
 const { bridge } = await vi.hoisted(() => import('../models/fake-bridge.ts'))
@@ -81,7 +82,7 @@ beforeEach(() => {
   )
 })
 
-test('a first visit without presets fetches them and waits; later ones look now and then', async () => {
+test('a first visit without presets fetches them and waits; later ones look now and then, but not during a show', async () => {
   const none = { success: true, livePresets: [], packages: [] }
   const { catalogue, sync } = openPage({
     officialLivePresetList: [none, { ...none, livePresets: [preset] }],
@@ -92,6 +93,10 @@ test('a first visit without presets fetches them and waits; later ones look now 
   expect(bridge.journal).toContain('warms up')
   expect(await sync.autoSync({ repair: false })).toBeUndefined()
   vi.useFakeTimers({ now: Date.now() + 31 * 60_000, toFake: ['Date'] })
+  const use = { key: 'stage:p', number: 1 }
+  presetStage.enter(use, () => {})
+  expect(await sync.autoSync({ repair: false })).toBeUndefined()
+  presetStage.leave(use, true)
   expect(await sync.autoSync({ repair: false })).toMatchObject({ success: true, downloadedCount: 1 })
 })
 

@@ -9,6 +9,7 @@ import { LivePresetCatalogSources } from '../../services/live-preset-catalog-sou
 import { showSuccess, showWarning } from '../../utils/toast.ts'
 import type { PresetCatalogue, Syncing } from './catalogue.ts'
 import type { PresetsView, PresetsWork } from './page-parts.ts'
+import { presetStage } from './show/preset-stage.ts'
 import type { StorageChoice } from './storage-choice.ts'
 import { isSyncDue, planSync, progressBefore } from './sync-plan.ts'
 
@@ -74,6 +75,8 @@ export class RemoteSync implements Syncing {
       this.#view.setLoading(true, i18n.t('livePresets.syncInProgress'), { progress: 35, nonBlocking: true })
       return this.#running.current
     }
+    // A new package would take the music away from the show
+    if (presetStage.isPlaying) return undefined
     const stamp = `live_preset_auto_sync_checked_at_${features.getEdition()}`
     const isForced = force || !this.#catalogue.hasLocalOfficialPresets()
     if (!isSyncDue(Number(localStorage.getItem(stamp)), Date.now(), isForced)) return undefined

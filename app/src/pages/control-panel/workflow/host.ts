@@ -50,7 +50,7 @@ export interface WorkflowHost extends PlaybackHost {
   readonly store: WorkflowScriptStore
   t(key: string, fallback?: string, params?: TextParameters): string
 
-  /** The workflow that the user works on. `_currentScript` may be that of a live preset, which plays on the same tab. */
+  /** The workflow that the user works on. */
   _editedScript(): WorkflowScript | null
   /** As before, or a new one where there is none. */
   _ensureActiveScript(): WorkflowScript

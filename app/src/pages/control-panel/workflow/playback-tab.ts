@@ -29,7 +29,6 @@ export abstract class CPPlaybackTab extends CPTabBase implements PlaybackHost {
     this.executor = new WorkflowExecutor(cp, this.catalog)
   }
 
-  /** Live presets put theirs in its place for one run. */
   _currentScript(): WorkflowScript | null {
     return this.store.getScript(this.store.getActiveScriptId()) ?? this.store.listScripts()[0] ?? null
   }

@@ -88,6 +88,10 @@ export class PresetStage {
     return [...this.#preparing].some(use => use.key === key)
   }
 
+  get isPlaying(): boolean {
+    return this.#playing !== null
+  }
+
   isRunning(key: string): boolean {
     return this.#playing?.use.key === key
   }

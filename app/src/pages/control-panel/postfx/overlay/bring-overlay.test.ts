@@ -98,6 +98,13 @@ test('a silent VTube Studio is never asked twice', async () => {
   expect([triggers, Math.round(seconds)]).toEqual([1, 30])
 })
 
+test('one that was just closing is not waited for', async () => {
+  const checkVtsRunning = [true, false].map(vts_running => ({ success: true, vts_running }))
+  const { outcome, seconds } = await bring(pink, { cpCoTrigger: silence, cpCoStatus: silence, checkVtsRunning })
+  expect(outcome).toMatchObject({ code: 'CO_APPLY_UNCONFIRMED', triggerAttempts: 1 })
+  expect(Math.round(seconds)).toBe(6)
+})
+
 test('one that shows something else is asked again after its pause', async () => {
   const { outcome, triggers, seconds } = await bring(pink, { cpCoStatus: status(dark) })
   expect(outcome).toMatchObject({ code: 'CO_APPLY_UNCONFIRMED', apiRecovered: true, triggerAttempts: 2 })

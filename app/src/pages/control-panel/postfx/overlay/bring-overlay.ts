@@ -60,6 +60,9 @@ function shown(overlay: Overlay, triggerAttempts: number): ShownOverlay {
   return { success: true, confirmed: true, triggerAttempts, overlay }
 }
 
+/** VTube Studio needs about this long to end. */
+const closingMs = 5000
+
 class Attempt {
   triggers = 0
   readonly #preset: OverlayPreset
@@ -87,7 +90,12 @@ class Attempt {
     const end = Date.now() + timeoutMs
     const left = () => Math.max(0, end - Date.now())
     const cooldown = Math.max(intervalMs, Math.min(20_000, Math.round(timeoutMs * 0.7)))
-    const overlay = await this.#watch(Math.min(left(), cooldown), initialDelayMs)
+    const quick = Math.min(cooldown, closingMs)
+    const quickOverlay = await this.#watch(quick, initialDelayMs)
+    if (quickOverlay) return quickOverlay
+    // It may have been closing when it was asked
+    if (!this.#hasAnswered && (await isVtsGone())) return null
+    const overlay = await this.#watch(Math.min(left(), cooldown - quick))
     if (overlay) return overlay
     if (!this.#hasAnswered) return this.#watch(left())
     if (left() <= Math.max(intervalMs, retryDelayMs)) return null

@@ -1,0 +1,69 @@
+import type { Text } from '../../../shared/text.ts'
+
+/** What the user is told while the previous launcher takes over, and why it can't. */
+export interface SwitchTexts {
+  readonly noFolder: string
+  readonly wrongFolder: string
+  readonly noAddress: string
+  readonly looking: string
+  readonly downloading: string
+  readonly starting: string
+  readonly done: string
+  driveInUse(letter: string): string
+  percent(percent: number): string
+  /** Paragraphs of the last box. */
+  started(program: string): readonly string[]
+}
+
+export const switchTexts: Readonly<Record<keyof Text, SwitchTexts>> = {
+  zh: {
+    noFolder: 'VTS路径未设置',
+    wrongFolder: 'VTS路径无效',
+    noAddress: '无法获取V1启动器下载链接',
+    looking: '正在获取下载链接...',
+    downloading: '正在下载V1启动器...',
+    starting: '下载完成，正在启动...',
+    done: '切换成功',
+    driveInUse: letter => `虚拟盘 ${letter}: 仍在使用中，已取消下载 V1。请先重置全部模型并等待虚拟盘卸载。`,
+    percent: percent => `正在下载... ${percent}%`,
+    started: program => [
+      'V1启动器已启动。',
+      `程序位置：${program}`,
+      'V1 会自动创建桌面快捷方式。使用前请关闭 VTube Studio 内的弹窗，并同意它的 API 请求。',
+    ],
+  },
+  en: {
+    noFolder: 'VTS path not set',
+    wrongFolder: 'VTS path is invalid',
+    noAddress: 'Failed to get V1 launcher download URL',
+    looking: 'Getting download URL...',
+    downloading: 'Downloading V1 launcher...',
+    starting: 'Download complete, launching...',
+    done: 'Switch Successful',
+    driveInUse: letter =>
+      `Virtual drive ${letter}: is still active. Reset all models and wait for it to unmount before downloading V1.`,
+    percent: percent => `Downloading... ${percent}%`,
+    started: program => [
+      'V1 launcher started.',
+      `Program: ${program}`,
+      'V1 creates its own desktop shortcut. Close any VTube Studio dialogs and approve its API request before use.',
+    ],
+  },
+  ja: {
+    noFolder: 'VTube Studio のフォルダーが設定されていません',
+    wrongFolder: 'VTube Studio のフォルダーが無効です',
+    noAddress: 'V1 ランチャーのダウンロード先を取得できませんでした',
+    looking: 'ダウンロード先を確認しています...',
+    downloading: 'V1 ランチャーをダウンロードしています...',
+    starting: 'ダウンロード完了。起動しています...',
+    done: '切り替えました',
+    driveInUse: letter =>
+      `仮想ドライブ ${letter}: はまだ使用中です。すべてのモデルをリセットし、ドライブの解除を待ってから V1 をダウンロードしてください。`,
+    percent: percent => `ダウンロード中... ${percent}%`,
+    started: program => [
+      'V1 ランチャーを起動しました。',
+      `プログラムの場所：${program}`,
+      'V1 がデスクトップにショートカットを作成します。使用前に VTube Studio のダイアログを閉じ、API の使用を許可してください。',
+    ],
+  },
+}
