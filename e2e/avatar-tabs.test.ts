@@ -1,33 +1,18 @@
 import { readFileSync } from 'node:fs'
 import path from 'node:path'
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import type { SimulatedVts } from '../simulators/vts/index.ts'
-import { type Launcher, startLauncher, startSimulatedVts, userOf } from './launcher.ts'
-import { eventually } from './panel.ts'
+import type { Launcher } from './launcher.ts'
+import { eventually, type OpenPanel, usePanel } from './panel.ts'
 
 /** A streamer changes face, hair and eyes while on air, and VTube Studio does not always go along. */
 
 let vts: SimulatedVts
 let launcher: Launcher
-let user: ReturnType<typeof userOf>
-
-beforeAll(async () => {
-  vts = await startSimulatedVts({ settings: { modelLoadTime: 50, modelLoadPause: 0 } })
-  launcher = await startLauncher({ vtsRoot: vts.folder })
-  user = userOf(launcher)
-  await page('controlPanelPage.enterControlPanel()')
-}, 60_000)
-
-afterEach(async () => {
-  await vts.clearFaults()
-  await page(`document.querySelectorAll('.toast').forEach(toast => toast.remove())`)
+let user: OpenPanel['user']
+usePanel('expressions', opened => {
+  ;({ vts, launcher, user } = opened)
 })
-
-afterAll(async () => {
-  await launcher?.close()
-  expect(vts.crashes()).toEqual([])
-  await vts.stop()
-}, 60_000)
 
 test('a click shows the expression, and the cards follow what happens in VTube Studio', async () => {
   await eventually(() => page(`document.querySelectorAll('.cp-expression-card').length`)).toBe(10)

@@ -1,31 +1,16 @@
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import type { SimulatedVts } from '../simulators/vts/index.ts'
-import { type Launcher, startLauncher, startSimulatedVts, userOf } from './launcher.ts'
-import { eventually } from './panel.ts'
+import type { Launcher } from './launcher.ts'
+import { eventually, type OpenPanel, usePanel } from './panel.ts'
 
 /** A streamer changes what lies over the whole picture, and the light on the model. */
 
 let vts: SimulatedVts
 let launcher: Launcher
-let user: ReturnType<typeof userOf>
-
-beforeAll(async () => {
-  vts = await startSimulatedVts({ settings: { modelLoadTime: 50, modelLoadPause: 0 } })
-  launcher = await startLauncher({ vtsRoot: vts.folder })
-  user = userOf(launcher)
-  await page(`(controlPanelPage.currentTab = 'postfx', controlPanelPage.enterControlPanel())`)
-}, 60_000)
-
-afterEach(async () => {
-  await vts.clearFaults()
-  await closeToasts()
+let user: OpenPanel['user']
+usePanel('postfx', opened => {
+  ;({ vts, launcher, user } = opened)
 })
-
-afterAll(async () => {
-  await launcher?.close()
-  expect(vts.crashes()).toEqual([])
-  await vts.stop()
-}, 60_000)
 
 test('a click brings a preset, another ends all effects, and what VTube Studio refuses is not claimed', async () => {
   await eventually(() => page(`document.querySelectorAll('.cp-pp-preset-card').length`)).toBe(2)

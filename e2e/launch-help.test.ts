@@ -182,6 +182,7 @@ test('every setting is there after a restart', async () => {
 
 test('the Chinese edition fetches a whole copy of a damaged model, which then comes on stage', async () => {
   await launcher.close()
+  await vts.configure({ permission: 'allow' })
   const services = await startServices()
   const [sample] = sampleModels.filter(model => !model.isPlain)
   const sold = { folderName: 'nimbus', name: 'Nimbus the Cloud', modelID: '8'.repeat(32) }

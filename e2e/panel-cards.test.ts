@@ -1,30 +1,16 @@
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import type { SimulatedVts } from '../simulators/vts/index.ts'
-import { type Launcher, startLauncher, startSimulatedVts, userOf } from './launcher.ts'
-import { eventually } from './panel.ts'
+import type { Launcher } from './launcher.ts'
+import { eventually, type OpenPanel, usePanel } from './panel.ts'
 
 /** The models tab stands for all tabs with cards: they share everything but what a click does. */
 
 let vts: SimulatedVts
 let launcher: Launcher
-let user: ReturnType<typeof userOf>
-
-beforeAll(async () => {
-  vts = await startSimulatedVts({ settings: { modelLoadTime: 50, modelLoadPause: 0 } })
-  launcher = await startLauncher({ vtsRoot: vts.folder })
-  user = userOf(launcher)
-}, 60_000)
-
-afterEach(async () => {
-  await vts.clearFaults()
-  await page(`document.querySelectorAll('.toast').forEach(toast => toast.remove())`)
+let user: OpenPanel['user']
+usePanel(null, opened => {
+  ;({ vts, launcher, user } = opened)
 })
-
-afterAll(async () => {
-  await launcher?.close()
-  expect(vts.crashes()).toEqual([])
-  await vts.stop()
-}, 60_000)
 
 test('shows what VTube Studio offers', async () => {
   await page(`(controlPanelPage.currentTab = 'models', controlPanelPage.enterControlPanel())`)

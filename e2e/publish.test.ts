@@ -168,21 +168,10 @@ test('a streamer plays it', async () => {
     page(`document.querySelector('dialog .btn-danger, dialog .btn-primary')?.textContent.trim()`),
   ).toContain('重启')
   await user.clickOn('dialog .btn-primary')
-  for (let i = 0; i < 14; i++) {
-    await page(`new Promise(resolve => setTimeout(resolve, 1500))`)
-    const boxes = await page(`[...document.querySelectorAll('dialog')].map(({ innerText }) => innerText).join(' | ')`)
-    const state = await vts.state().catch(() => null)
-    console.log(
-      i,
-      String(boxes).slice(0, 100),
-      await toasts(),
-      state?.background,
-      state?.items.map(i => i.fileName).join(),
-      state?.model?.name,
-    )
-  }
-  console.log(
-    JSON.stringify(vts.requests('MoveModelRequest').at(-1)),
-    vts.requests('HotkeyTriggerRequest').map(r => JSON.stringify(r).slice(0, 200)),
-  )
+  await patiently(() => vts.requests('MoveModelRequest').length).toBeGreaterThan(0)
+  await page(`new Promise(resolve => setTimeout(resolve, 3500))`)
+  console.log(readdirSync(models), await toasts())
+  console.log(await page(`apiService.cpGetAvailableModels().then(({ models }) => models.map(m => m.modelName + ' ' + m.modelID))`))
+  console.log(await page(`apiService.officialLivePresetList().then(({ livePresets }) => livePresets[0].dependencyAssets.filter(a => a.domain === 'models'))`))
+  console.log((await launcher.log()).split('\n').filter(line => /import-assets|Ember/.test(line)).join('\n').slice(0, 3000))
 }, 120_000)

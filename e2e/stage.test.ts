@@ -1,28 +1,18 @@
 import { cpSync } from 'node:fs'
 import path from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import type { SimulatedVts } from '../simulators/vts/index.ts'
-import { type Launcher, startLauncher, startSimulatedVts, userOf } from './launcher.ts'
-import { eventually } from './panel.ts'
+import type { Launcher } from './launcher.ts'
+import { eventually, type OpenPanel, usePanel } from './panel.ts'
 
 /** A streamer frames the model, changes the background and lets the wind blow, also while VTube Studio restarts. */
 
 let vts: SimulatedVts
 let launcher: Launcher
-let user: ReturnType<typeof userOf>
-
-beforeAll(async () => {
-  vts = await startSimulatedVts({ settings: { modelLoadTime: 50, modelLoadPause: 0 } })
-  launcher = await startLauncher({ vtsRoot: vts.folder })
-  user = userOf(launcher)
-  await page(`(controlPanelPage.currentTab = 'cameras', controlPanelPage.enterControlPanel())`)
-}, 60_000)
-
-afterAll(async () => {
-  await launcher?.close()
-  expect(vts.crashes()).toEqual([])
-  await vts.stop()
-}, 60_000)
+let user: OpenPanel['user']
+usePanel('cameras', opened => {
+  ;({ vts, launcher, user } = opened)
+})
 
 const page = (expression: string) => launcher.evaluate(expression)
 const toasts = () => page(`[...document.querySelectorAll('.toast')].map(toast => toast.textContent)`)

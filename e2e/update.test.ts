@@ -51,102 +51,70 @@ afterAll(async () => {
 })
 
 const page = (expression: string) => launcher.evaluate(expression)
-const dialog = () => page(`document.querySelector('dialog.active .dialog-title')?.textContent`)
-const opened = async () => (await readFile(file('opened'), 'utf8').catch(() => '')).split('\n').filter(Boolean)
-const press = (key: string) => userOf(launcher).press(key)
 const shot = (name: string) => launcher.screenshot(`/tmp/upd-shots/${name}.png`)
-const address = (name: string) => `${services.origin}/download/v99.1.0/${name}`
+const opened = async () => (await readFile(file('opened'), 'utf8').catch(() => '')).split('\n').filter(Boolean)
+/** Title of the box that has the keys. */
+const asked = () => page(`document.activeElement.closest('dialog')?.querySelector('.dialog-title')?.textContent`)
+const press = (key: string) => userOf(launcher).press(key)
 
-/** Starts a launcher that is about to hear of a release with this installer. */
-async function start(installer: Buffer, body = ''): Promise<void> {
-  services.releases.files.set('setup.exe', installer)
-  services.releases.releases = [{ tag_name: 'v99.1.0', name: 'New', body, assets: ['setup.exe'] }]
+/** Starts a launcher that is about to hear of a newer one. */
+async function start(env: Readonly<Record<string, string>>, backend?: string): Promise<void> {
+  services.releases.files.set('setup.exe', signed)
+  services.releases.releases = [{ tag_name: 'v99.1.0', name: 'New', body: '', assets: ['setup.exe'] }]
   await mkdir(file('temp'), { recursive: true })
-  launcher = await startLauncher({
-    env: { ...services.environment, ...script.answerDialogs(answers), TMPDIR: file('temp'), QUOREL_UPDATE_SIGNER: signer },
-  })
+  const own = { TMPDIR: file('temp'), QUOREL_UPDATE_SIGNER: signer }
+  launcher = await startLauncher({ env: { ...services.environment, ...env, ...own }, ...(backend ? { backend } : {}) })
+  await eventually(asked).toBe('New version v99.1.0 is available')
 }
 
-const answers = { 'The download is slow': 'Try another source', 'Switch Successful': 'OK' }
-
-async function language(code: string) {
-  await page(`i18n.setLanguage('${code}')`)
-}
-async function theme(name: string) {
-  await page(`document.documentElement.dataset.theme = '${name}'`)
-  await new Promise(r => setTimeout(r, 300))
-}
-
-test('a slow source gives way to another, and the installer takes over', async () => {
-  services.v1Hosts.program = signed
-  services.releases.bytesPerSecond = 15_000
-  await start(signed, `DOWNLOAD_URL_V3=[${services.v1Hosts.addresses.giteeWeb}/setup.exe]`)
-  await eventually(dialog).toBe('New version v99.1.0 is available')
+async function shots(name: string) {
   await new Promise(r => setTimeout(r, 500))
   for (const t of ['light', 'dark'])
     for (const l of ['zh-CN', 'ja-JP', 'en-US']) {
-      await language(l)
-      await theme(t)
-      await shot(`choice-${t}-${l}`)
+      await page(`i18n.setLanguage('${l}')`)
+      await page(`document.documentElement.dataset.theme = '${t}'`)
+      await new Promise(r => setTimeout(r, 300))
+      await shot(`${name}-${t}-${l}`)
     }
-  console.log('focus', await page(`document.activeElement.className`))
-  await press('Escape')
-  await eventually(dialog).toBe(undefined)
-  await page(`document.querySelector('#version-info').click(), document.querySelector('#version-info').click()`)
-  await eventually(dialog).toBe('New version v99.1.0 is available')
-  await new Promise(r => setTimeout(r, 500))
-  console.log('toasts', await page(`[...document.querySelectorAll('.toast')].map(t => t.textContent)`))
-  await press('Enter')
-  await new Promise(r => setTimeout(r, 3000))
-  for (const l of ['zh-CN', 'ja-JP', 'en-US']) {
-    await language(l)
-    await shot(`download-${l}`)
-    console.log(await page(`document.querySelector('.loading-overlay')?.textContent.trim()`))
-  }
-  await expect.poll(() => script.dialogs.length, { timeout: 60_000 }).toBe(1)
-  console.log(script.dialogs)
-  await expect.poll(opened, { timeout: 20_000 }).toEqual([file('temp', 'vessarine-update', 'update-setup.exe')])
-  expect(await launcher.close()).toBe(0)
-  console.log((await launcher.log()).split('\n').filter(l => l.includes('[Update]')).join('\n'))
-})
+}
 
-test('an installer that was changed on its way never starts', async () => {
+test('an installer that was changed on its way never starts; the next one does, once the user knows what may be lost', async () => {
+  const fallbackCache = { state: 'verified', newestSavedAt: '2025-05-14T20:42:00Z' }
+  const recovered = { success: true, runtimeRecovered: true, vfsUnmounted: true, fallbackCache }
+  script.answer({ stop: { lines: [recovered] } })
   services.faults.add('packages', { kind: 'damage' })
-  await start(signed)
-  await eventually(dialog).toBe('New version v99.1.0 is available')
+  await start(script.answerDialogs({}), script.program)
   await press('Enter')
-  await eventually(dialog).toBe('Auto update failed')
-  await new Promise(r => setTimeout(r, 500))
-  for (const t of ['light', 'dark'])
-    for (const l of ['zh-CN', 'ja-JP', 'en-US']) {
-      await language(l)
-      await theme(t)
-      await shot(`failed-${t}-${l}`)
-    }
-  expect(await opened()).toEqual([`${services.origin}/github/launcher/launcher/releases`])
-  await press('Enter')
-  await eventually(async () => (await opened()).at(-1)).toBe(address('setup.exe'))
+  await eventually(asked).toBe('Auto update failed')
+  await shots('failed')
+  const installer = `${services.origin}/download/v99.1.0/setup.exe`
+  const releases = `${services.origin}/github/launcher/launcher/releases`
   expect(await readdir(file('temp', 'vessarine-update'))).toEqual([])
-  await page(`(void updates, 0)`).catch(() => {})
-  await page(`showRuntimeDecision`).catch(() => {})
+  await press('Enter')
+  await eventually(opened).toEqual([releases, installer])
+
+  await page(`document.querySelector('#version-info').click()`)
+  await eventually(asked).toBe('New version v99.1.0 is available')
+  await press('Enter')
+  await eventually(asked).toBe('Recent model changes may not be fully saved')
+  await shots('decision')
+  await press('Escape')
+  await page(`document.querySelector('dialog.active .btn-primary').click()`)
+  await eventually(async () => (await opened()).at(-1)).toBe(file('temp', 'vessarine-update', 'update-setup.exe'))
+  expect(await launcher.close()).toBe(0)
 })
 
-test('the previous launcher takes over', async () => {
+test('the previous launcher comes into the VTube Studio folder and takes over', async () => {
   services.v1Hosts.program = signed
-  await start(signed)
-  await eventually(dialog).toBe('New version v99.1.0 is available')
+  await start(script.answerDialogs({ 切り替えました: 'OK' }))
   await press('Escape')
-  await language('ja-JP')
-  const folder = await page(`configService.getVtsPath()`)
-  console.log('vts', folder)
+  await page(`i18n.setLanguage('ja-JP')`)
   await page(`void modelsFailures.switchToV1({ vtsPath: configService.getVtsPath() }, true)`)
-  await new Promise(r => setTimeout(r, 600))
-  await shot('v1-confirm')
-  await press('Tab'); await press('Tab')
-  console.log('focus', await page(`document.activeElement.textContent`))
+  await eventually(asked).toBe('V1 予備ランチャーへ切り替え')
+  await shot('v1')
+  const folder = await page(`configService.getVtsPath()`)
   await page(`document.querySelector('dialog.active .btn-primary').click()`)
-  await expect.poll(() => script.dialogs.length, { timeout: 60_000 }).toBe(2)
-  console.log(script.dialogs.at(-1), await opened())
+  await expect.poll(opened, { timeout: 60_000 }).toEqual([`${folder}/launcher.exe`])
   expect(await launcher.close()).toBe(0)
-  console.log((await launcher.log()).split('\n').filter(l => l.includes('[V1')).join('\n'))
+  expect(script.dialogs.at(-1)?.text).toContain(`${folder}/launcher.exe`)
 })

@@ -138,8 +138,8 @@ const hands = `(() => {
     target.dispatchEvent(new Kind(type, { bubbles: true, cancelable: true, pointerId: 1, ...more }))
   Object.assign(globalThis, {
     cardOf: name => '#cp-wf-embedded .cp-card[title="' + name + '"]',
-    clipOf: name => '[data-clip-kind][data-step-id="' + tab._editedScript().steps.find(step => step.targetName === name).id + '"]',
-    clips: () => tab._editedScript().steps.map(({ id, targetName, startMs, durationMs, laneId }) =>
+    clipOf: name => '[data-clip-kind][data-step-id="' + tab._currentScript().steps.find(step => step.targetName === name).id + '"]',
+    clips: () => tab._currentScript().steps.map(({ id, targetName, startMs, durationMs, laneId }) =>
       (tab._selectedStepIds.has('step:' + id) ? '*' : '') + targetName + ' ' + startMs + '+' + durationMs + ' ' + laneId.slice(6)),
     drag(selector, x, y, more = {}, from) {
       const element = document.querySelector(selector)

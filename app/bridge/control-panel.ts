@@ -29,7 +29,7 @@ export type { EffectEntry, EffectList, ShownEffect } from '../../backend/vts/act
 export type { ActiveEffects, EffectPresets } from '../../backend/vts/actions/effects.ts'
 export type { Hotkey, HotkeyList } from '../../backend/vts/actions/hotkeys.ts'
 export type { ItemScene, PreparedItemScene } from '../../backend/vts/actions/item-scenes.ts'
-export type { Item, ItemInstance, ItemList, LoadedItem } from '../../backend/vts/actions/items.ts'
+export type { Item, ItemInstance, ItemList, LoadedItem, UnloadedItems } from '../../backend/vts/actions/items.ts'
 export type { AvailableModel, ModelList, ModelOnStage } from '../../backend/vts/actions/models.ts'
 export type { OverlayStatus } from '../../backend/vts/actions/overlay.ts'
 export type { ModelPosition } from '../../backend/vts/actions/position.ts'

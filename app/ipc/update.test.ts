@@ -3,8 +3,9 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import os from 'node:os'
 import path from 'node:path'
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { signerOf } from '../../platform/authenticode.ts'
+import type { MessageBox } from '../../platform/shell/types.ts'
 import type { UpdateDownloadResult } from '../bridge/update.ts'
 import { makeAuthority } from '../scripts/release/fixtures/certificates.ts'
 import { makeStandIn } from '../scripts/release/fixtures/stand-in.ts'
@@ -108,6 +109,20 @@ test('older settings are used only after the user has been told', async () => {
   const elsewhere = await ask('continueUpdateAfterRuntimeBackup', { installerPath: served('ours.exe') })
   expect(elsewhere).toMatchObject({ success: false, error: 'Invalid update installer path' })
   expect(await ask('continueUpdateAfterRuntimeBackup', result)).toMatchObject({ success: true })
+  expect(opened).toEqual([installer])
+})
+
+test('a slow source gives way to the next one when the user says so, in the language of the page', async () => {
+  const titles: string[] = []
+  const showMessage = async ({ title }: MessageBox) => titles.push(title)
+  Object.assign(state.shell ?? {}, { dialogs: { showMessage } })
+  const now = Date.now
+  let looks = 0
+  vi.spyOn(Date, 'now').mockImplementation(() => now() + 31_000 * looks++)
+  onTestFinished(() => void vi.restoreAllMocks())
+  const sources = [address('ours.exe'), address('./ours.exe')]
+  expect(await ask('downloadUpdate', sources, '', 'ja-JP')).toMatchObject({ success: true })
+  expect(titles).toEqual(['ダウンロードに時間がかかっています'])
   expect(opened).toEqual([installer])
 })
 

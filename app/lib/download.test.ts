@@ -59,6 +59,12 @@ test.each<[string, RequestListener, Partial<DownloadRules>, string]>([
     '',
   ],
   [
+    'a listener that never ends',
+    (_, response) => response.end('installer'),
+    { onPiece: () => new Promise(() => {}) },
+    'no data',
+  ],
+  [
     'a listener that refuses more',
     (_, response) => response.end('installer'),
     {

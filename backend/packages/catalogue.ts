@@ -33,6 +33,8 @@ export interface Catalogue {
   readonly version: string | number
   readonly catalogUrl: string
   readonly packages: readonly CatalogueEntry[]
+  /** Whether packages that it lacks are published no more. A file server tells of a single one. */
+  readonly isComplete: boolean
 }
 
 export const catalogueRequest = v.object({
@@ -51,8 +53,10 @@ export async function readCatalogue(request: CatalogueRequest, log: (text: strin
   const addresses = new Set([request.catalogUrl, ...request.fallbackUrls, ...further].filter(Boolean))
   for (const address of addresses) {
     try {
-      const archiveAddress = address === request.catalogUrl ? request.packageAssetUrls[0] : undefined
-      return await readOne(address, archiveAddress, request.timeout * 1000)
+      const isOfRelease = address === request.catalogUrl
+      const archiveAddress = isOfRelease ? request.packageAssetUrls[0] : undefined
+      const catalogue = await readOne(address, archiveAddress, request.timeout * 1000)
+      return { ...catalogue, isComplete: isOfRelease || catalogue.isComplete }
     } catch (error) {
       log(`[catalogue] ${URL.parse(address)?.host}: ${errorText(error)}`)
     }
@@ -72,11 +76,11 @@ async function readOne(address: string, archiveAddress: string | undefined, pati
     const { schema, packageId, version, title } = manifest.output
     const downloadUrl = archiveAddress ?? packageBeside(address, packageId)
     const single = { packageId, version, title, sha256: '', enabled: true, downloadUrl }
-    return { schema, version, catalogUrl: address, packages: [single] }
+    return { schema, version, catalogUrl: address, packages: [single], isComplete: false }
   }
   const { packages, ...described } = v.parse(list, content)
-  const complete = packages.map(offer => ({ ...offer, downloadUrl: absolute(offer.downloadUrl, address) }))
-  return { ...described, catalogUrl: address, packages: complete }
+  const offers = packages.map(offer => ({ ...offer, downloadUrl: absolute(offer.downloadUrl, address) }))
+  return { ...described, catalogUrl: address, packages: offers, isComplete: true }
 }
 
 const longestCatalogue = 32 * 1024 ** 2

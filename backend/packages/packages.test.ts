@@ -45,6 +45,17 @@ test('a package of the catalogue is there with all its files, and its workflow c
   expect(await run('official-live-preset-workflow', { livePresetId: 'gone' })).toMatchObject({ success: false })
 })
 
+test('the catalogue of the release is complete, the one package of a file server is not', async () => {
+  const catalogUrl = `${place.services.origin}/download/live-presets/manifest.json`
+  const read = async () => {
+    const { isComplete, packages } = await run('official-remote-catalog', { catalogUrl })
+    return [isComplete, (packages as unknown[]).length]
+  }
+  expect(await read()).toEqual([true, 3])
+  place.services.faults.add('catalogue', { kind: 'broken', status: 502 })
+  expect(await read()).toEqual([false, 1])
+})
+
 describe('a download', () => {
   test('goes on where the connection broke, also in the next run', async () => {
     const { faults, releases } = place.services

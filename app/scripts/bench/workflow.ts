@@ -91,7 +91,7 @@ const zoomIn = `() => {
 
 const playShow = `(async () => {
   tab._selectedStepIds = new Set()
-  const { steps } = tab._editedScript()
+  const { steps } = tab._currentScript()
   const starts = steps.map(({ startMs }) => startMs).sort((one, other) => one - other)
   const late = { steps: [], timers: [] }
   const trigger = apiService.cpTriggerHotkey

@@ -1,7 +1,6 @@
 import { errorText, failure } from '../../../shared/results.ts'
 import { features, type Language } from '../config/features.ts'
 import { drawSettingsPage, initSettingsPage } from '../pages/settings/settings-page.ts'
-import { drawUnfinishedPage } from '../pages/unfinished/unfinished-page.ts'
 import { type Answer, apiService } from '../services/api-service.ts'
 import { configService } from '../services/config-service.ts'
 import { i18n } from '../services/i18n.ts'
@@ -80,8 +79,7 @@ export class App extends Navigation {
     const pageId = this.currentPage
     try {
       if (pageId === 'settings') await this.initSettingsPage()
-      else if (this.pages[pageId]) await this.pages[pageId].init?.()
-      else drawUnfinishedPage(pageId)
+      else await this.pages[pageId]?.init?.()
     } catch (error) {
       console.error('[App]', pageId, error)
       showError(i18n.t('error.pageFailed', { reason: errorText(error) }))

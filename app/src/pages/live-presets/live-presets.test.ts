@@ -48,7 +48,7 @@ function openPage(answersOfBackend: Record<string, unknown> = {}) {
     officialReleaseList: { success: true, releases: [] },
     officialRemotePrune: { success: true, prunedCount: 0, pruned: [] },
     officialPackageList: { success: true, packages: [] },
-    officialRemoteCatalog: { success: true, packages: [] },
+    officialRemoteCatalog: { success: true, isComplete: true, packages: [] },
     officialRemotePackageDownload: { success: true },
     ...answersOfBackend,
   })
@@ -86,7 +86,7 @@ test('a first visit without presets fetches them and waits; later ones look now 
   const none = { success: true, livePresets: [], packages: [] }
   const { catalogue, sync } = openPage({
     officialLivePresetList: [none, { ...none, livePresets: [preset] }],
-    officialRemoteCatalog: { success: true, packages: [offer('stage')] },
+    officialRemoteCatalog: { success: true, isComplete: true, packages: [offer('stage')] },
   })
   await catalogue.open()
   expect([catalogue.livePresets.length, downloaded()]).toEqual([1, ['stage']])
@@ -103,7 +103,7 @@ test('a first visit without presets fetches them and waits; later ones look now 
 test('only what has changed is downloaded, everything when the user asks; one failure does not stop the others', async () => {
   const packages = ['a', 'b', 'c'].map(name => offer(name)).concat({ ...offer('off'), enabled: false })
   const { sync, status, catalogue } = openPage({
-    officialRemoteCatalog: { success: true, packages },
+    officialRemoteCatalog: { success: true, isComplete: true, packages },
     officialPackageList: {
       success: true,
       packages: [
@@ -143,6 +143,12 @@ test('a catalogue that cannot be read changes nothing, and only the user who ask
   expect(bridge.journal).not.toContain('officialRemotePrune')
 })
 
+test('a file server that tells of one package takes no other away', async () => {
+  const { sync } = openPage({ officialRemoteCatalog: { success: true, isComplete: false, packages: [offer('a')] } })
+  expect(await sync.checkRemoteUpdates({ manual: true, repair: false })).toMatchObject({ downloadedCount: 1 })
+  expect(bridge.journal).not.toContain('officialRemotePrune')
+})
+
 test('a full disk is a reason to offer another place, once', async () => {
   const low = {
     success: false,
@@ -152,7 +158,7 @@ test('a full disk is a reason to offer another place, once', async () => {
     storageRoot: 'C:',
   }
   const { sync, catalogue } = openPage({
-    officialRemoteCatalog: { success: true, packages: [offer('a'), offer('b')] },
+    officialRemoteCatalog: { success: true, isComplete: true, packages: [offer('a'), offer('b')] },
     officialStorageChoose: { ...storage, storageRoot: 'E:\\Presets' },
     officialRemotePackageDownload: [low, { success: true }, low],
   })
@@ -165,7 +171,7 @@ test('a full disk is a reason to offer another place, once', async () => {
 test('little room is a question before the first automatic download, and no more after it', async () => {
   const { sync, catalogue } = openPage({
     officialStorageInfo: { ...storage, availableBytes: 9.5 * 1024 ** 3 },
-    officialRemoteCatalog: { success: true, packages: [offer('a')] },
+    officialRemoteCatalog: { success: true, isComplete: true, packages: [offer('a')] },
   })
   answers.agrees = false
   await catalogue.load({ skipRemoteSync: true })

@@ -114,7 +114,7 @@ export class RemoteSync implements Syncing {
       return catalogue
     }
     const offers = catalogue.packages.filter(({ enabled }) => enabled)
-    await prune(offers)
+    if (catalogue.isComplete) await prune(offers)
     const { packages: installed = [] } = await apiService.officialPackageList()
     const { wanted, upToDate } = planSync(offers, installed, run.manual || run.repair)
     this.#catalogue.remotePackages = wanted

@@ -1,4 +1,11 @@
-import type { Item, ItemInstance, ItemList, ItemLoad, LoadedItem } from '../../../../bridge/control-panel.ts'
+import type {
+  Item,
+  ItemInstance,
+  ItemList,
+  ItemLoad,
+  LoadedItem,
+  UnloadedItems,
+} from '../../../../bridge/control-panel.ts'
 import { apiService, type FlatAnswer } from '../../../services/api-service.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { reasonOf } from '../../../services/user-language.ts'
@@ -107,13 +114,19 @@ export class ItemStage {
 
   async unloadAll(): Promise<void> {
     if (this.refusesClick('')) return
-    await this.turn.take('', async () => {
-      const answer = await apiService.cpUnloadAllItems()
-      if (!answer.success) return warn('cp.itemUnloadFailed', reasonOf(answer))
-      this.known.clearStage()
-      showSuccess(i18n.t('cp.allItemsUnloaded', { count: answer.unloadedCount }))
-    })
+    const answer = await this.clear()
+    if (answer.success) showSuccess(i18n.t('cp.allItemsUnloaded', { count: answer.unloadedCount }))
+    else warn('cp.itemUnloadFailed', reasonOf(answer))
     await this.fetch({ force: true })
+  }
+
+  /** Waits for its turn: an item that is just coming would stay. */
+  clear(): Promise<FlatAnswer<UnloadedItems>> {
+    return this.turn.take('', async () => {
+      const answer = await apiService.cpUnloadAllItems()
+      if (answer.success) this.known.clearStage()
+      return answer
+    })
   }
 
   async flip(instanceID: string): Promise<void> {

@@ -1,6 +1,6 @@
 import { ExclusiveGate } from '../../../../../shared/async/exclusive-gate.ts'
 import type { UnknownRecord } from '../../../../../shared/records.ts'
-import type { Item, ItemList, ItemScene } from '../../../../bridge/control-panel.ts'
+import type { Item, ItemList, ItemScene, UnloadedItems } from '../../../../bridge/control-panel.ts'
 import type { FlatAnswer } from '../../../services/api-service.ts'
 import { showWarning } from '../../../utils/toast.ts'
 import { CPCardTab } from '../cards/card-tab.ts'
@@ -21,6 +21,8 @@ export const itemFolderTexts = { ...folderTexts, deleteMessage: 'cp.items.delete
 
 /** Settings for one load, in each of the places where callers have them. */
 export interface WorkflowItemLoad {
+  /** True when nobody wants it any more. It may have waited long for its turn. */
+  readonly isOver?: () => boolean
   readonly loadSettings?: unknown
   readonly itemLoadSettings?: unknown
   readonly step?: { readonly params?: UnknownRecord; readonly meta?: UnknownRecord }
@@ -63,10 +65,13 @@ export abstract class CPWorkflowItemsTab extends CPCardTab<Item> {
     return this.stage.fetch(read)
   }
 
-  /** Somebody else has taken everything off the stage. */
-  showStageCleared(): void {
-    this.stage.known.clearStage()
-    void this._fetchItems({ includeAvailableFiles: false, silent: true, force: true })
+  /** Takes everything off the stage, also what is just coming. Who asks tells the user of it. */
+  clearStage(): Promise<FlatAnswer<UnloadedItems>> {
+    return this.scenePlayer.between(async () => {
+      const answer = await this.stage.clear()
+      void this._fetchItems({ includeAvailableFiles: false, silent: true, force: true })
+      return answer
+    })
   }
 
   // Running
@@ -78,14 +83,15 @@ export abstract class CPWorkflowItemsTab extends CPCardTab<Item> {
         showWarning('其他挂件操作尚未完成，已跳过一个挂件')
         return { success: false, error: 'item tab busy' }
       }
+      if (given.isOver?.()) return { success: false, error: 'workflow stopped' }
       if (this.isFilm(id)) return { success: false, error: 'video_web_source_requires_item_scene' }
       return this.stage.load(this.stage.known.find(id)?.fileName ?? id, settingsIn(given), 'silent')
     })
   }
 
   /** Also loads the members of folders that only sort. */
-  async runFolderForWorkflow(folderId: string): Promise<void> {
-    for (const id of this.getFolderMembers(folderId)) if (!this.isFilm(id)) await this.loadItemForWorkflow(id)
+  async runFolderForWorkflow(folderId: string, given: WorkflowItemLoad = {}): Promise<void> {
+    for (const id of this.getFolderMembers(folderId)) if (!this.isFilm(id)) await this.loadItemForWorkflow(id, given)
   }
 
   protected isFilm(id: string): boolean {

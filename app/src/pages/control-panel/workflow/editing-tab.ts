@@ -32,12 +32,8 @@ export abstract class CPEditingTab extends CPPlaybackTab implements WorkflowHost
 
   // The workflow on the page
 
-  _editedScript(): WorkflowScript | null {
-    return super._currentScript()
-  }
-
   _ensureActiveScript(): WorkflowScript {
-    const script = this._editedScript() ?? this.store.createScript()
+    const script = this._currentScript() ?? this.store.createScript()
     if (this.store.getActiveScriptId() !== script.id) this.store.setActiveScriptId(script.id)
     return script
   }
@@ -47,7 +43,7 @@ export abstract class CPEditingTab extends CPPlaybackTab implements WorkflowHost
   }
 
   _toggleWorkflowLoop(scriptId: string | null = null): boolean {
-    const script = this.store.getScript(scriptId) ?? this._editedScript()
+    const script = this.store.getScript(scriptId) ?? this._currentScript()
     const changed = this._setScriptMeta(script, { loopPlayback: script?.meta.loopPlayback !== true })
     this._renderWithScroll()
     return changed !== null

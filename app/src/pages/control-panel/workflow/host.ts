@@ -29,6 +29,7 @@ export interface PlaybackHost {
   /** For the next run: `keep` or `clear` what is in the scene already. Anything else leaves it to the user's settings. */
   _livePresetExistingItemsDecision: unknown
 
+  /** On the tab the one that the user works on; another one may play meanwhile. */
   _currentScript(): WorkflowScript | null
   getContainer(): HTMLElement | null
   /** Draws the whole tab, and keeps its scroll positions where `preserve` is true. */
@@ -50,9 +51,7 @@ export interface WorkflowHost extends PlaybackHost {
   readonly store: WorkflowScriptStore
   t(key: string, fallback?: string, params?: TextParameters): string
 
-  /** The workflow that the user works on. */
-  _editedScript(): WorkflowScript | null
-  /** As before, or a new one where there is none. */
+  /** The current workflow, or a new one where there is none. */
   _ensureActiveScript(): WorkflowScript
 
   _activeModule: string
@@ -89,7 +88,7 @@ export interface WorkflowHost extends PlaybackHost {
 export type EditingHost = Pick<
   WorkflowHost,
   | 'store'
-  | '_editedScript'
+  | '_currentScript'
   | '_viewMode'
   | '_selectedStepIds'
   | '_editedStepId'

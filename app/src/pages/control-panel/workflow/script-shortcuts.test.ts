@@ -47,7 +47,7 @@ test('the keys of a workflow open and start it, start it instead of another one,
   bind(tab.store, one, keys)
   expect(press(tab, { ctrlKey: true })).toBe(true)
   await vi.advanceTimersByTimeAsync(200)
-  expect([tab._editedScript()?.name, tab._run?.script.name, tab._workflowRunning]).toEqual(['One', 'One', true])
+  expect([tab._currentScript()?.name, tab._run?.script.name, tab._workflowRunning]).toEqual(['One', 'One', true])
   void tab._triggerWorkflowShortcut(two.id)
   await vi.advanceTimersByTimeAsync(200)
   expect(tab._run?.script.name).toBe('Two')

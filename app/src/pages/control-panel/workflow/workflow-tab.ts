@@ -50,10 +50,8 @@ export class CPWorkflowTab extends CPEditingTab {
 
   // What the panel asks
 
-  /** A live preset that plays on this tab brings a place of its own along, where nobody looks. */
   render(container: HTMLElement): void {
     if (container === this.#place) this.#show(container)
-    else this.#timeline.drawInto(container, this._currentScript())
   }
 
   #show(place: HTMLElement): void {
@@ -68,7 +66,7 @@ export class CPWorkflowTab extends CPEditingTab {
 
   /** A failure is told where the cards are shown. */
   async #readTargets(): Promise<void> {
-    const steps = this._editedScript()?.steps ?? []
+    const steps = this._currentScript()?.steps ?? []
     if (await readTabsOf(this.catalog, steps)) this._renderWithScroll()
   }
 
@@ -140,7 +138,7 @@ export class CPWorkflowTab extends CPEditingTab {
   #drawSteps(): void {
     const list = this.#stepList
     if (this._viewMode === 'timeline') this.#timeline.draw()
-    else if (list) render(verticalList(this, this._editedScript()), list)
+    else if (list) render(verticalList(this, this._currentScript()), list)
   }
 
   /** With the next frame: steps of a show come by the dozen. */
@@ -167,7 +165,7 @@ export class CPWorkflowTab extends CPEditingTab {
   }
 
   _openEditor(stepId: string | null): boolean {
-    if (!this._editedScript()?.steps.some(({ id }) => id === stepId)) return false
+    if (!this._currentScript()?.steps.some(({ id }) => id === stepId)) return false
     this._editedStepId = stepId
     WorkflowTimelineSelection.selectOnlyStep(this, stepId)
     // It finds its place by the step
@@ -183,7 +181,7 @@ export class CPWorkflowTab extends CPEditingTab {
   }
 
   _scrollStepIntoView(stepId: string): void {
-    const data = this._editedScript()?.steps.find(({ id }) => id === stepId)
+    const data = this._currentScript()?.steps.find(({ id }) => id === stepId)
     if (data) this.#timeline.reveal({ kind: 'step', data })
     const row = this.#stepList?.querySelector(`.cp-wf-rows > [data-step-id="${CSS.escape(stepId)}"]`)
     row?.scrollIntoView({ block: 'nearest', behavior: 'smooth' })

@@ -12,6 +12,8 @@ export interface SceneWish {
   readonly step?: unknown
   readonly itemSceneConfig?: unknown
   readonly itemSceneBindings?: unknown
+  /** True when nobody wants it any more. It may have waited long for its turn. */
+  readonly isOver?: () => boolean
 }
 
 /** Shows item scenes. VTube Studio has one place for them, so all who want one wait for each other. */
@@ -24,8 +26,9 @@ export class ScenePlayer {
   }
 
   /** Never rejects. A warning tells what went wrong in VTube Studio. */
-  apply(sceneId = '', { step, ...fallback }: SceneWish = {}): Promise<SceneOutcome> {
+  apply(sceneId = '', { step, isOver, ...fallback }: SceneWish = {}): Promise<SceneOutcome> {
     return this.#slot.run(async () => {
+      if (isOver?.()) return { success: false, reason: 'workflow_stopped' }
       const config = ItemSceneConfigProtocol.fromStep(step, fallback)
       const { reason } = ItemSceneConfigProtocol.validateRuntimeConfig(config)
       if (!config || reason) return withoutConfig(reason)
@@ -39,6 +42,11 @@ export class ScenePlayer {
         return { success: false, reason: 'capability_unavailable', error: errorText(error) }
       }
     })
+  }
+
+  /** Runs when no scene is on its way. */
+  between<Result>(work: () => Promise<Result>): Promise<Result> {
+    return this.#slot.run(work)
   }
 
   /** The first try never changes the model. Where the model lacks the key that shows scenes, it gets one. */

@@ -1,10 +1,10 @@
 import { errorText, type Result } from '../../../../../../shared/results.ts'
 import { apiService } from '../../../../services/api-service.ts'
 import { reasonOf } from '../../../../services/user-language.ts'
+import type { PanelTabs, TabId } from '../../panel.ts'
 import { neighbours } from '../neighbours.ts'
 import { operationsOf } from '../run/tab-operations.ts'
 import type { CleanupAction } from './cleanup-settings.ts'
-import { showEffectsOff, showItemsGone } from './tabs-after-cleanup.ts'
 
 /** Why a reset did not work, or null when it did. */
 export type ResetFault = string | null
@@ -20,19 +20,15 @@ export async function reset(action: CleanupAction): Promise<ResetFault> {
 
 const resets: Readonly<Record<CleanupAction, () => Promise<Result>>> = {
   expressions: () => apiService.cpDeactivateAllExpressions(),
-  async items() {
-    const result = await apiService.cpUnloadAllItems()
-    if (result.success) showItemsGone()
-    return result
-  },
+  items: async () => (await tabOf('items')?.clearStage?.()) ?? apiService.cpUnloadAllItems(),
   async postfx() {
     const result = await apiService.cpDeactivateAllPP(0.25)
-    if (result.success) showEffectsOff()
+    if (result.success) tabOf('postfx')?.showAllOff?.()
     return result
   },
   async camera() {
     // A move that goes on would bring the model away again
-    const halt = async () => operationsOf(neighbours.controlPanelPage?.getTab('cameras')).stopCamera?.({ silent: true })
+    const halt = async () => operationsOf(tabOf('cameras')).stopCamera?.({ silent: true })
     await halt().catch(() => {})
     return apiService.cpMoveModel({ positionX: 0, positionY: 0, rotation: 0, size: 0, time: 0.2 })
   },
@@ -40,7 +36,7 @@ const resets: Readonly<Record<CleanupAction, () => Promise<Result>>> = {
 
 /** Sends no reload, and counts only what VTube Studio itself confirms. */
 export async function resetColorOverlay(): Promise<ResetFault> {
-  const tab = operationsOf(neighbours.controlPanelPage?.getTab('postfx'))
+  const tab = operationsOf(tabOf('postfx'))
   if (!tab.triggerColorOverlayForWorkflow) return '屏幕光源着色清理模块尚未准备好'
   try {
     const result = await tab.triggerColorOverlayForWorkflow('builtin_off')
@@ -48,4 +44,8 @@ export async function resetColorOverlay(): Promise<ResetFault> {
   } catch (error) {
     return errorText(error) || '屏幕光源着色清理失败'
   }
+}
+
+function tabOf<Id extends TabId>(id: Id): PanelTabs[Id] | undefined {
+  return neighbours.controlPanelPage?.getTab(id)
 }

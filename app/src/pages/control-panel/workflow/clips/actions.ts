@@ -29,7 +29,7 @@ export const WorkflowTimelineActions = {
 
   /** All chosen clips keep their lanes and their distances. None gets before the beginning. */
   moveSelectedClipsByDelta(host: EditingHost, deltaMs: number): void {
-    const script = host._editedScript()
+    const script = host._currentScript()
     const chosen = chosenClips(host)
     if (!script || chosen.length === 0 || !Number.isFinite(deltaMs)) return
     const shift = shiftWithin(chosen, deltaMs)
@@ -42,7 +42,7 @@ export const WorkflowTimelineActions = {
   },
 
   duplicateSelectedClips(host: EditingHost, deltaMs = 0): void {
-    const script = host._editedScript()
+    const script = host._currentScript()
     const chosen = chosenClips(host)
     if (!script || chosen.length === 0) return
     const shift = shiftWithin(chosen, deltaMs || 0)
@@ -58,7 +58,7 @@ export const WorkflowTimelineActions = {
   },
 
   getTimelineClipData(host: EditingHost, key: string): WorkflowStep | WorkflowAudioClip | null {
-    return clipAt(host._editedScript(), key)?.data ?? null
+    return clipAt(host._currentScript(), key)?.data ?? null
   },
 
   copyStepObject(step: WorkflowStep, overrides: Partial<WorkflowStep> = {}): WorkflowStep {
@@ -72,7 +72,7 @@ export const WorkflowTimelineActions = {
 }
 
 function place(host: EditingHost, key: string, laneId: string, startMs: number, way: 'move' | 'copy'): void {
-  const script = host._editedScript()
+  const script = host._currentScript()
   const clip = clipAt(script, key)
   if (!script || !clip) return
   const target = { startMs: lengthOr(startMs), laneId: laneId || clip.data.laneId }
@@ -117,7 +117,7 @@ export function addClips(host: EditingHost, script: WorkflowScript, added: reado
 
 /** True when something is gone. */
 export function removeClips(host: EditingHost, keys: ReadonlySet<string>): boolean {
-  const script = host._editedScript()
+  const script = host._currentScript()
   const clips = clipsOf(script)
   const left = clips.filter(clip => !keys.has(keyOf(clip)))
   if (!script || left.length === clips.length) return false
@@ -142,8 +142,8 @@ function clipAt(script: WorkflowScript | null, key: string): Clip | null {
 }
 
 /** In the order of the workflow. */
-export function chosenClips(host: Pick<EditingHost, '_editedScript' | '_selectedStepIds'>): readonly Clip[] {
-  return clipsOf(host._editedScript()).filter(clip => host._selectedStepIds.has(keyOf(clip)))
+export function chosenClips(host: Pick<EditingHost, '_currentScript' | '_selectedStepIds'>): readonly Clip[] {
+  return clipsOf(host._currentScript()).filter(clip => host._selectedStepIds.has(keyOf(clip)))
 }
 
 /** The whole number of milliseconds that leaves the first of them at the beginning or behind it. */

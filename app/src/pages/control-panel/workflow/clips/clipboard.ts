@@ -17,7 +17,7 @@ export function copySelected(host: EditingHost): boolean {
 
 /** Into whatever workflow is open now, the first clip at the playhead and the others behind it as they were. */
 export function paste(host: EditingHost): boolean {
-  const script = host._editedScript()
+  const script = host._currentScript()
   const copied = host._clipboardStep
   if (!script || copied.length === 0) return false
   const isTimeline = host._viewMode === 'timeline'

@@ -37,7 +37,7 @@ export class StepListHands implements EventListenerObject {
   #step(chosenId: string | null, by: -1 | 1, isMove: boolean): boolean {
     const host = this.#host
     if (isMove && chosenId) return stepBeside(host, chosenId, by)
-    const steps = host._editedScript()?.steps ?? []
+    const steps = host._currentScript()?.steps ?? []
     const next = steps[Math.max(0, steps.findIndex(({ id }) => id === chosenId) + by)]
     if (!next) return false
     WorkflowTimelineSelection.selectOnlyStep(host, next.id)
@@ -84,7 +84,7 @@ function mark(event: DragEvent, row: HTMLElement | null): void {
 
 /** To the place that the other step has. False when nothing moves. */
 export function moveStep(host: EditingHost, stepId: string, targetId: string): boolean {
-  const script = host._editedScript()
+  const script = host._currentScript()
   const order = moved(script?.steps.map(({ id }) => id) ?? [], stepId, targetId)
   if (!script || !order) return false
   const byId = new Map(script.steps.map(step => [step.id, step]))
@@ -95,7 +95,7 @@ export function moveStep(host: EditingHost, stepId: string, targetId: string): b
 
 /** One place up or down. */
 export function stepBeside(host: EditingHost, stepId: string, by: -1 | 1): boolean {
-  const steps = host._editedScript()?.steps ?? []
+  const steps = host._currentScript()?.steps ?? []
   const neighbour = steps[steps.findIndex(({ id }) => id === stepId) + by]
   return neighbour !== undefined && moveStep(host, stepId, neighbour.id)
 }

@@ -13,7 +13,7 @@ import { editedStep, startingValues } from './step-fields.ts'
 /** What can be set on one step, in a box above the steps. */
 export const WorkflowStepEditor = {
   render(host: WorkflowHost): TemplateResult | typeof nothing {
-    const script = host._editedScript()
+    const script = host._currentScript()
     const step = script?.steps.find(({ id }) => id === host._editedStepId)
     if (!step) return nothing
     return html`
@@ -26,7 +26,7 @@ export const WorkflowStepEditor = {
 
   /** Stores what stands in the fields. */
   apply(host: WorkflowHost, form: HTMLFormElement): void {
-    const script = host._editedScript()
+    const script = host._currentScript()
     const step = script?.steps.find(({ id }) => id === host._editedStepId)
     if (!script || !step) return
     const edited = editedStep(step, new FormData(form))
@@ -43,7 +43,7 @@ export const WorkflowStepEditor = {
 function editorBody(host: WorkflowHost, step: WorkflowStep): TemplateResult {
   const values = startingValues(step)
   const isManual = step.type === 'manual'
-  const lanes = WorkflowTimelineModel.timelineLanes(host._editedScript())
+  const lanes = WorkflowTimelineModel.timelineLanes(host._currentScript())
   return html`
     <form class="cp-wf-editor-body" id="cp-wf-editor-body" novalidate @submit=${(event: SubmitEvent) => submit(host, event)}>
       <div class="cp-wf-editor-title">${filledText(step.displayName, step.targetName, step.resourceName, step.type)}</div>

@@ -135,5 +135,6 @@ async function deleteScript(tab: CPWorkflowTab, scriptId = ''): Promise<void> {
   const title = `${i18n.t('workflow.deleteScript')} · ${nameOf(script)}`
   const question = i18n.t('workflow.deleteScriptConfirm')
   if (!(await showConfirmDialog(tab, title, question, i18n.t('cp.delete'), 'destroys'))) return
+  if (tab._run?.script.id === scriptId) tab._stopRun()
   if (tab.store.deleteScript(scriptId)) tab._openScript(tab.store.getActiveScriptId())
 }

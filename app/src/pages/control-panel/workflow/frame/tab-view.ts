@@ -115,7 +115,7 @@ function moduleTabs(activeModule: string): readonly TemplateResult[] {
 }
 
 function stepsHead(host: WorkflowHost, notice: Notice | null): TemplateResult {
-  const script = host._editedScript()
+  const script = host._currentScript()
   const pending = pendingReload(script, host.cp.getModelConfigReloadState())
   return html`
     <div class="cp-wf-area-head">

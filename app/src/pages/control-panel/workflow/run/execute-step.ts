@@ -19,7 +19,7 @@ export async function executeStep(run: ScriptRun, step: PlayableStep): Promise<u
   if (delays.before > 0) await run.pause('delay', delays.before, step)
   if (run.isOver) return undefined
   hooks.onStepStart?.(step)
-  const result = await operation().finally(() => hooks.onStepFinish?.(step))
+  const result = await operation(() => run.isOver).finally(() => hooks.onStepFinish?.(step))
   if (delays.after > 0 && !run.isOver) await run.pause('delay', delays.after, step)
   if (strategy?.action === 'switchModel' && !hasFailed(result)) await settleAfterModelSwitch(run, targetIdOf(step))
   return result

@@ -12,7 +12,7 @@ import { bareResource, strategyFor, targetIdOf } from './strategies.ts'
 export interface TabOperations {
   /** Runs the members of a folder. */
   runFolder(folderId: string): Promise<unknown>
-  runFolderForWorkflow(folderId: string): Promise<unknown>
+  runFolderForWorkflow(folderId: string, options: Pick<ItemLoad, 'isOver'>): Promise<unknown>
   loadItemForWorkflow(itemId: string, options: ItemLoad): Promise<unknown>
   applyItemSceneForWorkflow(sceneId: string, options: SceneLoad): Promise<unknown>
   /** Settles when the model stands still. */
@@ -55,47 +55,58 @@ export interface OverlayResult extends Result {
   readonly confirmed?: boolean
 }
 
+/** The show has ended, so what still waits for its turn is not wanted any more. */
+type IsOver = () => boolean
+
 export interface ItemLoad {
   readonly step: PlayableStep
+  readonly isOver: IsOver
   readonly loadSettings: unknown
 }
 
 export interface SceneLoad {
   readonly step: PlayableStep
+  readonly isOver: IsOver
   readonly itemSceneConfig: UnknownRecord
 }
 
 /** Runs the step. Null when its tab has nothing to run, as for folders that only sort. */
-export function operationFor(catalog: WorkflowCatalog, step: PlayableStep): (() => Promise<unknown>) | null {
+export function operationFor(
+  catalog: WorkflowCatalog,
+  step: PlayableStep,
+): ((isOver: IsOver) => Promise<unknown>) | null {
   const action = strategyFor(catalog, step, bareResource(step))?.action
   const operation = action && Object.hasOwn(operations, action) ? operations[action] : null
   const tab = operationsOf(catalog.getTab(step.moduleId))
   if (!operation || (operation.needs && !tab[operation.needs])) return null
-  return async () => operation.run(tab as TabOperations, targetIdOf(step), step)
+  return async isOver => operation.run(tab as TabOperations, targetIdOf(step), step, isOver)
 }
 
 interface Operation {
   /** Without it the tab has nothing to run. */
   readonly needs?: keyof TabOperations
-  readonly run: (tab: TabOperations, targetId: string, step: PlayableStep) => Promise<unknown>
+  readonly run: (tab: TabOperations, targetId: string, step: PlayableStep, isOver: IsOver) => Promise<unknown>
 }
 
 const operations: Readonly<Record<ExecutionAction, Operation>> = {
   triggerHotkey: { run: async (_tab, id) => (id ? apiService.cpTriggerHotkey(id) : undefined) },
   runFolder: { needs: 'runFolder', run: (tab, id) => tab.runFolder(id) },
-  runItemFolder: { needs: 'runFolderForWorkflow', run: (tab, id) => tab.runFolderForWorkflow(id) },
+  runItemFolder: {
+    needs: 'runFolderForWorkflow',
+    run: (tab, id, _step, isOver) => tab.runFolderForWorkflow(id, { isOver }),
+  },
   loadItem: {
     needs: 'loadItemForWorkflow',
-    run: (tab, id, step) => {
+    run: (tab, id, step, isOver) => {
       const loadSettings = step.params?.loadSettings ?? step.meta?.itemLoadSettings
-      return tab.loadItemForWorkflow(id, { step, loadSettings })
+      return tab.loadItemForWorkflow(id, { step, loadSettings, isOver })
     },
   },
   applyItemScene: {
     needs: 'applyItemSceneForWorkflow',
-    run: async (tab, id, step) => {
+    run: async (tab, id, step, isOver) => {
       const itemSceneConfig = neighbours.ItemSceneConfigProtocol?.fromStep(step)
-      return itemSceneConfig ? tab.applyItemSceneForWorkflow(id, { step, itemSceneConfig }) : sceneWithoutConfig
+      return itemSceneConfig ? tab.applyItemSceneForWorkflow(id, { step, itemSceneConfig, isOver }) : sceneWithoutConfig
     },
   },
   restoreCamera: { needs: 'restoreCamera', run: (tab, id) => tab.restoreCamera(id) },

@@ -30,6 +30,8 @@ export class WorkflowRun {
     this.#music.prepare(this.#clips, lengthOr(script.playheadMs))
     host._run = this
     host._runningStepIds = this.#stepIds
+    // The gates may take long, and the run button can cancel them
+    host._syncStepState()
   }
 
   get isOver(): boolean {

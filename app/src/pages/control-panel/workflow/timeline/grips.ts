@@ -78,7 +78,7 @@ export type Edge = 'left' | 'right'
 /** It may come to lie over its neighbours. */
 export function gripEdge(timeline: Timeline, press: PointerEvent, stepId: string, edge: Edge): Grip | null {
   const { host } = timeline
-  const step = host._editedScript()?.steps.find(({ id }) => id === stepId)
+  const step = host._currentScript()?.steps.find(({ id }) => id === stepId)
   if (!step || host._stepHasFixedDuration(step)) return null
   const from = timeline.pointOf(press)
   return {
@@ -90,7 +90,7 @@ export function gripEdge(timeline: Timeline, press: PointerEvent, stepId: string
     },
     drop() {
       const held = letGo(timeline)
-      const script = host._editedScript()
+      const script = host._currentScript()
       if (held?.kind !== 'edge' || !script) return
       const { startMs, durationMs } = held
       const steps = script.steps.map(other => (other.id === stepId ? { ...other, startMs, durationMs } : other))
@@ -126,7 +126,7 @@ export function gripFrame(timeline: Timeline, press: PointerEvent): Grip {
     slack: 0,
     move(event) {
       const frame = frameBetween(from, timeline.pointOf(event))
-      const keys = clipsInFrame(host._editedScript(), host._timelineScale(), frame)
+      const keys = clipsInFrame(host._currentScript(), host._timelineScale(), frame)
       WorkflowTimelineSelection.setSelected(host, keys)
       timeline.hold({ kind: 'frame', frame })
       edges.approach(event, () => this.move(event))

@@ -8,10 +8,10 @@ import { WorkflowTimelineModel } from '../timeline-model.ts'
 import { workflowTrackNumber } from '../tracks.ts'
 import { numberedLabel } from './lane-labels.ts'
 
-type LaneHost = Pick<WorkflowHost, 'store' | '_editedScript' | '_renderWithScroll'>
+type LaneHost = Pick<WorkflowHost, 'store' | '_currentScript' | '_renderWithScroll'>
 
 export function addLane(host: LaneHost): void {
-  const script = host._editedScript()
+  const script = host._currentScript()
   if (!script) return
   const tracks = WorkflowTimelineModel.ensureTracks(script)
   const highest = Math.max(0, ...tracks.map(({ id }) => workflowTrackNumber(id)))
@@ -22,7 +22,7 @@ export function addLane(host: LaneHost): void {
 
 /** With all that lies on it, which cannot be brought back: so that is asked first. */
 export async function deleteLane(host: LaneHost & Pick<WorkflowHost, 't'>, laneId: string): Promise<void> {
-  const script = host._editedScript()
+  const script = host._currentScript()
   const isEmpty = clipsOf(script).every(({ data }) => data.laneId !== laneId)
   if (!script) return
   if (WorkflowTimelineModel.ensureTracks(script).length < 2) return showWarning(i18n.t('workflow.keepOneTrack'))

@@ -28,12 +28,12 @@ export class Playhead {
   /** The workflow on the page is the one that plays. */
   get isPlaying(): boolean {
     const { _run: run, _workflowRunning } = this.#host
-    return _workflowRunning && run?.script.id === this.#host._editedScript()?.id
+    return _workflowRunning && run?.script.id === this.#host._currentScript()?.id
   }
 
   get timeMs(): number {
     const { _run: run } = this.#host
-    return lengthOr(this.isPlaying ? run?.playheadMs : this.#host._editedScript()?.playheadMs)
+    return lengthOr(this.isPlaying ? run?.playheadMs : this.#host._currentScript()?.playheadMs)
   }
 
   show(): void {
@@ -45,7 +45,7 @@ export class Playhead {
 
   #move(element: HTMLElement): void {
     // Beyond its end nothing is drawn
-    const timeMs = Math.min(this.timeMs, WorkflowTimelineModel.timelineDurationMs(this.#host._editedScript()))
+    const timeMs = Math.min(this.timeMs, WorkflowTimelineModel.timelineDurationMs(this.#host._currentScript()))
     const text = WorkflowTimelineModel.formatMs(timeMs)
     const left = `${labelWidth + pixelsOf(timeMs, this.#host._timelineScale())}px`
     if (element.style.left === left && element.ariaValueText === text) return
@@ -58,7 +58,7 @@ export class Playhead {
 
   /** By the user's hand. Stored when it is let go. */
   moveTo(timeMs: number): void {
-    const script = this.#host._editedScript()
+    const script = this.#host._currentScript()
     if (!script) return
     script.playheadMs = Math.max(0, Math.round(timeMs))
     this.show()
@@ -67,7 +67,7 @@ export class Playhead {
   }
 
   save(): void {
-    const script = this.#host._editedScript()
+    const script = this.#host._currentScript()
     if (script) this.#host.store.updateScript(script.id, { playheadMs: script.playheadMs })
   }
 

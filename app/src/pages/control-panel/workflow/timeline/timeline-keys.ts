@@ -56,7 +56,7 @@ function strideOf({ shiftKey }: KeyboardEvent, to: Direction): number {
 function choose(timeline: Timeline, to: Direction): void {
   const { host } = timeline
   const chosen = chosenClips(host)[0] ?? null
-  const next = neighbourOf(host._editedScript(), chosen, to)
+  const next = neighbourOf(host._currentScript(), chosen, to)
   if (!next) return
   WorkflowTimelineSelection.setSelected(host, [keyOf(next)])
   timeline.reveal(next)
@@ -65,7 +65,7 @@ function choose(timeline: Timeline, to: Direction): void {
 /** A single clip goes to the next lane; several keep theirs, as when they are dragged. */
 function changeLane(host: WorkflowHost, to: 'up' | 'down'): void {
   const [clip, ...others] = chosenClips(host)
-  const lanes = WorkflowTimelineModel.timelineLanes(host._editedScript())
+  const lanes = WorkflowTimelineModel.timelineLanes(host._currentScript())
   const lane = lanes[lanes.findIndex(({ id }) => id === clip?.data.laneId) + (to === 'up' ? -1 : 1)]
   if (!clip || !lane || others.length > 0) return
   const { moveStepInTimeline, moveAudioInTimeline } = WorkflowTimelineActions

@@ -1,7 +1,6 @@
 import { render } from 'lit-html'
 import type { Clip } from '../clips/clip.ts'
 import type { WorkflowHost } from '../host.ts'
-import type { WorkflowScript } from '../records.ts'
 import { WorkflowTimelineModel } from '../timeline-model.ts'
 import { clamp } from '../values.ts'
 import { type Frame, labelWidth, laneHeightOf, type Point, rulerHeight, spanOfClip, zoomedScale } from './geometry.ts'
@@ -50,13 +49,9 @@ export class Timeline {
     const { box, host } = this
     if (!box) return
     this.#drawn = frameAround(box, margin, scrollLeft)
-    this.drawInto(box, host._editedScript(), this.#drawn)
+    const picture = timelinePicture(host._currentScript(), host._timelineScale(), this.#drawn, this.#inHand)
+    render(timelineView(host, picture, this.#inHand), box)
     this.playhead.show()
-  }
-
-  drawInto(box: HTMLElement, script: WorkflowScript | null, view: Frame = frameAround(box)): void {
-    const picture = timelinePicture(script, this.host._timelineScale(), view, this.#inHand)
-    render(timelineView(this.host, picture, this.#inHand), box)
   }
 
   /** The view has moved, or has another size. */
@@ -100,7 +95,7 @@ export class Timeline {
 
   /** The nearest, where there is none. */
   laneAt({ y }: Point): string {
-    const lanes = WorkflowTimelineModel.timelineLanes(this.host._editedScript())
+    const lanes = WorkflowTimelineModel.timelineLanes(this.host._currentScript())
     const index = Math.floor(y / laneHeightOf(this.host._timelineScale()))
     return lanes[clamp(index, 0, lanes.length - 1)]?.id ?? 'track_1'
   }
@@ -111,7 +106,7 @@ export class Timeline {
     if (!box) return
     const scale = host._timelineScale()
     const laneHeight = laneHeightOf(scale)
-    const lanes = WorkflowTimelineModel.timelineLanes(host._editedScript())
+    const lanes = WorkflowTimelineModel.timelineLanes(host._currentScript())
     const top = lanes.findIndex(({ id }) => id === clip.data.laneId) * laneHeight
     const { left, width } = spanOfClip(clip, scale)
     const seen = frameAround(box, noMargin)
