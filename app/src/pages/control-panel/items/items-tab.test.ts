@@ -135,6 +135,26 @@ test('a workflow does not wait for ever, nor does it load films', async () => {
   expect(tab.listWorkflowResources()).toEqual([])
 })
 
+test('after its stop a show brings nothing more on stage, and what was just coming is cleared too', async () => {
+  await open(itemOf('fan.png'), itemOf('mug.png'))
+  const load = Promise.withResolvers()
+  bridge.answers.cpLoadItem = load.promise
+  bridge.answers.cpUnloadAllItems = { success: true, unloadedCount: 1 }
+  let isOver = false
+  const wish = { isOver: () => isOver }
+  void tab.loadItemForWorkflow('fan.png', wish)
+  void tab.loadItemForWorkflow('mug.png', wish)
+  await vi.advanceTimersByTimeAsync(100)
+  isOver = true
+  const cleared = tab.clearStage()
+  await vi.advanceTimersByTimeAsync(100)
+  load.resolve({ success: true, instanceID: 'a' })
+  expect(await cleared).toMatchObject({ success: true })
+  await vi.advanceTimersByTimeAsync(100)
+  expect(asked().filter(name => /load/i.test(name))).toEqual(['cpLoadItem', 'cpUnloadAllItems'])
+  expect(onStage()).toEqual(['', ''])
+})
+
 test('a click on a folder moves each member by itself; one that only sorts opens', async () => {
   await open(itemOf('fan.png', ['a']), itemOf('mug.png'), itemOf('film.webm', [], { itemClass: 'video' }))
   bridge.answers.cpLoadItem = { success: true, instanceID: 'm' }

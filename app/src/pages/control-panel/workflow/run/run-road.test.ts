@@ -213,6 +213,7 @@ test('the Run button cancels a run that is still being prepared', async () => {
     steps: [stepOf('background beach 0 {"requireReload":true}') as never],
   })
   const result = play()
+  expect(host._syncStepState).toHaveBeenCalled()
   await pass(1000)
   road.toggleRun(host)
   await pass(10_000)
