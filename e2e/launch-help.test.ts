@@ -114,6 +114,7 @@ test('the guide fires a shortcut, and gives two of them new keys with a single r
 }, 90_000)
 
 test('a user who has said no to VTube Studio reads so in one language, and is asked again', async () => {
+  await vts.start()
   await vts.user.withdrawPlugins()
   await vts.configure({ permission: 'refuse' })
   await launch('Inky')

@@ -3,7 +3,9 @@ import { copyFileSync, readdirSync, readFileSync, rmSync, writeFileSync } from '
 import path from 'node:path'
 import { strFromU8, unzipSync } from 'fflate'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { installationAt } from '../backend/vts/installation.ts'
 import { type SimulatedServices, startServices } from '../simulators/services/index.ts'
+import { writeSnowScene } from '../simulators/services/live-presets/snow-scene.ts'
 import { tune } from '../simulators/services/live-presets/tune.ts'
 import type { SimulatedVts } from '../simulators/vts/index.ts'
 import { type Launcher, startLauncher, startSimulatedVts, userOf } from './launcher.ts'
@@ -38,8 +40,11 @@ afterAll(async () => {
 
 const [mail, password] = ['xiaoman@stream.example', 'password']
 
-async function begin(): Promise<void> {
-  vts = await startSimulatedVts({ settings: { modelLoadTime: 50, modelLoadPause: 0 } })
+/** What the program finds in its folders can be changed before it starts. */
+async function begin(prepare: () => void): Promise<void> {
+  vts = await startSimulatedVts({ running: false, settings: { modelLoadTime: 50, modelLoadPause: 0 } })
+  prepare()
+  await vts.start()
   const env = { ...services.environment, ...script.answerDialogs({}) }
   launcher = await startLauncher({ edition: 'cn', vtsRoot: vts.folder, env })
   user = userOf(launcher)
@@ -60,6 +65,7 @@ function fillFolders(): void {
   copyFileSync(path.join(effects, 'Dreamy glow.effects.json'), path.join(effects, 'Lanterns.effects.json'))
   copyFileSync(path.join(items, 'wand.png'), file('cover.png'))
   copyFileSync(path.join(items, 'confetti.webm'), file('clip.webm'))
+  writeSnowScene(installationAt(vts.folder))
   writeFileSync(file('song.wav'), tune('c4 e4 g4 c5', 120))
 }
 
@@ -69,19 +75,31 @@ const makeShow = `(async () => {
   const { camera } = cameraStoreInstance.createCamera({ name: '靠近', positionX: 0.4, positionY: 0.1, size: -20 })
   const props = items._folderStore.createFolder('__global__', 'Props').folder
   items._folderStore.setMembers('__global__', props.id, ['guitar.png', 'sign.png'])
+  const tour = cameraStoreInstance.createFolder('Tour').folder
+  cameraStoreInstance.addToFolder(tour.id, camera.id)
+  const light = await apiService.cpCoSaveCustom({ name: '暖光', on: true, static_color: { r: 255, g: 120, b: 40 } })
+  await controlPanelPage.getTab('postfx')._coPanel.refresh()
   const blush = controlPanelPage.hotkeys.find(({ name }) => name === 'Blush')
   const ember = controlPanelPage.getTab('models')._models.find(({ modelName }) => modelName === 'Ember')
-  const step = (startMs, moduleId, type, targetId) => ({ startMs, moduleId, type, targetId, durationMs: 200 })
+  const { catalog } = controlPanelPage.getTab('workflow')
+  const step = (startMs, moduleId, type, id) => ({
+    ...WorkflowStepFactory.createStepFromResource(catalog.resolveResource(moduleId, id, type), moduleId, catalog),
+    startMs,
+    durationMs: 200,
+  })
   store.updateScript(store.createScript('夏日祭典之夜').id, {
     steps: [
       step(0, 'backgrounds', 'background', '舞台'),
-      step(100, 'items', 'itemScene', 'Tea_Time'),
+      step(100, 'items', 'itemScene', 'Snowfall'),
       step(400, 'items', 'item', 'ライト1.png'),
       step(500, 'items', 'item', 'ステージ1.png'),
       step(600, 'items', 'itemFolder', props.id),
       step(800, 'postfx', 'postfx', 'Lanterns'),
       step(900, 'expressions', 'expression', blush.hotkeyID),
       step(1000, 'cameras', 'camera', camera.id),
+      step(1500, 'cameras', 'cameraFolder', tour.id),
+      step(1600, 'backgrounds', 'physicsWind', 'physics_wind'),
+      step(1700, 'postfx', 'co_light', light.id),
       step(2500, 'models', 'model', ember.modelID),
     ],
     audios: [{ id: 'song', name: 'song.wav', path: ${JSON.stringify(file('song.wav'))} }],
@@ -109,8 +127,7 @@ function manifestOf(name: string) {
 }
 
 test('a creator publishes a show, and its next version under the same ids', async () => {
-  await begin()
-  fillFolders()
+  await begin(fillFolders)
   const account = JSON.stringify({ mail, password })
   await page(`apiService.accountLogin(${account}).then(() => accountPage.refresh({ silent: true }))`)
   await page(`(controlPanelPage.currentTab = 'models', controlPanelPage.enterControlPanel())`)
@@ -155,12 +172,21 @@ test('a creator publishes a show, and its next version under the same ids', asyn
 }, 120_000)
 
 test('a streamer plays it', async () => {
-  await begin()
-  const { items, models } = vts.folders
-  for (const name of ['mug.png', 'bread.png', 'plant.png', 'guitar.png', 'sign.png']) rmSync(path.join(items, name))
-  rmSync(path.join(models, 'Ember'), { recursive: true })
+  await begin(() => {
+    const { items, models } = vts.folders
+    for (const name of ['mug.png', 'bread.png', 'plant.png', 'guitar.png', 'sign.png']) rmSync(path.join(items, name))
+    rmSync(path.join(models, 'Ember'), { recursive: true })
+  })
   await page(`apiService.officialPackageImport({ packagePath: ${JSON.stringify(file('show.zip'))} })`)
-  await page(`app.switchPage('live-presets')`)
+  await page(`(() => {
+    window.heard = []
+    const { play } = HTMLMediaElement.prototype
+    HTMLMediaElement.prototype.play = function () {
+      if (this instanceof HTMLAudioElement) heard.push(this)
+      return play.call(this)
+    }
+    return app.switchPage('live-presets')
+  })()`)
   await eventually(() => page(`document.querySelectorAll('[data-live-preset-id]').length`)).toBe(1)
   await user.clickOn('[data-live-preset-id] [data-action="enable"]')
   // VTube Studio knows new backgrounds only after a restart
@@ -168,10 +194,21 @@ test('a streamer plays it', async () => {
     page(`document.querySelector('dialog .btn-danger, dialog .btn-primary')?.textContent.trim()`),
   ).toContain('重启')
   await user.clickOn('dialog .btn-primary')
-  await patiently(() => vts.requests('MoveModelRequest').length).toBeGreaterThan(0)
-  await page(`new Promise(resolve => setTimeout(resolve, 3500))`)
-  console.log(readdirSync(models), await toasts())
-  console.log(await page(`apiService.cpGetAvailableModels().then(({ models }) => models.map(m => m.modelName + ' ' + m.modelID))`))
-  console.log(await page(`apiService.officialLivePresetList().then(({ livePresets }) => livePresets[0].dependencyAssets.filter(a => a.domain === 'models'))`))
-  console.log((await launcher.log()).split('\n').filter(line => /import-assets|Ember/.test(line)).join('\n').slice(0, 3000))
+  await patiently(() =>
+    vts.state().then(
+      ({ model }) => model?.name,
+      () => '',
+    ),
+  ).toBe('Ember')
+  const { background, items, effects } = await vts.state()
+  expect([background, effects.preset, items.map(({ fileName }) => fileName.replace(/^TVR_SCENE_.*_/, ''))]).toEqual([
+    'backgrounds_舞台',
+    'Lanterns',
+    ['mug.png', 'bread.png', 'plant.png', 'ライト1.png', 'ステージ1.png', 'guitar.png', 'sign.png'],
+  ])
+  const [moved] = vts.requests('MoveModelRequest')
+  expect(moved?.data).toMatchObject({ positionX: 0.4, positionY: 0.1, size: -20 })
+  const hotkeys = vts.requests('HotkeyTriggerRequest').map(({ data }) => data)
+  expect(hotkeys).toContainEqual(expect.objectContaining({ hotkeyID: expect.stringMatching(/^bbbbbb01/) }))
+  expect(await page(`heard.some(({ currentTime }) => currentTime > 1)`)).toBe(true)
 }, 120_000)

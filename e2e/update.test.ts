@@ -51,11 +51,16 @@ afterAll(async () => {
 })
 
 const page = (expression: string) => launcher.evaluate(expression)
-const shot = (name: string) => launcher.screenshot(`/tmp/upd-shots/${name}.png`)
 const opened = async () => (await readFile(file('opened'), 'utf8').catch(() => '')).split('\n').filter(Boolean)
 /** Title of the box that has the keys. */
 const asked = () => page(`document.activeElement.closest('dialog')?.querySelector('.dialog-title')?.textContent`)
 const press = (key: string) => userOf(launcher).press(key)
+/** Ended by itself: nobody closes its window here. */
+const hasEnded = () =>
+  page('1').then(
+    () => false,
+    () => true,
+  )
 
 /** Starts a launcher that is about to hear of a newer one. */
 async function start(env: Readonly<Record<string, string>>, backend?: string): Promise<void> {
@@ -67,41 +72,40 @@ async function start(env: Readonly<Record<string, string>>, backend?: string): P
   await eventually(asked).toBe('New version v99.1.0 is available')
 }
 
-async function shots(name: string) {
-  await new Promise(r => setTimeout(r, 500))
-  for (const t of ['light', 'dark'])
-    for (const l of ['zh-CN', 'ja-JP', 'en-US']) {
-      await page(`i18n.setLanguage('${l}')`)
-      await page(`document.documentElement.dataset.theme = '${t}'`)
-      await new Promise(r => setTimeout(r, 300))
-      await shot(`${name}-${t}-${l}`)
-    }
+async function checkByHand(): Promise<void> {
+  await page(`document.querySelector('#version-info').click()`)
+  await eventually(asked).toBe('New version v99.1.0 is available')
 }
 
-test('an installer that was changed on its way never starts; the next one does, once the user knows what may be lost', async () => {
+test('an installer that was changed on its way never starts; a whole one does, once the user knows what may be lost', async () => {
   const fallbackCache = { state: 'verified', newestSavedAt: '2025-05-14T20:42:00Z' }
   const recovered = { success: true, runtimeRecovered: true, vfsUnmounted: true, fallbackCache }
-  script.answer({ stop: { lines: [recovered] } })
   services.faults.add('packages', { kind: 'damage' })
   await start(script.answerDialogs({}), script.program)
   await press('Enter')
   await eventually(asked).toBe('Auto update failed')
-  await shots('failed')
   const installer = `${services.origin}/download/v99.1.0/setup.exe`
   const releases = `${services.origin}/github/launcher/launcher/releases`
   expect(await readdir(file('temp', 'vessarine-update'))).toEqual([])
   await press('Enter')
   await eventually(opened).toEqual([releases, installer])
 
-  await page(`document.querySelector('#version-info').click()`)
-  await eventually(asked).toBe('New version v99.1.0 is available')
+  script.answer({ stop: { lines: [{ success: false, error: '磁盘空间不足', error_en: 'The disk is full' }] } })
+  await checkByHand()
+  await press('Enter')
+  await eventually(asked).toBe('Auto update failed')
+  expect(await page(`document.activeElement.closest('dialog').textContent`)).toContain('The disk is full')
+  await press('Escape')
+
+  script.answer({ stop: { lines: [recovered] } })
+  await checkByHand()
   await press('Enter')
   await eventually(asked).toBe('Recent model changes may not be fully saved')
-  await shots('decision')
+  // It has one way on.
   await press('Escape')
-  await page(`document.querySelector('dialog.active .btn-primary').click()`)
+  await page(`document.activeElement.closest('dialog').querySelector('.btn-primary').click()`)
   await eventually(async () => (await opened()).at(-1)).toBe(file('temp', 'vessarine-update', 'update-setup.exe'))
-  expect(await launcher.close()).toBe(0)
+  await eventually(hasEnded).toBe(true)
 })
 
 test('the previous launcher comes into the VTube Studio folder and takes over', async () => {
@@ -111,10 +115,9 @@ test('the previous launcher comes into the VTube Studio folder and takes over', 
   await page(`i18n.setLanguage('ja-JP')`)
   await page(`void modelsFailures.switchToV1({ vtsPath: configService.getVtsPath() }, true)`)
   await eventually(asked).toBe('V1 予備ランチャーへ切り替え')
-  await shot('v1')
   const folder = await page(`configService.getVtsPath()`)
   await page(`document.querySelector('dialog.active .btn-primary').click()`)
   await expect.poll(opened, { timeout: 60_000 }).toEqual([`${folder}/launcher.exe`])
-  expect(await launcher.close()).toBe(0)
+  await eventually(hasEnded).toBe(true)
   expect(script.dialogs.at(-1)?.text).toContain(`${folder}/launcher.exe`)
 })

@@ -101,3 +101,12 @@ test('an allowed address reaches the system in its normal form', async () => {
   expect(await ask('openExternal', ' HTTPS://Example.com/a b ')).toEqual({ success: true })
   expect(opened).toEqual(['https://example.com/a%20b'])
 })
+
+test('a link that nothing opens is not quoted: a payment is in the hands of whoever reads it', async () => {
+  const openExternal = async (address: string) => Promise.reject(new Error(`No program could open ${address}`))
+  shared.state.shell = { openExternal } as never
+  expect(await ask('openExternal', 'https://pay.example/SECRET')).toEqual({
+    success: false,
+    error: '没有可以打开此链接的程序',
+  })
+})

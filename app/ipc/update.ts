@@ -64,12 +64,11 @@ async function downloadUpdate(
       await rm(file, { force: true }).catch(() => {})
       return afterFailedDownload(error, textOf(releasePage).trim() || sourcesIn(addresses)[0]?.address)
     }
-    if (error.decision) {
-      return { ...failure(error), requiresRuntimeDecision: true, installerPath: file, ...error.decision }
-    }
+    const answer = { ...failure(error), ...error.translations }
+    if (error.decision) return { ...answer, requiresRuntimeDecision: true, installerPath: file, ...error.decision }
     // Nobody may install by hand either while the runtime could still hold unsaved changes.
     await rm(file, { force: true }).catch(() => {})
-    return failure(error)
+    return answer
   }
 }
 
@@ -111,6 +110,6 @@ async function continueUpdate(decision: { readonly installerPath?: string; reado
     return { success: true, backupPath }
   } catch (error) {
     state.isUpdating = false
-    return { ...failure(error), backupPath }
+    return { ...failure(error), ...(error instanceof RuntimeNotReleased ? error.translations : {}), backupPath }
   }
 }

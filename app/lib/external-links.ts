@@ -10,7 +10,10 @@ export async function openInSystem(address: unknown): Promise<Result> {
     if (!allowedSchemes.includes(url.protocol)) {
       return { success: false, error: `Unsupported external URL: ${url.protocol}` }
     }
-    await state.shell?.openExternal(url.href)
+    // The system's own reason may quote the address, and some open a payment to whoever reads them
+    await state.shell?.openExternal(url.href).catch(() => {
+      throw new Error('没有可以打开此链接的程序')
+    })
     return { success: true }
   } catch (error) {
     return { success: false, error: errorText(error) }

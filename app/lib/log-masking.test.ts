@@ -7,6 +7,11 @@ test.each([
   ['a one-time address', '{"redirect_url": "https://site/once/SECRET", "code": "OK"}', '"OK"'],
   ['a payment', '{"payment_info": {"pay_url": "https://pay/SECRET", "amount": 128}}', '128'],
   ['a cloud disk', '{"download_url": "https://disk/SECRET", "extractCode": "SECRET", "file_name": "a.zip"}', 'a.zip'],
+  [
+    'what a cloud disk says to people',
+    '{"instructions": "链接 https://disk/SECRET 提取码 SECRET", "file_name": "a.zip"}',
+    'a.zip',
+  ],
   ['JSON inside JSON', '{"opts": "{\\"password\\": \\"SECRET\\", \\"page\\": 1}"}', 'page'],
   ['a record as Python prints it', "{'update_token': 'SECRET', 'page': 1}", 'page'],
   ['an address', 'GET https://site/login?ticket=SECRET&page=1#access_token=SECRET', 'page=1'],

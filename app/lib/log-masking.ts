@@ -3,7 +3,8 @@ import { isRecord, type UnknownRecord } from '../../shared/records.ts'
 const mask = '***'
 
 /** What opens an account, a payment or a download to whoever reads it. */
-const secretPart = 'token|password|ticket|redirect_url|pay_url|qrcode_url|download_?(?:url|link)|extract(?:ion)?_?code'
+const secretPart =
+  'token|password|ticket|redirect_url|pay_url|qrcode_url|download_?(?:url|link)|extract(?:ion)?_?code|instructions'
 const secretArgument = new RegExp(`^code$|_code$|${secretPart}`, 'i')
 
 /** Names whose values never reach a log. */

@@ -1,10 +1,13 @@
+import { lockTroubles } from '../../platform/shell/instance-lock.ts'
 import type { Text } from '../../shared/text.ts'
 import type { Diagnostics } from './diagnostics.ts'
 
 /** What the box about a failed start says, in the user's language. */
 export function startupErrorBox(diagnostics: Diagnostics, language: keyof Text): { title: string; message: string } {
   const { title, opening, system, windows, backend, present, missing, problems, noBackend, advice } = texts[language]
-  const issues = diagnostics.issues.map(issue => `- ${issue.replace(texts.zh.noBackend, noBackend)}`)
+  const issues = diagnostics.issues.map(
+    issue => `- ${runningAlready[issue]?.[language] ?? issue.replace(texts.zh.noBackend, noBackend)}`,
+  )
   const message = [
     opening,
     '',
@@ -16,6 +19,20 @@ export function startupErrorBox(diagnostics: Diagnostics, language: keyof Text):
     ...advice,
   ]
   return { title, message: message.join('\n') }
+}
+
+/** Why another launcher keeps this one from starting. */
+const runningAlready: Readonly<Record<string, Text>> = {
+  [lockTroubles.silent]: {
+    zh: '启动器已在运行但没有响应，请先在任务管理器中结束它，再重新启动',
+    en: lockTroubles.silent,
+    ja: 'ランチャーはすでに起動していますが応答しません。終了してからもう一度起動してください',
+  },
+  [lockTroubles.foreign]: {
+    zh: '启动器已由其他用户或以管理员身份运行',
+    en: lockTroubles.foreign,
+    ja: 'ランチャーは別のユーザー、または管理者としてすでに起動しています',
+  },
 }
 
 const texts = {

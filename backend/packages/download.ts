@@ -22,9 +22,9 @@ export class PartialDownload {
   readonly file: string
   readonly #address: URL
 
-  /** `version` tells two files apart that are offered at one address, one after the other. */
-  constructor(folder: string, address: URL, version: string) {
-    const name = createHash('sha256').update(`${address.href}\n${version}`).digest('hex').slice(0, 24)
+  /** `content` is the same text for the same file alone: some servers offer it at another address each time. */
+  constructor(folder: string, address: URL, content: string) {
+    const name = createHash('sha256').update(content).digest('hex').slice(0, 24)
     this.file = path.join(folder, `${name}.part`)
     this.#address = address
   }
@@ -179,9 +179,9 @@ function isRefusal(error: unknown): boolean {
 
 function notOffered(): ActionFailure {
   return new ActionFailure({
-    zh: '服务器上找不到该直播预设包，请稍后再同步',
-    en: 'The server does not have this package at the moment; synchronise again later',
-    ja: 'サーバーに今このパッケージがありません。後でもう一度同期してください',
+    zh: '服务器上暂时找不到该文件，请稍后再试',
+    en: 'The server does not have this file at the moment; try again later',
+    ja: 'サーバーに今このファイルがありません。後でもう一度お試しください',
   })
 }
 

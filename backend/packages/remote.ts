@@ -24,7 +24,7 @@ export async function downloadPackage(
     progress({ scope: 'official_live_preset_package', packageId, title: offer.title || packageId, message, ...figures })
   const address = packageAddress(offer.downloadUrl)
   const storageRoot = await storeFolder()
-  const partial = new PartialDownload(downloadsIn(storageRoot), address, `${version} ${sha256}`)
+  const partial = new PartialDownload(downloadsIn(storageRoot), address, `${address.href}\n${version} ${sha256}`)
   await removeStaleDownloads(downloadsIn(storageRoot))
   return withClaim(`download-${path.basename(partial.file)}`, async () => {
     await partial.complete(patience, {

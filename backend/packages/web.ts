@@ -7,9 +7,9 @@ export function packageAddress(text: string): URL {
     return secureAddress(text)
   } catch {
     throw new ActionFailure({
-      zh: '直播预设的下载地址不安全',
-      en: 'The address of the live preset is not secure',
-      ja: 'ライブプリセットのアドレスが安全ではありません',
+      zh: '下载地址不安全，已停止下载',
+      en: 'The address of the download is not secure; nothing was taken from it',
+      ja: 'ダウンロード先のアドレスが安全ではないため、中止しました',
     })
   }
 }

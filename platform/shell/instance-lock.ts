@@ -15,11 +15,16 @@ export async function acquireInstanceLock(folder: string, onSecondStart: () => v
     if (lock) return lock
     const running = (await holderOf(name)) ? await tellRunningLauncher(name) : 'gone'
     if (running === 'answered') return null
-    if (running === 'silent') throw new Error('The launcher runs already, but does not answer. End it and start again.')
-    if (tries === 10) throw new Error('The launcher runs already, for another user or as administrator')
+    if (running === 'silent') throw new Error(lockTroubles.silent)
+    if (tries === 10) throw new Error(lockTroubles.foreign)
     await delay(50)
   }
 }
+
+export const lockTroubles = {
+  silent: 'The launcher runs already, but does not answer. End it and start again.',
+  foreign: 'The launcher runs already, for another user or as administrator',
+} as const
 
 /** A hash has no length that a deep folder could exceed. */
 function nameFor(folder: string): string {

@@ -6,6 +6,7 @@ import { type ProductData, writeEncryptedModel } from '../../backend/models/encr
 import { delay } from '../../shared/async/time-limit.ts'
 import { artFolder, writeSampleModel } from '../vts/sample-models.ts'
 import type { Faults } from './faults.ts'
+import { newToken } from './mail-codes.ts'
 import type { Visit } from './service.ts'
 
 /** What a model file is made from. */
@@ -39,7 +40,7 @@ export class ModelFiles {
 
   async offer(model: SoldModel, origin: string): Promise<object> {
     const { content, sha256 } = await this.#fileOf(model)
-    const url = `${origin}/files/${encodeURIComponent(model.fileName)}`
+    const url = `${origin}/files/${encodeURIComponent(model.fileName)}?signature=${newToken()}`
     return { url, size: content.length, sha256, file_name: model.fileName }
   }
 

@@ -48,7 +48,8 @@ function firstShow(folder: string, vtsFolder: string): object {
     return { ...step('Camera', 'cameras', 'camera', id, name, at), durationMs: 800 }
   }
   const steps = [
-    step('Stage', 'backgrounds', 'background', 'beach', 'beach', 0),
+    // The model has no key for it yet
+    { ...step('Stage', 'backgrounds', 'background', 'beach', 'beach', 0), requireReload: true },
     camera(0, 0),
     face('Star eyes', 0.25),
     item('guitar.png', 1, { positionX: -0.5, positionY: -0.3 }),

@@ -18,11 +18,19 @@ export interface RecoveryDecision {
 export class RuntimeNotReleased extends Error {
   /** Set when only the user can say whether to go on. */
   readonly decision: RecoveryDecision | undefined
+  readonly translations: Translations
 
-  constructor(reason: string, decision?: RecoveryDecision) {
+  constructor(reason: string, translations: Translations = {}, decision?: RecoveryDecision) {
     super(reason || 'Runtime cache could not be verified')
+    this.translations = translations
     this.decision = decision
   }
+}
+
+/** The reason in other languages, as far as the backend gave it. */
+interface Translations {
+  readonly error_en?: unknown
+  readonly error_ja?: unknown
 }
 
 export type StopVerdict =
@@ -61,8 +69,9 @@ export async function prepareRuntimeForUpdateVerified(): Promise<void> {
     log().info('[Update] Runtime cache commit verified', payloadOf(answer).cacheCommit ?? {})
     return
   }
-  if (verdict.kind === 'blocked') throw new RuntimeNotReleased(verdict.reason)
-  throw new RuntimeNotReleased(verdict.reason, await decisionOn(payloadOf(answer), verdict.reason))
+  const { error_en, error_ja }: Translations = { ...(isRecord(answer) ? answer : {}), ...payloadOf(answer) }
+  const decision = verdict.kind === 'recovered' ? await decisionOn(payloadOf(answer), verdict.reason) : undefined
+  throw new RuntimeNotReleased(verdict.reason, { error_en, error_ja }, decision)
 }
 
 async function stopRuntime(vts: string): Promise<unknown> {

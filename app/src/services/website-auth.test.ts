@@ -21,6 +21,13 @@ it.each([
   expect(new WebsiteAuthService({ accountWebviewTicket: vi.fn() }).normalizeRedirectUrl(redirect)).toBe(expected)
 })
 
+it('knows an address that signs somebody in', () => {
+  const service = new WebsiteAuthService({ accountWebviewTicket: vi.fn() })
+  expect(
+    [`https://market.example${ticketPath}`, 'https://market.example/ai/'].map(url => service.holdsTicket(url)),
+  ).toEqual([true, false])
+})
+
 it.each([
   ['a refusal', async () => ({ success: false, error: 'signed out' })],
   ['a ticket without an address', async () => ({ success: true, redirect_url: '' })],

@@ -33,12 +33,17 @@ export class WebsiteAuthService {
     return targetUrl
   }
 
+  /** A ticket signs in whoever has it, so an address with one is not for the user's screen, which others may see. */
+  holdsTicket(url: string): boolean {
+    return url.includes(signInPath)
+  }
+
   /** The ticket is good on the marketplace's own host only, and never goes over an open line. */
   normalizeRedirectUrl(url: string): string {
     const address = URL.parse(url)
     if (!address) return url
     const marketplace = new URL(addresses.shopWebOrigin)
-    if (address.pathname.includes(signInPath) && address.hostname !== marketplace.hostname) {
+    if (this.holdsTicket(address.pathname) && address.hostname !== marketplace.hostname) {
       return `${marketplace.origin}${address.pathname}${address.search}`
     }
     const isOpenLine = address.protocol === 'http:' && !['localhost', '127.0.0.1'].includes(address.hostname)

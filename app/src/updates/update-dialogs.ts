@@ -56,7 +56,7 @@ export async function showUpdateFallbackDialog(reason: string): Promise<boolean>
         art: 'spot-cloud.svg',
         look: 'is-error',
         title: i18n.t('update.failed'),
-        paragraphs: [inUserLanguage(reason) || i18n.t('update.failedSomehow'), i18n.t('update.byHand')],
+        paragraphs: [reasonText(reason) || i18n.t('update.failedSomehow'), i18n.t('update.byHand')],
         enter: 'manual',
         buttons: [
           { answer: 'close', text: i18n.t('update.close'), look: 'btn-ghost' },
@@ -65,6 +65,17 @@ export async function showUpdateFallbackDialog(reason: string): Promise<boolean>
       }),
   })
   return answer === 'manual'
+}
+
+/** The main process has these in English alone. */
+const runtimeReasons: Readonly<Record<string, () => string>> = {
+  'Runtime cache could not be verified': () => i18n.t('update.blocked.notVerified'),
+  'Runtime cache verification timed out': () => i18n.t('update.blocked.timedOut'),
+  'Runtime could not be safely unmounted': () => i18n.t('update.blocked.mounted'),
+}
+
+function reasonText(reason: string): string {
+  return Object.hasOwn(runtimeReasons, reason) ? (runtimeReasons[reason]?.() ?? '') : inUserLanguage(reason)
 }
 
 interface UpdateBox<Answer> {

@@ -3,7 +3,7 @@ import { delay } from '../../../shared/async/time-limit.ts'
 import { errorText } from '../../../shared/results.ts'
 import type { UpdateDownloadResult } from '../../bridge/update.ts'
 import { i18n } from '../services/i18n.ts'
-import { inUserLanguage } from '../services/user-language.ts'
+import { inUserLanguage, reasonOf } from '../services/user-language.ts'
 import { hideLoading, showLoading } from '../utils/loading-overlay.ts'
 import { showError, showSuccess } from '../utils/toast.ts'
 import { type UpdateCheckResult, updateChecker } from './update-checker.ts'
@@ -58,7 +58,7 @@ async function updateAutomatically(): Promise<string | null> {
     hideLoading()
     if (result.success) showSuccess(result.message || i18n.t('update.downloaded'))
     if (result.success) return null
-    return result.requiresRuntimeDecision ? await continueWithOlderSettings(result) : (result.error ?? '')
+    return result.requiresRuntimeDecision ? await continueWithOlderSettings(result) : reasonOf(result)
   } catch (error) {
     return i18n.t('update.downloadFailed', { reason: inUserLanguage(errorText(error)) })
   } finally {
@@ -71,7 +71,7 @@ async function continueWithOlderSettings(result: UpdateDownloadResult): Promise<
   showLoading(i18n.t('update.decision.continuing'))
   const { installerPath = '', backupPath = '' } = result
   const answer = await launcher.continueUpdateAfterRuntimeBackup({ installerPath, backupPath })
-  return answer.success ? null : answer.error || result.error || ''
+  return answer.success ? null : reasonOf(answer) || reasonOf(result)
 }
 
 function openManualUpdateDownload({ downloadUrl }: UpdateCheckResult): void {

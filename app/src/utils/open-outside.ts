@@ -1,9 +1,11 @@
 import { failure } from '../../../shared/results.ts'
 import { i18n } from '../services/i18n.ts'
+import { inUserLanguage } from '../services/user-language.ts'
 import { showError } from './toast.ts'
 
-/** Opens an address in the user's own browser. */
-export async function openOutside(address: string): Promise<void> {
-  const { success, error: reason = '' } = await launcher.openExternal(address).catch(failure)
-  if (!success) showError(i18n.t('browser.notOpened', { reason }))
+/** Opens an address in the user's own browser or payment program. False, and said to the user, when nothing took it. */
+export async function openOutside(address: string): Promise<boolean> {
+  const { success, error = '' } = await launcher.openExternal(address).catch(failure)
+  if (!success) showError(i18n.t('browser.notOpened', { reason: inUserLanguage(error) }))
+  return success
 }

@@ -65,12 +65,16 @@ export function missingAddress(): TemplateResult {
 }
 
 /** The place of the site, what stands there when it cannot be shown, and the way to try again. */
-export function browserContent(placeholderId: string, webview: LazyWebview | null): TemplateResult {
+export function browserContent(
+  placeholderId: string,
+  webview: LazyWebview | null,
+  tryAgain = () => webview?.reload(),
+): TemplateResult {
   const { isLoading = false, trouble = null }: Partial<ViewState> = webview?.state ?? {}
   return html`
     <div class="browser-content">
       ${isLoading && !trouble ? html`<div class="browser-loading" role="status" aria-label=${i18n.t('common.loading')}></div>` : nothing}
-      ${trouble ? siteTrouble(trouble, () => webview?.reload()) : nothing}
+      ${trouble ? siteTrouble(trouble, tryAgain) : nothing}
       <div id=${placeholderId}></div>
     </div>
   `
@@ -84,14 +88,14 @@ const troubles: Readonly<Record<ViewTrouble, { readonly title: string; readonly 
   closed: { title: 'browser.closed', help: 'browser.closedHelp' },
 }
 
-function siteTrouble(trouble: ViewTrouble, reload: () => void): TemplateResult {
+function siteTrouble(trouble: ViewTrouble, tryAgain: () => void): TemplateResult {
   const { title, help } = troubles[trouble]
   return html`
     <div class="empty-state is-error" role="alert">
       <img src="assets/spot-cloud.svg" alt="">
       <strong>${i18n.t(title)}</strong>
       <span>${i18n.t(help)}</span>
-      <button class="btn" type="button" @click=${reload}>${icon('refresh-cw', '↻')}${i18n.t('browser.refresh')}</button>
+      <button class="btn" type="button" @click=${tryAgain}>${icon('refresh-cw', '↻')}${i18n.t('browser.refresh')}</button>
     </div>
   `
 }

@@ -51,12 +51,14 @@ export class ArtworkPage {
     this.showConfirmDialog(i18n.t('artwork.refresh'), this.#warning('artwork.refreshQuestion'), () => this.refresh())
   }
 
+  /** A ticket is good for one visit. */
   refresh(): void {
-    this.webview?.reload()
+    if (websiteAuthService.holdsTicket(this.webview?.state.address ?? '')) void this.goHome()
+    else this.webview?.reload()
   }
 
   confirmGoHome(): void {
-    if ([this.homeUrl, `${this.homeUrl}/`].includes(this.#address)) return
+    if ([this.homeUrl, `${this.homeUrl}/`].includes(this.webview?.state.address || this.homeUrl)) return
     this.showConfirmDialog(i18n.t('artwork.home'), this.#warning('artwork.homeQuestion'), () => void this.goHome())
   }
 
@@ -73,8 +75,10 @@ export class ArtworkPage {
     if (agreed) onConfirm()
   }
 
+  /** As anybody may see it. */
   get #address(): string {
-    return this.webview?.state.address || this.homeUrl
+    const { address = '' } = this.webview?.state ?? {}
+    return address && !websiteAuthService.holdsTicket(address) ? address : this.homeUrl
   }
 
   #warning(question: string): string {
@@ -94,7 +98,7 @@ export class ArtworkPage {
           ${browserButton({ icon: 'house', emoji: '🏠', title: i18n.t('browser.home'), onClick: () => this.confirmGoHome() })}
           ${browserAddress('artwork-url', this.#address)}
         </div>
-        ${isSet(this.homeUrl) ? browserContent('artwork-webview', this.webview) : missingAddress()}
+        ${isSet(this.homeUrl) ? browserContent('artwork-webview', this.webview, () => this.refresh()) : missingAddress()}
       </div>
     `
   }

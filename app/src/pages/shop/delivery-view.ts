@@ -2,10 +2,10 @@ import { html, nothing, type TemplateResult } from 'lit-html'
 import type { PaymentInfo, ShopProduct } from '../../../../shared/shop.ts'
 import { icon } from '../../components/icon.ts'
 import { i18n } from '../../services/i18n.ts'
+import { openOutside } from '../../utils/open-outside.ts'
 import { showSuccess, showWarning } from '../../utils/toast.ts'
 import type { ExternalDownloadInfo } from './cloud-disk.ts'
 import type { DownloadEnd, DownloadProgress } from './model-downloads.ts'
-import { copyText, openOutside } from './open-outside.ts'
 import { coverOf, coverPlaceholder, loseCover } from './product-cover.ts'
 import { yuan } from './shop-pricing.ts'
 
@@ -35,7 +35,8 @@ interface DeliveredStage {
 export type NextPage = 'models' | 'douyin'
 
 interface DeliveryActs {
-  show(stage: DeliveryStage): void
+  /** Shows `next` if `shown` still is what the window shows: a picture may fail long after it was wanted. */
+  replace(shown: DeliveryStage, next: DeliveryStage): void
   close(): void
   leaveFor(page: NextPage): void
 }
@@ -73,7 +74,7 @@ function payment(acts: DeliveryActs, stage: PaymentStage): DeliveryParts {
   const isAlipay = payment_method === 'alipay'
   const method = i18n.t(isAlipay ? 'shop.alipay' : 'shop.wechat')
   const pay = () => openOutside(pay_url)
-  const loseCode = () => acts.show({ ...stage, code: '' })
+  const loseCode = () => acts.replace(stage, { ...stage, code: '' })
   return {
     picture: stage.code
       ? html`<img class="payment-code" src=${stage.code} alt=${i18n.t('shop.paymentCode', { method })} @error=${loseCode}>`
@@ -203,8 +204,10 @@ function detail(name: string, value: string, className = ''): TemplateResult {
 }
 
 async function copyLink(url: string): Promise<void> {
-  if (await copyText(url)) showSuccess('链接已复制')
-  else showWarning('复制失败，请手动选中链接复制')
+  await navigator.clipboard.writeText(url).then(
+    () => showSuccess('链接已复制'),
+    () => showWarning('复制失败，请手动选中链接复制'),
+  )
 }
 
 function failed(acts: DeliveryActs, reason: string): DeliveryParts {
@@ -227,7 +230,7 @@ function closeButton(acts: DeliveryActs): TemplateResult {
 function cover(acts: DeliveryActs, stage: DeliveryStage, product: ShopProduct, alt: string, percent?: number) {
   const address = coverOf(product)
   if (!address) return percent === undefined ? coverPlaceholder('payment-model') : html``
-  const lose = loseCover(address, () => acts.show(stage))
+  const lose = loseCover(address, () => acts.replace(stage, stage))
   const style = percent === undefined ? nothing : `--at: ${percent}%`
   return html`<img class="payment-model" src=${address} alt=${alt} style=${style} @error=${lose}>`
 }

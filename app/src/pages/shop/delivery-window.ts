@@ -43,6 +43,10 @@ export class DeliveryWindow {
     this.#modal.redraw()
   }
 
+  replace(shown: DeliveryStage, next: DeliveryStage): void {
+    if (shown === this.#stage) this.show(next)
+  }
+
   close(): void {
     this.#modal.close()
   }

@@ -171,7 +171,7 @@ export class PurchaseForm {
     if (answer.success) this.#setStatus('邮箱验证成功，正在创建支付订单...', 'ok')
     else {
       this.#setStatus(reasonOf(answer) || '验证码错误或已过期，请重新确认。', 'error')
-      showWarning(failureText('验证码错误或已过期', answer))
+      showWarning(reasonOf(answer) ? failureText('验证码验证失败', answer) : '验证码错误或已过期')
     }
     return answer.success
   }

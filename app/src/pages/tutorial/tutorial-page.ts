@@ -17,12 +17,15 @@ export class TutorialPage {
   }
   initialized = false
   openedExternalOnce = false
+  /** Nothing on this computer took the guide. */
+  #isRefused = false
+  #redraw = () => {}
 
   init(): void {
     if (this.initialized) return
     this.initialized = true
-    showView(pageContainer('tutorial'), () => this.#view(), 'window')
-    this.openExternalTutorial({ once: true })
+    this.#redraw = showView(pageContainer('tutorial'), () => this.#view(), 'window')
+    void this.openExternalTutorial({ once: true })
     // the guide in the language before is of no use any more
     if (features.isGlobal()) window.addEventListener('languageChanged', () => this.goHome())
   }
@@ -33,19 +36,20 @@ export class TutorialPage {
   }
 
   /** `once`: only when nothing has opened it in this run. */
-  openExternalTutorial({ once }: { readonly once: boolean }): void {
+  async openExternalTutorial({ once }: { readonly once: boolean }): Promise<void> {
     const address = this.getHomeUrl()
     if (!isSet(address) || (once && this.openedExternalOnce)) return
     this.openedExternalOnce = true
-    void openOutside(address)
+    this.#isRefused = !(await openOutside(address))
+    this.#redraw()
   }
 
   goHome(): void {
-    this.openExternalTutorial({ once: false })
+    void this.openExternalTutorial({ once: false })
   }
 
   refresh(): void {
-    this.openExternalTutorial({ once: false })
+    void this.openExternalTutorial({ once: false })
   }
 
   #view(): TemplateResult {
@@ -70,7 +74,7 @@ export class TutorialPage {
       <div class="browser-content">
         <div class="empty-state">
           <img src="assets/tutorial.svg" alt="" />
-          <strong>${i18n.t('tutorial.externalTitle')}</strong>
+          <strong>${this.#isRefused ? openInBrowser : i18n.t('tutorial.externalTitle')}</strong>
           <span>${i18n.t('tutorial.externalDesc')}</span>
           <button class="btn btn-primary" type="button" @click=${() => this.refresh()}>
             ${icon('external-link', '↗')}${openInBrowser}

@@ -98,8 +98,8 @@ function withValue(manifest: unknown, path: Path, value: unknown): unknown {
 const hostile = [null, 5, 'x', [], {}, [null, 5], { id: {} , name: [] }]
 
 test('fuzz', async () => {
-  const { WorkflowShareService: giving } = await import('./workflows/service.ts')
   const giver = await giverWithShows()
+  const { WorkflowShareService: giving } = await import('./workflows/service.ts')
   const whole = await exportedBy(giver.panel.exportControlPanelShare)
   const list = await exportedBy(() => giving.exportWorkflow(giver.tab('workflow')))
   const items = await exportedBy(() => giver.tab('items').exportTabShare('items', giver.tab('items')._shareOptions()))

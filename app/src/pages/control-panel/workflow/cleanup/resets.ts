@@ -20,7 +20,7 @@ export async function reset(action: CleanupAction): Promise<ResetFault> {
 
 const resets: Readonly<Record<CleanupAction, () => Promise<Result>>> = {
   expressions: () => apiService.cpDeactivateAllExpressions(),
-  items: async () => (await tabOf('items')?.clearStage?.()) ?? apiService.cpUnloadAllItems(),
+  items: () => tabOf('items')?.clearStage?.() ?? apiService.cpUnloadAllItems(),
   async postfx() {
     const result = await apiService.cpDeactivateAllPP(0.25)
     if (result.success) tabOf('postfx')?.showAllOff?.()

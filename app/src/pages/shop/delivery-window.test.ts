@@ -1,0 +1,21 @@
+import { expect, test, vi } from 'vitest'
+import { DeliveryWindow } from './delivery-window.ts'
+
+vi.mock('../../components/modal.ts', () => ({
+  Modal: class {
+    redraw() {}
+  },
+}))
+vi.mock('../../utils/toast.ts', () => ({ showWarning: () => {} }))
+vi.mock('./delivery-view.ts', () => ({}))
+vi.mock('./shop-dialog.ts', () => ({}))
+
+test('a picture that fails after the download does not bring the download back, which nobody could close', () => {
+  const download = { kind: 'download', isRepeated: true, progress: { percent: 99, text: '' } } as const
+  const window = new DeliveryWindow({ title: '', product: { product_id: 1 }, stage: download, goTo: () => {} })
+  window.replace(download, download)
+  expect(window.isDownloading).toBe(true)
+  window.show({ kind: 'delivered', withLetter: true })
+  window.replace(download, download)
+  expect(window.isDownloading).toBe(false)
+})
