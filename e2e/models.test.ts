@@ -50,6 +50,12 @@ test('a reset takes the model off the stage, and its card says so at once', asyn
   await launcher.evaluate(
     `(modelsPage.resetModels(), dialogManager.activeDialog.querySelector('.btn-primary').click())`,
   )
+  // A launch would bring back what the reset takes away
+  await waitFor(`document.querySelector('#modal-progress.active') !== null`, true)
+  await launcher.evaluate(`document.querySelector('#modal-progress button').click()`)
+  await launcher.evaluate(`modelsPage.launchModel(modelsPage.models[0].path)`)
+  expect(await launcher.evaluate(`modelsPage._launchPromise`)).toBeNull()
+  await waitFor(`document.querySelector('#modal-progress.active') !== null`, true)
   await waitFor(`document.querySelector('.toast-success')?.textContent.includes('have been reset')`, true)
   await expect.poll(() => launcher.evaluate(`document.querySelector('.is-live')`), { timeout: 4000 }).toBe(null)
 }, 60_000)

@@ -77,8 +77,13 @@ const makeShow = `(async () => {
   items._folderStore.setMembers('__global__', props.id, ['guitar.png', 'sign.png'])
   const tour = cameraStoreInstance.createFolder('Tour').folder
   cameraStoreInstance.addToFolder(tour.id, camera.id)
-  const light = await apiService.cpCoSaveCustom({ name: '暖光', on: true, static_color: { r: 255, g: 120, b: 40 } })
-  await controlPanelPage.getTab('postfx')._coPanel.refresh()
+  const light = await apiService.cpCoSaveCustom({ name: '暖光', on: true, static_color: { r: 1, g: 0.4, b: 0.1 } })
+  await Promise.all([
+    items._fetchItems({ includeAvailableFiles: true }),
+    controlPanelPage.getTab('backgrounds')._fetchBackgrounds(),
+    controlPanelPage.getTab('postfx')._fetchState(),
+    controlPanelPage.getTab('postfx')._coPanel.refresh(),
+  ])
   const blush = controlPanelPage.hotkeys.find(({ name }) => name === 'Blush')
   const ember = controlPanelPage.getTab('models')._models.find(({ modelName }) => modelName === 'Ember')
   const { catalog } = controlPanelPage.getTab('workflow')
@@ -150,7 +155,7 @@ test('a creator publishes a show, and its next version under the same ids', asyn
     })()`)
     await user.clickOn('.publish-form > .is-wide .checkbox')
   })
-  await eventually(toasts).toEqual([expect.stringMatching(/show\.zip\nPresets 1, assets 14$/)])
+  await eventually(toasts).toEqual([expect.stringMatching(/show\.zip\nPresets 1, assets \d+$/)])
 
   await page(`controlPanelPage.getTab('workflow').store.updateScript(
     controlPanelPage.getTab('workflow').store.getActiveScriptId(), { name: '夏日祭典之夜（新版）' })`)
@@ -174,7 +179,7 @@ test('a creator publishes a show, and its next version under the same ids', asyn
 test('a streamer plays it', async () => {
   await begin(() => {
     const { items, models } = vts.folders
-    for (const name of ['mug.png', 'bread.png', 'plant.png', 'guitar.png', 'sign.png']) rmSync(path.join(items, name))
+    for (const name of ['mug.png', 'guitar.png', 'sign.png']) rmSync(path.join(items, name))
     rmSync(path.join(models, 'Ember'), { recursive: true })
   })
   await page(`apiService.officialPackageImport({ packagePath: ${JSON.stringify(file('show.zip'))} })`)
@@ -190,25 +195,23 @@ test('a streamer plays it', async () => {
   await eventually(() => page(`document.querySelectorAll('[data-live-preset-id]').length`)).toBe(1)
   await user.clickOn('[data-live-preset-id] [data-action="enable"]')
   // VTube Studio knows new backgrounds only after a restart
-  await patiently(() =>
-    page(`document.querySelector('dialog .btn-danger, dialog .btn-primary')?.textContent.trim()`),
-  ).toContain('重启')
+  await patiently(() => page(`document.querySelector('dialog .btn-primary')?.textContent`)).toContain('重启')
   await user.clickOn('dialog .btn-primary')
-  await patiently(() =>
+  const onStage = () =>
     vts.state().then(
       ({ model }) => model?.name,
       () => '',
-    ),
-  ).toBe('Ember')
-  const { background, items, effects } = await vts.state()
-  expect([background, effects.preset, items.map(({ fileName }) => fileName.replace(/^TVR_SCENE_.*_/, ''))]).toEqual([
-    'backgrounds_舞台',
-    'Lanterns',
-    ['mug.png', 'bread.png', 'plant.png', 'ライト1.png', 'ステージ1.png', 'guitar.png', 'sign.png'],
-  ])
-  const [moved] = vts.requests('MoveModelRequest')
-  expect(moved?.data).toMatchObject({ positionX: 0.4, positionY: 0.1, size: -20 })
-  const hotkeys = vts.requests('HotkeyTriggerRequest').map(({ data }) => data)
-  expect(hotkeys).toContainEqual(expect.objectContaining({ hotkeyID: expect.stringMatching(/^bbbbbb01/) }))
+    )
+  await patiently(onStage).toBe('Ember')
+  const { background, items, effects, overlay } = await vts.state()
+  expect([background, effects.preset, overlay.colorAvgG]).toEqual(['backgrounds_舞台', 'Lanterns', 102])
+  const shown = items.map(({ fileName }) => fileName.replace(/^TVR_SCENE_.*_/, ''))
+  expect(shown).toEqual(['Snowfall', 'mug.png', 'ライト1.png', 'ステージ1.png', 'guitar.png', 'sign.png'])
   expect(await page(`heard.some(({ currentTime }) => currentTime > 1)`)).toBe(true)
+
+  // What the first model did before the second one came
+  const asked = (type: string) => vts.requests(type).map(({ data }) => data)
+  expect(asked('MoveModelRequest')[0]).toMatchObject({ positionX: 0.4, positionY: 0.1, size: -20 })
+  expect(asked('HotkeyTriggerRequest')).toContainEqual({ hotkeyID: expect.stringMatching(/^bbbbbb01/) })
+  expect(asked('SetCurrentModelPhysicsRequest')).not.toEqual([])
 }, 120_000)

@@ -27,6 +27,7 @@ describe('the global edition', () => {
     launcher = await startLauncher({ edition: 'global', userData, vtsRoot: vts.folder })
     user = userOf(launcher)
     await waitFor(() => launcher.evaluate(`!document.documentElement.classList.contains('is-starting')`))
+    await launcher.evaluate(withoutPresetWarning)
   }
 
   test('remembers theme and language, which the settings page and the sidebar change', async () => {
@@ -118,6 +119,22 @@ describe('the global edition', () => {
       expect.stringMatching(/^Slow Mode enabled/),
       'Slow Mode cancelled. Normal mode will be restored on next launch',
     ])
+
+    // With models that run in slow mode, the user is asked first
+    await launcher.evaluate(`void (localStorage.setItem('slow_mode_enabled', 'true'),
+      app.checkSlowModeStatus = async () => ({ enabled: true, active_models: ['Yuzu', 'Inky'] }))`)
+    const box = `document.querySelector('dialog.active')`
+    for (const [button, left] of [
+      ['cancel', 'true'],
+      ['confirm', null],
+    ] as const) {
+      await user.press('Control+Shift+Alt+S')
+      await waitFor(() => launcher.evaluate(`${box}?.textContent.includes('Active models: 2') ?? false`))
+      await launcher.evaluate(`[...${box}.querySelectorAll('button')].find(({ textContent }) =>
+        textContent === i18n.t('dialog.${button}')).click()`)
+      await waitFor(() => launcher.evaluate(`${box} === null`))
+      expect(await launcher.evaluate(slowMode)).toBe(left)
+    }
     await launcher.evaluate(`document.querySelectorAll('.toast').forEach(toast => toast.click())`)
     await waitFor(() => launcher.evaluate(`!document.querySelector('.toast')`))
     await launcher.evaluate(`i18n.setLanguage('en-US')`)
@@ -237,6 +254,10 @@ test('the Chinese edition starts in Chinese, with its own pages', async () => {
     await launcher.close()
   }
 }, 60_000)
+
+/** Without a service for presets, their page would say so at any moment, also amid the toasts that a test counts. */
+const withoutPresetWarning = `void (livePresetsPage.sync.showEmptyCatalogSyncWarning = () => {},
+  document.querySelectorAll('.toast').forEach(toast => toast.remove()))`
 
 /** Names in the sidebar; a bar for a divider, a plus for a folded one. */
 function shownPages(launcher: Launcher): Promise<unknown> {

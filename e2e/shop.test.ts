@@ -193,16 +193,13 @@ async function press(selector: string): Promise<void> {
   await click(selector)
 }
 
-/** A window that opens is still on its way for a moment. */
+/** A window that opens is still on its way for a moment, on a busy machine for a long one. */
 async function click(selector: string): Promise<void> {
-  await launcher.evaluate(`(async () => {
-    const place = () => JSON.stringify(document.querySelector('${selector}')?.getBoundingClientRect())
-    let before
-    do {
-      before = place()
-      await new Promise(resolve => setTimeout(resolve, 60))
-    } while (before !== place())
-  })()`)
+  const hasArrived = `(() => {
+    const window = document.querySelector('${selector}')?.closest('.dialog-overlay')
+    return !window || (window.matches('.active') && window.querySelector('.dialog').getAnimations().length === 0)
+  })()`
+  await vi.waitUntil(() => launcher.evaluate(hasArrived), patiently)
   await user.clickOn(selector)
 }
 

@@ -24,7 +24,7 @@ export type { Catalogue, PresetList, PresetWorkflow, StoragePlace }
  */
 export const livePresetRequests = {
   /** Asks the user for the file when no path is given. */
-  officialPackageImport: handledWith<{ readonly packagePath?: string }, InstalledPackage>(),
+  officialPackageImport: handledWith<{ readonly packagePath?: string; readonly title?: string }, InstalledPackage>(),
   officialPackageExport: handledWith<PackageExport, ExportedPackage>(),
   officialPackageList: handled<[], PackageList>({ packages: [] }),
   officialPackageClear: handled<[], ClearedPackages>(),

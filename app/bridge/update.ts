@@ -21,14 +21,14 @@ export interface V1SwitchResult extends Result {
 }
 
 export const updateRequests = {
-  /** Tries the addresses in turn; opens the release page when all fail. May ask the user, in his language. */
+  /** Tries the addresses in turn; opens the release page when all fail. May ask the user. */
   downloadUpdate: positional<
-    [addresses: string | readonly string[], releasePageUrl: string, language: string],
+    [addresses: string | readonly string[], releasePageUrl: string, globalEdition: boolean],
     UpdateDownloadResult
   >(),
   continueUpdateAfterRuntimeBackup: oneRecord<
     { readonly installerPath?: string; readonly backupPath?: string },
     Result & { readonly backupPath: string }
   >(),
-  switchToV1Launcher: positional<[vtsRoot: string, isCN: boolean, language: string], V1SwitchResult>(),
+  switchToV1Launcher: positional<[vtsRoot: string, isCN: boolean], V1SwitchResult>(),
 }

@@ -30,7 +30,7 @@ export function register(): void {
     async officialPackageImport(payload) {
       const { packagePath, package_path, path: file }: UnknownRecord = { ...payload }
       const given = firstText(packagePath, package_path, file)
-      const dialog = { title: '导入直播预设包', filters: packageFilter, several: false }
+      const dialog = { title: textOf(payload?.title) || '导入直播预设包', filters: packageFilter, several: false }
       const chosen = given || (await state.shell?.dialogs.chooseFiles(dialog))?.[0]
       return chosen ? ask('official-package-import', { ...payload, packagePath: chosen }) : cancelled
     },

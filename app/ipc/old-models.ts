@@ -1,5 +1,8 @@
+import type { MessageBox } from '../../platform/shell/types.ts'
 import { payloadOf } from '../../shared/results.ts'
+import type { Text } from '../../shared/text.ts'
 import type { BackendResult } from '../bridge/models.ts'
+import { pageLanguage } from '../lib/page-language.ts'
 import { state } from '../lib/shared.ts'
 
 /** Models of the previous launcher stand in the way: asks the user, then runs the same command with their consent. */
@@ -10,43 +13,50 @@ export async function confirmOldModelsAndRetry(
   const result = await run(false)
   if (result.code !== 'OLD_MODELS_DETECTED') return result
   const { old_models: names } = payloadOf(result)
-  const box = oldModelsBox(Array.isArray(names) ? names.map(String) : [], globalEdition)
+  const box = oldModelsBox(Array.isArray(names) ? names.map(String) : [], pageLanguage(globalEdition))
   const answer = await state.shell?.dialogs.showMessage(box)
   if (answer === 0) return run(true)
   return { success: false, cancelled: true, error: globalEdition ? 'User cancelled' : '用户取消' }
 }
 
-function oldModelsBox(names: readonly string[], globalEdition: boolean) {
-  const common = { kind: 'question', cancel: 1 } as const
-  const list = listOf(names, globalEdition)
-  if (globalEdition) {
-    return {
-      ...common,
-      title: 'Old Model Configuration Detected',
-      message: [
-        `Detected V1 launcher model configurations:\n${list}`,
-        'V1 and V2 model projections are not compatible. These old files must be cleaned before V2 can load the models correctly.',
-        'V1 model settings cannot be migrated automatically. Do you want to clean the V1 configurations and continue?',
-      ].join('\n\n'),
-      detail: 'After cleanup, the affected models will use their original DAT settings and must be customized again.',
-      buttons: ['Yes', 'No'],
-    }
-  }
-  return {
-    ...common,
-    title: '检测到旧版本模型配置',
-    message: [
-      `检测到以下 V1 启动器模型配置：\n${list}`,
-      'V1 与 V2 的模型投影不兼容，需要先清理这些旧文件才能正常使用 V2。',
-      'V1 中的快捷键、贴图和其他模型设置无法自动迁移。是否清理 V1 配置并继续启动？',
-    ].join('\n\n'),
-    detail: '清理后将恢复为 DAT 中的初始模型设置，原 V1 设置需要重新配置。',
-    buttons: ['是', '否'],
-  }
+function oldModelsBox(names: readonly string[], language: keyof Text): MessageBox {
+  const { title, found, why, question, detail, buttons } = texts[language]
+  const message = [`${found}\n${listOf(names, language)}`, why, question].join('\n\n')
+  return { kind: 'question', title, message, detail, buttons, cancel: 1 }
 }
 
-function listOf(names: readonly string[], globalEdition: boolean): string {
+function listOf(names: readonly string[], language: keyof Text): string {
   const shown = names.slice(0, 3).join(', ')
-  if (names.length <= 3) return shown
-  return globalEdition ? `${shown} and ${names.length - 3} more` : `${shown} 等${names.length}个模型`
+  return names.length <= 3 ? shown : texts[language].andMore(shown, names.length)
+}
+
+const texts = {
+  zh: {
+    title: '检测到旧版本模型配置',
+    found: '检测到以下 V1 启动器模型配置：',
+    why: 'V1 与 V2 的模型投影不兼容，需要先清理这些旧文件才能正常使用 V2。',
+    question: 'V1 中的快捷键、贴图和其他模型设置无法自动迁移。是否清理 V1 配置并继续启动？',
+    detail: '清理后将恢复为 DAT 中的初始模型设置，原 V1 设置需要重新配置。',
+    buttons: ['是', '否'],
+    andMore: (shown: string, count: number) => `${shown} 等${count}个模型`,
+  },
+  en: {
+    title: 'Old Model Configuration Detected',
+    found: 'Detected V1 launcher model configurations:',
+    why: 'V1 and V2 model projections are not compatible. These old files must be cleaned before V2 can load the models correctly.',
+    question:
+      'V1 model settings cannot be migrated automatically. Do you want to clean the V1 configurations and continue?',
+    detail: 'After cleanup, the affected models will use their original DAT settings and must be customized again.',
+    buttons: ['Yes', 'No'],
+    andMore: (shown: string, count: number) => `${shown} and ${count - 3} more`,
+  },
+  ja: {
+    title: '以前のモデル設定が見つかりました',
+    found: 'V1 ランチャーのモデル設定が見つかりました：',
+    why: 'V1 と V2 のモデルの表示方式には互換性がありません。V2 でモデルを正しく使うには、先に古いファイルを整理する必要があります。',
+    question: 'V1 のショートカットやテクスチャなどの設定は自動で引き継げません。V1 の設定を整理して続けますか？',
+    detail: '整理すると、対象のモデルは DAT の初期設定に戻り、もう一度設定する必要があります。',
+    buttons: ['はい', 'いいえ'],
+    andMore: (shown: string, count: number) => `${shown} など ${count} 個のモデル`,
+  },
 }

@@ -14,6 +14,8 @@ import { installDebianPackages } from '../scripts/setup.mjs'
 
 const stop = vi.hoisted(() => ({ answer: {} as unknown }))
 vi.mock('../lib/python-bridge.ts', () => ({ callPython: async () => stop.answer }))
+const disk = vi.hoisted(() => ({ free: [] as number[] }))
+vi.mock('../../platform/disk-space.ts', () => ({ availableBytes: async () => disk.free.shift() ?? 2 ** 40 }))
 const { answerRequest } = await import('../bridge/host.ts')
 const { state } = await import('../lib/shared.ts')
 const { register } = await import('./update.ts')
@@ -23,6 +25,7 @@ const served = (name: string) => path.join(home, name)
 const installer = path.join(home, 'temp', 'vessarine-update', 'update-setup.exe')
 const opened: string[] = []
 const server = createServer(async ({ url = '' }, response) => {
+  if (url === '/endless.exe') return void response.write(Buffer.alloc(65 * 1024 ** 2))
   const content = await readFile(served(url.slice(1))).catch(() => null)
   response.writeHead(content ? 200 : 404).end(content)
 })
@@ -112,7 +115,7 @@ test('older settings are used only after the user has been told', async () => {
   expect(opened).toEqual([installer])
 })
 
-test('a slow source gives way to the next one when the user says so, in the language of the page', async () => {
+test('a slow source gives way to the next one when the user says so', async () => {
   const titles: string[] = []
   const showMessage = async ({ title }: MessageBox) => titles.push(title)
   Object.assign(state.shell ?? {}, { dialogs: { showMessage } })
@@ -121,9 +124,19 @@ test('a slow source gives way to the next one when the user says so, in the lang
   vi.spyOn(Date, 'now').mockImplementation(() => now() + 31_000 * looks++)
   onTestFinished(() => void vi.restoreAllMocks())
   const sources = [address('ours.exe'), address('./ours.exe')]
-  expect(await ask('downloadUpdate', sources, '', 'ja-JP')).toMatchObject({ success: true })
-  expect(titles).toEqual(['ダウンロードに時間がかかっています'])
+  expect(await ask('downloadUpdate', sources, '', true)).toMatchObject({ success: true })
+  expect(titles).toEqual(['The download is slow'])
   expect(opened).toEqual([installer])
+})
+
+test.each([
+  ['before the download', [0]],
+  ['while an installer of unknown length arrives', [2 ** 40, 0]],
+])('a disk without room %s ends it, and no other source is tried', async (_when, free) => {
+  disk.free = free
+  const result = await ask('downloadUpdate', [address('endless.exe'), address('ours.exe')], 'https://releases.example/')
+  expect(result).toMatchObject({ success: false, insufficientDiskSpace: true })
+  expect([opened, await isThere(), state.isUpdating]).toEqual([[], false, false])
 })
 
 test('two requests at once are one download', async () => {

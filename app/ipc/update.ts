@@ -3,9 +3,10 @@ import path from 'node:path'
 import { SingleFlight } from '../../shared/async/single-flight.ts'
 import { textOf } from '../../shared/records.ts'
 import { errorText, failure } from '../../shared/results.ts'
-import { languageOf, type Text } from '../../shared/text.ts'
+import type { Text } from '../../shared/text.ts'
 import { registerHandlers } from '../bridge/host.ts'
 import { type UpdateDownloadResult, updateRequests, type V1SwitchResult } from '../bridge/update.ts'
+import { pageLanguage } from '../lib/page-language.ts'
 import { log, state } from '../lib/shared.ts'
 import {
   assertUpdateDownloadSpace,
@@ -33,11 +34,10 @@ export function register(): void {
   const v1Switch = new SingleFlight<V1SwitchResult>()
   registerHandlers(updateRequests, {
     // Two downloads would empty each other's folder.
-    downloadUpdate: (addresses, releasePage, language) =>
-      download.run(() => downloadUpdate(addresses, releasePage, languageOf(language, 'zh'))),
+    downloadUpdate: (addresses, releasePage, globalEdition) =>
+      download.run(() => downloadUpdate(addresses, releasePage, pageLanguage(globalEdition))),
     continueUpdateAfterRuntimeBackup: continueUpdate,
-    switchToV1Launcher: (vtsRoot, isCN, language) =>
-      v1Switch.run(() => switchToV1Launcher(vtsRoot, isCN, languageOf(language, isCN ? 'zh' : 'en'))),
+    switchToV1Launcher: (vtsRoot, isCN) => v1Switch.run(() => switchToV1Launcher(vtsRoot, isCN)),
   })
 }
 

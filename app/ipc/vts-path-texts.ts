@@ -1,4 +1,5 @@
 import type { MessageBox } from '../../platform/shell/types.ts'
+import { pageLanguage } from '../lib/page-language.ts'
 
 type Box = Pick<MessageBox, 'kind' | 'title' | 'buttons'>
 
@@ -15,9 +16,9 @@ interface VtsFolderTexts {
   runningLines(running: string): string[]
 }
 
-/** Texts of the boxes around the VTube Studio folder; they follow the edition, not the language of the page. */
+/** Texts of the boxes around the VTube Studio folder. */
 export function vtsFolderTexts(globalEdition: boolean): VtsFolderTexts {
-  return globalEdition ? english : chinese
+  return { zh: chinese, en: english, ja: japanese }[pageLanguage(globalEdition)]
 }
 
 const english: VtsFolderTexts = {
@@ -90,4 +91,52 @@ const chinese: VtsFolderTexts = {
   running: { kind: 'question', title: '检测到VTube Studio', buttons: ['是', '否，选择其他路径'] },
   runningLines: running => ['检测到正在运行的VTube Studio：', '', running, '', '是否使用这个路径？'],
   selectTitle: '选择VTube Studio安装目录',
+}
+
+const japanese: VtsFolderTexts = {
+  found: {
+    kind: 'question',
+    title: 'VTube Studio のフォルダーが無効です',
+    buttons: ['このフォルダーを使う', '自分で選ぶ'],
+  },
+  foundLines: (current, found) => [
+    '現在設定されている VTube Studio のフォルダーは無効です：',
+    current || '(未設定)',
+    '',
+    'VTube Studio は次の場所に見つかりました：',
+    found,
+    '',
+    'このフォルダーを使いますか？',
+  ],
+  notFound: {
+    kind: 'warning',
+    title: 'VTube Studio が見つかりません',
+    buttons: ['VTube Studio のフォルダーを選ぶ', 'キャンセル'],
+  },
+  notFoundLines: current => [
+    '現在設定されている VTube Studio のフォルダーは無効です：',
+    current || '(未設定)',
+    '',
+    'VTube Studio を自動で見つけられませんでした。',
+    '',
+    'VTube Studio のインストール先フォルダーを選択してください。',
+    'VTube Studio をまだインストールしていない場合は、モデルパッケージをもう一度ダウンロードしてインストールすると、自動で設定されます。',
+  ],
+  manualTitle: 'VTube Studio のインストール先フォルダーを選択',
+  invalid: { kind: 'warning', title: 'フォルダーが無効です', buttons: ['選び直す', 'キャンセル'] },
+  invalidLines: chosen => [
+    '選択したフォルダーに VTube Studio が見つかりませんでした：',
+    chosen,
+    '',
+    '「VTube Studio.exe」のあるフォルダーを選択したか確認してください。',
+    '',
+    '選び直しますか？',
+  ],
+  running: {
+    kind: 'question',
+    title: 'VTube Studio を検出しました',
+    buttons: ['はい', 'いいえ、別のフォルダーを選ぶ'],
+  },
+  runningLines: running => ['起動中の VTube Studio：', '', running, '', 'このフォルダーを使いますか？'],
+  selectTitle: 'VTube Studio のインストール先フォルダーを選択',
 }

@@ -2,7 +2,6 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { afterAll, beforeEach, expect, test, vi } from 'vitest'
-import { languageOf } from '../../shared/text.ts'
 
 const showErrorBox = vi.hoisted(() => vi.fn())
 vi.mock('../../platform/shell/index.ts', () => ({ showErrorBox }))
@@ -40,11 +39,19 @@ test.each([
   [null, 'ja', '起動に失敗しました', '- バックエンドプログラムが見つかりません: /b.ts'],
   [undefined, 'de-DE', 'Startup Failed', '- The backend program is missing: /b.ts'],
 ])('a user of %s on a system in %s reads one language', async (chosen, system, title, part) => {
+  const { languageOf } = await import('./page-language.ts')
   const { startupErrorBox } = await import('./startup-error.ts')
   const diagnostics = { windowsVersion: '11', backendExists: false, issues: ['后端程序文件不存在: /b.ts', 'EACCES'] }
   const box = startupErrorBox(diagnostics, languageOf(chosen, system))
   expect(box.title).toBe(title)
   expect(box.message).toContain(part)
+})
+
+test('why another launcher keeps this one from starting is told in the language of the box', async () => {
+  const { lockTroubles } = await import('../../platform/shell/instance-lock.ts')
+  const { startupErrorBox } = await import('./startup-error.ts')
+  const diagnostics = { windowsVersion: '11', backendExists: true, issues: [lockTroubles.silent] }
+  expect(startupErrorBox(diagnostics, 'ja').message).toContain('- ランチャーはすでに起動していますが応答しません')
 })
 
 test('a crash while quitting is written down but shows nothing', async () => {

@@ -3,10 +3,8 @@ import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { showErrorBox } from '../../platform/shell/index.ts'
-import { isRecord } from '../../shared/records.ts'
 import { errorText } from '../../shared/results.ts'
-import { languageOf } from '../../shared/text.ts'
-import { readSharedRendererStateKey } from './renderer-state.ts'
+import { chosenLanguage, languageOf } from './page-language.ts'
 import { CONFIG, isPackaged, state } from './shared.ts'
 import { startupErrorBox } from './startup-error.ts'
 import { appVersion } from './version.ts'
@@ -52,16 +50,6 @@ export async function reportCrash(error: unknown, issues: readonly string[] = []
 export function showStartupError(diagnostics: Diagnostics): Promise<void> {
   const { title, message } = startupErrorBox(diagnostics, languageOf(chosenLanguage(), systemLanguage()))
   return showErrorBox(title, message)
-}
-
-/** The settings may be what has failed. */
-function chosenLanguage(): unknown {
-  try {
-    const settings = readSharedRendererStateKey('vessarine_config')
-    return isRecord(settings) ? settings.language : null
-  } catch {
-    return null
-  }
 }
 
 function systemLanguage(): string {

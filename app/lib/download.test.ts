@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net'
 import os from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { type DownloadRules, downloadTo } from './download.ts'
+import { type DownloadRules, downloadFile } from './download.ts'
 
 const rules: DownloadRules = {
   addressOf: address => new URL(address),
@@ -35,7 +35,7 @@ test('redirects are followed, each asked for, and the pieces are told', async ()
     else response.end('installer')
   })
   const told: number[][] = []
-  await downloadTo(file, `${address}/0`, {
+  await downloadFile(file, `${address}/0`, {
     ...rules,
     addressOf: next => new URL(asked[asked.push(next) - 1] ?? ''),
     onPiece: (received, length) => void told.push([received, length]),
@@ -76,13 +76,13 @@ test.each<[string, RequestListener, Partial<DownloadRules>, string]>([
   ],
 ])('%s fails and leaves nothing behind', async (_case, answer, more, reason) => {
   const { address, file, folder } = await serve(answer)
-  await expect(downloadTo(file, address, { ...rules, ...more })).rejects.toThrow(reason)
+  await expect(downloadFile(file, address, { ...rules, ...more })).rejects.toThrow(reason)
   expect(await readdir(folder)).toEqual([])
 })
 
 test('a file that must be new never replaces another one', async () => {
   const { address, file } = await serve((_, response) => response.end('new'))
   await writeFile(file, 'old')
-  await expect(downloadTo(file, address, { ...rules, isNewFile: true })).rejects.toThrow('EEXIST')
+  await expect(downloadFile(file, address, { ...rules, isNewFile: true })).rejects.toThrow('EEXIST')
   expect(await readFile(file, 'utf8')).toBe('old')
 })

@@ -30,7 +30,7 @@ interface Limit {
 }
 
 /** Writes one file as it arrives. What a failed download has written is gone. */
-export async function downloadTo(file: string, address: string, rules: DownloadRules): Promise<void> {
+export async function downloadFile(file: string, address: string, rules: DownloadRules): Promise<void> {
   const ending = new AbortController()
   try {
     const response = await follow(address, rules, ending)

@@ -11,7 +11,7 @@ export async function saveLetter(images: readonly LetterImage[], character: stri
   const folder = letterFolder(character, new Date())
   await mkdir(folder, { recursive: true })
   for (const { filename, data } of pictures) {
-    const file = insideFolder(folder, path.win32.basename(String(filename)))
+    const file = insideFolder(folder, nameInFolder(filename))
     if (!file) throw new Error(`图片文件名无效: ${filename}`)
     await writeFile(file, Buffer.from(data.slice(data.indexOf(',') + 1), 'base64'))
   }
@@ -26,7 +26,7 @@ export function letterFolder(character: string, time: Date): string {
 /** How the folders of all letters begin. */
 export const letterPrefix = '抖音授权书_'
 
-/** A character's name as far as a folder can bear it. */
-export function nameInFolder(character: string): string {
-  return path.win32.basename(String(character)).replace(/[<>:"|?*]/g, '_')
+/** A name from the service as far as a folder or file can bear it. */
+export function nameInFolder(name: string): string {
+  return path.win32.basename(String(name)).replace(/[<>:"|?*]/g, '_')
 }

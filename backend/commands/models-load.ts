@@ -1,6 +1,7 @@
 import type { ModelCatalogEntry } from '../../shared/model-catalog.ts'
 import type { Command, CommandResult } from '../command.ts'
 import { scanCatalogue } from '../models/catalogue.ts'
+import { fileStamp } from '../models/encrypted-models.ts'
 import { isDriveUp } from '../runtime/drive.ts'
 import { modelIDOf } from '../runtime/projection.ts'
 import { findRuntime, projectedFolders } from '../runtime/record.ts'
@@ -40,13 +41,13 @@ function findByName(models: readonly ModelCatalogEntry[], wanted: string): Model
   )
 }
 
-/** Null while the runtime is not up; an empty text for a model that the runtime could not lay out. */
+/** Null while the runtime is not up or has not seen the file as it is now; an empty text for a damaged one. */
 async function idInRuntime(entry: ModelCatalogEntry, letter: string, vtsFolder: string): Promise<string | null> {
   const runtime = await findRuntime(letter, vtsFolder)
   if (!runtime || (runtime.mode === 'drive' && !(await isDriveUp(runtime)))) return null
   const model = runtime.models.find(({ name }) => name === entry.name)
   if (model) return modelIDOf(runtime, model)
-  return entry.name in runtime.damaged ? '' : null
+  return runtime.damaged[entry.name] === (await fileStamp(entry.path)) ? '' : null
 }
 
 /** Looks for the name only when VTube Studio does not know the id. */

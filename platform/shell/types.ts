@@ -138,8 +138,8 @@ export interface WebView {
   picture(): Promise<Uint8Array>
   /** Runs an expression in the site's page, as from a click of the user, and gives its awaited value as plain data. */
   evaluate(expression: string): Promise<unknown>
-  /** A click as a hand makes it, in pixels of the site's page. The window needs no focus. */
-  click(x: number, y: number): Promise<void>
+  /** A click as a hand makes it, in pixels of the site's page. False when the page went away before the press. */
+  click(x: number, y: number): Promise<boolean>
   /** Puts files into a file input. False when the selector finds none. */
   setFiles(selector: string, files: readonly string[]): Promise<boolean>
   /** All cookies of the store. */

@@ -26,6 +26,8 @@ export class FakePage {
   readonly id = 7
   reading: PageReading = completeForm
   cookieJar = signedIn
+  /** It goes away while the mouse is on its way. */
+  isLeaving = false
   /** What was done to the page. */
   acts: string[] = []
   /** What the page does when it gets a file, or a click. */
@@ -50,8 +52,10 @@ export class FakePage {
     return this.cookieJar
   }
 
-  async click(x: number, y: number): Promise<void> {
+  async click(x: number, y: number): Promise<boolean> {
+    if (this.isLeaving) return false
     this.#act(`click ${x} ${y}`)
+    return true
   }
 
   async setFiles(_selector: string, [file = '']: readonly string[]): Promise<boolean> {

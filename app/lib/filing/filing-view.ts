@@ -45,13 +45,19 @@ export async function evaluateInPage<Found>({ view, mayShow }: FilingView, scrip
 export async function clickAt(filing: FilingView, place: PageScript<Point>): Promise<void> {
   const { x, y } = await evaluateInPage(filing, place)
   const click = filing.view.click(x, y)
-  await withTimeout(click, tuning.cdpCommandTimeoutMs, 'CDP Input.dispatchMouseEvent').catch(error =>
-    logReport('点击没有得到确认:', errorText(error)),
+  const isClicked = await withTimeout(click, tuning.cdpCommandTimeoutMs, 'CDP Input.dispatchMouseEvent').catch(
+    error => {
+      logReport('点击没有得到确认:', errorText(error))
+      return true
+    },
   )
+  if (!isClicked) throw new Error('页面刚刚变了，没有点击')
 }
 
 /** False when the page has no input for files. */
 export async function giveFile(filing: FilingView, file: string): Promise<boolean> {
+  // fails on the page of another site, which must not get the letter
+  await evaluateInPage(filing, () => null)
   for (const selector of fileInputs) {
     const giving = filing.view.setFiles(selector, [file])
     if (await withTimeout(giving, tuning.cdpCommandTimeoutMs, 'CDP DOM.setFileInputFiles')) return true

@@ -143,6 +143,17 @@ describe('an upload', () => {
     expect(page.acts).toHaveLength(2)
   })
 
+  test('gives nothing to a page that the user has gone to meanwhile', async () => {
+    page.change({ uploadedImages: 0 })
+    page.onAct = showsCards
+    const upload = uploadImages(page.id, await pictures('1.png', '2.png'))
+    await vi.waitUntil(() => page.acts.length === 1)
+    await vi.advanceTimersByTimeAsync(1000)
+    page.change({ url: 'https://elsewhere.example/' })
+    expect(await soon(upload)).toMatchObject({ uploaded: 1, error: expect.stringContaining('当前页面不是抖音报备页') })
+    expect(page.acts).toEqual(['file 1.png'])
+  })
+
   test('takes no file that nobody has chosen, and not too many', async () => {
     const secret = path.join(home, 'secret.png')
     writeFileSync(secret, 'x')
@@ -192,6 +203,11 @@ describe('the last click', () => {
     [{}, ''],
   ])('with %j on the page: %s', (reading, reason) => {
     expect(submitObstacle(pageStateOf({ ...completeForm, ...reading }, []))).toContain(reason)
+  })
+
+  test('is not said to have come when the page went away under it', async () => {
+    page.isLeaving = true
+    await expect(soon(clickSubmit(page.id))).rejects.toThrow('没有点击')
   })
 
   test('the box is ticked once', async () => {

@@ -1,6 +1,6 @@
 import { errorText } from '../../../shared/results.ts'
 import type { Text } from '../../../shared/text.ts'
-import { downloadTo } from '../download.ts'
+import { downloadFile } from '../download.ts'
 import { log, sendToPage, state } from '../shared.ts'
 import { assertUpdateDownloadSpace, UPDATE_TEMP_DISK_SPACE_LOW } from './disk-room.ts'
 import { updateFolder } from './installer-file.ts'
@@ -50,11 +50,14 @@ export function sourcesIn(given: unknown): readonly Source[] {
 
 const slowAfter = 30_000
 const slowBelow = 1.5 * 1024 ** 2
+/** Where nobody tells how much is coming, the disk is looked at again and again: the user may be recording on it. */
+const pieceWithoutLength = 64 * 1024 ** 2
 
 async function downloadFromSource(file: string, source: Source, language: keyof Text): Promise<void> {
   const begun = Date.now()
   let mayAsk = !source.isLast
-  await downloadTo(file, source.address, {
+  let nextLook = pieceWithoutLength
+  await downloadFile(file, source.address, {
     addressOf: installerAddress,
     redirectStatuses: [301, 302, 303, 307, 308],
     mostRedirects: 5,
@@ -67,6 +70,10 @@ async function downloadFromSource(file: string, source: Source, language: keyof 
       if (length > 0) await assertUpdateDownloadSpace(updateFolder(), length)
     },
     async onPiece(received, length) {
+      if (length === 0 && received > nextLook) {
+        nextLook += pieceWithoutLength
+        await assertUpdateDownloadSpace(updateFolder(), 0)
+      }
       if (mayAsk && Date.now() - begun > slowAfter && received < slowBelow) {
         mayAsk = false
         if (await wantsAnotherSource(source, language)) throw new Error('用户选择切换到备用源')

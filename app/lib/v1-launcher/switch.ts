@@ -4,10 +4,10 @@ import { signerOf } from '../../../platform/authenticode.ts'
 import { driveExists } from '../../../platform/drives.ts'
 import { delay } from '../../../shared/async/time-limit.ts'
 import { errorText, failure } from '../../../shared/results.ts'
-import type { Text } from '../../../shared/text.ts'
 import { normalizeVirtualDrive } from '../../../shared/virtual-drive.ts'
 import type { V1SwitchResult } from '../../bridge/update.ts'
-import { downloadTo } from '../download.ts'
+import { downloadFile } from '../download.ts'
+import { pageLanguage } from '../page-language.ts'
 import { log, sendToPage, state } from '../shared.ts'
 import { expectedSigner } from '../update/installer-file.ts'
 import { replaceV1LauncherAtomically, validatePortableExecutable } from './program-file.ts'
@@ -21,12 +21,8 @@ import {
 import { type SwitchTexts, switchTexts } from './texts.ts'
 
 /** Fetches the launcher of the previous generation into the VTube Studio folder, starts it and ends this one. */
-export async function switchToV1Launcher(
-  vtsRoot: string,
-  isCN: boolean,
-  language: keyof Text,
-): Promise<V1SwitchResult> {
-  const texts = switchTexts[language]
+export async function switchToV1Launcher(vtsRoot: string, isCN: boolean): Promise<V1SwitchResult> {
+  const texts = switchTexts[pageLanguage(!isCN)]
   if (!vtsRoot) return failure(texts.noFolder)
   const folder = path.resolve(vtsRoot)
   const isFolder = await lstat(folder).then(
@@ -47,29 +43,28 @@ export async function switchToV1Launcher(
       : await getGithubLatestReleaseUrl(v1Releases().globalRepository, program)
     if (!address) return failure(texts.noAddress)
     tell(10, texts.downloading)
-    await install(address, path.join(folder, program), isCN, percent =>
-      tell(10 + percent * 0.8, texts.percent(percent)),
-    )
+    await install(address, path.join(folder, program), isCN, texts)
     tell(95, texts.starting)
     return { ...(await launchV1AndCloseV2(launcherPath, texts)), launcherPath, folderPath: folder }
   } catch (error) {
     log().error('[V1 Fallback] 错误:', errorText(error))
-    return { ...failure(error), launcherPath, folderPath: vtsRoot }
+    const advice = isConnectionLost(error) ? texts.unreachable : texts.failed(errorText(error))
+    return { ...failure(advice), launcherPath, folderPath: vtsRoot }
   }
+}
+
+/** `fetch` says no more than this of a server that cannot be reached, or that hangs up in the middle. */
+function isConnectionLost(error: unknown): boolean {
+  return error instanceof TypeError && ['fetch failed', 'terminated'].includes(error.message)
 }
 
 const mostBytes = 256 * 1024 ** 2
 
-async function install(
-  address: string,
-  destination: string,
-  isCN: boolean,
-  onProgress: (percent: number) => void,
-): Promise<void> {
+async function install(address: string, destination: string, isCN: boolean, texts: SwitchTexts): Promise<void> {
   const name = `.${path.basename(destination)}.v1-download-${process.pid}-${Date.now()}.tmp`
   const temporary = path.join(path.dirname(destination), name)
   try {
-    await downloadTo(temporary, address, {
+    await downloadFile(temporary, address, {
       addressOf: isCN ? assertDomesticV1DownloadUrl : secureAddress,
       redirectStatuses: [301, 302, 307, 308],
       mostRedirects: 10,
@@ -83,11 +78,13 @@ async function install(
       },
       onPiece(received, length) {
         if (received > mostBytes) throw new Error('V1 launcher download exceeded the size limit')
-        if (length > 0) onProgress(Math.round((received * 100) / length))
+        if (length === 0) return
+        const percent = Math.round((received * 100) / length)
+        tell(10 + percent * 0.8, texts.percent(percent))
       },
     })
     await validatePortableExecutable(temporary)
-    await requireSigner(temporary)
+    if (!(await isOfItsMaker(temporary))) throw new Error(texts.notSigned)
     await replaceV1LauncherAtomically(temporary, destination)
   } finally {
     await rm(temporary, { force: true }).catch(() => {})
@@ -101,12 +98,10 @@ function secureAddress(address: string): URL {
 }
 
 /** The previous launcher was not always signed: a build may let one pass that has no signature, never a foreign one. */
-async function requireSigner(file: string): Promise<void> {
+async function isOfItsMaker(file: string): Promise<boolean> {
   const signer = await signerOf(file)
-  if (signer === null && process.env.QUOREL_V1_UNSIGNED === 'allowed') return
-  if (signer === null || signer !== (process.env.QUOREL_V1_SIGNER || (await expectedSigner()))) {
-    throw new Error('Downloaded V1 launcher is not signed by its maker')
-  }
+  if (signer === null) return process.env.QUOREL_V1_UNSIGNED === 'allowed'
+  return signer === (process.env.QUOREL_V1_SIGNER || (await expectedSigner()))
 }
 
 async function launchV1AndCloseV2(program: string, texts: SwitchTexts): Promise<V1SwitchResult> {

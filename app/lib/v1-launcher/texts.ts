@@ -5,10 +5,13 @@ export interface SwitchTexts {
   readonly noFolder: string
   readonly wrongFolder: string
   readonly noAddress: string
+  readonly notSigned: string
+  readonly unreachable: string
   readonly looking: string
   readonly downloading: string
   readonly starting: string
   readonly done: string
+  failed(reason: string): string
   driveInUse(letter: string): string
   percent(percent: number): string
   /** Paragraphs of the last box. */
@@ -20,10 +23,13 @@ export const switchTexts: Readonly<Record<keyof Text, SwitchTexts>> = {
     noFolder: 'VTS路径未设置',
     wrongFolder: 'VTS路径无效',
     noAddress: '无法获取V1启动器下载链接',
+    notSigned: '下载的文件没有官方签名',
+    unreachable: '无法连接 V1 启动器的下载服务器。请检查网络后重试。也可以继续使用当前启动器：重新启动模型即可。',
     looking: '正在获取下载链接...',
     downloading: '正在下载V1启动器...',
     starting: '下载完成，正在启动...',
     done: '切换成功',
+    failed: reason => `V1 启动器未能安装：${reason}。请稍后重试，或继续使用当前启动器。`,
     driveInUse: letter => `虚拟盘 ${letter}: 仍在使用中，已取消下载 V1。请先重置全部模型并等待虚拟盘卸载。`,
     percent: percent => `正在下载... ${percent}%`,
     started: program => [
@@ -36,10 +42,14 @@ export const switchTexts: Readonly<Record<keyof Text, SwitchTexts>> = {
     noFolder: 'VTS path not set',
     wrongFolder: 'VTS path is invalid',
     noAddress: 'Failed to get V1 launcher download URL',
+    notSigned: 'the downloaded file is not signed by its maker',
+    unreachable:
+      'The V1 launcher could not be downloaded. Check your internet connection and try again. You can also stay with this launcher: just launch your model again.',
     looking: 'Getting download URL...',
     downloading: 'Downloading V1 launcher...',
     starting: 'Download complete, launching...',
     done: 'Switch Successful',
+    failed: reason => `The V1 launcher could not be installed: ${reason}. Try again later, or stay with this launcher.`,
     driveInUse: letter =>
       `Virtual drive ${letter}: is still active. Reset all models and wait for it to unmount before downloading V1.`,
     percent: percent => `Downloading... ${percent}%`,
@@ -53,10 +63,15 @@ export const switchTexts: Readonly<Record<keyof Text, SwitchTexts>> = {
     noFolder: 'VTube Studio のフォルダーが設定されていません',
     wrongFolder: 'VTube Studio のフォルダーが無効です',
     noAddress: 'V1 ランチャーのダウンロード先を取得できませんでした',
+    notSigned: 'ダウンロードしたファイルに正規の署名がありません',
+    unreachable:
+      'V1 ランチャーをダウンロードできませんでした。インターネット接続を確認して、もう一度お試しください。このランチャーを使い続ける場合は、モデルを起動し直してください。',
     looking: 'ダウンロード先を確認しています...',
     downloading: 'V1 ランチャーをダウンロードしています...',
     starting: 'ダウンロード完了。起動しています...',
     done: '切り替えました',
+    failed: reason =>
+      `V1 ランチャーをインストールできませんでした：${reason}。しばらくしてから試すか、このランチャーを使い続けてください。`,
     driveInUse: letter =>
       `仮想ドライブ ${letter}: はまだ使用中です。すべてのモデルをリセットし、ドライブの解除を待ってから V1 をダウンロードしてください。`,
     percent: percent => `ダウンロード中... ${percent}%`,

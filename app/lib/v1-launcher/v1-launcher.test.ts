@@ -1,9 +1,12 @@
 import { mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import os from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { replaceV1LauncherAtomically, validatePortableExecutable } from './program-file.ts'
 import { assertDomesticV1DownloadUrl } from './release-asset.ts'
+import { switchToV1Launcher } from './switch.ts'
 
 async function newFolder(): Promise<string> {
   const folder = await mkdtemp(path.join(os.tmpdir(), 'launcher-v1-'))
@@ -71,4 +74,29 @@ test.each([
   onTestFinished(() => void vi.unstubAllEnvs())
   if (verdict === 'allowed') expect(assertDomesticV1DownloadUrl(address).href).toBe(new URL(address).href)
   else expect(() => assertDomesticV1DownloadUrl(address)).toThrow(verdict)
+})
+
+test.each([
+  ['hangs up', /请检查网络后重试/],
+  ['has trouble', /未能安装：Gitee release API returned HTTP 503。请稍后重试/],
+])('a release service that %s: the user reads what to do', async (trouble, advice) => {
+  for (const method of ['info', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {})
+  const server = createServer((_request, response) => {
+    if (trouble === 'hangs up') response.destroy()
+    else response.writeHead(503).end()
+  })
+  await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
+  const giteeApi = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  vi.stubEnv('LAUNCHER_ADDRESSES', JSON.stringify({ v1Releases: { giteeApi } }))
+  onTestFinished(() => {
+    server.close()
+    vi.unstubAllEnvs()
+    vi.restoreAllMocks()
+  })
+  const folder = await newFolder()
+  expect(await switchToV1Launcher(folder, true)).toMatchObject({
+    success: false,
+    error: expect.stringMatching(advice),
+    folderPath: folder,
+  })
 })

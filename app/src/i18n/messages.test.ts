@@ -10,7 +10,7 @@ const onlyInChineseEdition =
 
 /** Messages that are written where they are shown or returned. Those that bring their other languages along are fine. */
 const messages =
-  /(?:\b(?:show[A-Z]\w+|updateProgress)\(|\b(?:message|error|reason|suggestion): )(?:[\w.()]+ \|\| )?(['"`])((?:(?!\1)[^\n])*\p{Script=Han}(?:(?!\1)[^\n])*)\1(?![^\n]*\n?[^\n]*_en)/gu
+  /(?:\b(?:(?:show|while)[A-Z]\w+|updateProgress|tell)\(|\b(?:message|error|reason|suggestion|busyText|busyMessage)(?:: | = ))(?:[\w.()]+ \|\| )?(['"`])((?:(?!\1)[^\n])*\p{Script=Han}(?:(?!\1)[^\n])*)\1(?![^\n]*\n?[^\n]*_en)/gu
 
 test('every Chinese message has its other languages in a texts.json', async () => {
   await useTexts('en-US')

@@ -157,7 +157,7 @@ export class App extends Navigation {
   }
 
   async showSlowModeDialog(): Promise<void> {
-    switchSlowMode(await this.checkSlowModeStatus())
+    await switchSlowMode(await this.checkSlowModeStatus())
   }
 
   async checkSlowModeStatus(): Promise<SlowModeStatus> {

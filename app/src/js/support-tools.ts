@@ -1,5 +1,7 @@
 import { errorText } from '../../../shared/results.ts'
+import { showMessageBox } from '../components/message-box.ts'
 import { features } from '../config/features.ts'
+import { i18n } from '../services/i18n.ts'
 import { SLOW_MODE_KEY } from '../services/vts-start.ts'
 import { showSuccess, showToast, showWarning } from '../utils/toast.ts'
 
@@ -48,14 +50,19 @@ export async function openLogFolder(): Promise<void> {
 }
 
 /** Switches slow mode on, or off again when the user agrees. It takes effect at the next launch of a model. */
-export function switchSlowMode(status: SlowModeStatus): void {
+export async function switchSlowMode(status: SlowModeStatus): Promise<void> {
   if (!status.enabled) {
     localStorage.setItem(SLOW_MODE_KEY, 'true')
-    showSuccess(texts.slowModeOn)
-  } else if (confirm(texts.askToDisable(status.active_models.length))) {
-    localStorage.removeItem(SLOW_MODE_KEY)
-    showSuccess(texts.slowModeDisabled)
+    return showSuccess(texts.slowModeOn)
   }
+  const agreed = await showMessageBox({
+    text: texts.askToDisable(status.active_models.length),
+    confirmText: i18n.t('dialog.confirm'),
+    cancelText: i18n.t('dialog.cancel'),
+  })
+  if (!agreed) return
+  localStorage.removeItem(SLOW_MODE_KEY)
+  showSuccess(texts.slowModeDisabled)
 }
 
 export function cancelSlowMode(): void {

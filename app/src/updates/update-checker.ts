@@ -4,7 +4,6 @@ import type { UpdateDownloadResult } from '../../bridge/update.ts'
 import { addresses } from '../config/addresses.ts'
 import { features } from '../config/features.ts'
 import { apiService } from '../services/api-service.ts'
-import { i18n } from '../services/i18n.ts'
 import { compareVersions, installerAddresses } from './release-notes.ts'
 
 export interface UpdateCheckResult {
@@ -51,7 +50,7 @@ export class UpdateChecker {
   /** Acts on the last completed check. */
   async downloadAndInstall(): Promise<UpdateDownloadResult> {
     if (this.downloadUrls.length === 0) throw new Error('没有可用的下载地址')
-    return launcher.downloadUpdate(this.downloadUrls, this.getReleasePageUrl(), i18n.getLanguage())
+    return launcher.downloadUpdate(this.downloadUrls, this.getReleasePageUrl(), features.isGlobal())
   }
 
   getReleasePageUrl(): string {

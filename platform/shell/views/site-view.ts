@@ -136,8 +136,9 @@ class SiteView extends EventEmitter<Events> implements WebView {
     return evaluate(this.#browser.page, expression)
   }
 
-  click(x: number, y: number): Promise<void> {
-    return handClick(this.#browser.page, x, y)
+  click(x: number, y: number): Promise<boolean> {
+    const { address } = this.state
+    return handClick(this.#browser.page, { x, y, isStillWanted: () => this.state.address === address })
   }
 
   async setFiles(selector: string, files: readonly string[]): Promise<boolean> {

@@ -20,7 +20,7 @@ export interface FilingSurroundings {
   onRecorded(by: 'assistant' | 'user'): void
 }
 
-/** So long a result on the page is taken for this letter's. */
+/** So long a result on the page is taken for this letter's, and nobody means to file it again. */
 const SUBMIT_WATCH_MAX_MS = 10 * 60 * 1000
 
 /** `marked`: the rest is the user's. `clicked`: the page has not said yet what came of it. */
@@ -35,9 +35,10 @@ export class DouyinReportController {
   images: readonly ReportImageFile[] = []
   /** Where the pictures lie; empty when that is not known. */
   folder = ''
-  /** Submitted, or about to be. Another run would file the letter twice. */
-  isFiled = false
   recorded = false
+  /** When it was first known that the letter is submitted; 0 before. */
+  #filedAt = 0
+  #hasClicked = false
   #watchedUntil = 0
   readonly letter: FiledLetter
   readonly #surroundings: FilingSurroundings
@@ -52,6 +53,17 @@ export class DouyinReportController {
   /** The run that is on its way. */
   get running(): Promise<RunResult> | undefined {
     return this.#running.current
+  }
+
+  /** Submitted, by whomever. Another run would file the letter twice. */
+  get isFiled(): boolean {
+    return this.#filedAt > 0
+  }
+
+  /** Being filed, or filed just now: whoever asks for this letter again wants to see what came of it. */
+  isAtWorkOn({ characterName, orderId }: FiledLetter): boolean {
+    const isSame = this.letter.characterName === characterName && this.letter.orderId === orderId
+    return isSame && (this.running !== undefined || Date.now() < this.#filedAt + SUBMIT_WATCH_MAX_MS)
   }
 
   setImages(files: readonly ReportImageFile[], folder: string): void {
@@ -83,6 +95,7 @@ export class DouyinReportController {
       else this.#setStep('login', 'active', '请在下方页面扫码登录')
     }
     if (page.submitted && submit.status !== 'done') this.#setStep('submit', 'done', '页面已显示提交结果')
+    if (page.submitted && this.steps.upload.status === 'done') this.#filedAt ||= Date.now()
     if (page.submitted && Date.now() < this.#watchedUntil) await this.recordSubmission(page.submitSuccessText)
     return page
   }
@@ -106,9 +119,16 @@ export class DouyinReportController {
   /** Signs out whoever uses the page now. The letter can then be filed for somebody else. */
   async logout(): Promise<Result> {
     const answer = await this.#onPage(id => apiService.douyinReportLogout(id))
-    this.recorded = false
-    this.isFiled = false
+    if (!answer.success) return answer
     this.#setStep('login', 'active', '已退出，请重新扫码登录')
+    // it still speaks of the account before
+    await this.running
+    this.recorded = false
+    this.#filedAt = 0
+    this.#hasClicked = false
+    this.#watchedUntil = 0
+    this.#setStep('upload', 'pending', '')
+    this.#setStep('commitment', 'pending', '')
     this.#setStep('submit', 'pending', '')
     return answer
   }
@@ -120,9 +140,9 @@ export class DouyinReportController {
       const images = this.images.map(({ name }) => name)
       const answer = await apiService.douyinReportRecord({ ...this.letter, images, note })
       if (!answer.success) return console.warn('[DouyinReport] 记录失败:', answer.error)
-      const by = this.isFiled ? 'assistant' : 'user'
+      const by = this.#hasClicked ? 'assistant' : 'user'
       this.recorded = true
-      this.isFiled = true
+      this.#filedAt ||= Date.now()
       this.#setStep('submit', 'done', '报备已提交 ✅')
       showSuccess('抖音报备已提交，等平台审核通过就可以开播了 ✅')
       this.#surroundings.onRecorded(by)
@@ -161,12 +181,19 @@ export class DouyinReportController {
     this.#setStep('submit', 'active', '正在提交…')
     const answer = await this.#onPage(id => apiService.douyinReportClickSubmit(id))
     if (answer.success) {
-      this.isFiled = true
+      this.#filedAt ||= Date.now()
+      this.#hasClicked = true
       this.#watchedUntil = Date.now() + SUBMIT_WATCH_MAX_MS
       const isDone = 'alreadySubmitted' in answer || answer.submitted
       this.#setStep('submit', isDone ? 'done' : 'active', isDone ? '已提交 ✅' : '已点击「提交」，等待页面结果…')
       if (isDone) await this.recordSubmission(answer.evidence)
       return { outcome: isDone ? 'submitted' : 'clicked' }
+    }
+    const page = await this.refreshState()
+    if (page.success && page.submitted && !page.submitFound) {
+      // the user was faster
+      await this.recordSubmission(page.submitSuccessText)
+      return { outcome: 'submitted' }
     }
     const error = answer.error || '自动提交失败'
     const isMarked = (await this.#highlightSubmit()) === ''

@@ -102,7 +102,7 @@ test('waits for the sign-in, and then runs once', async () => {
 test('a click whose result comes late is not repeated, not even after the user has lost patience', async () => {
   site.showsResult = false
   await panel.open(kohaku)
-  expect(panel.status.text).toBe('已点击「提交」，等待页面结果…')
+  expect(panel.status.text).toContain('已点击「提交」，等待页面结果…')
   await vi.advanceTimersByTimeAsync(10_000)
   expect([receipts().length, panel.isDone]).toEqual([0, false])
   showResult()
@@ -132,6 +132,75 @@ test('the next letter waits until the one before has left the page', async () =>
   upload.resolve({ success: true, uploaded: 1, total: 1, files: ['a.png'] })
   await vi.advanceTimersByTimeAsync(10_000)
   expect(receipts()).toMatchObject([{ characterName: '琥珀狐' }, { characterName: '糯米兔' }])
+})
+
+test('the letter before is left alone, however often the next one is asked for', async () => {
+  const upload = Promise.withResolvers<object>()
+  Object.defineProperty(bridge.answers, 'douyinReportUploadImages', { get: () => upload.promise })
+  void panel.open(kohaku)
+  await vi.advanceTimersByTimeAsync(100)
+  for (const _ of [1, 2]) {
+    panel.close()
+    void panel.open(mochi)
+    await vi.advanceTimersByTimeAsync(5000)
+  }
+  expect(bridge.journal.filter(act => act === 'douyinReportUploadImages')).toHaveLength(1)
+  upload.resolve({ success: true, uploaded: 1, total: 1, files: ['a.png'] })
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(receipts()).toMatchObject([{ characterName: '琥珀狐' }, { characterName: '糯米兔' }])
+})
+
+test.each([0, 100])('the same letter opened again after %i ms is not filed again', async pause => {
+  void panel.open(kohaku)
+  await vi.advanceTimersByTimeAsync(pause)
+  panel.close()
+  await panel.open(kohaku)
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect([site.filed, receipts().length, panel.isDone]).toEqual([1, 1, true])
+})
+
+test('a user who is faster than the assistant is not told to submit again', async () => {
+  Object.defineProperty(bridge.answers, 'douyinReportClickSubmit', {
+    get() {
+      showResult()
+      return { success: false, error: '报备页面还没就绪，未自动提交' }
+    },
+  })
+  await panel.open(kohaku)
+  expect([panel.status.kind, receipts().length, bridge.journal]).toEqual([
+    'ok',
+    1,
+    expect.not.arrayContaining(['douyinReportHighlightSubmit']),
+  ])
+})
+
+test('nor is one that the user has submitted just before closing', async () => {
+  const opening = panel.open(kohaku)
+  panel.autoSubmit = false
+  await opening
+  panel.close()
+  showResult()
+  await panel.open(kohaku)
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect([site.filed, receipts().length, panel.isDone]).toEqual([0, 1, true])
+})
+
+test('a sign-out that fails leaves the letter filed', async () => {
+  bridge.answers.douyinReportLogout = { success: false, error: '超时' }
+  await panel.open(kohaku)
+  await panel.controller?.logout()
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect([receipts().length, panel.controller?.isFiled]).toEqual([1, true])
+})
+
+test('a letter that the user has filed after a failure counts as filed', async () => {
+  bridge.answers.douyinReportCheckCommitment = { success: false, error: '页面已改版' }
+  await panel.open(kohaku)
+  showResult()
+  panel.close()
+  bridge.answers.douyinReportCheckCommitment = { success: true, checked: true }
+  await panel.open(kohaku)
+  expect([site.filed, panel.isDone]).toEqual([0, true])
 })
 
 test('files nothing over the pictures of another letter', async () => {

@@ -1,4 +1,4 @@
-import { Generation } from '../../../../shared/async/generation.ts'
+import { Generation, type Run } from '../../../../shared/async/generation.ts'
 import { Poll } from '../../../../shared/async/poll.ts'
 import type { ReportPageRead } from '../../../../shared/filing.ts'
 import type { ViewTrouble } from '../../../bridge/web-views.ts'
@@ -14,9 +14,11 @@ import { REPORT_LIST_URL, REPORT_URL } from './report-address.ts'
 import { DouyinReportController, type FiledLetter } from './report-controller.ts'
 import { filingPanel, type Offer, type PanelActions } from './report-view.ts'
 import {
+  filedStatus,
   holdUpOf,
   isOffline,
   isReady,
+  isUntouched,
   lastFilingText,
   leftoverStatus,
   manualAdvice,
@@ -51,6 +53,10 @@ export class DouyinReportPanel {
   readonly webview = new FilingWebview(REPORT_URL, trouble => this.#followWebview(trouble))
   #modal: Modal<void> | undefined
   readonly #openings = new Generation()
+  /** Whose letter the page may still show. */
+  #onPage: DouyinReportController | null = null
+  /** An earlier letter was on the page, so that what stands there now need not be this one's. */
+  #hasPredecessor = false
   readonly #poll = new Poll(STATE_POLL_INTERVAL_MS, () => this.#look())
   /** The run begins as soon as the page is ready and somebody is signed in. */
   #isArmed = false
@@ -64,13 +70,19 @@ export class DouyinReportPanel {
   /** Settles when the first attempt has ended, or when there is nothing to file. */
   async open({ folder = '', characterName = '', orderId = '' }: FilingRequest): Promise<void> {
     const opening = this.#openings.begin()
-    const earlier = this.controller
-    const controller = this.#begin({ characterName, orderId })
-    void this.#showModal().then(() => opening.current && this.#rest())
-    const [images, isClean] = await Promise.all([controller.loadImages(folder), this.#clearPage(earlier)])
+    const letter = { characterName, orderId }
+    const earlier = this.#onPage
+    const isAgain = earlier?.isAtWorkOn(letter) === true
+    const controller = isAgain ? earlier : this.#begin(letter)
+    this.#showModal(opening)
+    if (isAgain) return this.#showAgain(earlier)
+    const [images] = await Promise.all([controller.loadImages(folder), this.#clearPage(earlier, opening)])
     if (!opening.current) return
+    // the user may have clicked just before
+    if (earlier?.isAtWorkOn(letter)) return this.#showAgain(earlier)
+    this.#onPage = controller
+    this.#hasPredecessor = earlier !== null
     this.#poll.start()
-    if (!isClean) return this.#say(leftoverStatus)
     if (images.success) {
       this.#sayToSignIn()
       await this.#arm()
@@ -78,6 +90,16 @@ export class DouyinReportPanel {
       this.#offer('pick', true)
       this.#say({ kind: 'warn', text: `没有找到可上传的图片：${images.error}，可以点「自己选图片」手动指定。` })
     }
+  }
+
+  /** Nothing is filed a second time. */
+  async #showAgain(controller: DouyinReportController): Promise<void> {
+    this.controller = controller
+    this.isDone = false
+    this.#poll.start()
+    if (controller.running) this.#say({ kind: 'info', text: '这份授权书正在填报，请稍候…' })
+    else this.#sayFiled()
+    await controller.running
   }
 
   /** A run that is on its way goes on unseen: half a filing helps nobody. */
@@ -101,16 +123,14 @@ export class DouyinReportPanel {
     return controller
   }
 
-  /** Settles when the user has closed it. */
-  #showModal(): Promise<void> {
+  #showModal(opening: Run): void {
     this.#modal ??= new Modal({
       layer: 'modal',
       id: 'modal-douyin-report',
       content: () => filingPanel(this, this.#actions),
     })
-    const closing = this.#modal.open()
+    void this.#modal.open().then(() => opening.current && this.#rest())
     this.webview.ensure()
-    return closing
   }
 
   #rest(): void {
@@ -120,15 +140,12 @@ export class DouyinReportPanel {
   }
 
   /** Nothing that an earlier letter has left on the page may get into the filing of the next one. */
-  async #clearPage(earlier: DouyinReportController | null): Promise<boolean> {
-    if (!earlier) return true
+  async #clearPage(earlier: DouyinReportController | null, opening: Run): Promise<void> {
+    if (!earlier) return
     if (earlier.running) this.#say({ kind: 'info', text: '上一份授权书还在填报，完成后自动继续…' })
     await earlier.running
-    const before = this.webview.element?.state.trouble ? null : await earlier.refreshState()
-    if (before?.success && !before.submitted && before.uploadedImages === 0) return true
-    await this.webview.loadAnew()
-    const after = await earlier.refreshState()
-    return !after.success || after.uploadedImages === 0
+    const page = this.webview.element?.state.trouble ? null : await earlier.refreshState()
+    if (opening.current && !(page?.success && page.pageReady && isUntouched(page))) await this.webview.loadAnew()
   }
 
   async #look(): Promise<void> {
@@ -143,8 +160,11 @@ export class DouyinReportPanel {
   /** A letter that was filed is never filed again by itself. */
   async #arm(): Promise<void> {
     const { controller } = this
-    if (!controller) return
-    this.#isArmed = controller.images.length > 0 && !controller.isFiled
+    // only then it is known whether the letter is filed
+    await controller?.running
+    if (!controller || controller !== this.controller || !this.isOpen()) return
+    if (controller.isFiled) return this.#sayFiled()
+    this.#isArmed = controller.images.length > 0
     const page = await controller.refreshState()
     if (controller !== this.controller) return
     await this.#tryAutoRun(page)
@@ -156,6 +176,7 @@ export class DouyinReportPanel {
     const { controller } = this
     if (!this.#isArmed || !controller || !isReady(page)) return
     this.#isArmed = false
+    if (this.#hasPredecessor && !isUntouched(page)) return this.#say(leftoverStatus)
     this.#offer('logout', true)
     this.#say({ kind: 'info', text: this.autoSubmit ? '正在上传素材，随后会自动提交…' : '正在为您上传形象素材…' })
     const result = await controller.runAutoSequence(() => this.autoSubmit)
@@ -170,10 +191,15 @@ export class DouyinReportPanel {
     if (controller === this.controller && by === 'assistant') this.#showSubmitted()
   }
 
-  #showSubmitted(): void {
+  #showSubmitted(status = statusAfter({ outcome: 'submitted' })): void {
     this.isDone = true
     this.#offer('list', true)
-    this.#say(statusAfter({ outcome: 'submitted' }))
+    this.#say(status)
+  }
+
+  #sayFiled(): void {
+    if (this.controller?.steps.submit.status === 'done') this.#showSubmitted(filedStatus)
+    else this.#say(statusAfter({ outcome: 'clicked' }))
   }
 
   /** Said once, so that the user can read what comes after it. */
@@ -252,6 +278,8 @@ export class DouyinReportPanel {
     this.isDone = false
     this.#offer('logout', false)
     this.#say({ kind: 'info', text: '已退出当前抖音账号，请在下方重新扫码登录。' })
+    // the page of the account before looks as if somebody were signed in
+    await this.webview.loadAnew()
     await this.#arm()
   }
 

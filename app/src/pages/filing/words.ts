@@ -19,7 +19,12 @@ export const networkStatus: Status = {
 /** The page would not be loaded anew, for one because it asks the user first. */
 export const leftoverStatus: Status = {
   kind: 'warn',
-  text: '⚠️ 页面上还留着上一份授权书的图片，未自动填报。请刷新页面后重新打开，或点「改成手动填报」自己填。',
+  text: '⚠️ 页面上还留着上一份授权书的图片或结果，未自动填报。请刷新页面后重新打开，或点「改成手动填报」自己填。',
+}
+
+export const filedStatus: Status = {
+  kind: 'ok',
+  text: '这份授权书已提交，等待抖音审核即可（下面说明如何查看结果）。',
 }
 
 export function statusAfter(result: RunResult): Status {
@@ -28,7 +33,7 @@ export function statusAfter(result: RunResult): Status {
       return { kind: 'ok', text: '已为您提交，等待抖音审核即可（下面说明如何查看结果）。' }
     // who is told to click now would file the letter twice
     case 'clicked':
-      return { kind: 'info', text: '已点击「提交」，等待页面结果…' }
+      return { kind: 'info', text: '已点击「提交」，等待页面结果…如果页面上有提示，请按提示完成。' }
     case 'marked':
       return {
         kind: 'ok',
@@ -69,6 +74,11 @@ export function lastFilingText(entry: ReportHistoryEntry | undefined): string {
 
 export function isReady(page: ReportPageRead): boolean {
   return page.success && page.pageReady && page.loggedIn && !page.loginModalVisible
+}
+
+/** The form as it comes. */
+export function isUntouched(page: ReportPageRead): boolean {
+  return page.success && page.uploadedImages === 0 && !page.submitted
 }
 
 /** Why the page lets nothing go on, though nobody is asked to sign in; empty when all is well. */

@@ -122,7 +122,7 @@ export class PresetCatalogue {
   async importPackage(successKey = 'livePresets.importSuccess'): Promise<void> {
     this.#view.setLoading(true, i18n.t('livePresets.importingPackage'))
     try {
-      const result = await apiService.officialPackageImport()
+      const result = await apiService.officialPackageImport({ title: i18n.t('livePresets.importDialogTitle') })
       if (!result.success) {
         if (!result.cancelled) this.#view.showError(result.error || i18n.t('livePresets.importFailed'))
         return

@@ -69,6 +69,11 @@ export function isFinalAnswer({ code }: Result): boolean {
   return answersThatWaitingWillNotChange.includes(code ?? '')
 }
 
+/** Another name of the model is not worth the time while the encrypted models are not there at all. */
+export function needsNoOtherName({ success, code }: Result): boolean {
+  return success || code === 'ENCRYPTED_RUNTIME_NOT_READY'
+}
+
 /** Whether the model could not be shown because the runtime of the encrypted models is not up. */
 export function shouldPrepareEncryptedRuntime(result: Result | undefined): boolean {
   if (!result || result.success) return false

@@ -187,6 +187,21 @@ describe('an encrypted model', () => {
       ],
     ],
     [
+      'whose runtime is not there yet: it comes up at once, whatever the other names are',
+      { loadModelViaApi: [{ success: false, code: 'ENCRYPTED_RUNTIME_NOT_READY' }, ok] },
+      [
+        'checkVtsRunning',
+        'checkVtsRunning',
+        'ensureVtsReady',
+        ...load('糯米兔'),
+        ...prepare,
+        'watch drive',
+        ...load('糯米兔'),
+        'on stage',
+        'success models.launchStartedAndSwitched Mochi',
+      ],
+    ],
+    [
       'that VTube Studio never lists',
       { loadModelViaApi: notListed },
       [

@@ -15,6 +15,7 @@ import {
   isWorthAnotherStart,
   modelNameOfProduct,
   namesToTry,
+  needsNoOtherName,
   pageHasEncryptedModels,
   productNameOf,
   type SourceType,
@@ -201,7 +202,7 @@ async function switchModel(launch: Launch, wait: Wait): Promise<Result> {
   let result: Result = { success: false }
   for (const name of namesToTry(launch.target)) {
     result = await waitAndLoadModelViaApi(launch, name, wait)
-    if (result.success) break
+    if (needsNoOtherName(result)) break
   }
   return result
 }

@@ -62,6 +62,7 @@ export class ModelsPage implements LaunchPage {
   readonly #liveModel = new LiveModelWatch(this.#container, () => this.renderModelList())
   readonly #launch = new CurrentLaunch(() => this.renderModelList())
   #scansRunning = 0
+  #isResetting = false
 
   get _launchPromise(): Promise<unknown> | null {
     return this.#launch.promise
@@ -162,6 +163,7 @@ export class ModelsPage implements LaunchPage {
 
   /** While one runs, every further call gets its result, whichever model it names. */
   launchModel(path: string): Promise<unknown> {
+    if (this.#isResetting) return this.#showReset()
     if (this.#launch.running && !(this.#launch.isOf(path) && this.progress.reopen())) this.#nameRunningLaunch()
     return this._runLaunchOnce(() => modelsActions.modelsLaunchModel(this, path), findAgain(this.models, path))
   }
@@ -172,15 +174,15 @@ export class ModelsPage implements LaunchPage {
   }
 
   resetModelCache(modelName: string): Promise<void> {
-    return this.#unlessLaunching(() => modelsActions.modelsResetModelCache(this, modelName))
+    return this.#reset(() => modelsActions.modelsResetModelCache(this, modelName))
   }
 
   resetModels(): Promise<void> {
-    return this.#unlessLaunching(() => modelsActions.modelsResetAll(this))
+    return this.#reset(() => modelsActions.modelsResetAll(this))
   }
 
   restorePreviousModels(): Promise<void> {
-    return this.#unlessLaunching(() => modelsActions.modelsRestorePrevious(this))
+    return this.#reset(() => modelsActions.modelsRestorePrevious(this))
   }
 
   modelSwitched(): void {
@@ -232,9 +234,20 @@ export class ModelsPage implements LaunchPage {
   }
 
   /** A reset would take away what a launch in the background is bringing up. */
-  async #unlessLaunching(reset: () => Promise<void>): Promise<void> {
-    if (this.#launch.running) this.#nameRunningLaunch()
-    else await this.#changeLiveModel(reset)
+  async #reset(reset: () => Promise<void>): Promise<void> {
+    if (this.#launch.running) return this.#nameRunningLaunch()
+    if (this.#isResetting) return this.#showReset()
+    this.#isResetting = true
+    try {
+      await this.#changeLiveModel(reset)
+    } finally {
+      this.#isResetting = false
+    }
+  }
+
+  /** Nothing else can begin before it ends; the user may have left its progress in the background. */
+  async #showReset(): Promise<void> {
+    this.progress.reopen()
   }
 
   /** Looks what VTube Studio shows when the operation is done, not while it needs the connection. */

@@ -2,7 +2,6 @@ import { errorText } from '../../../../shared/results.ts'
 import type { V1SwitchResult } from '../../../bridge/update.ts'
 import { showChoices } from '../../components/choice-dialog.ts'
 import { apiService } from '../../services/api-service.ts'
-import { i18n } from '../../services/i18n.ts'
 import { hideLoading, showLoading } from '../../utils/loading-overlay.ts'
 import { showError, showSuccess, showWarning } from '../../utils/toast.ts'
 import { DOKAN_TEXT, type DokanText } from './dokan-texts.ts'
@@ -27,7 +26,7 @@ export async function switchToV1(
   showLoading(text.v1Preparing)
   const stopListening = launcher.onV1DownloadProgress(({ message, percent }) => showLoading(message || `${percent}%`))
   try {
-    const result = await launcher.switchToV1Launcher(folder, !isGlobal, i18n.getLanguage())
+    const result = await launcher.switchToV1Launcher(folder, !isGlobal)
     hideLoading()
     await report(result, text)
   } catch (error) {

@@ -57,7 +57,7 @@ const pending = { success: true, status: 'pending' }
 const paid = { success: true, status: 'paid', result: { order_id: 'A1' } }
 
 let delivery: Delivery
-const findPurchases = vi.fn(async () => {})
+const findPurchases = vi.fn(async () => true)
 
 beforeEach(() => {
   vi.useFakeTimers()
@@ -102,13 +102,14 @@ test('a payment that never comes ends after 180 checks; a slow one is not asked 
 
 test('whoever leaves before the payment is seen finds the model in the shop', async () => {
   const late = Promise.withResolvers()
+  findPurchases.mockResolvedValueOnce(false)
   bridge.answers.shopCheckPayment = late.promise
   void delivery.showPaymentModal(payment, product, false)
   await vi.advanceTimersByTimeAsync(5000)
   windows[0]?.close()
   late.resolve(paid)
-  await vi.advanceTimersByTimeAsync(60_000)
-  expect(findPurchases).toHaveBeenCalledOnce()
+  await vi.advanceTimersByTimeAsync(120_000)
+  expect(findPurchases).toHaveBeenCalledTimes(2)
   expect([checks(), stages()]).toEqual([1, ['pending']])
 })
 

@@ -15,10 +15,12 @@ import { PaymentWatch } from './payment-watch.ts'
 const paidMs = 1500
 /** Then the models are shown without being asked for. */
 const deliveredMs = 5000
+/** A shop hears of a payment seconds after the buyer, sometimes later. */
+const looksForPayment = [0, 10_000, 60_000]
 
 interface ProductList {
-  /** The shop may know of a purchase before this program does. */
-  syncRemotePurchases(): Promise<unknown>
+  /** The shop may know of a purchase before this program does. True when there is a new one. */
+  syncRemotePurchases(): Promise<boolean>
   /** Something was bought. */
   renderProducts(): void
 }
@@ -53,8 +55,15 @@ export class Delivery {
     this.#payment = watch
     await window.open()
     watch.stop()
-    // The money may have been on its way
-    if (!isPaid) await this.#list.syncRemotePurchases()
+    if (!isPaid) await this.#findPurchase()
+  }
+
+  /** Whoever has left may have paid all the same, and must not be offered the model for a second time. */
+  async #findPurchase(): Promise<void> {
+    for (const pause of looksForPayment) {
+      await delay(pause)
+      if (await this.#list.syncRemotePurchases()) return
+    }
   }
 
   async redownloadProduct(product: ShopProduct, record: PurchasedProduct): Promise<void> {

@@ -78,20 +78,23 @@ function pictureOf(item: Item): TemplateResult {
   return html`<span class="icon cp-card-placeholder" aria-hidden="true" style="--icon: var(--i-${name})">${emoji}</span>`
 }
 
-const text = (key: string) => i18n.t(`cp.items.${key}`)
-
 const commonButtons = (): readonly CardButton[] => [
-  { action: 'duplicate-item', title: text('duplicate'), icon: ['copy', '⧉'] },
+  { action: 'duplicate-item', title: i18n.t('cp.items.duplicate'), icon: ['copy', '⧉'] },
   { action: 'edit-item-alias', title: i18n.t('cp.editAlias'), icon: ['pencil', '✏'] },
 ]
 
 const itemButtons = perLanguage<readonly CardButton[]>(() => [
   ...commonButtons(),
-  { action: 'open-layer-dialog', title: text('layerTitle'), label: text('layerButton'), icon: ['layers', ''] },
+  {
+    action: 'open-layer-dialog',
+    title: i18n.t('cp.items.layerTitle'),
+    label: i18n.t('cp.items.layerButton'),
+    icon: ['layers', ''],
+  },
   {
     action: 'open-load-settings',
-    title: text('loadSettingsTitle'),
-    label: text('settingsButton'),
+    title: i18n.t('cp.items.loadSettingsTitle'),
+    label: i18n.t('cp.items.settingsButton'),
     icon: ['sliders-horizontal', ''],
   },
 ])
@@ -100,8 +103,8 @@ const filmButtons = perLanguage<readonly CardButton[]>(() => [
   ...commonButtons(),
   {
     action: 'generate-video-html',
-    title: text('videoGenerateTitle'),
-    label: text('videoGenerateShort'),
+    title: i18n.t('cp.items.videoGenerateTitle'),
+    label: i18n.t('cp.items.videoGenerateShort'),
     icon: ['file-code', ''],
   },
 ])

@@ -36,11 +36,11 @@ function signsOf(fileName: string, isLocked: boolean): readonly Sign[] {
 }
 
 const signs = perLanguage(() => ({
-  unique: sign('is-unique', 'repeat-1', 'badgeUnique'),
-  multi: sign('is-multi', 'copy-plus', 'badgeMulti'),
-  placed: sign('is-placed', 'locate-fixed', 'badgeTransform'),
-  unpinned: sign('is-unpinned', 'pin-off', 'badgeUnpin'),
-  lock: sign('is-locked', 'lock', 'badgeLocked'),
+  unique: sign('is-unique', 'repeat-1', 'cp.items.badgeUnique', 'cp.items.badgeUniqueTitle'),
+  multi: sign('is-multi', 'copy-plus', 'cp.items.badgeMulti', 'cp.items.badgeMultiTitle'),
+  placed: sign('is-placed', 'locate-fixed', 'cp.items.badgeTransform', 'cp.items.badgeTransformTitle'),
+  unpinned: sign('is-unpinned', 'pin-off', 'cp.items.badgeUnpin', 'cp.items.badgeUnpinTitle'),
+  lock: sign('is-locked', 'lock', 'cp.items.badgeLocked', 'cp.items.badgeLockedTitle'),
 }))
 
 function layerSign(order: number): Sign {
@@ -49,6 +49,6 @@ function layerSign(order: number): Sign {
   return { className: `layer-${layer}`, icon: pictures[layer], text: layerName(order), title: layerName(order) }
 }
 
-function sign(className: string, picture: string, key: string): Sign {
-  return { className, icon: picture, text: i18n.t(`cp.items.${key}`), title: i18n.t(`cp.items.${key}Title`) }
+function sign(className: string, picture: string, text: string, title: string): Sign {
+  return { className, icon: picture, text: i18n.t(text), title: i18n.t(title) }
 }

@@ -151,7 +151,7 @@ test('after its stop a show brings nothing more on stage, and what was just comi
   load.resolve({ success: true, instanceID: 'a' })
   expect(await cleared).toMatchObject({ success: true })
   await vi.advanceTimersByTimeAsync(100)
-  expect(asked().filter(name => /load/i.test(name))).toEqual(['cpLoadItem', 'cpUnloadAllItems'])
+  expect(asked().filter(name => /load/i.test(String(name)))).toEqual(['cpLoadItem', 'cpUnloadAllItems'])
   expect(onStage()).toEqual(['', ''])
 })
 

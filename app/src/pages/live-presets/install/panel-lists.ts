@@ -16,7 +16,9 @@ const tabIds: Readonly<Record<string, TabId | undefined>> = {
 /** Whether the control panel lists a resource already, so that its tab need not be read anew. */
 export function isListed(panel: Panel | null, domain: string, id: string): boolean {
   const tabId = tabIds[domain]
-  return tabId !== undefined && Boolean(panel?.getTab(tabId)?.resolveWorkflowResource(id))
+  // Until the effects are read, any name may be one of them, but none is a light
+  const type = domain === 'colorOverlay' ? 'co_light' : null
+  return tabId !== undefined && Boolean(panel?.getTab(tabId)?.resolveWorkflowResource(id, type))
 }
 
 /** Reads anew what an installation has changed. A failure is told where the cards are shown. */

@@ -66,14 +66,14 @@ const textByReason = new Map([
 /** Why a saved scene cannot be shown, in a few words. The backend says it in English. */
 export function validationSummary(validationError: string): string {
   const text = validationError.trim()
-  return i18n.t(`cp.items.${summaries.find(([pattern]) => pattern.test(text))?.[1] ?? 'sceneInvalid'}`)
+  return i18n.t(summaries.find(([pattern]) => pattern.test(text))?.[1] ?? 'cp.items.sceneInvalid')
 }
 
 /** A text can fit several of them: the first one counts. */
 const summaries: readonly (readonly [pattern: RegExp, key: string])[] = [
-  [/escapes the VTS Items root/i, 'sceneSourceOutsideItems'],
-  [/unsupported Item Scene.*version/is, 'sceneVersionUnsupported'],
-  [/must contain at least one item/i, 'sceneEmpty'],
-  [/failed to read|JSON|root must be an object/i, 'sceneFileInvalid'],
-  [/missing|not found|does not exist/i, 'sceneDependencyMissing'],
+  [/escapes the VTS Items root/i, 'cp.items.sceneSourceOutsideItems'],
+  [/unsupported Item Scene.*version/is, 'cp.items.sceneVersionUnsupported'],
+  [/must contain at least one item/i, 'cp.items.sceneEmpty'],
+  [/failed to read|JSON|root must be an object/i, 'cp.items.sceneFileInvalid'],
+  [/missing|not found|does not exist/i, 'cp.items.sceneDependencyMissing'],
 ]

@@ -37,14 +37,18 @@ export function workflowGetStepDisplay(
   const target = [filledText(step.targetId, step.resourceId), filledText(step.targetType, type)] as const
   const resource = isSpecial ? null : catalog.resolveResource(moduleId, ...target)
   const hasStyle = Object.hasOwn(WORKFLOW_STEP_STYLES, type)
-  // Waits and the wind have a Chinese name of ours
   const name = filledText(resource?.name, step.targetName, step.displayName, step.resourceName, type)
   return {
-    name: isSpecial || type === 'physicsWind' ? inUserLanguage(name) : name,
+    name: shownName(type, name),
     icon: step.uiIcon || (hasStyle ? stepStyleOf(type).icon : '[]'),
     color: stepColor(step.uiColor || stepStyleOf(type).color),
     missing: !isSpecial && !resource && catalog.knows(moduleId),
   }
+}
+
+/** Waits and the wind have a Chinese name of ours. */
+export function shownName(type: string, name: string): string {
+  return ['wait', 'manual', 'physicsWind'].includes(type) ? inUserLanguage(name) : name
 }
 
 /** The resource decides how long its step takes. */

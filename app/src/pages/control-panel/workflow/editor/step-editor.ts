@@ -46,7 +46,7 @@ function editorBody(host: WorkflowHost, step: WorkflowStep): TemplateResult {
   const lanes = WorkflowTimelineModel.timelineLanes(host._currentScript())
   return html`
     <form class="cp-wf-editor-body" id="cp-wf-editor-body" novalidate @submit=${(event: SubmitEvent) => submit(host, event)}>
-      <div class="cp-wf-editor-title">${filledText(step.displayName, step.targetName, step.resourceName, step.type)}</div>
+      <div class="cp-wf-editor-title">${values.name || filledText(step.targetName, step.resourceName, step.type)}</div>
       <p class="field-hint">${i18n.t('workflow.editorPolicy')}</p>
       ${field({
         id: 'cp-wf-edit-name',

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { useTexts } from '../../../../i18n/use-texts.ts'
 import { normalizedStep } from '../normalize.ts'
 import { editedStep, startingValues } from './step-fields.ts'
 
@@ -42,6 +43,14 @@ test.each([
 
 test('a fixed length is not in the form, and stays', () => {
   expect(editedStep(step, fieldsOf({}, ['clip'])).durationMs).toBe(1567)
+})
+
+test('a wait has its name in the language of the user, and keeps its own', async () => {
+  await useTexts('en-US')
+  const wait = normalizedStep({ ...step, type: 'wait', displayName: '等待步骤', targetName: '等待' })
+  const { name } = startingValues(wait)
+  expect(name).toBe('Wait Step')
+  expect(editedStep(wait, fieldsOf({ name }))).toMatchObject({ displayName: '等待步骤', targetName: '等待' })
 })
 
 test('a pause for the user never waits by itself', () => {

@@ -1,5 +1,6 @@
 import type { WorkflowStep } from '../records.ts'
 import { lengthOr, numberOr } from '../values.ts'
+import { shownName } from './step-display.ts'
 
 /** The times of a step as the editor shows them, in seconds. */
 export interface FieldValues {
@@ -9,9 +10,9 @@ export interface FieldValues {
   readonly clip: string
 }
 
-export function startingValues({ displayName, waitDuration, startMs, durationMs }: WorkflowStep): FieldValues {
+export function startingValues({ type, displayName, waitDuration, startMs, durationMs }: WorkflowStep): FieldValues {
   return {
-    name: displayName,
+    name: shownName(type, displayName),
     wait: String(waitDuration),
     start: (startMs / 1000).toFixed(2),
     clip: (durationMs / 1000).toFixed(2),
@@ -31,7 +32,7 @@ export function editedStep(step: WorkflowStep, fields: FormData): WorkflowStep {
   const waitDuration = isManual ? 0 : secondsOf('wait', step.waitDuration)
   return {
     ...step,
-    ...(name && { displayName: name, targetName: name }),
+    ...(name && name !== shown.name && { displayName: name, targetName: name }),
     waitDuration,
     delay: waitDuration,
     preDelayMs: isManual ? 0 : step.preDelayMs,

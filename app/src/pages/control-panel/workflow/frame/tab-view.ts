@@ -122,7 +122,7 @@ function stepsHead(host: WorkflowHost, notice: Notice | null): TemplateResult {
       <span class="cp-wf-area-title">${i18n.t('workflow.stepsTitle')}</span>
       ${preflightBanner(pending, notice)}
       <div class="cp-wf-controls">
-        <div class="segmented">${viewButton(host, 'timeline', 'timelineMode')}${viewButton(host, 'vertical', 'verticalMode')}</div>
+        <div class="segmented">${viewButton(host, 'timeline', 'workflow.timelineMode')}${viewButton(host, 'vertical', 'workflow.verticalMode')}</div>
         ${quickSettings(script)}
         <button class="btn btn-ghost cp-wf-audio-import" type="button" title=${i18n.t('workflow.audio')}>${icon('music', '🎵')}${i18n.t('workflow.audio')}</button>
         ${runButton(host)}
@@ -136,7 +136,7 @@ function stepsHead(host: WorkflowHost, notice: Notice | null): TemplateResult {
 function viewButton({ _viewMode }: WorkflowHost, mode: WorkflowViewMode, text: string): TemplateResult {
   return html`
     <button class="cp-wf-view-mode ${classMap({ active: mode === _viewMode })}" type="button" data-view-mode=${mode}
-      aria-pressed=${mode === _viewMode}>${i18n.t(`workflow.${text}`)}</button>
+      aria-pressed=${mode === _viewMode}>${i18n.t(text)}</button>
   `
 }
 

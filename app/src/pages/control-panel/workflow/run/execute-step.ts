@@ -20,6 +20,7 @@ export async function executeStep(run: ScriptRun, step: PlayableStep): Promise<u
   if (run.isOver) return undefined
   hooks.onStepStart?.(step)
   const result = await operation(() => run.isOver).finally(() => hooks.onStepFinish?.(step))
+  if (strategy?.action === 'triggerHotkey' && hasFailed(result)) run.tellOfFailedKey(step, result)
   if (delays.after > 0 && !run.isOver) await run.pause('delay', delays.after, step)
   if (strategy?.action === 'switchModel' && !hasFailed(result)) await settleAfterModelSwitch(run, targetIdOf(step))
   return result

@@ -1,6 +1,7 @@
 import { html } from 'lit-html'
 import { Modal } from '../../../../components/modal.ts'
 import { i18n } from '../../../../services/i18n.ts'
+import { inUserLanguage } from '../../../../services/user-language.ts'
 import type { PlayableStep } from '../records.ts'
 import type { StopSign } from './stop-sign.ts'
 
@@ -15,7 +16,7 @@ export async function askToContinue(step: PlayableStep, sign: StopSign): Promise
 function view({ targetName }: PlayableStep, dialog: Modal<'continue'>) {
   return html`
     <div class="cp-dialog" tabindex="-1" @keydown=${(event: KeyboardEvent) => continueOnEnter(event, dialog)}>
-      <div class="cp-dialog-title">${targetName || i18n.t('workflow.manualDialogTitle')}</div>
+      <div class="cp-dialog-title">${inUserLanguage(targetName ?? '') || i18n.t('workflow.manualDialogTitle')}</div>
       <p>${i18n.t('workflow.manualDialogBody')}</p>
       <div class="cp-dialog-buttons">
         <button class="cp-dialog-btn cancel" type="button" @click=${() => dialog.close()}>${i18n.t('workflow.stop')}</button>

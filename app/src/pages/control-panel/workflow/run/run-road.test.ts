@@ -142,10 +142,12 @@ test('a stopped run that still waits for VTube Studio leaves the next one alone'
 test('silence of VTube Studio holds no other step up', async () => {
   for (const id of ['a', 'b', 'c']) host.takes.set(id, 1500)
   host.answers.set('a', { success: false, error: 'VTube Studio did not answer' })
+  host.answers.set('c', { success: false, error: 'VTube Studio did not answer' })
   host.answers.set('b', new Error('The bridge has ended'))
   store('expression a 0', 'item b 100', 'expression c 200', 'item d 1000')
   expect(await playAll()).toBe(true)
   expect(host.journal.slice(0, 4)).toEqual(['0 expression a', '100 item b', '200 expression c', '1000 item d'])
+  expect(vi.mocked(showWarning).mock.calls).toEqual([['VTube Studio did not answer']])
 })
 
 test('nothing goes on after the lighting has failed, which runs alone', async () => {

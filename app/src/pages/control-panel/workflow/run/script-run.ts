@@ -1,8 +1,10 @@
 import { isRecord } from '../../../../../../shared/records.ts'
+import { showWarning } from '../../../../utils/toast.ts'
 import type { Panel } from '../../panel.ts'
 import type { WorkflowCatalog } from '../catalog.ts'
 import type { PlayableStep } from '../records.ts'
 import type { ExecutorHooks, PauseKind } from './hooks.ts'
+import { failureText } from './step-failure.ts'
 import { StopSign } from './stop-sign.ts'
 
 export interface PlayableScript {
@@ -16,6 +18,7 @@ export class ScriptRun {
   readonly steps: readonly PlayableStep[]
   readonly hooks: ExecutorHooks
   readonly sign = new StopSign()
+  #hasToldOfKey = false
 
   constructor(cp: Panel, catalog: WorkflowCatalog, { steps }: PlayableScript, hooks: ExecutorHooks) {
     this.cp = cp
@@ -32,6 +35,13 @@ export class ScriptRun {
   async pause(kind: PauseKind, milliseconds: number, step: PlayableStep): Promise<void> {
     this.hooks.onPause?.(kind, milliseconds, step)
     await this.sign.waitFor(milliseconds)
+  }
+
+  /** Keys have no tab that would tell of it. While VTube Studio is gone, all of them say the same. */
+  tellOfFailedKey(step: PlayableStep, result: unknown): void {
+    if (this.#hasToldOfKey || this.isOver) return
+    this.#hasToldOfKey = true
+    showWarning(failureText(step, result))
   }
 
   /** The show cannot go on after this step. */

@@ -8,14 +8,21 @@ import { isAutomaticOverlayOff } from './clear-stage.ts'
 
 /** Tells of a step that ended the show. Lighting that only could not be turned off leaves a show that has played. */
 export function tellOfFailedStep(step: PlayableStep, result: unknown): 'failed' | 'stopped' {
-  const reason = isRecord(result) ? reasonOf(result) : ''
   if (isAutomaticOverlayOff(step)) {
     console.warn('[Workflow] automatic ColorOverlay cleanup was not confirmed:', result)
-    showToast(reason || i18n.t('cp.playbackCleanup.colorOverlayStillBusy'), 'warning', 30_000)
+    showToast(reasonIn(result) || i18n.t('cp.playbackCleanup.colorOverlayStillBusy'), 'warning', 30_000)
     return 'stopped'
   }
   console.warn('[Workflow] runtime step failed:', step, result)
-  const name = filledText(step.targetName, step.targetId, step.type) || '工作流步骤'
-  showToast(reason || `${name}执行失败`, 'error', 30_000)
+  showToast(failureText(step, result), 'error', 30_000)
   return 'failed'
+}
+
+export function failureText({ targetName, targetId, type }: PlayableStep, result: unknown): string {
+  const name = filledText(targetName, targetId, type) || '工作流步骤'
+  return reasonIn(result) || `${name}执行失败`
+}
+
+function reasonIn(result: unknown): string {
+  return isRecord(result) ? reasonOf(result) : ''
 }

@@ -75,10 +75,16 @@ export class Playhead {
     this.#movingSince = last
     requestAnimationFrame(now => {
       this.#movingSince = null
-      if (!this.isPlaying) return
+      if (!this.isPlaying) return this.#rest()
       this.follow(now - last)
       this.show()
     })
+  }
+
+  /** After the end of a show it stands at the beginning again, which may be far away. */
+  #rest(): void {
+    const { box, isHeld } = this.#place
+    if (this.timeMs === 0 && !isHeld) box?.scrollTo({ left: 0, behavior: 'smooth' })
   }
 
   /** Brings the playhead back into view, as far as the elapsed time allows. */
