@@ -135,6 +135,7 @@ test('a VTube Studio that ran before the encrypted models were there takes them 
   await makeSampleModels(running.folder)
   const other = await startLauncher({ vtsRoot: running.folder })
   await other.evaluate(withoutGuide)
+  await other.evaluate(`configService.setAutoEnterControlPanelAfterLaunch(false)`)
   try {
     for (const name of ['Inky', 'Yuzu']) {
       await expect.poll(() => other.evaluate(`modelsPage.models.length`), patiently).toBe(12)

@@ -112,6 +112,20 @@ const makeShow = `(async () => {
   controlPanelPage.getTab('workflow')._renderWithScroll()
 })()`
 
+/** Drags the last workflow above the first one. */
+const moveUp = `(() => {
+  const rows = [...document.querySelectorAll('.publish-row')]
+  const dataTransfer = new DataTransfer()
+  const fire = (type, row) => {
+    const { x, y } = row.getBoundingClientRect()
+    row.dispatchEvent(new DragEvent(type, { bubbles: true, cancelable: true, dataTransfer, clientX: x + 9, clientY: y + 9 }))
+  }
+  rows[0].scrollIntoView()
+  fire('dragstart', rows.at(-1))
+  fire('dragover', rows[0])
+  fire('dragend', rows.at(-1))
+})()`
+
 /** From the button to the end, with what is done in the dialog. */
 async function publish(target: string, decide = async () => {}): Promise<void> {
   script.answerDialogs({ 'Export live preset package': file(target) })
@@ -128,7 +142,7 @@ function manifestOf(name: string) {
   })
   const { version, packageId, assets, livePresets } = JSON.parse(strFromU8(manifest ?? new Uint8Array()))
   const ids = [packageId, ...[...livePresets, ...assets].map(({ livePresetId, assetId }) => livePresetId ?? assetId)]
-  return { version, ids }
+  return { version, ids, place: livePresets[0].displayOrder }
 }
 
 test('a creator publishes a show, and its next version under the same ids', async () => {
@@ -154,6 +168,8 @@ test('a creator publishes a show, and its next version under the same ids', asyn
       choice.dispatchEvent(new Event('change'))
     })()`)
     await user.clickOn('.publish-form > .is-wide .checkbox')
+    await page(moveUp)
+    expect(await page(`document.querySelector('.publish-row').textContent`)).toContain('夏日祭典之夜')
   })
   await eventually(toasts).toEqual([expect.stringMatching(/show\.zip\nPresets 1, assets \d+$/)])
 
@@ -162,7 +178,10 @@ test('a creator publishes a show, and its next version under the same ids', asyn
   await publish('next.zip')
   await eventually(toasts).toEqual([expect.stringContaining('next.zip')])
   const [first, next] = ['show.zip', 'next.zip'].map(manifestOf)
-  expect([first?.version, next?.version]).toEqual(['1.0.0', '1.0.1'])
+  expect([first, next]).toMatchObject([
+    { version: '1.0.0', place: 1 },
+    { version: '1.0.1', place: 1 },
+  ])
   expect(next?.ids).toEqual(first?.ids)
 
   // Music that never ends gives time to change one's mind

@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
-import { strToU8, zipSync } from 'fflate'
+import { strToU8, unzipSync, zipSync } from 'fflate'
 import { expect, test } from 'vitest'
 import { withServices } from '../../simulators/services/with-services.ts'
 import type { PresetList } from '../commands/live-presets.ts'
@@ -89,6 +89,28 @@ test('files of an item scene come from the store alone, and only to names of the
     results: [{ targetPath: path.join(items, 'TVR_SCENE_mug.png') }, { success: true }],
   })
   expect(existsSync(path.join(items, 'TVR_SCENE_WEB', 'blue', 'site', 'index.html'))).toBe(true)
+})
+
+test('pages bring their files along, also those of which nobody has made a list', async () => {
+  const { items } = installationAt(place.vts)
+  const inItems = path.relative(place.vts, items)
+  for (const name of ['film.webm', 'hat.png', 'Site/index.html', 'Site/art/snow.png']) newFile(path.join(inItems, name))
+  const pages = [
+    { assetId: 'film', sourcePath: items, data: { entry: 'film.webm', contentManifest: { files: [] } } },
+    { assetId: 'site', sourcePath: path.join(items, 'Site'), data: { entry: 'index.html', contentManifest: null } },
+  ].map(page => ({
+    ...page,
+    domain: 'webCompositions',
+    payloadPath: `payload/${page.assetId}.zip`,
+    vtsRoot: place.vts,
+  }))
+  const outputPath = path.join(place.vts, 'pages.zip')
+  const request = { outputPath, manifest: { ...manifest, assets: pages }, workflows: [], assets: pages }
+  expect(await run('official-package-export', request)).toMatchObject({ assetCount: 2, skippedCount: 0 })
+  const packed = unzipSync(readFileSync(outputPath))
+  const filesIn = (archive: string) => Object.keys(unzipSync(packed[archive] ?? new Uint8Array())).sort()
+  expect(filesIn('payload/film.zip')).toEqual(['film.webm'])
+  expect(filesIn('payload/site.zip')).toEqual(['art/snow.png', 'index.html'])
 })
 
 /** Its content is its name. */

@@ -2,7 +2,7 @@ import { readdirSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import path from 'node:path'
 import * as v from 'valibot'
-import { isInside, isPlainFileName } from '../../platform/files.ts'
+import { isInside, isPlainFileName, isSamePath } from '../../platform/files.ts'
 import { flag, listOf, text } from '../../shared/outside-records.ts'
 import { type NewArchive, type Packed, writeArchive } from '../archives/write-archive.ts'
 import { type ProductData, writeEncryptedModel } from '../models/encrypted-models.ts'
@@ -10,7 +10,7 @@ import { readPlainModels } from '../models/plain-models.ts'
 import { smallPicture } from '../models/small-picture.ts'
 import { sealedPayload } from '../protected/sealed-payload.ts'
 import { type AssetSource, findAsset, listedAsset } from '../share/asset-source.ts'
-import { packAsset } from '../share/pack-asset.ts'
+import { filesBelow, packAsset } from '../share/pack-asset.ts'
 import { withUnfinished } from '../unfinished.ts'
 import { type Installation, installationAt } from '../vts/installation.ts'
 import type { PackageAsset } from './manifest.ts'
@@ -73,7 +73,10 @@ export async function packPayload(
       await writeEncryptedModel(source.path, productOf(source.path), aside)
       return add(aside, '.dat')
     }
-    await writeArchive(aside, folder => packFolder(folder, source, record))
+    await writeArchive(aside, async folder => {
+      if (asset.domain === 'webCompositions') await packPage(folder, source.path, record, installation)
+      else await packAsset(folder, source, path.basename(source.path), () => {})
+    })
     return add(aside, '.zip')
   })
 }
@@ -88,16 +91,19 @@ async function findSceneFile({ sourcePath }: ExportRecord, { items }: Installati
   return entry && { path: sourcePath, isFolder: entry.isDirectory(), isSealed: false }
 }
 
-/** A page that lies among the items takes only its own files along; all else comes as a folder of its own. */
-async function packFolder(archive: NewArchive, source: AssetSource, { domain, data }: ExportRecord): Promise<void> {
-  if (domain !== 'webCompositions') {
-    await packAsset(archive, source, path.basename(source.path), () => {})
-    return
-  }
-  const { files } = v.parse(composition, data ?? {}).contentManifest
-  for (const { relativePath } of files) {
-    if (!relativePath.split('/').every(isPlainFileName)) continue
-    await archive.addFile(relativePath, path.join(source.path, relativePath))
+/** A page that lies among the items takes only its own files along. */
+async function packPage(
+  archive: NewArchive,
+  folder: string,
+  { data }: ExportRecord,
+  { items }: Installation,
+): Promise<void> {
+  const { entry, contentManifest } = v.parse(composition, data ?? {})
+  const listed = contentManifest.files.map(({ relativePath }) => relativePath)
+  // A film of gigabytes may not have been looked at yet, and what a package has brought has a folder of its own
+  const files = listed.length > 0 ? listed : isSamePath(folder, items) ? [entry] : await filesBelow(folder)
+  for (const file of files) {
+    if (file.split('/').every(isPlainFileName)) await archive.addFile(file, path.join(folder, file))
   }
 }
 

@@ -27,7 +27,7 @@ export async function packAsset(
 }
 
 /** What no Windows could unpack stays out, and so do links, which may lead anywhere. */
-async function filesBelow(folder: string): Promise<readonly string[]> {
+export async function filesBelow(folder: string): Promise<readonly string[]> {
   const entries = await readdir(folder, { recursive: true, withFileTypes: true })
   const files = entries.filter(entry => entry.isFile()).map(entry => path.join(entry.parentPath, entry.name))
   const relative = files.map(file => path.relative(folder, file).split(path.sep))

@@ -63,6 +63,8 @@ export abstract class CPTabBase {
   destroy(): void {}
   /** The live model and its hotkeys were read anew. */
   onDataRefreshed(): void {}
+  /** VTube Studio does not answer: nothing may say any more that viewers see it. `onDataRefreshed` follows when it is back. */
+  onVtsLost(): void {}
   /** VTube Studio shows another model; `modelInfo` may still tell of the one before. */
   onModelChanged(): void {}
   onModelConfigReloadStatusChanged(_status: ModelConfigReloadStatus | null): void {}

@@ -62,6 +62,7 @@ export class ModelsPage implements LaunchPage {
   readonly #liveModel = new LiveModelWatch(this.#container, () => this.renderModelList())
   readonly #launch = new CurrentLaunch(() => this.renderModelList())
   #scansRunning = 0
+  /** Nothing else can begin before it ends. The user may have left its progress in the background. */
   #isResetting = false
 
   get _launchPromise(): Promise<unknown> | null {
@@ -163,7 +164,7 @@ export class ModelsPage implements LaunchPage {
 
   /** While one runs, every further call gets its result, whichever model it names. */
   launchModel(path: string): Promise<unknown> {
-    if (this.#isResetting) return this.#showReset()
+    if (this.#isResetting) return Promise.resolve(this.progress.reopen())
     if (this.#launch.running && !(this.#launch.isOf(path) && this.progress.reopen())) this.#nameRunningLaunch()
     return this._runLaunchOnce(() => modelsActions.modelsLaunchModel(this, path), findAgain(this.models, path))
   }
@@ -236,18 +237,13 @@ export class ModelsPage implements LaunchPage {
   /** A reset would take away what a launch in the background is bringing up. */
   async #reset(reset: () => Promise<void>): Promise<void> {
     if (this.#launch.running) return this.#nameRunningLaunch()
-    if (this.#isResetting) return this.#showReset()
+    if (this.#isResetting) return void this.progress.reopen()
     this.#isResetting = true
     try {
       await this.#changeLiveModel(reset)
     } finally {
       this.#isResetting = false
     }
-  }
-
-  /** Nothing else can begin before it ends; the user may have left its progress in the background. */
-  async #showReset(): Promise<void> {
-    this.progress.reopen()
   }
 
   /** Looks what VTube Studio shows when the operation is done, not while it needs the connection. */

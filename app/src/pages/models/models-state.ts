@@ -40,7 +40,7 @@ export async function modelsLoadVtsPath(page: CataloguePage): Promise<void> {
   if (saved) {
     const verdict = await modelsVts.modelsValidateAndMaybeFixPath(saved)
     if (isRefusal(verdict)) return useNoFolder(page)
-    if (verdict.valid && verdict.fixed) useFolder(page, verdict.path)
+    if (verdict.valid && verdict.fixed && verdict.path) useFolder(page, verdict.path)
   } else {
     const found = await modelsVts.modelsDetectVtsPath()
     if (!found.success || !found.path) return useNoFolder(page)

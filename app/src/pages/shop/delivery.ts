@@ -95,7 +95,7 @@ export class Delivery {
 
   async #missCredential(window: DeliveryWindow): Promise<void> {
     window.show({ kind: 'failed', reason: '支付成功，但服务器没有返回下载凭证，请联系客服处理' })
-    await this.#list.syncRemotePurchases()
+    await this.#findPurchase()
   }
 
   async #download(window: DeliveryWindow, product: ShopProduct, download: ModelDownload): Promise<void> {

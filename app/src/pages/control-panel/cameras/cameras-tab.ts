@@ -69,6 +69,10 @@ export class CPCamerasTab extends CPCardTab<CameraRecord> {
     this.#motion.forgetCamera()
   }
 
+  override onVtsLost(): void {
+    this.#motion.forgetCamera()
+  }
+
   // Moving the model
 
   restoreCamera(cameraId: string): Promise<void> {

@@ -73,6 +73,10 @@ export class CPExpressionsTab extends CPCardTab<LiveHotkey> {
     this.redraw()
   }
 
+  override onVtsLost(): void {
+    this.redraw()
+  }
+
   _startPolling(): void {
     this.#lights.startPolling()
   }

@@ -46,6 +46,15 @@ test('a loaded item shows at once, and until VTube Studio lists it; what it neve
   expect(onStage()).toEqual([''])
 })
 
+test('nothing counts as on stage while VTube Studio is away, and what it still shows comes back with it', async () => {
+  await open(itemOf('fan.png', ['a']), itemOf('mug.png'))
+  tab.onVtsLost()
+  expect(onStage()).toEqual(['', ''])
+  tab.onDataRefreshed()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(onStage()).toEqual(['a', ''])
+})
+
 test('of several instances a click removes one, and the item stays on stage', async () => {
   await open(itemOf('fan.png', ['a', 'b']))
   bridge.answers.cpUnloadItem = { success: true, unloadedCount: 1, confirmedBySceneState: false }

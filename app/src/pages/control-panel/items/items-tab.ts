@@ -69,7 +69,11 @@ export class CPItemsTab extends CPWorkflowItemsTab {
 
   /** The keys of items work before the tab is opened, so the items must be known. */
   override onDataRefreshed(): void {
-    if (!this._hasFetched) void this._fetchItems({ includeAvailableFiles: false, silent: true })
+    if (this.stage.known.needsRefresh) void this._fetchItems({ includeAvailableFiles: false, silent: true })
+  }
+
+  override onVtsLost(): void {
+    this.stage.known.loseStage()
   }
 
   override onModelChanged(): void {

@@ -141,6 +141,18 @@ export class KnownItems {
       const ids = instances.map(({ instanceID }) => instanceID)
       this.changes.remove(fileName, ids)
     }
+    this.#emptyStage()
+  }
+
+  /** Nobody knows what is on stage until VTube Studio lists it again. What was there may still be. */
+  loseStage(): void {
+    this.#dropReads()
+    this.changes.clear()
+    this.needsRefresh = true
+    this.#emptyStage()
+  }
+
+  #emptyStage(): void {
     this.items = this.items.map(item => (item.loadedCount > 0 ? withInstances(item, []) : item))
     this.sceneCount = 0
     this.#onChange()

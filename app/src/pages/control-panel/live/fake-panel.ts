@@ -58,6 +58,10 @@ export class ToldTab extends CPTabBase {
     tell(`deactivate ${this.#id}`)
   }
 
+  override onVtsLost(): void {
+    tell(`lost ${this.#id}`)
+  }
+
   override onModelChanged(): void {
     tell(`other model ${this.#id}`)
   }

@@ -126,17 +126,19 @@ describe('VTube Studio', () => {
     await vi.advanceTimersByTimeAsync(10_000)
     expect(panel.state.isModelLive).toBe(false)
     expect(panel.recovery.lastResult).toBe(noConnection.error)
-    news()
+    expect(news('lost')).toEqual(['lost expressions', 'lost models'])
     await vi.advanceTimersByTimeAsync(10_000)
     expect(news()).toEqual(Array(4).fill('cpGetHotkeys'))
 
     bridge.answers.cpGetHotkeys = hotkeysOf('nimbus')
     await vi.advanceTimersByTimeAsync(2500)
-    expect(news('draw', 'other model', 'encryptedRuntimeStatus')).toEqual([
+    expect(news('draw', 'other model', 'refreshed', 'encryptedRuntimeStatus')).toEqual([
       'encryptedRuntimeStatus',
       'other model expressions',
       'other model models',
       'draw expressions',
+      'refreshed models',
+      'refreshed expressions',
     ])
     expect(panel.recovery.isRunning).toBe(false)
     expect(panel.state.isModelLive).toBe(true)
@@ -158,6 +160,7 @@ describe('VTube Studio', () => {
     expect(news()).toEqual([])
 
     panel.guard.end()
+    bridge.answers.cpGetCurrentModel = hotkeysOf('inky')
     for (const [after, error, isRecovering] of [
       [39_000, noConnection.error, false],
       [0, 'The model file is damaged', true],
@@ -166,6 +169,28 @@ describe('VTube Studio', () => {
       panel.recovery.schedule('test', error)
       expect(panel.recovery.isRunning, error).toBe(isRecovering)
     }
+  })
+
+  test('is closed right after it has loaded the model anew: within the period nothing claims to be on stage', async () => {
+    await openOn('inky')
+    bridge.answers.cpGetHotkeys = { ...hotkeysOf('inky'), hotkeys: [{ hotkeyID: 'wink', active: true }] }
+    await panel.context.refreshModelContext()
+    panel.guard.begin()
+    panel.guard.end()
+    Object.assign(bridge.answers, { cpGetHotkeys: noConnection, cpGetCurrentModel: noConnection })
+    await vi.advanceTimersByTimeAsync(10_000)
+    expect(panel.recovery.isRunning).toBe(true)
+    expect(panel.state).toMatchObject({ isModelLive: false, hotkeys: [{ active: false }] })
+    expect(news('lost')).toEqual(['lost expressions', 'lost models'])
+  })
+
+  test('is closed while the panel waits for a model, and the monitor rests: the end of the wait tells', async () => {
+    await openOn('inky')
+    bridge.answers.cpGetHotkeys = noConnection
+    const waiting = panel.context.waitForModelContext('nimbus', { timeoutMs: 1000 })
+    await vi.advanceTimersByTimeAsync(1000)
+    await waiting
+    expect(panel.recovery.isRunning).toBe(true)
   })
 })
 

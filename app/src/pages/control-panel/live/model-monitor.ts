@@ -40,7 +40,8 @@ export class ModelMonitor {
     if (this.#mustRest || state.currentModelId !== before) return
     if (answer.success) this.#noteStage(answer.model.modelID)
     else if (isNoModelResult(answer)) return this.#noteStage('')
-    else return recovery.schedule('model-monitor-vts-unavailable', answer.error || answer.error_en || '')
+    // The guard goes on muting long after an apply, but a closed VTube Studio must not pass for a busy one
+    else return recovery.start('model-monitor-vts-unavailable', answer.error || answer.error_en || '')
     state.currentModelId = answer.model.modelID
     if (before !== null && before !== state.currentModelId) await this.#takeOver(state.currentModelId)
   }

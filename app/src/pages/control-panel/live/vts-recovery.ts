@@ -7,7 +7,7 @@ import { ensureEncryptedRuntime, isNonBlockingRuntimeFailure } from './readiness
 
 const intervalMs = 2500
 
-type RecoveryParts = Pick<PanelParts, 'state' | 'screen' | 'guard' | 'context'>
+type RecoveryParts = Pick<PanelParts, 'state' | 'registry' | 'screen' | 'guard' | 'context'>
 
 /** Tries again and again while VTube Studio does not answer, and brings the panel back when it does. */
 export class VtsRecovery {
@@ -24,13 +24,20 @@ export class VtsRecovery {
     return this.lastResult !== null
   }
 
+  /** Not for a silence that a model loaded anew for us explains. */
   schedule(reason: string, lastError: string): void {
-    const { state, guard } = this.#parts
-    if (!state.isActive || this.isRunning || guard.mutes(lastError)) return
+    if (!this.#parts.guard.mutes(lastError)) this.start(reason, lastError)
+  }
+
+  start(reason: string, lastError: string): void {
+    const { state, registry, screen } = this.#parts
+    if (!state.isActive || this.isRunning) return
     console.warn('[CP] waiting for VTube Studio:', reason, lastError)
     this.lastResult = lastError
     state.isModelLive = false
-    this.#parts.screen.drawFrame()
+    state.hotkeys = state.hotkeys.map(hotkey => ({ ...hotkey, active: false }))
+    screen.drawFrame()
+    for (const tab of registry.tabs) tab.onVtsLost()
     this.#poll.start()
   }
 
@@ -52,7 +59,10 @@ export class VtsRecovery {
       }
       if (!this.isRunning) return
       this.stop()
-      await this.#parts.context.refresh('vts-recovery-ready')
+      const { state, registry, context } = this.#parts
+      const { success } = await context.refresh('vts-recovery-ready')
+      // The refresh has drawn this tab and told only the others
+      if (success) registry.getTab(state.currentTab)?.onDataRefreshed()
     } catch (error) {
       this.#tell(errorText(error))
     }

@@ -84,6 +84,10 @@ export class CPModelsTab extends CPCardTab<AvailableModel> {
     if (modelID) this.showOnStage(modelID)
   }
 
+  override onVtsLost(): void {
+    this.showOnStage('')
+  }
+
   /** An empty stage is no change of the model, yet the card of the last one must be ready for a click again. */
   showOnStage(modelID: string): void {
     this._currentModelID = modelID

@@ -92,6 +92,10 @@ export class CPPostFXTab extends CPCardTab<string> {
     if (this.isShown()) void this._fetchState({ force: true, silent: true })
   }
 
+  override onVtsLost(): void {
+    this.showAllOff()
+  }
+
   // Presets
 
   get _presets(): readonly string[] {

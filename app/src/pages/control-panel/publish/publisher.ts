@@ -13,6 +13,7 @@ import { loadAssetOwners, saveAssetOwners } from './memory/asset-memory.ts'
 import { saveLivePresetPublishMeta } from './memory/publish-meta.ts'
 import type { PublishOptions } from './options.ts'
 import { type BuiltPackage, buildPackage, type PackageHost } from './package.ts'
+import '../../../services/live-presets-api.ts'
 
 /** The workflow tab, as far as publishing needs it. */
 export type PublishHost = PackageHost & Pick<ShareHost, 'cp' | 'store' | '_currentScript'>

@@ -86,6 +86,14 @@ test('an encrypted background that VTube Studio shows is not sent again', async 
   expect([sent(), installedAssets.get('sky')]).toMatchObject([[], { runtimeName: 'sky.webm', reused: true }])
 })
 
+test('one that went with the runtime is sent again', async () => {
+  const tab = { _backgrounds: [{ nameNoExt: 'sky', fileName: 'sky.webm', isProtectedRuntimeSource: true }] }
+  const _fetchBackgrounds = async () => void tab._backgrounds.splice(0)
+  Object.assign(tabs.backgrounds ?? {}, { ...tab, _fetchBackgrounds })
+  await installer.installLivePresetDependencies(presetOf([assetOf('backgrounds', 'sky', sealed)]))
+  expect(sent()).toEqual([['cpInstallBundleAssets', 'sky']])
+})
+
 test('lists are read anew only when something in them has changed', async () => {
   const path = assetOf('items', 'hat.png').resolvedPayloadPath
   const told = { source_path: path, success: true, fileName: 'hat.png', wasThere: true }

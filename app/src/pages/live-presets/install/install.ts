@@ -12,7 +12,7 @@ import { modelRuntimeIdFromDependency } from './asset-records.ts'
 import { installProtected, installSceneAssets } from './bundle-pass.ts'
 import { installFiles } from './files-pass.ts'
 import { findInstalledAssetRecord } from './installed-assets.ts'
-import { isModelAvailable } from './live-assets.ts'
+import { isModelAvailable, readLiveAssets } from './live-assets.ts'
 import { refreshControlPanelResources } from './panel-lists.ts'
 import type { DependencyInstallResult, InstallOptions } from './records.ts'
 import { roadOf } from './roads.ts'
@@ -29,11 +29,9 @@ export async function installDependencies(
   const work = new InstallWork(required)
   const all = dependenciesOf(preset)
   const isWanted = domainFilter(domains)
-  const { files, protectedAssets, sceneAssets } = await sorted(
-    panel,
-    all.filter(({ listed }) => isWanted(listed.domain)),
-    work,
-  )
+  const wanted = all.filter(({ listed }) => isWanted(listed.domain))
+  if (refreshResources) await readLiveAssets(panel, wanted)
+  const { files, protectedAssets, sceneAssets } = await sorted(panel, wanted, work)
   await Promise.all([
     installFiles(preset, files, panel, work),
     installBundles(protectedAssets, sceneAssets, all, panel, work),

@@ -5,8 +5,18 @@ import { type Dependency, originalNames } from '../dependencies.ts'
 import { firstText } from '../first-text.ts'
 import { withoutEnding } from '../rewriting/old-ids.ts'
 import { fileNameIn } from './asset-records.ts'
-import { effectPresetsOf } from './panel-lists.ts'
+import { effectPresetsOf, refreshControlPanelResources } from './panel-lists.ts'
 import { isProtectedDependency } from './protection.ts'
+
+/** Protected assets go when the runtime stops, and nobody tells the lists by which they are found here. */
+export function readLiveAssets(panel: Panel | null, dependencies: readonly Dependency[]): Promise<void> {
+  const isOfRuntime = ({ asset, listed }: Dependency) =>
+    Object.hasOwn(liveFinders, listed.domain) && isProtectedDependency(asset)
+  return refreshControlPanelResources(
+    panel,
+    dependencies.filter(isOfRuntime).map(({ listed }) => listed.domain),
+  )
+}
 
 /** A protected asset that VTube Studio shows already, or null. */
 export function findExistingProtectedRuntimeRecord(

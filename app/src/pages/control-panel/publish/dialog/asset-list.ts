@@ -3,7 +3,8 @@ import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { i18n } from '../../../../services/i18n.ts'
 import type { RuntimeProtection } from '../assets/protection.ts'
-import type { AssetRow, PublishForm } from './publish-form.ts'
+import type { AssetRow } from './asset-choices.ts'
+import type { PublishForm } from './publish-form.ts'
 
 /** How each asset travels and lies on the streamers' computers. */
 export function assetList(form: PublishForm): TemplateResult {
@@ -27,7 +28,7 @@ function assetRow({ assetId, title, kind, ownId, rule }: AssetRow, form: Publish
     ...(ownId ? [i18n.t('publish.assetOwnId', { id: ownId })] : []),
     i18n.t('publish.assetId', { id: assetId }),
   ]
-  const choose = (event: Event) => form.setRule(assetId, (event.currentTarget as HTMLSelectElement).value)
+  const choose = (event: Event) => form.assets.choose(assetId, (event.currentTarget as HTMLSelectElement).value)
   const option = (value: RuntimeProtection, label: string) =>
     html`<option value=${value} .selected=${live(rule.runtimeProtection === value)}>${label}</option>`
   return html`

@@ -7,7 +7,7 @@ import {
   type PackageDefaults,
   packageIdFromTitle,
 } from '../ids/package-names.ts'
-import { slug } from '../ids/texts.ts'
+import { slug, slugOrNothing } from '../ids/texts.ts'
 import type { PublishGroup } from '../layout.ts'
 import type { PublishMeta } from '../memory/publish-meta.ts'
 
@@ -65,8 +65,9 @@ export function openingPresetId(
   const isSame = !primaryScriptId || primaryScriptId === script.id
   const { livePresetId: own, importedFromLivePresetId } = recordOf(script.meta)
   const remembered = recordOf(presets[script.id]).livePresetId
-  const name = livePresetWorkflowDisplayName(script)
-  return slug(filledText(remembered, isSame && livePresetId, own, importedFromLivePresetId, name))
+  // Nothing is left of a name in kana
+  const name = slugOrNothing(livePresetWorkflowDisplayName(script))
+  return slug(filledText(remembered, isSame && livePresetId, own, importedFromLivePresetId, name, script.id))
 }
 
 /** Presets stand as streamers see them already; new ones follow in the order of the workflow list. */

@@ -93,7 +93,7 @@ test('what was typed and chosen stays when another workflow is ticked', () => {
   const form = formWith()
   expect([form.ticked.map(({ id }) => id), form.requiresCameraBinding]).toEqual([['intro'], false])
   form.setPresetField(script(form, 'intro'), 'authorNote', 'Wave!')
-  form.setRule('items_hat_png', 'encrypted-vfs')
+  form.assets.choose('items_hat_png', 'encrypted-vfs')
   form.tick([script(form, 'song')], true)
   form.takeOfficialList({ assetRegistry: [{ assetId: 'items_hat_png', payload: { encrypted: false } }] })
   expect([form.requiresCameraBinding, form.alone]).toEqual([true, null])
@@ -122,6 +122,8 @@ test('a workflow that is published alone has its own id, not that of another', (
   ])
   form.tick([script(form, 'intro'), script(form, 'talk')], false)
   expect(form.options().livePresetId).toBe('big_song')
+  const primary = normalizedScript({ id: 'wf_9', name: 'アンコール' })
+  expect(formWith({}, { primary }).presetId(primary)).toBe('wf_9')
 })
 
 test('a preset moves within its folder, and its number with it', () => {

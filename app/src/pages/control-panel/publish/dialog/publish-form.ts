@@ -1,18 +1,13 @@
 import { recordOf, textOf, type UnknownRecord } from '../../../../../../shared/records.ts'
 import type { WorkflowScript } from '../../workflow/records.ts'
 import { filledText, lengthOr, numberOr } from '../../workflow/values.ts'
-import { needsAsset } from '../assets/build-assets.ts'
-import { type AssetPublishRule, assetPublishRule } from '../assets/protection.ts'
-import { type PresetContents, presetContents, withDistinctIds } from '../contents.ts'
-import { livePresetAssetId } from '../ids/asset-ids.ts'
 import type { AssetOwners } from '../ids/distinct-ids.ts'
-import { livePresetDomainLabel, livePresetResourceDomain } from '../ids/domains.ts'
 import { nextLivePresetPackageVersion, type PackageDefaults, packageIdFromTitle } from '../ids/package-names.ts'
 import type { PublishGroup, PublishLayout } from '../layout.ts'
-import { livePresetOfficialAssetRuleIndex, type OfficialRules, proposedRule } from '../memory/official-rules.ts'
 import type { PublishMeta } from '../memory/publish-meta.ts'
 import type { PresetOptions, PublishOptions } from '../options.ts'
 import type { PackageHost } from '../package.ts'
+import { AssetChoices, type AssetRow } from './asset-choices.ts'
 import { folderOrders } from './folder-orders.ts'
 import {
   defaultPackageId,
@@ -42,33 +37,24 @@ export interface PublishSubject {
 export type PresetField = keyof Omit<PresetOptions, 'livePresetId' | 'folderOrder'>
 export type PresetFields = Readonly<Record<PresetField, string>>
 
-export interface AssetRow {
-  readonly assetId: string
-  readonly title: string
-  readonly kind: string
-  readonly ownId: string
-  readonly rule: AssetPublishRule
-}
-
 /** What stands in the publish dialog. What somebody has typed or chosen stays, whatever else changes. */
 export class PublishForm {
   readonly texts: Record<FormText, string>
   requiresCameraBinding = false
   requiresVtsRestartForNewBackground = true
   groups: readonly PublishGroup[]
+  readonly assets: AssetChoices
   readonly #subject: PublishSubject
-  readonly #contents = new Map<string, PresetContents>()
   readonly #typed = new Map<string, Partial<PresetFields>>()
-  readonly #rules = new Map<string, AssetPublishRule>()
   readonly #presetIds = new Map<string, string>()
   readonly #automatic: { packageId: string; version: string }
-  #official: OfficialRules = livePresetOfficialAssetRuleIndex()
   #ticked: ReadonlySet<string>
   #wasArranged = false
 
   constructor(subject: PublishSubject) {
-    const { primary, layout, account, meta } = subject
+    const { primary, layout, account, meta, host, owners, rememberedRules } = subject
     this.#subject = subject
+    this.assets = new AssetChoices({ host, owners, stored: meta.assetRules, remembered: rememberedRules })
     this.texts = openingTexts(primary, account, meta)
     this.#automatic = { packageId: this.texts.packageId, version: this.texts.version }
     this.groups = openingGroups(layout.groups, meta)
@@ -130,7 +116,7 @@ export class PublishForm {
       this.#automatic.version = nextLivePresetPackageVersion(installed.version)
       this.texts.version = this.#automatic.version
     }
-    this.#official = livePresetOfficialAssetRuleIndex(list)
+    this.assets.takeOfficialList(list)
   }
 
   // Its presets
@@ -170,40 +156,8 @@ export class PublishForm {
   // Its assets
 
   assetRows(): readonly AssetRow[] {
-    const { offered, owners } = this.#subject
-    // The ids depend on the order in which the package will be made
-    const inListOrder = offered.filter(({ id }) => this.#ticked.has(id)).map(script => this.#contentsOf(script))
-    const contents = new Map(withDistinctIds(inListOrder, owners).map(entry => [entry.script.id, entry]))
-    const resources = this.ticked.flatMap(({ id }) => contents.get(id)?.resources ?? []).filter(needsAsset)
-    const rows = new Map<string, AssetRow>()
-    for (const resource of resources) {
-      const assetId = livePresetAssetId(resource)
-      if (!assetId || rows.has(assetId)) continue
-      const { name, title, stepName, id, targetId, resourceId, raw } = resource
-      rows.set(assetId, {
-        assetId,
-        title: filledText(name, title, stepName, id, assetId),
-        kind: livePresetDomainLabel(livePresetResourceDomain(resource)),
-        ownId: filledText(id, targetId, resourceId, recordOf(raw).id, recordOf(raw).fileName),
-        rule: this.#rules.get(assetId) ?? this.#proposedRule(resource, assetId),
-      })
-    }
-    return [...rows.values()]
-  }
-
-  setRule(assetId: string, runtimeProtection: string): void {
-    this.#rules.set(assetId, assetPublishRule(runtimeProtection))
-  }
-
-  #proposedRule(resource: PresetContents['resources'][number], assetId: string): AssetPublishRule {
-    const { meta, rememberedRules: remembered } = this.#subject
-    return proposedRule(resource, assetId, { official: this.#official, stored: meta.assetRules, remembered })
-  }
-
-  #contentsOf(script: WorkflowScript): PresetContents {
-    const known = this.#contents.get(script.id) ?? presetContents(this.#subject.host, script)
-    this.#contents.set(script.id, known)
-    return known
+    const inListOrder = this.#subject.offered.filter(({ id }) => this.#ticked.has(id))
+    return this.assets.rowsOf(this.ticked, inListOrder)
   }
 
   // The end

@@ -1,0 +1,79 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { newLauncher } from '../share/fake-launcher.ts'
+import type { PublishOptions } from './options.ts'
+
+const { bridge } = await vi.hoisted(() => import('../../models/fake-bridge.ts'))
+
+vi.mock('../../../utils/toast.ts', () => ({
+  showSuccess: (text: string) => bridge.journal.push(text),
+  showWarning: (text: string) => bridge.journal.push(`warning ${text}`),
+}))
+vi.mock('../../../utils/loading-overlay.ts', () => ({ showLoading: () => {}, hideLoading: () => {} }))
+const decide = vi.hoisted(() => vi.fn())
+vi.mock('./dialog/publish-dialog.ts', () => ({ showLivePresetPublishDialog: decide }))
+
+const creator = { user: { user_id: 7, is_creator: true } }
+
+beforeEach(() => {
+  for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {})
+  vi.stubGlobal('BUILD_EDITION', 'cn')
+})
+afterEach(() => vi.restoreAllMocks())
+
+/** A creator with one workflow presses the button, and the backend answers. */
+async function publish(profile: object | null, answer: object = {}, choice: Partial<PublishOptions> | null = {}) {
+  const launcher = await newLauncher({ items: ['hat.png'] })
+  const open = vi.fn(async () => {})
+  vi.stubGlobal('accountPage', { profile, open })
+  const show = launcher.addWorkflow({ name: 'Show', steps: [{ moduleId: 'items', type: 'item', targetId: 'hat.png' }] })
+  const rules = { items_hat_png: { runtimeProtection: 'encrypted-vfs' } }
+  const given = { title: 'T', version: '1.0.4', scriptIds: [show?.id], presetOptions: {}, assetRules: rules }
+  decide.mockResolvedValue(choice && { packageId: 'mine', livePresetId: 'hello', ...given, ...choice })
+  bridge.answers.officialPackageExport = answer
+  const { exportLivePresetPackage } = await import('./publisher.ts')
+  await exportLivePresetPackage(launcher.tab('workflow'))
+  const { loadLivePresetPublishMeta } = await import('./memory/publish-meta.ts')
+  const { loadLivePresetAssetRuleMemory } = await import('./memory/asset-memory.ts')
+  const memory = [loadLivePresetPublishMeta('mine'), loadLivePresetAssetRuleMemory()] as const
+  return { said: bridge.journal.at(-1), memory, show, open }
+}
+
+const done = { success: true, outputPath: 'D:\\mine.zip', assetCount: 1, skippedCount: 0, skippedAssets: [] }
+
+test('what was published is remembered for the next version', async () => {
+  const { said, memory, show } = await publish(creator, done)
+  expect(said).toBe('publish.done')
+  expect(memory).toMatchObject([
+    {
+      packageId: 'mine',
+      version: '1.0.4',
+      livePresetId: 'hello',
+      presets: { [show?.id ?? '']: { livePresetId: 'hello' } },
+    },
+    { items_hat_png: { runtimeProtection: 'encrypted-vfs', savedAt: expect.any(Number) } },
+  ])
+})
+
+test('a package without one of its files is told, and remembered all the same', async () => {
+  const skipped = { skippedCount: 1, skippedAssets: [{ assetId: 'items_hat_png', reason: '找不到素材文件' }] }
+  const { said, memory } = await publish(creator, { ...done, ...skipped })
+  expect(said).toBe('warning publish.incomplete\nitems_hat_png: 找不到素材文件')
+  expect(memory[0].version).toBe('1.0.4')
+})
+
+test.each([
+  ['closes the save dialog', { success: false, cancelled: true }, 'warning publish.cancelled'],
+  ['has a full disk', { success: false, error: '磁盘空间不足' }, 'warning 磁盘空间不足'],
+])('nothing is remembered when the creator %s', async (_case, answer, reason) => {
+  const { said, memory } = await publish(creator, answer)
+  expect([said, ...memory]).toEqual([reason, { presets: {} }, {}])
+})
+
+test('only creators publish, and who is none can sign in', async () => {
+  for (const profile of [null, { user: { is_creator: false } }]) {
+    const { said, open } = await publish(profile, done)
+    expect([said, open.mock.calls.length]).toEqual(['warning publish.refused', 1])
+  }
+  await publish(creator, done, null)
+  expect(bridge.calls.some(([name]) => name === 'officialPackageExport')).toBe(false)
+})
