@@ -128,7 +128,7 @@ describe('the global edition', () => {
       ['cancel', 'true'],
       ['confirm', null],
     ] as const) {
-      await user.press('Control+Shift+Alt+S')
+      for (const _ of [1, 2]) await user.press('Control+Shift+Alt+S')
       await waitFor(() => launcher.evaluate(`${box}?.textContent.includes('Active models: 2') ?? false`))
       await launcher.evaluate(`[...${box}.querySelectorAll('button')].find(({ textContent }) =>
         textContent === i18n.t('dialog.${button}')).click()`)

@@ -54,7 +54,7 @@ export async function exportPackage(
     const missing = manifest.assets.filter(asset => payloadPathOf(asset) !== '' && !payloads.has(asset.assetId))
     const skippedAssets = [
       ...missing.map(({ assetId }) => ({ assetId, reason: '找不到素材文件' })),
-      ...media.missing.map(file => ({ assetId: file, reason: '找不到封面或预览文件' })),
+      ...media.missing.map(file => ({ assetId: file, reason: '找不到该图片或视频，或其格式不受支持' })),
     ]
     return { outputPath, assetCount: payloads.size, skippedCount: skippedAssets.length, skippedAssets }
   })

@@ -113,6 +113,26 @@ test('pages bring their files along, also those of which nobody has made a list'
   expect(filesIn('payload/site.zip')).toEqual(['art/snow.png', 'index.html'])
 })
 
+test('folders whose names differ only behind a dot stay apart', async () => {
+  const { items } = installationAt(place.vts)
+  const folders = ['Bear v1.2', 'Bear v1.3'].map(fileName => {
+    newFile(path.join(path.relative(place.vts, items), fileName, '1.png'))
+    return {
+      assetId: fileName,
+      domain: 'items',
+      fileName,
+      payloadPath: `payload/items/${fileName}`,
+      vtsRoot: place.vts,
+    }
+  })
+  const outputPath = path.join(place.vts, 'bears.zip')
+  const request = { outputPath, manifest: { ...manifest, assets: folders }, workflows: [], assets: folders }
+  expect(await run('official-package-export', request)).toMatchObject({ assetCount: 2, skippedCount: 0 })
+  expect(Object.keys(unzipSync(readFileSync(outputPath)))).toEqual(
+    expect.arrayContaining(['payload/items/Bear v1.2.zip', 'payload/items/Bear v1.3.zip']),
+  )
+})
+
 /** Its content is its name. */
 function newFile(name: string): string {
   const file = path.join(place.vts, name)

@@ -114,7 +114,7 @@ function productOf(folder: string): ProductData {
   return { product_name: name, model_name: name, author: '', is_free: false, icon: icon ?? '' }
 }
 
+/** What follows a dot in the name of a folder may be all that tells it from another. */
 function withEnding(place: string, ending: string): string {
-  const { dir, name } = path.posix.parse(place)
-  return `${dir}/${name}${ending}`
+  return place.endsWith(ending) ? place : place.replace(/\.dat$/, '') + ending
 }

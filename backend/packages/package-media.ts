@@ -5,7 +5,7 @@ import type { PackagedPreset } from './manifest.ts'
 
 /** Pictures and films that the author has chosen for the cards of the presets, by their paths on his computer. */
 export class PackageMedia {
-  /** Files that are not there any more. */
+  /** Files that are gone, or that no card can show. */
   readonly missing: string[] = []
   readonly #archive: NewArchive
   readonly #packed = new Map<string, string>()

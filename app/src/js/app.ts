@@ -1,3 +1,4 @@
+import { SingleFlight } from '../../../shared/async/single-flight.ts'
 import { errorText, failure } from '../../../shared/results.ts'
 import { features, type Language } from '../config/features.ts'
 import { drawSettingsPage, initSettingsPage } from '../pages/settings/settings-page.ts'
@@ -20,6 +21,7 @@ export class App extends Navigation {
     this.navDefinitions.flatMap(({ id, object }) => (object ? [[id, Reflect.get(globalThis, object)]] : [])),
   )
   #hotkeysBound = false
+  readonly #slowModeDialog = new SingleFlight<void>()
   readonly #started = Promise.withResolvers<void>()
 
   /** Settles when the start sequence has ended, for whoever drives the page from outside. */
@@ -144,7 +146,7 @@ export class App extends Navigation {
     if (this.#hotkeysBound) return
     this.#hotkeysBound = true
     const follow = (event: KeyboardEvent) => {
-      if (!event.ctrlKey || !event.shiftKey) return
+      if (!event.ctrlKey || !event.shiftKey || event.repeat) return
       if (event.key === 'D') void openLogFolder()
       const key = event.altKey ? event.key.toLowerCase() : ''
       if (key !== 's' && key !== 'c') return
@@ -156,8 +158,8 @@ export class App extends Navigation {
     document.addEventListener('keydown', follow, { capture: true })
   }
 
-  async showSlowModeDialog(): Promise<void> {
-    await switchSlowMode(await this.checkSlowModeStatus())
+  showSlowModeDialog(): Promise<void> {
+    return this.#slowModeDialog.run(async () => switchSlowMode(await this.checkSlowModeStatus()))
   }
 
   async checkSlowModeStatus(): Promise<SlowModeStatus> {

@@ -31,8 +31,12 @@ export function namesToTry({ productName, modelName }: LaunchTarget): string[] {
 
 /** An encrypted model is known to its buyer by its product name, and to VTube Studio by its model name. */
 export function modelNameOfProduct(models: Entries, productName: string): string {
-  const entry = models.find(model => model.source_type === 'encrypted' && productNameOf(model) === productName)
+  const entry = encryptedModel(models, productName)
   return entry?.model_name || entry?.name || productName
+}
+
+function encryptedModel(models: Entries, productName: string): ModelCatalogEntry | undefined {
+  return models.find(model => model.source_type === 'encrypted' && productNameOf(model) === productName)
 }
 
 export function productNameOf(entry: ModelCatalogEntry): string {
@@ -103,6 +107,12 @@ export function afterDirectSwitch({ switched, sourceType, hasEncryptedModels, is
 /** Starting everything again helps when VTube Studio has not taken up the encrypted models. */
 export function isWorthAnotherStart({ success, code }: Result): boolean {
   return !success && (code === 'MODEL_NOT_AVAILABLE_IN_VTS' || code === 'ENCRYPTED_RUNTIME_NOT_READY')
+}
+
+/** The other models are up; starting them again would not mend the file of this one. */
+export function isLeftOut({ corrupted_files: damaged }: BackendResult, models: Entries, productName: string): boolean {
+  const file = encryptedModel(models, productName)?.path
+  return file !== undefined && Array.isArray(damaged) && damaged.includes(file)
 }
 
 /** The runtime is prepared for the other models too. A refusal or damaged files need not stop this one. */

@@ -293,6 +293,24 @@ describe('an encrypted model', () => {
       ['checkVtsRunning', 'launchAllModels', 'warning models.repair.manualGlobal'],
     ],
     [
+      'whose file is damaged while the others came up: VTube Studio keeps running',
+      {
+        checkVtsRunning: [closed, running],
+        launchAllModels: { success: true, corrupted_files: [encrypted.path] },
+        loadModelViaApi: notListed,
+        prepareEncryptedRuntime: { ...failed, code: 'DECRYPT_FAILED' },
+      },
+      [
+        'checkVtsRunning',
+        'launchAllModels',
+        'watch drive',
+        ...load('糯米兔'),
+        ...load('Mochi'),
+        ...prepare,
+        'warning models.repair.manualGlobal',
+      ],
+    ],
+    [
       'when the main process fails',
       { checkVtsRunning: closed, launchAllModels: new Error('gone') },
       ['checkVtsRunning', 'launchAllModels', 'error 启动出错: gone'],

@@ -12,6 +12,7 @@ import {
   type Cause,
   causeOf,
   findAgain,
+  isLeftOut,
   isWorthAnotherStart,
   modelNameOfProduct,
   namesToTry,
@@ -174,6 +175,10 @@ async function takeFullRoad(launch: Launch): Promise<Result> {
   watchDrive(launch, started)
 
   let loaded = await switchAfterStart(launch)
+  // Now that this model was missed, a preparation tells what is wrong with it
+  if (!loaded.success && isLeftOut(started, launch.page.models, launch.target.productName)) {
+    return prepareAndSwitch(launch)
+  }
   if (isWorthAnotherStart(loaded)) {
     launch.page.updateProgress('检测到模型未进入 VTS 列表，自动重试启动链路...', 94)
     await apiService.stopModel(launch.start.folder)

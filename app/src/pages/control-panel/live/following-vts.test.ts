@@ -184,12 +184,12 @@ describe('VTube Studio', () => {
     expect(news('lost')).toEqual(['lost expressions', 'lost models'])
   })
 
-  test('is closed while the panel waits for a model, and the monitor rests: the end of the wait tells', async () => {
+  test('is closed while the panel waits for a model: the monitor makes up for its rest', async () => {
     await openOn('inky')
-    bridge.answers.cpGetHotkeys = noConnection
-    const waiting = panel.context.waitForModelContext('nimbus', { timeoutMs: 1000 })
-    await vi.advanceTimersByTimeAsync(1000)
-    await waiting
+    Object.assign(bridge.answers, { cpGetHotkeys: noConnection, cpGetCurrentModel: noConnection })
+    await vi.advanceTimersByTimeAsync(9000)
+    void panel.context.waitForModelContext('nimbus')
+    await vi.advanceTimersByTimeAsync(13_000)
     expect(panel.recovery.isRunning).toBe(true)
   })
 })

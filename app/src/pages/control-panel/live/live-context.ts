@@ -127,8 +127,6 @@ export class LiveContext {
       await delay(lookAgainMs)
     } while (Date.now() < deadline)
     console.warn('[CP] the model did not come:', reason, expectedModelId, answer)
-    // The model monitor has rested all the while
-    if (!answer.success && !isNoModelResult(answer)) this.#lose(reason, answer.error || answer.error_en || '', {})
     return { ...answer }
   }
 

@@ -8,6 +8,8 @@ import { reapplyModelStyles } from './model-styles-replay.ts'
 
 /** The connection is shared with everything live, and the panel's own changes are taken over at once. */
 const intervalMs = 10_000
+/** A look that had to rest is made up for this soon. */
+const checkMs = 1000
 
 type MonitorParts = Pick<PanelParts, 'state' | 'registry' | 'screen' | 'guard' | 'context' | 'recovery'>
 
@@ -17,13 +19,15 @@ type MonitorParts = Pick<PanelParts, 'state' | 'registry' | 'screen' | 'guard' |
  */
 export class ModelMonitor {
   readonly #parts: MonitorParts
-  readonly #poll = new Poll(intervalMs, () => this.#look())
+  readonly #poll = new Poll(checkMs, () => this.#lookWhenDue())
+  #dueAt = 0
 
   constructor(parts: MonitorParts) {
     this.#parts = parts
   }
 
   start(): void {
+    this.#dueAt = 0
     this.#poll.start()
   }
 
@@ -31,16 +35,22 @@ export class ModelMonitor {
     this.#poll.stop()
   }
 
+  async #lookWhenDue(): Promise<void> {
+    if (this.#mustRest || Date.now() < this.#dueAt) return
+    // Timers are not exact, and a check that comes a little early must not cost another one
+    this.#dueAt = Date.now() + intervalMs - checkMs / 2
+    await this.#look()
+  }
+
   async #look(): Promise<void> {
     const { state, recovery } = this.#parts
-    if (this.#mustRest) return
     const before = state.currentModelId
     const answer = await apiService.cpGetCurrentModel()
     // Somebody may have read a newer model meanwhile
     if (this.#mustRest || state.currentModelId !== before) return
     if (answer.success) this.#noteStage(answer.model.modelID)
     else if (isNoModelResult(answer)) return this.#noteStage('')
-    // The guard goes on muting long after an apply, but a closed VTube Studio must not pass for a busy one
+    // The guard mutes long after an apply, when a silent VTube Studio may as well be closed
     else return recovery.start('model-monitor-vts-unavailable', answer.error || answer.error_en || '')
     state.currentModelId = answer.model.modelID
     if (before !== null && before !== state.currentModelId) await this.#takeOver(state.currentModelId)

@@ -103,11 +103,12 @@ const assetOf = ({ steps }: WorkflowScript, id: string) => steps.find(step => st
 
 test('whatever a step uses is in the package, under the id that the step names', async () => {
   const { show, build } = await creator()
-  const { manifest, workflow, assetIds, request } = build()
+  const { manifest, workflow, assetIds, request, missing } = build()
   const [preset] = manifest.livePresets
   expect(new Set(assetIds).size).toBe(assetIds.length)
   expect(new Set(preset.dependencies as string[])).toEqual(new Set(assetIds))
   expect(request.assets).toHaveLength(assetIds.length)
+  expect(missing).toEqual([])
   const withoutAsset = workflow.steps.filter(({ meta }) => !assetIds.includes(String(meta.assetId)))
   expect(withoutAsset.map(({ type }) => type)).toEqual(['physicsWind', 'modelStyle', 'wait'])
   expect(workflow.audios.every(({ meta }) => assetIds.includes(String((meta as UnknownRecord).assetId)))).toBe(true)

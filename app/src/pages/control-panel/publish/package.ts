@@ -16,6 +16,7 @@ import { packageIdFromTitle, uniqueLivePresetId } from './ids/package-names.ts'
 import { slug } from './ids/texts.ts'
 import { buildLivePresetManifest, type LivePresetInfo, workflowPathOf } from './manifest/build-manifest.ts'
 import { buildLivePresetWorkflow } from './manifest/package-workflow.ts'
+import { missingTargets } from './missing-targets.ts'
 import type { PublishOptions } from './options.ts'
 
 export interface BuiltPackage {
@@ -23,12 +24,15 @@ export interface BuiltPackage {
   readonly presets: readonly PackagedPreset[]
   /** What has which asset id, for the next version. */
   readonly owners: AssetOwners
+  /** Names of what the workflows use and nobody will get. */
+  readonly missing: readonly string[]
   /** For the backend, which finds the files and packs them. */
   readonly request: PackageExport
 }
 
 interface PackagedPreset extends LivePresetInfo {
   readonly workflow: WorkflowScript
+  readonly missing: readonly string[]
 }
 
 export type PackageHost = Pick<ShareHost, 'catalog'> & AssetTeller
@@ -57,6 +61,7 @@ export function buildPackage(
     packageId,
     presets,
     owners: assetOwners(resources),
+    missing: [...new Set(presets.flatMap(preset => preset.missing))],
     request: exportRequest(packageId, presets, packed, options),
   }
 }
@@ -73,15 +78,17 @@ function presetsOf(
   return contents.map(({ script, stepResources, resources }) => {
     const livePresetId = uniqueLivePresetId(wantedPresetId(script, options, contents.length === 1), taken)
     const used = [...resources.flatMap(livePresetAssetIdsForResource), ...(byScript.get(script.id) ?? [])]
+    const workflow = buildLivePresetWorkflow(script, packageId, livePresetId, assets, {
+      itemSceneStepAssets: buildSourceBackedItemSceneStepAssets(stepResources, assets),
+      stepAssetIds: new Map(stepResources.map(resource => [resource.stepId, livePresetAssetId(resource)])),
+    })
     return {
       script,
       livePresetId,
       assetIds: [...new Set(used)].filter(assetId => packed.has(assetId)),
       resourceConfigs: collectResourceConfigs(host, resources),
-      workflow: buildLivePresetWorkflow(script, packageId, livePresetId, assets, {
-        itemSceneStepAssets: buildSourceBackedItemSceneStepAssets(stepResources, assets),
-        stepAssetIds: new Map(stepResources.map(resource => [resource.stepId, livePresetAssetId(resource)])),
-      }),
+      workflow,
+      missing: missingTargets(host, workflow, packed),
     }
   })
 }

@@ -21,11 +21,16 @@ beforeEach(() => {
 afterEach(() => vi.restoreAllMocks())
 
 /** A creator with one workflow presses the button, and the backend answers. */
-async function publish(profile: object | null, answer: object = {}, choice: Partial<PublishOptions> | null = {}) {
+async function publish(
+  profile: object | null,
+  answer: object = {},
+  choice: Partial<PublishOptions> | null = {},
+  { targetId = 'hat.png', audios = [] as object[] } = {},
+) {
   const launcher = await newLauncher({ items: ['hat.png'] })
   const open = vi.fn(async () => {})
   vi.stubGlobal('accountPage', { profile, open })
-  const show = launcher.addWorkflow({ name: 'Show', steps: [{ moduleId: 'items', type: 'item', targetId: 'hat.png' }] })
+  const show = launcher.addWorkflow({ name: 'Show', steps: [{ moduleId: 'items', type: 'item', targetId }], audios })
   const rules = { items_hat_png: { runtimeProtection: 'encrypted-vfs' } }
   const given = { title: 'T', version: '1.0.4', scriptIds: [show?.id], presetOptions: {}, assetRules: rules }
   decide.mockResolvedValue(choice && { packageId: 'mine', livePresetId: 'hello', ...given, ...choice })
@@ -59,6 +64,11 @@ test('a package without one of its files is told, and remembered all the same', 
   const { said, memory } = await publish(creator, { ...done, ...skipped })
   expect(said).toBe('warning publish.incomplete\nitems_hat_png: 找不到素材文件')
   expect(memory[0].version).toBe('1.0.4')
+})
+
+test('files that the creator has deleted are told, and music without a file', async () => {
+  const { said } = await publish(creator, done, {}, { targetId: 'gone.png', audios: [{ name: 'song.mp3', path: '' }] })
+  expect(said).toBe('warning publish.incomplete\ngone.png: publish.assetGone\nsong.mp3: publish.assetGone')
 })
 
 test.each([

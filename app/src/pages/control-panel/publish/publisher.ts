@@ -48,11 +48,12 @@ async function publish(host: PublishHost, scripts: readonly WorkflowScript[], op
   if (!answer.success) return showWarning(reasonOf(answer) || i18n.t('publish.failed'))
   remember(built, options)
   const { outputPath, assetCount, skippedCount, skippedAssets } = answer
-  if (skippedCount === 0) {
+  if (skippedCount === 0 && built.missing.length === 0) {
     return showSuccess(i18n.t('publish.done', { path: outputPath, presets: scripts.length, assets: assetCount }))
   }
-  const lines = skippedAssets.map(({ assetId, reason }) => `${assetId || 'asset'}: ${reason || 'skipped'}`)
-  showWarning([i18n.t('publish.incomplete'), ...lines].join('\n'))
+  const skipped = skippedAssets.map(({ assetId, reason }) => `${assetId || 'asset'}: ${reason || 'skipped'}`)
+  const missing = built.missing.map(name => `${name}: ${i18n.t('publish.assetGone')}`)
+  showWarning([i18n.t('publish.incomplete'), ...skipped, ...missing].join('\n'))
 }
 
 function readListsFor({ cp }: PublishHost, scripts: readonly WorkflowScript[]): Promise<void> {

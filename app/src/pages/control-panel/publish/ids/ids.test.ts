@@ -60,6 +60,14 @@ test.each([
   expect(cameraStableKey({ moduleId: 'cameras', type: 'camera', ...camera })).toBe(key)
 })
 
+test('a preset may be called like a device of Windows, which has no files of that name', () => {
+  expect(['AUX', 'Com1', 'console'].map(name => uniqueLivePresetId(name, new Set()))).toEqual([
+    'aux_2',
+    'com1_2',
+    'console',
+  ])
+})
+
 test('presets whose ids meet are numbered, however long the ids are', () => {
   const taken = new Set<string>()
   const ids = ['Stage', 'stage', 'x'.repeat(90), 'x'.repeat(85)].map(wanted => uniqueLivePresetId(wanted, taken))

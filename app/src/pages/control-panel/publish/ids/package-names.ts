@@ -35,9 +35,14 @@ export function livePresetAccountPackageDefaults(): PackageDefaults {
 export function uniqueLivePresetId(wanted: unknown, taken: Set<string>): string {
   const base = slug(wanted)
   let id = base
-  for (let number = 2; taken.has(id); number += 1) id = withEnding(base, `_${number}`)
+  for (let number = 2; taken.has(id) || isDeviceName(id); number += 1) id = withEnding(base, `_${number}`)
   taken.add(id)
   return id
+}
+
+/** Presets have files of their names, and Windows has none of these. */
+function isDeviceName(id: string): boolean {
+  return /^(con|prn|aux|nul|com\d|lpt\d)$/.test(id)
 }
 
 /** What is no version of three numbers is followed by the first one. */
