@@ -2,10 +2,10 @@ import * as v from 'valibot'
 import { listOf, text } from '../../shared/outside-records.ts'
 import { textOf } from '../../shared/records.ts'
 import { errorText } from '../../shared/results.ts'
+import { openAddress, packageAddress } from '../downloads/web.ts'
 import { ActionFailure } from '../vts/errors.ts'
 import { packageManifest } from './manifest.ts'
 import { defaultCatalogues, packageBeside } from './sources.ts'
-import { openAddress, packageAddress } from './web.ts'
 
 /** Several generations of catalogues have named the same things differently. */
 const entry = v.pipe(

@@ -2,14 +2,14 @@ import { rm } from 'node:fs/promises'
 import path from 'node:path'
 import * as v from 'valibot'
 import type { Progress } from '../command.ts'
+import { PartialDownload, removeStaleDownloads } from '../downloads/partial-download.ts'
+import { packageAddress } from '../downloads/web.ts'
 import { withClaim } from '../runtime/claim.ts'
 import { ActionFailure } from '../vts/errors.ts'
 import { type CatalogueEntry, catalogueEntry } from './catalogue.ts'
-import { PartialDownload, removeStaleDownloads } from './download.ts'
 import { damagedPackage, installPackage, requireRoom } from './install.ts'
 import { storeFolder } from './location.ts'
 import { changeStore, downloadsIn, type StoredPackage } from './store.ts'
-import { packageAddress } from './web.ts'
 
 export const downloadRequest = v.object({ package: catalogueEntry, timeout: v.fallback(v.number(), 600) })
 

@@ -1,6 +1,6 @@
 import { errorText, type Result } from '../../shared/results.ts'
 import type { Command, CommandContext, CommandResult } from '../command.ts'
-import { AnswerStatus } from '../packages/web.ts'
+import { AnswerStatus } from '../downloads/web.ts'
 import { failureOf } from '../vts/errors.ts'
 import { ServiceFailure } from './failures.ts'
 

@@ -7,7 +7,7 @@ import { apiService } from '../../services/api-service.ts'
 import { reasonOf } from '../../services/user-language.ts'
 import { openOutside } from '../../utils/open-outside.ts'
 import { showToast, showWarning } from '../../utils/toast.ts'
-import { DOUYIN_TUTORIAL_URL, openGuide } from '../letters/guides.ts'
+import { DOUYIN_TUTORIAL_URL } from '../letters/guides.ts'
 import { readAutoSubmit, storeAutoSubmit } from './auto-submit.ts'
 import { FilingWebview } from './filing-webview.ts'
 import { REPORT_LIST_URL, REPORT_URL } from './report-address.ts'
@@ -255,7 +255,7 @@ export class DouyinReportPanel {
   async #switchToManual(): Promise<void> {
     const folder = this.controller?.folder ?? ''
     const isOpen = folder !== '' && (await apiService.openFolder(folder)).success
-    void openGuide(DOUYIN_TUTORIAL_URL)
+    void openOutside(DOUYIN_TUTORIAL_URL)
     showToast(manualAdvice(folder, isOpen))
     this.close()
   }

@@ -3,9 +3,9 @@ import type { StreamerDetails } from '../../../../../shared/letters.ts'
 import { icon } from '../../../components/icon.ts'
 import type { DialogControls, DialogField } from '../../../utils/dialog-fields.ts'
 import type { DialogContext, DialogOptions } from '../../../utils/form-dialog.ts'
+import { openOutside } from '../../../utils/open-outside.ts'
 import { validateEmail, validateOrderId } from '../../../utils/validators.ts'
 import type { Character } from '../characters.ts'
-import { openGuide } from '../guides.ts'
 import { letterForm, options } from '../letter-form.ts'
 import { normalizePlatformOptionValue } from '../platforms.ts'
 import type { LetterPreset } from '../records.ts'
@@ -74,7 +74,7 @@ function showCompanionHelp({ content }: DialogContext): void {
   render(
     html`
       <p>使用已授权的抖音账号登录直播伴侣，按教程使用这个角色。查看教程无需修改资料或重新提交。</p>
-      <button class="btn btn-outline" type="button" title=${text} @click=${() => openGuide(address)}>
+      <button class="btn btn-outline" type="button" title=${text} @click=${() => openOutside(address)}>
         ${icon('book-open', '📖')} ${text}
       </button>
     `,
