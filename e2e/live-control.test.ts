@@ -253,9 +253,14 @@ describe('failures', () => {
     ['cpCoDeleteCustom', ['builtin_off'], 'cannot be deleted'],
     ['cpCoDeleteWindow', ['win_gone'], '未找到预设'],
   ])('%s refuses %j', async (operation, given, reason) => {
-    const { model, effects, overlay } = await vts.state()
+    // Wind of an earlier test may end by itself meanwhile
+    const onStage = async () => {
+      const { model, effects, overlay } = await vts.state()
+      return { model: { ...model, physicsOverrides: null }, effects, overlay }
+    }
+    const before = await onStage()
     expect(await panel(operation, ...given)).toMatchObject({ success: false, error: expect.stringContaining(reason) })
-    expect(await vts.state()).toMatchObject({ model, effects, overlay })
+    expect(await onStage()).toEqual(before)
   })
 
   test('an empty stage is told apart from a VTube Studio that is away', async () => {

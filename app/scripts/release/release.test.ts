@@ -114,8 +114,14 @@ test('the installed program finds all its parts, and an update keeps what is cha
   expect((await backend('prepare-encrypted-runtime', '--use_slow_mode')).exitCode).toBe(0)
   expect(JSON.parse(readFileSync(settings, 'utf8'))).toMatchObject({ Name: 'Renamed on air' })
 
-  await wine.run(uninstaller, '/S')
-  await vi.waitFor(() => expect(existsSync(installation)).toBe(false), 60_000)
+  // A program that is just ending may still hold a file; then the uninstaller leaves it to the next try
+  await vi.waitFor(
+    async () => {
+      if (existsSync(uninstaller)) await wine.run(uninstaller, '/S')
+      expect(existsSync(installation)).toBe(false)
+    },
+    { timeout: 120_000, interval: 20_000 },
+  )
   expect([existsSync(settings), await wine.readRegistry(launcherKey)]).toEqual([false, null])
 })
 
