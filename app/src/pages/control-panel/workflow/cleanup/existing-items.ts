@@ -1,5 +1,6 @@
 import { html } from 'lit-html'
 import { SingleFlight } from '../../../../../../shared/async/single-flight.ts'
+import { delay } from '../../../../../../shared/async/time-limit.ts'
 import type { ItemInstance } from '../../../../../bridge/control-panel.ts'
 import { showModal } from '../../../../components/modal.ts'
 import { apiService } from '../../../../services/api-service.ts'
@@ -11,17 +12,35 @@ export type ExistingItemsAnswer = 'none' | 'keep' | 'clear' | 'cancel'
 
 const question = new SingleFlight<ExistingItemsAnswer>()
 
+/** VTube Studio lists an item until it has faded out, which takes up to two seconds. */
+const fadeMs = 2500
+let goneBy = 0
+
+/** The stage has just been cleared; nobody is asked about what is only fading out. */
+export function itemsAreLeaving(): void {
+  goneBy = Date.now() + fadeMs
+}
+
 /** Asks what becomes of the items on stage. Nothing is ever removed that could not be seen. */
 export function chooseExistingItems(): Promise<ExistingItemsAnswer> {
   return question.run(async () => {
-    const answer = await apiService.cpGetItems(false)
-    if (!answer.success) {
+    const count = await countItems()
+    if (count === null) {
       showWarning(i18n.t('cp.playbackCleanup.existingItemsCheckFailed'))
       return 'keep'
     }
-    const count = countOnStage(answer.items, answer.itemsInSceneCount)
     return count === 0 ? 'none' : ((await ask(count)) ?? 'cancel')
   })
+}
+
+/** Null when VTube Studio does not say. */
+async function countItems(): Promise<number | null> {
+  const answer = await apiService.cpGetItems(false)
+  if (!answer.success) return null
+  const count = countOnStage(answer.items, answer.itemsInSceneCount)
+  if (count === 0 || Date.now() > goneBy) return count
+  await delay(100)
+  return countItems()
 }
 
 interface ShownItem {

@@ -66,6 +66,22 @@ test.each([
   expect(countOnStage(items, count)).toBe(onStage)
 })
 
+test('lighting that the stopped show is still changing is turned off after that', async () => {
+  lighting.mockResolvedValueOnce({ success: false, confirmed: false, code: 'CO_TRIGGER_BUSY' })
+  expect(await cleanup.run()).toMatchObject({ success: true, failed: [] })
+  expect(lighting).toHaveBeenCalledTimes(2)
+})
+
+test('nobody is asked about items that are only fading out', async () => {
+  await cleanup.run()
+  const fading = { success: true, items: [{ instances: [{ instanceID: 'a' }] }], itemsInSceneCount: 1 }
+  bridge.answers.cpGetItems = fading
+  setTimeout(() => {
+    bridge.answers.cpGetItems = { success: true, items: [], itemsInSceneCount: 0 }
+  }, 150)
+  expect(await cleanup.chooseExistingItems()).toBe('none')
+})
+
 test('what cannot be seen is kept', async () => {
   bridge.answers.cpGetItems = { success: false, error: 'No connection' }
   expect(await cleanup.chooseExistingItems()).toBe('keep')

@@ -1,3 +1,4 @@
+import { delay } from '../../../../../../shared/async/time-limit.ts'
 import { errorText, type Result } from '../../../../../../shared/results.ts'
 import { apiService } from '../../../../services/api-service.ts'
 import { reasonOf } from '../../../../services/user-language.ts'
@@ -5,6 +6,7 @@ import type { PanelTabs, TabId } from '../../panel.ts'
 import { neighbours } from '../neighbours.ts'
 import { operationsOf } from '../run/tab-operations.ts'
 import type { CleanupAction } from './cleanup-settings.ts'
+import { itemsAreLeaving } from './existing-items.ts'
 
 /** Why a reset did not work, or null when it did. */
 export type ResetFault = string | null
@@ -20,7 +22,11 @@ export async function reset(action: CleanupAction): Promise<ResetFault> {
 
 const resets: Readonly<Record<CleanupAction, () => Promise<Result>>> = {
   expressions: () => apiService.cpDeactivateAllExpressions(),
-  items: () => tabOf('items')?.clearStage?.() ?? apiService.cpUnloadAllItems(),
+  async items() {
+    const result = await (tabOf('items')?.clearStage?.() ?? apiService.cpUnloadAllItems())
+    if (result.success) itemsAreLeaving()
+    return result
+  },
   async postfx() {
     const result = await apiService.cpDeactivateAllPP(0.25)
     if (result.success) tabOf('postfx')?.showAllOff?.()
@@ -34,12 +40,21 @@ const resets: Readonly<Record<CleanupAction, () => Promise<Result>>> = {
   },
 }
 
+/** How long a change of the lighting that is under way may hold up the next. */
+const busyMs = 30_000
+
 /** Sends no reload, and counts only what VTube Studio itself confirms. */
 export async function resetColorOverlay(): Promise<ResetFault> {
   const tab = operationsOf(tabOf('postfx'))
   if (!tab.triggerColorOverlayForWorkflow) return '屏幕光源着色清理模块尚未准备好'
+  const patience = Date.now() + busyMs
   try {
-    const result = await tab.triggerColorOverlayForWorkflow('builtin_off')
+    let result = await tab.triggerColorOverlayForWorkflow('builtin_off')
+    // The show that has just been stopped may still be changing it
+    while (result.code === 'CO_TRIGGER_BUSY' && Date.now() < patience) {
+      await delay(200)
+      result = await tab.triggerColorOverlayForWorkflow('builtin_off')
+    }
     return result.success && result.confirmed ? null : reasonOf(result) || '未能确认屏幕光源着色已经关闭'
   } catch (error) {
     return errorText(error) || '屏幕光源着色清理失败'
