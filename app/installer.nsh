@@ -9,8 +9,12 @@
 !macro customCheckAppRunning
   !ifdef BUILD_UNINSTALLER
     Call un.tvrRequireOwnFolder
-    Call un.tvrUnpackCleanup
-    Call un.tvrCloseAll
+    ; an earlier attempt that was stopped by a file in use has done this already
+    ${If} $isUpdated = 1
+    ${OrIf} ${FileExists} "$INSTDIR\resources\backend\backend.exe"
+      Call un.tvrUnpackCleanup
+      Call un.tvrCloseAll
+    ${EndIf}
     ${If} $isUpdated = 0
       Call un.tvrRemoveStartupEntry
     ${EndIf}
@@ -18,6 +22,15 @@
     Call tvrMakeOwnFolder
     Call tvrUnpackCleanup
     Call tvrCloseAll
+    ; whoever picks another folder this time may still use the models of the last one
+    ReadRegStr $0 HKCU "${INSTALL_REGISTRY_KEY}" "InstallLocation"
+    ${If} $0 != ""
+    ${AndIf} $0 != $INSTDIR
+      Push $INSTDIR
+      StrCpy $INSTDIR $0
+      Call tvrCloseAll
+      Pop $INSTDIR
+    ${EndIf}
     Call tvrPrepareEarlierUninstaller
   !endif
 !macroend

@@ -1,4 +1,6 @@
 import { userDataFolder } from '../platform/folders.ts'
+import type { HeldName } from '../platform/held-names.ts'
+import { startDetached } from '../platform/processes.ts'
 import { acquireInstanceLock, openShell } from '../platform/shell/index.ts'
 import { errorText, payloadOf } from '../shared/results.ts'
 import { DebugLogger } from './debug-logger.ts'
@@ -12,7 +14,7 @@ import { Registry } from './lib/registry.ts'
 import { obeyParentProcess } from './lib/remote-control.ts'
 import { settleSharedRendererState } from './lib/renderer-state.ts'
 import { applySavedSettings } from './lib/saved-settings.ts'
-import { CONFIG, state } from './lib/shared.ts'
+import { CONFIG, isPackaged, state } from './lib/shared.ts'
 import { appVersion } from './lib/version.ts'
 
 const channelModules: readonly ChannelModuleEntry[] = [
@@ -35,8 +37,14 @@ main().catch(async error => {
   process.exit(1)
 })
 
+/** The user has started the launcher while it was ending. */
+let isWantedAgain = false
+
 async function main(): Promise<void> {
-  const lock = await acquireInstanceLock(userDataFolder(), revealMainWindow)
+  const lock = await acquireInstanceLock(userDataFolder(), () => {
+    if (state.isQuitting) isWantedAgain = true
+    else revealMainWindow()
+  })
   if (!lock) return
   process.on('uncaughtException', error => void reportCrash(error))
   // Whoever read the console may have gone; writing on must not count as a crash.
@@ -52,7 +60,7 @@ async function main(): Promise<void> {
   await registerIpcModules(channelModules)
   console.log('[IPC] 所有处理器已注册')
 
-  const window = await createWindow(shell, quit)
+  const window = await createWindow(shell, () => quit(lock))
   obeyParentProcess(window)
   // A desktop session that ends, or the terminal, asks for the same end as the user.
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => void window.close())
@@ -60,11 +68,22 @@ async function main(): Promise<void> {
   console.log('[App] 启动完成')
 }
 
-async function quit(): Promise<void> {
+async function quit(lock: HeldName): Promise<void> {
   await finishAfterWindow().catch(error => console.error('清理失败:', errorText(error)))
   await Promise.all([endAttachedBackends(), state.shell?.close()])
   await settleSharedRendererState().catch(error => console.error('[SharedState] 保存失败:', errorText(error)))
+  // An installer must find no launcher running.
+  if (isWantedAgain && !state.isUpdating) await startAgain(lock)
   process.exit(0)
+}
+
+/** Without its lock this launcher does not pass for a running one. */
+async function startAgain(lock: HeldName): Promise<void> {
+  void lock.release()
+  const items = process.argv.slice(isPackaged ? 2 : 1)
+  await startDetached(process.execPath, items, { folder: process.cwd() }).catch(error =>
+    console.error('[App] 重新启动失败:', errorText(error)),
+  )
 }
 
 function startLogger(): void {

@@ -1,12 +1,13 @@
 import { errorText } from '../shared/results.ts'
+import type { Failure } from './vts/action.ts'
 import { ActionFailure, failureOf, type Text } from './vts/errors.ts'
 
-/** Why an operation failed, for a result that tells of several. */
-export function reasonOf(error: unknown): string {
+/** One operation of several that failed, in all languages, for the result that tells of them. */
+export function failedOne(error: unknown): Failure {
   try {
     explainDisk(error)
   } catch (explained) {
-    return failureOf(explained)?.error ?? errorText(explained)
+    return failureOf(explained) ?? { success: false, error: errorText(explained) }
   }
 }
 

@@ -287,6 +287,11 @@ test.each<[Operation, unknown[], string[]]>([
   ['cpImportAssets', [{ domain: 'effects' }], ['--title=', '--file-filter=VTS Effects | *.json *.JSON', ...several]],
   ['cpImportShare', [], ['--title=导入分享包', '--file-filter=Share Bundle | *.zip *.ZIP *.json *.JSON']],
   [
+    'cpImportShare',
+    [{ title: '导入工作流分享包' }],
+    ['--title=Import Workflows', '--file-filter=Share Bundle | *.zip *.ZIP *.json *.JSON'],
+  ],
+  [
     'cpExportShare',
     [{ defaultName: 'My: <looks>.ZIP' }],
     [

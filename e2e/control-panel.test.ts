@@ -75,3 +75,13 @@ test('the keyboard reaches the tabs and their controls, and what it sets is kept
   await eventually('.cp-model-name').toBe('Nimbus')
   expect(await launcher.evaluate(`document.querySelector('#cp-tabs').offsetWidth`)).toBe(192)
 }, 60_000)
+
+test('whoever has not let the launcher in yet is told what to do', async () => {
+  await launcher.evaluate('controlPanelPage.exitControlPanel()')
+  await vts.user.withdrawPlugins()
+  await vts.configure({ permission: 'leave open' })
+  await userOf(launcher).clickOn('#btn-enter-cp')
+  await eventually('.loading-overlay').toMatch(/click "Allow"/)
+  await vts.user.answerQuestion(true)
+  await eventually('.cp-model .badge-live').toBe('Model Loaded')
+}, 60_000)

@@ -37,7 +37,15 @@ afterAll(async () => {
 test('a letter is applied for, refused, mended and approved', async () => {
   await user.clickOn('[data-page="douyin"]')
   await sees('#douyin-records-list', '暂无授权记录')
-  await apply(0, 'ORDER-1')
+  services.faults.add('letters/apply', { kind: 'refusal', error: '服务器繁忙' })
+  await fillInApplication(0, 'ORDER-1')
+  await user.press('Enter')
+  await sees('.toast', '服务器繁忙')
+  // nobody types all that twice
+  await press('#btn-apply-auth')
+  await sees('.dialog-title', '申请授权书')
+  await press('dialog .btn-primary')
+  await sees('.toast', '申请已提交')
   await sees('.record-item', '抖音授权书审核中')
   services.letters.refuse('ORDER-1')
   await press('#btn-refresh-douyin')
@@ -85,6 +93,12 @@ test('each was filed once, with its own pictures, and has its receipt', async ()
 })
 
 async function apply(model: number, order: string): Promise<void> {
+  await fillInApplication(model, order)
+  await user.press('Enter')
+  await sees('.toast', '申请已提交')
+}
+
+async function fillInApplication(model: number, order: string): Promise<void> {
   await press('#btn-apply-auth')
   await sees('.dialog-title', '申请授权书')
   await launcher.evaluate(`(() => {
@@ -101,8 +115,6 @@ async function apply(model: number, order: string): Promise<void> {
   await fill('streamer_id', '88421706')
   await fill('mail', 'hoshino@mail.example')
   await sees('.douyin-streamer-id-status', '抖音ID 验证通过（星野小满）')
-  await user.press('Enter')
-  await sees('.toast', '申请已提交')
 }
 
 async function download(order: string): Promise<void> {
@@ -113,7 +125,7 @@ async function download(order: string): Promise<void> {
 }
 
 async function fill(field: string, text: string): Promise<void> {
-  await user.clickOn(`#dialog-field-${field}`)
+  await press(`#dialog-field-${field}`)
   await launcher.evaluate(`document.getElementById('dialog-field-${field}').select()`)
   await user.type(text)
 }
@@ -123,7 +135,7 @@ async function press(selector: string): Promise<void> {
   const isFree = `(() => {
     for (const toast of document.querySelectorAll('.toast')) toast.click()
     const covers = document.querySelectorAll('.toast, .loading-overlay, dialog[inert]')
-    return covers.length === 0 && document.querySelector('${selector}')?.checkVisibility()
+    return covers.length === 0 && document.querySelector('${selector}')?.checkVisibility({ visibilityProperty: true })
   })()`
   await vi.waitUntil(() => launcher.evaluate(isFree), patiently)
   await user.clickOn(selector)

@@ -2,6 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import { listProcesses } from '../platform/processes.ts'
+import { acquireInstanceLock } from '../platform/shell/instance-lock.ts'
 import { type Launcher, startLauncher, userOf } from './launcher.ts'
 import { BackendScript } from './script.ts'
 import type { ScriptedAnswer } from './scripted-backend.ts'
@@ -151,6 +152,24 @@ test('a second start leaves the first one alone and ends at once', async () => {
   await expect(open()).rejects.toThrow('ended with code 0')
   expect(Date.now() - started).toBeLessThan(10_000)
   expect(await first.evaluate('1 + 1')).toBe(2)
+})
+
+test('a launcher that is started while it still ends comes back, and nothing that waited begins meanwhile', async () => {
+  const launcher = await open()
+  script.answer({ 'load-model': { hangs: true }, stop: { delayMs: 1500, lines: [{ success: true }] } })
+  await launcher.evaluate(`void launcher.loadModelViaApi('Mochi', '', true), void launcher.launchAllModels('', true)`)
+  await expect.poll(() => events('load-model')).toEqual(['start'])
+  const closing = launcher.close()
+  await expect.poll(() => events('stop')).toEqual(['start'])
+  expect(await acquireInstanceLock(userData(), () => {})).toBeNull()
+  await closing
+  expect(events('launch-all')).toEqual([])
+  const running = async () => (await listProcesses()).find(({ commandLine }) => commandLine[2] === `--vts=${vtsRoot}`)
+  // The last step of a start
+  const starts = () => script.commands.filter(command => command === 'cleanup-temp').length
+  await expect.poll(starts, { timeout: 20_000 }).toBe(2)
+  process.kill((await running())?.pid ?? 0, 'SIGTERM')
+  await expectNothingLeft()
 })
 
 test('a start that fails says why', async () => {

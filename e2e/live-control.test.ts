@@ -94,7 +94,7 @@ describe('expressions and keys', () => {
     await panel('cpReloadModel')
     expect(await keysInVts()).toMatchObject({ Angry: ['F9', '', ''], Tears: ['LeftShift', 'F10', ''] })
 
-    expect(await panel('cpClearAllTriggers')).toMatchObject({ success: true, cleared: 5 })
+    expect(await panel('cpClearAllTriggers')).toMatchObject({ success: true, cleared: 6 })
     await panel('cpReloadModel')
     expect(await keysInVts()).toMatchObject({ Angry: ['', '', ''], Tears: ['', '', ''] })
 

@@ -1,204 +1,204 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
-import { afterEach, beforeEach, describe, expect, test } from 'vitest'
+import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { type Launcher, type LauncherOptions, startLauncher } from './launcher.ts'
 import { BackendScript } from './script.ts'
-import type { DialogAnswers } from './scripted-dialogs.ts'
 
 /** The page's requests about VTube Studio and the runtime, as the backend program and the user meet them. */
 
 let script: BackendScript
-let launcher: Launcher | undefined
+let launcher: Launcher
 let vtsRoot: string
 
-beforeEach(() => {
-  script = new BackendScript()
-  vtsRoot = script.makeVts('VTube Studio')
-})
-
-afterEach(async () => {
-  await launcher?.close()
-  launcher = undefined
-  script.remove()
-})
-
-async function open(edition: LauncherOptions['edition'] = 'global', dialogs: DialogAnswers = {}): Promise<void> {
-  const userData = path.join(script.folder, 'user')
-  const env = script.answerDialogs(dialogs)
-  launcher = await startLauncher({ edition, userData, vtsRoot, backend: script.program, env })
+/** All tests of an edition share one launcher. Its first start takes its time on a busy machine. */
+function useLauncher(edition: LauncherOptions['edition'], knownVts: () => string): void {
+  beforeAll(async () => {
+    script = new BackendScript()
+    vtsRoot = script.makeVts('VTube Studio')
+    const userData = path.join(script.folder, 'user')
+    mkdirSync(userData)
+    const settings = { vtsPath: vtsRoot, virtualDrive: 'x:', plainTextureFiles: false }
+    writeFileSync(path.join(userData, 'shared-renderer-state.json'), JSON.stringify({ vessarine_config: settings }))
+    const env = script.answerDialogs({})
+    launcher = await startLauncher({ edition, userData, vtsRoot: knownVts(), backend: script.program, env })
+  })
+  afterAll(async () => {
+    await launcher.close()
+    script.remove()
+  })
 }
 
 /** Asks as the page does. */
 async function ask(operation: string, ...args: unknown[]): Promise<unknown> {
-  return launcher?.evaluate(`launcher.${operation}(...${JSON.stringify(args)})`)
+  return launcher.evaluate(`launcher.${operation}(...${JSON.stringify(args)})`)
 }
 
-/** Arguments of each start of a command. */
-function started(command: string): (readonly string[])[] {
-  return script.starts.filter(start => start.command === command && start.event === 'start').map(({ items }) => items)
-}
-
-test('every request reaches the backend as one command, in the order and form that it reads', async () => {
-  const settings = { vtsPath: vtsRoot, virtualDrive: 'x:', plainTextureFiles: false }
-  mkdirSync(path.join(script.folder, 'user'))
-  const file = path.join(script.folder, 'user', 'shared-renderer-state.json')
-  writeFileSync(file, JSON.stringify({ vessarine_config: settings }))
-  await open()
-  const place = ['--vts', vtsRoot, '--mount', 'X']
-  const global = '--global_edition'
-  const textures = '--disable_plain_textures'
-  const requests: [string, unknown[], string, string[]][] = [
-    ['checkVtsRunning', [], 'check-vts', []],
-    ['checkSlowModeStatus', [], 'check-slow-mode', []],
-    ['scanModelCatalog', [vtsRoot, true], 'scan-catalog', [...place, global]],
-    ['encryptedRuntimeStatus', [vtsRoot], 'encrypted-runtime-status', place],
-    ['repairCorruptedModel', ['宵.dat', vtsRoot, false], 'repair-model', [...place, '--dat', '宵.dat']],
-    ['ensureVtsReady', [vtsRoot, true, true], 'ensure-vts-ready', [...place, '--use_steam', global]],
-    [
-      'prepareEncryptedRuntime',
-      [vtsRoot, true, true, true],
-      'prepare-encrypted-runtime',
-      [...place, global, '--use_steam', '--use_slow_mode', textures],
-    ],
-    ['launchAllModels', [vtsRoot, false, false, false], 'launch-all', [...place, textures]],
-    ['loadModelViaApi', ['Mochi', vtsRoot, true], 'load-model', [...place, '--product', 'Mochi', global]],
-    ['launchModel', ['a.dat', vtsRoot, true], 'launch', [...place, '--dat', 'a.dat', global, textures]],
-    ['stopModel', [vtsRoot, true], 'stop', [...place, global]],
-    ['resetAll', [vtsRoot, true, true], 'reset', [...place, '--clean_vtube_hotkeys', global]],
-    ['restorePreviousModels', [vtsRoot, false], 'restore-previous', place],
-    ['resetModel', ['Mochi', vtsRoot, true], 'reset-model', [...place, '--model', 'Mochi', global]],
-  ]
-  for (const [operation, args, command, items] of requests) {
-    const before = started(command).length
-    await ask(operation, ...args)
-    expect(started(command).slice(before), operation).toEqual([items])
+/** What the backend was asked, and the user, while the work went on. */
+async function during(work: () => Promise<unknown>) {
+  const [starts, dialogs] = [script.starts.length, script.dialogs.length]
+  const result = await work()
+  const started = script.starts.slice(starts)
+  return {
+    result,
+    dialogs: script.dialogs.slice(dialogs),
+    /** Arguments of each start of a command. */
+    started: (command: string) =>
+      started.filter(start => start.command === command && start.event === 'start').map(({ items }) => items),
+    /** Starts and ends of these commands, in their order. */
+    events: (...commands: string[]) =>
+      started.filter(({ command }) => commands.includes(command)).map(({ command, event }) => `${command} ${event}`),
   }
-})
+}
 
-test('a catalogue that cannot be read is an empty list, and the log says why', async () => {
-  script.answer({
-    'scan-catalog': { lines: [{ success: false, error: 'folder is locked', data: [{ name: 'half' }] }] },
+const place = () => ['--vts', vtsRoot, '--mount', 'X']
+const found = {
+  lines: [{ success: false, code: 'OLD_MODELS_DETECTED', old_models: ['宵', 'Inky', 'Nimbus', 'Mochi'] }],
+}
+
+describe('the global edition', () => {
+  useLauncher('global', () => vtsRoot)
+
+  test('every request reaches the backend as one command, in the order and form that it reads', async () => {
+    const global = '--global_edition'
+    const textures = '--disable_plain_textures'
+    const requests: [string, unknown[], string, string[]][] = [
+      ['checkVtsRunning', [], 'check-vts', []],
+      ['checkSlowModeStatus', [], 'check-slow-mode', []],
+      ['scanModelCatalog', [vtsRoot, true], 'scan-catalog', [...place(), global]],
+      ['encryptedRuntimeStatus', [vtsRoot], 'encrypted-runtime-status', place()],
+      ['repairCorruptedModel', ['宵.dat', vtsRoot, false], 'repair-model', [...place(), '--dat', '宵.dat']],
+      ['ensureVtsReady', [vtsRoot, true, true], 'ensure-vts-ready', [...place(), '--use_steam', global]],
+      [
+        'prepareEncryptedRuntime',
+        [vtsRoot, true, true, true],
+        'prepare-encrypted-runtime',
+        [...place(), global, '--use_steam', '--use_slow_mode', textures],
+      ],
+      ['launchAllModels', [vtsRoot, false, false, false], 'launch-all', [...place(), textures]],
+      ['loadModelViaApi', ['Mochi', vtsRoot, true], 'load-model', [...place(), '--product', 'Mochi', global]],
+      ['launchModel', ['a.dat', vtsRoot, true], 'launch', [...place(), '--dat', 'a.dat', global, textures]],
+      ['stopModel', [vtsRoot, true], 'stop', [...place(), global]],
+      ['resetAll', [vtsRoot, true, true], 'reset', [...place(), '--clean_vtube_hotkeys', global]],
+      ['restorePreviousModels', [vtsRoot, false], 'restore-previous', place()],
+      ['resetModel', ['Mochi', vtsRoot, true], 'reset-model', [...place(), '--model', 'Mochi', global]],
+    ]
+    for (const [operation, args, command, items] of requests) {
+      const { started } = await during(() => ask(operation, ...args))
+      expect(started(command), operation).toEqual([items])
+    }
   })
-  await open()
-  expect(await ask('scanModelCatalog', vtsRoot, true)).toEqual([])
-  expect(await launcher?.log()).toContain('[ERROR] [scan-catalog] folder is locked')
-})
 
-describe('commands that share VTube Studio', () => {
+  test('a catalogue that cannot be read is an empty list, and the log says why', async () => {
+    script.answer({
+      'scan-catalog': { lines: [{ success: false, error: 'folder is locked', data: [{ name: 'half' }] }] },
+    })
+    expect(await ask('scanModelCatalog', vtsRoot, true)).toEqual([])
+    expect(await launcher.log()).toContain('[ERROR] [scan-catalog] folder is locked')
+  })
+
   test('two stops of the page run one after the other, and a launch waits for both', async () => {
     script.answer({ stop: { delayMs: 200 } })
-    await open()
-    await Promise.all([ask('stopModel', vtsRoot), ask('stopModel', vtsRoot), ask('launchModel', 'a.dat')])
-    const events = script.starts.filter(({ command }) => ['stop', 'launch'].includes(command))
-    expect(events.map(({ command, event }) => `${command} ${event}`)).toEqual([
-      'stop start',
-      'stop end',
-      'stop start',
-      'stop end',
-      'launch start',
-      'launch end',
-    ])
+    const { events } = await during(() =>
+      Promise.all([ask('stopModel', vtsRoot), ask('stopModel', vtsRoot), ask('launchModel', 'a.dat')]),
+    )
+    const stop = ['stop start', 'stop end']
+    expect(events('stop', 'launch')).toEqual([...stop, ...stop, 'launch start', 'launch end'])
   })
 
   test('everybody who starts all models meanwhile shares one start', async () => {
     script.answer({ 'launch-all': { delayMs: 200, lines: [{ success: true, slow_mode: false }] } })
-    await open()
-    const answers = await Promise.all([ask('launchAllModels', vtsRoot, true), ask('launchAllModels', '/other', false)])
-    expect(answers).toEqual([{ success: true, slow_mode: false }, answers[0]])
+    const { result, started } = await during(() =>
+      Promise.all([ask('launchAllModels', vtsRoot, true), ask('launchAllModels', '/other', false)]),
+    )
+    expect(result).toEqual(Array(2).fill({ success: true, slow_mode: false }))
     expect(started('launch-all')).toHaveLength(1)
   })
 
-  test('the quit joins the stop that the page has asked for', async () => {
-    script.answer({ stop: { delayMs: 700, lines: [{ success: true, runtimeWasActive: false }] } })
-    await open()
-    await ask('setStopModelOnLauncherExit', true)
-    const asked = ask('stopModel', vtsRoot, true).catch(() => {})
-    await expect.poll(() => started('stop')).toHaveLength(1)
-    expect(await launcher?.close()).toBe(0)
-    await asked
-    const stops = script.starts.filter(({ command }) => command === 'stop')
-    expect(stops.map(({ event }) => event)).toEqual(['start', 'end'])
-  })
-})
-
-describe('models of the previous launcher', () => {
-  const names = ['宵', 'Inky', 'Nimbus', 'Mochi']
-  const found = { lines: [{ success: false, code: 'OLD_MODELS_DETECTED', old_models: names }] }
-
-  test('are cleaned away when the user agrees, and the user is asked once', async () => {
-    script.answer({ 'launch-all': found })
-    await open('cn', { 检测到旧版本模型配置: '是' })
-    expect(await ask('launchAllModels', vtsRoot, false)).toMatchObject({ code: 'OLD_MODELS_DETECTED' })
-    const place = ['--vts', vtsRoot, '--mount', 'O']
-    expect(started('launch-all')).toEqual([place, [...place, '--confirm_cleanup']])
-    expect(script.dialogs).toEqual([
-      expect.objectContaining({
-        text: expect.stringContaining('检测到以下 V1 启动器模型配置：\n宵, Inky, Nimbus 等4个模型\n\n'),
-      }),
-    ])
-  })
-
-  test('stay when the user closes the question', async () => {
+  test('models of the previous launcher stay when the user closes the question', async () => {
     script.answer({ 'prepare-encrypted-runtime': found })
-    await open()
-    const answer = await ask('prepareEncryptedRuntime', vtsRoot, true, false, true)
-    expect(answer).toEqual({ success: false, cancelled: true, error: 'User cancelled' })
+    const { result, started, dialogs } = await during(() => ask('prepareEncryptedRuntime', vtsRoot, true, false, true))
+    expect(result).toEqual({ success: false, cancelled: true, error: 'User cancelled' })
     expect(started('prepare-encrypted-runtime')).toHaveLength(1)
-    expect(script.dialogs).toEqual([
+    expect(dialogs).toEqual([
       expect.objectContaining({
         text: expect.stringContaining('\n宵, Inky, Nimbus and 1 more\n\n'),
         buttons: ['Yes', 'No'],
       }),
     ])
   })
+
+  describe('the folder of VTube Studio', () => {
+    /** Another VTube Studio may run on this machine, so either question can come first. */
+    const byHand = { 'VTS Path Invalid': 'Select Manually', 'VTS Not Found': 'Select VTS Directory' }
+    const choice = 'Select VTube Studio Installation Directory'
+
+    test('a good one stays, without a question', async () => {
+      const { result, dialogs } = await during(() => ask('validateAndFixVtsPath', vtsRoot, true))
+      expect([result, dialogs]).toEqual([{ valid: true, path: vtsRoot }, []])
+    })
+
+    test('three wrong ones end the search', async () => {
+      const wrong = path.join(script.folder, 'user')
+      script.answerDialogs({ ...byHand, [choice]: wrong, 'Invalid Directory': 'Select Again' })
+      const { result, dialogs } = await during(() => ask('validateAndFixVtsPath', '/gone', true))
+      expect(result).toEqual({ valid: false, cancelled: true })
+      const tries = Array(3).fill([choice, 'Invalid Directory']).flat()
+      expect(dialogs.slice(1).map(({ title }) => title)).toEqual(tries)
+    })
+
+    test('the folder above the right one will do, and is remembered', async () => {
+      const chosen = script.makeVts('steamapps', 'common', 'VTube Studio')
+      script.answerDialogs({ ...byHand, [choice]: path.dirname(chosen) })
+      const { result, dialogs } = await during(() => ask('validateAndFixVtsPath', '', true))
+      expect(result).toEqual({ valid: true, path: chosen, fixed: true })
+      expect(dialogs[0]?.text).toMatch(/^The current VTS path is invalid:\n\(not set\)\n\n/)
+      expect(await ask('detectVts')).toMatchObject({ vts_root: chosen })
+    })
+  })
+
+  test('the quit joins the stop that the page has asked for', async () => {
+    script.answer({ stop: { delayMs: 700, lines: [{ success: true, runtimeWasActive: false }] } })
+    await ask('setStopModelOnLauncherExit', true)
+    const { events } = await during(async () => {
+      const before = script.commands.length
+      const asked = ask('stopModel', vtsRoot, true).catch(() => {})
+      await expect.poll(() => script.commands.slice(before)).toContain('stop')
+      expect(await launcher.close()).toBe(0)
+      await asked
+    })
+    expect(events('stop')).toEqual(['stop start', 'stop end'])
+  })
 })
 
-describe('the folder of VTube Studio', () => {
-  /** Another VTube Studio may run on this machine, so either question can come first. */
-  const byHand = { 'VTS Path Invalid': 'Select Manually', 'VTS Not Found': 'Select VTS Directory' }
-  const choice = 'Select VTube Studio Installation Directory'
+describe('the Chinese edition, which does not know VTube Studio yet', () => {
+  useLauncher('cn', () => '')
 
-  test('a good one stays, without a question', async () => {
-    await open()
-    expect(await ask('validateAndFixVtsPath', vtsRoot, true)).toEqual({ valid: true, path: vtsRoot })
-    expect(script.dialogs).toEqual([])
-  })
-
-  test('the folder above the right one will do, and is remembered', async () => {
-    const chosen = script.makeVts('steamapps', 'common', 'VTube Studio')
-    await open('global', { ...byHand, [choice]: path.dirname(chosen) })
-    expect(await ask('validateAndFixVtsPath', '', true)).toEqual({ valid: true, path: chosen, fixed: true })
-    expect(script.dialogs[0]?.text).toMatch(/^The current VTS path is invalid:\n\(not set\)\n\n/)
-    expect(await ask('detectVts')).toMatchObject({ vts_root: chosen })
-  })
-
-  test('one that only the backend finds is kept', async () => {
-    const found = { success: true, code: 'OK', message: '', data: { vts_root: vtsRoot } }
-    script.answer({ detect: { lines: [found] } })
-    vtsRoot = ''
-    await open()
+  test('a folder that only the backend finds is kept', async () => {
+    const detected = { success: true, code: 'OK', message: '', data: { vts_root: vtsRoot } }
+    script.answer({ detect: { lines: [detected] } })
     await ask('detectVts')
-    expect(await ask('detectVts')).toEqual({ success: true, vts_root: found.data.vts_root, method: 'command_line' })
+    expect(await ask('detectVts')).toEqual({ success: true, vts_root: vtsRoot, method: 'command_line' })
   })
 
-  test('three wrong ones end the search', async () => {
-    const wrong = path.join(script.folder, 'user')
-    await open('global', { ...byHand, [choice]: wrong, 'Invalid Directory': 'Select Again' })
-    expect(await ask('validateAndFixVtsPath', '/gone', true)).toEqual({ valid: false, cancelled: true })
-    expect(script.dialogs.slice(1).map(({ title }) => title)).toEqual([
-      choice,
-      'Invalid Directory',
-      choice,
-      'Invalid Directory',
-      choice,
-      'Invalid Directory',
+  test('models of the previous launcher are cleaned away when the user agrees, and the user is asked once', async () => {
+    script.answer({ 'launch-all': found })
+    script.answerDialogs({ 检测到旧版本模型配置: '是' })
+    const { result, started, dialogs } = await during(() => ask('launchAllModels', vtsRoot, false))
+    expect(result).toMatchObject({ code: 'OLD_MODELS_DETECTED' })
+    const items = [...place(), '--disable_plain_textures']
+    expect(started('launch-all')).toEqual([items, [...items, '--confirm_cleanup']])
+    expect(dialogs).toEqual([
+      expect.objectContaining({
+        text: expect.stringContaining('检测到以下 V1 启动器模型配置：\n宵, Inky, Nimbus 等4个模型\n\n'),
+      }),
     ])
   })
 
   test('a button takes what the user chose, or nothing', async () => {
     const chosen = path.join(script.folder, 'user')
-    await open('cn', { '选择VTube Studio安装目录': [chosen] })
-    expect(await ask('selectVtsDir', false)).toBe(chosen)
+    script.answerDialogs({ '选择VTube Studio安装目录': [chosen] })
+    const twoClicks = [ask('selectVtsDir', false), ask('selectVtsDir', false)]
+    expect(await Promise.all(twoClicks)).toEqual([chosen, chosen])
     expect(await ask('selectVtsDir', false)).toBeNull()
   })
 })

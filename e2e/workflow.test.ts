@@ -46,6 +46,10 @@ test('a newcomer finds a show of which nothing is missing, and one click plays i
   expect(await page(`parseFloat(document.querySelector('.cp-wf-playhead').style.left)`)).toBeGreaterThan(400)
   await press(' ')
   await eventually(() => page(`document.querySelector('.cp-wf-run').textContent`)).toContain('Run')
+  // The second click of a double click would take back the first
+  await page(`for (const detail of [1, 2]) fire(MouseEvent, 'click', document.querySelector('.cp-wf-run'), { detail })`)
+  await eventually(() => page(`controlPanelPage.getTab('workflow')._workflowRunning`)).toBe(true)
+  await page(`controlPanelPage.getTab('workflow')._stopRun()`)
 })
 
 test('a workflow is built from nothing with the mouse', async () => {
@@ -96,10 +100,27 @@ test('a workflow is built from nothing with the keyboard, and played', async () 
   await press('Enter')
   expect(await clips()).toEqual(['Tears 2000+300 1', 'Tears 400+300 1'])
   vts.clearLists()
-  await focus('#cp-wf-step-list')
   await press(' ')
   await eventually(() => vts.requests('HotkeyTriggerRequest').length).toBe(2)
   await eventually(() => page(`controlPanelPage.getTab('workflow')._run === null`)).toBe(true)
+})
+
+test('of a long workflow the steps are there wherever the user looks', async () => {
+  await page(`(() => {
+    const tab = controlPanelPage.getTab('workflow')
+    const { id } = tab.store.createScript('Long')
+    tab.store.updateScript(id, { steps: Array.from({ length: 300 }, (_, index) => ({ type: 'wait', startMs: index * 1000 })) })
+    tab._openScript(id)
+  })()`)
+  await user.clickOn('[data-view-mode=vertical]')
+  const numbers = () =>
+    page<string[]>(`[...document.querySelectorAll('.cp-wf-row-number')].map(row => row.textContent)`)
+  await eventually(async () => (await numbers())[0]).toBe('1')
+  await focus('#cp-wf-step-list')
+  await press('End')
+  await eventually(async () => (await numbers()).at(-1)).toBe('300')
+  expect((await numbers()).length).toBeLessThan(50)
+  await user.clickOn('[data-view-mode=timeline]')
 })
 
 test('the cards among the materials work as in their own tab, a moment later', async () => {
@@ -137,6 +158,7 @@ const hands = `(() => {
   const fire = (Kind, type, target, more) =>
     target.dispatchEvent(new Kind(type, { bubbles: true, cancelable: true, pointerId: 1, ...more }))
   Object.assign(globalThis, {
+    fire,
     cardOf: name => '#cp-wf-embedded .cp-card[title="' + name + '"]',
     clipOf: name => '[data-clip-kind][data-step-id="' + tab._currentScript().steps.find(step => step.targetName === name).id + '"]',
     clips: () => tab._currentScript().steps.map(({ id, targetName, startMs, durationMs, laneId }) =>

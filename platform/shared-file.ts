@@ -58,6 +58,17 @@ export function whileClaimed<Result>(place: string, operation: () => Promise<Res
 /** In one process the order of the calls counts. */
 const gates = new Map<string, ExclusiveGate>()
 
+/** For what may last: gives null at once while somebody else has the claim. */
+export async function unlessClaimed<Result>(place: string, operation: () => Promise<Result>): Promise<Result | null> {
+  const release = tryClaim(claimName(place))
+  if (!release) return null
+  try {
+    return await operation()
+  } finally {
+    release()
+  }
+}
+
 /** Far longer than any change takes: who still holds the file then has been stopped in the middle. */
 const longestWait = 15_000
 

@@ -37,7 +37,7 @@ export const livePresetRequests = {
   officialLivePresetList: handled<[], PresetList>({ livePresets: [], packages: [] }),
   officialLivePresetDetail: handledWith<{ readonly livePresetId: string }, PresetDetail>(),
   officialLivePresetWorkflow: handledWith<
-    { readonly livePresetId: string; readonly edition?: string },
+    { readonly livePresetId: string; readonly packageId?: string; readonly edition?: string },
     PresetWorkflow
   >(),
   /** The releases of a code host, which no page may ask by itself. */

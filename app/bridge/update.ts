@@ -4,6 +4,8 @@ import { oneRecord, positional } from './request.ts'
 
 /** How an update ended, as far as the launcher is still there to tell. */
 export interface UpdateDownloadResult extends Result {
+  /** By the user. */
+  readonly cancelled?: true
   readonly insufficientDiskSpace?: boolean
   readonly openedReleasePage?: boolean
   /** The last changes of the running model could not be saved; the user is to know before the installer starts. */
@@ -26,6 +28,8 @@ export const updateRequests = {
     [addresses: string | readonly string[], releasePageUrl: string, globalEdition: boolean],
     UpdateDownloadResult
   >(),
+  /** Ends a download; from then on an update cannot be stopped. */
+  stopUpdateDownload: positional<[], Result>(),
   continueUpdateAfterRuntimeBackup: oneRecord<
     { readonly installerPath?: string; readonly backupPath?: string },
     Result & { readonly backupPath: string }

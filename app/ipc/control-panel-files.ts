@@ -137,9 +137,9 @@ function guardedByWatchdog<Members extends object>(
   return underRuntimeWatchdog(state.currentVtsRoot, isGlobal, { probeRuntimeOnSuccess: true }, run)
 }
 
-export async function selectAudioFile(): Promise<PanelAnswer<AudioFile>> {
+export async function selectAudioFile(title?: string): Promise<PanelAnswer<AudioFile>> {
   const chosen = await state.shell?.dialogs.chooseFiles({
-    title: '选择工作流音频',
+    title: textOf(title) || '选择工作流音频',
     filters: music,
     several: false,
   })

@@ -29,6 +29,17 @@ const launchAllFlow = new SingleFlight<BackendResult>()
 /** Whatever the backend answers goes to the page as it is. */
 const ask = callPython as (...call: Parameters<typeof callPython>) => Promise<BackendResult>
 
+/** An update has just taken the runtime down, and its installer replaces the programs: nothing may come up again. */
+const bringUp: typeof ask = async (...call) => (state.isUpdating ? beingUpdated : ask(...call))
+
+const beingUpdated = {
+  success: false,
+  code: 'LAUNCHER_UPDATING',
+  error: '启动器正在更新',
+  error_en: 'The launcher is being updated',
+  error_ja: 'ランチャーを更新しています',
+}
+
 export function register(): void {
   registerHandlers(modelRequests, {
     detectVts: () => orFailure(detectVts()),
@@ -47,7 +58,11 @@ export function register(): void {
 
     ensureVtsReady: (vtsRoot, useSteam, globalEdition) =>
       runtimeAction(vtsRoot, globalEdition, { probeRuntimeOnSuccess: true }, context =>
-        ask('ensure-vts-ready', { ...placeOf(context), ...switches({ use_steam: useSteam }), ...editionOf(context) }),
+        bringUp('ensure-vts-ready', {
+          ...placeOf(context),
+          ...switches({ use_steam: useSteam }),
+          ...editionOf(context),
+        }),
       ),
     async prepareEncryptedRuntime(vtsRoot, globalEdition, useSteam, useSlowMode) {
       const modes = { use_steam: useSteam, use_slow_mode: useSlowMode }
@@ -150,7 +165,7 @@ function startRuntime(
   return vtsLiveBridge.runExclusiveOneShot(
     () =>
       confirmOldModelsAndRetry(context.globalEdition, confirmed =>
-        ask(command, confirmed ? { ...args, confirm_cleanup: true } : args),
+        bringUp(command, confirmed ? { ...args, confirm_cleanup: true } : args),
       ),
     gate,
   )
@@ -158,7 +173,7 @@ function startRuntime(
 
 /** Commands that load a model have VTube Studio to themselves. */
 function askAlone(command: string, args: BackendArguments): Promise<BackendResult> {
-  return vtsLiveBridge.runExclusiveOneShot(() => ask(command, args))
+  return vtsLiveBridge.runExclusiveOneShot(() => bringUp(command, args))
 }
 
 async function orFailure(answer: Promise<BackendResult>, more: UnknownRecord = {}): Promise<BackendResult> {

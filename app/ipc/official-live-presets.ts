@@ -3,7 +3,7 @@ import os from 'node:os'
 import path from 'node:path'
 import type { StoragePlace } from '../../backend/commands/live-presets.ts'
 import type { PanelAnswer } from '../../backend/vts/action.ts'
-import { KeyedFlight } from '../../shared/async/keyed-flight.ts'
+import { SingleFlightByKey } from '../../shared/async/single-flight.ts'
 import { isRecord, textOf, type UnknownRecord } from '../../shared/records.ts'
 import { registerHandlers } from '../bridge/host.ts'
 import { livePresetRequests, type PackageExport, type RemoteSync } from '../bridge/live-presets.ts'
@@ -20,8 +20,8 @@ const packageFilter = [{ name: 'Live Preset Package', extensions: ['zip'] }]
 const cancelled = { success: false, cancelled: true } as const
 
 /** The page has a second object in the control panel: both may ask for the same thing at the same moment. */
-const downloads = new KeyedFlight<AnswerTo<'officialRemotePackageDownload'>>()
-const syncs = new KeyedFlight<AnswerTo<'officialRemoteSync'>>()
+const downloads = new SingleFlightByKey<AnswerTo<'officialRemotePackageDownload'>>()
+const syncs = new SingleFlightByKey<AnswerTo<'officialRemoteSync'>>()
 
 type AnswerTo<Name extends keyof typeof livePresetRequests> = PanelAnswer<MembersOf<(typeof livePresetRequests)[Name]>>
 

@@ -5,6 +5,7 @@ import os from 'node:os'
 import path from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { signerOf } from '../../platform/authenticode.ts'
+import { driveRoot } from '../../platform/drives.ts'
 import type { MessageBox } from '../../platform/shell/types.ts'
 import type { UpdateDownloadResult } from '../bridge/update.ts'
 import { makeAuthority } from '../scripts/release/fixtures/certificates.ts'
@@ -12,8 +13,13 @@ import { makeStandIn } from '../scripts/release/fixtures/stand-in.ts'
 import { signFile } from '../scripts/release/signatures.ts'
 import { installDebianPackages } from '../scripts/setup.mjs'
 
-const stop = vi.hoisted(() => ({ answer: {} as unknown }))
-vi.mock('../lib/python-bridge.ts', () => ({ callPython: async () => stop.answer }))
+const stop = vi.hoisted(() => ({ answer: {} as unknown, args: {} }))
+vi.mock('../lib/python-bridge.ts', () => ({
+  async callPython(_command: string, args: object) {
+    stop.args = args
+    return stop.answer
+  },
+}))
 const disk = vi.hoisted(() => ({ free: [] as number[] }))
 vi.mock('../../platform/disk-space.ts', () => ({ availableBytes: async () => disk.free.shift() ?? 2 ** 40 }))
 const { answerRequest } = await import('../bridge/host.ts')
@@ -97,6 +103,14 @@ test.each(['unsigned.exe', 'theirs.exe', 'changed.exe', 'page.exe', 'missing.exe
   },
 )
 
+test('VTube Studio is closed only where it shows models from the drive', async () => {
+  expect(await ask('downloadUpdate', address('ours.exe'), '')).toMatchObject({ success: true })
+  expect(stop.args).toMatchObject({ skip_vts: true })
+  await mkdir(driveRoot('O'), { recursive: true })
+  expect(await ask('downloadUpdate', address('ours.exe'), '')).toMatchObject({ success: true })
+  expect(stop.args).toMatchObject({ skip_vts: null })
+})
+
 test('a runtime that may hold unsaved changes keeps every installer from starting', async () => {
   stop.answer = { success: true, runtimeWasActive: true, cacheCommitted: false, vfsUnmounted: true, error: 'not saved' }
   expect(await ask('downloadUpdate', address('ours.exe'), '')).toEqual({ success: false, error: 'not saved' })
@@ -136,6 +150,14 @@ test.each([
   disk.free = free
   const result = await ask('downloadUpdate', [address('endless.exe'), address('ours.exe')], 'https://releases.example/')
   expect(result).toMatchObject({ success: false, insufficientDiskSpace: true })
+  expect([opened, await isThere(), state.isUpdating]).toEqual([[], false, false])
+})
+
+test('a download that the user stops leaves nothing behind, and no page opens', async () => {
+  const result = ask('downloadUpdate', [address('endless.exe'), address('ours.exe')], 'https://releases.example/')
+  await vi.waitUntil(isThere)
+  await ask('stopUpdateDownload')
+  expect(await result).toEqual({ success: false, cancelled: true })
   expect([opened, await isThere(), state.isUpdating]).toEqual([[], false, false])
 })
 

@@ -3,7 +3,6 @@ import path from 'node:path'
 import { SingleFlight } from '../../shared/async/single-flight.ts'
 import { textOf } from '../../shared/records.ts'
 import { errorText, failure } from '../../shared/results.ts'
-import type { Text } from '../../shared/text.ts'
 import { registerHandlers } from '../bridge/host.ts'
 import { type UpdateDownloadResult, updateRequests, type V1SwitchResult } from '../bridge/update.ts'
 import { pageLanguage } from '../lib/page-language.ts'
@@ -31,11 +30,22 @@ export function register(): void {
     error => log().warn('[Update] Recovery retention skipped:', errorText(error)),
   )
   const download = new SingleFlight<UpdateDownloadResult>()
+  let stopping = new AbortController()
   const v1Switch = new SingleFlight<V1SwitchResult>()
   registerHandlers(updateRequests, {
     // Two downloads would empty each other's folder.
     downloadUpdate: (addresses, releasePage, globalEdition) =>
-      download.run(() => downloadUpdate(addresses, releasePage, pageLanguage(globalEdition))),
+      download.run(() => {
+        stopping = new AbortController()
+        return downloadUpdate(addresses, releasePage, {
+          language: pageLanguage(globalEdition),
+          signal: stopping.signal,
+        })
+      }),
+    async stopUpdateDownload() {
+      stopping.abort()
+      return { success: true }
+    },
     continueUpdateAfterRuntimeBackup: continueUpdate,
     switchToV1Launcher: (vtsRoot, isCN) => v1Switch.run(() => switchToV1Launcher(vtsRoot, isCN)),
   })
@@ -44,14 +54,15 @@ export function register(): void {
 async function downloadUpdate(
   addresses: unknown,
   releasePage: unknown,
-  language: keyof Text,
+  surroundings: Parameters<typeof downloadInstaller>[2],
 ): Promise<UpdateDownloadResult> {
   const file = path.join(updateFolder(), UPDATE_INSTALLER_FILENAME)
   let hasStarted = false
   try {
     await makeRoom()
-    await downloadInstaller(file, addresses, language)
+    await downloadInstaller(file, addresses, surroundings)
     const size = await validateInstallerFile(file)
+    surroundings.signal.throwIfAborted()
     await prepareRuntimeForUpdateVerified()
     await launchInstaller(file, size)
     hasStarted = true
@@ -62,6 +73,7 @@ async function downloadUpdate(
     state.isUpdating = hasStarted
     if (!(error instanceof RuntimeNotReleased)) {
       await rm(file, { force: true }).catch(() => {})
+      if (error === surroundings.signal.reason) return { success: false, cancelled: true }
       return afterFailedDownload(error, textOf(releasePage).trim() || sourcesIn(addresses)[0]?.address)
     }
     const answer = { ...failure(error), ...error.translations }

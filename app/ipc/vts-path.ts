@@ -1,4 +1,5 @@
 import { searchVts } from '../../platform/vts-search.ts'
+import { SingleFlight } from '../../shared/async/single-flight.ts'
 import { errorText } from '../../shared/results.ts'
 import { registerHandlers } from '../bridge/host.ts'
 import { type VtsPathValidation, vtsFolderRequests } from '../bridge/vts-folder.ts'
@@ -6,6 +7,9 @@ import { Registry } from '../lib/registry.ts'
 import { state } from '../lib/shared.ts'
 import { detectRunningVts, findVtsInSubdirs, isValidVtsPath } from '../lib/vts-utils.ts'
 import { vtsFolderTexts } from './vts-path-texts.ts'
+
+/** It takes a moment until the first dialog is there; a second click must not bring a second one. */
+const folderChoice = new SingleFlight<string | null>()
 
 export function register(): void {
   registerHandlers(vtsFolderRequests, {
@@ -16,7 +20,7 @@ export function register(): void {
         return { valid: false, error: errorText(error) }
       }
     },
-    selectVtsDir: globalEdition => selectFolder(vtsFolderTexts(globalEdition === true)),
+    selectVtsDir: globalEdition => folderChoice.run(() => selectFolder(vtsFolderTexts(globalEdition === true))),
   })
 }
 

@@ -20,6 +20,8 @@ export interface DownloadRules {
   readonly mayBegin?: (length: number) => Promise<void> | void
   /** Called for each piece; the transfer stands still until it is done, no longer than without data, and ends when it throws. */
   readonly onPiece?: (received: number, length: number) => Promise<void> | void
+  /** Ends the transfer from outside. */
+  readonly signal?: AbortSignal
   /** Leaves a file that is there already alone, and fails. */
   readonly isNewFile?: boolean
 }
@@ -43,11 +45,12 @@ export async function downloadFile(file: string, address: string, rules: Downloa
 }
 
 async function follow(first: string, rules: DownloadRules, ending: AbortController): Promise<Response> {
+  const signal = AbortSignal.any([ending.signal, ...(rules.signal ? [rules.signal] : [])])
   let address = rules.addressOf(first)
   for (let redirects = 0; redirects <= rules.mostRedirects; redirects += 1) {
     // Compressed on the way, a file would not have the length that the server tells.
     const headers = { 'User-Agent': 'Vessarine/2.0', 'Accept-Encoding': 'identity' }
-    const asking = fetch(address, { headers, redirect: 'manual', signal: ending.signal })
+    const asking = fetch(address, { headers, redirect: 'manual', signal })
     const response = await within(asking, rules.patience?.connect, ending)
     if (response.status === 200) return response
     await response.body?.cancel()

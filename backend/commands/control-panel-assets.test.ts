@@ -157,6 +157,8 @@ describe('import', () => {
       partialSuccess: true,
       importedCount: 1,
       failedCount: 2,
+      error_en: 'Files of this kind cannot be used here',
+      failed: [{ error_en: 'Files of this kind cannot be used here' }, {}],
     })
   })
 

@@ -15,11 +15,11 @@ import { installAudio } from '../assets/install-audio.ts'
 import { addModel, renewModel } from '../assets/install-model.ts'
 import { unlessInstalled } from '../assets/installed-before.ts'
 import { stageFile, stageItems, stageModels, withStaging } from '../assets/staging.ts'
-import { reasonOf } from '../disk-faults.ts'
+import { failedOne } from '../disk-faults.ts'
 import { sha256Of } from '../large-files.ts'
 import { storeFolder } from '../packages/location.ts'
 import { removeAbandoned } from '../unfinished.ts'
-import type { PanelAnswer } from '../vts/action.ts'
+import type { Failure, PanelAnswer } from '../vts/action.ts'
 import { ActionFailure, failed, type Text } from '../vts/errors.ts'
 import type { Installation } from '../vts/installation.ts'
 import { folderCommand } from './control-panel.ts'
@@ -36,10 +36,7 @@ export interface ImportedAssets {
   readonly skipped: readonly ImportOutcome[]
 }
 
-export type ImportOutcome = { readonly source_path: string } & (
-  | ({ readonly success: true } & Imported)
-  | { readonly success: false; readonly error: string }
-)
+export type ImportOutcome = { readonly source_path: string } & PanelAnswer<Imported>
 
 const importSource = v.pipe(
   v.union([
@@ -77,7 +74,7 @@ export const importAssets = folderCommand(async (installation, { args }) => {
         : await install()
       outcomes.push(...imported.map(asset => ({ source_path: source.path, success: true as const, ...asset })))
     } catch (error) {
-      outcomes.push({ source_path: source.path, success: false, error: reasonOf(error) })
+      outcomes.push({ source_path: source.path, ...failedOne(error) })
     }
   }
   return summary(outcomes)
@@ -160,5 +157,6 @@ function summary(outcomes: readonly ImportOutcome[]): PanelAnswer<ImportedAssets
       counts,
     )
   if (failures.length === 0) return { success: true, partialSuccess: false, ...counts }
-  return { success: false, partialSuccess: importedCount > 0, error: failures[0]?.error, ...counts }
+  const { error, error_en, error_ja } = failures[0] as Failure
+  return { success: false, partialSuccess: importedCount > 0, error, error_en, error_ja, ...counts }
 }

@@ -9,7 +9,13 @@ import { type ExportedPackage, exportPackage, exportRequest } from '../packages/
 import { importPackage } from '../packages/install.ts'
 import { describeStorage, type StoragePlace } from '../packages/location.ts'
 import { moveStore, removeEarlierStores } from '../packages/move.ts'
-import { listPresets, type PresetList, type PresetWorkflow, readPresetWorkflow } from '../packages/presets.ts'
+import {
+  listPresets,
+  type PresetList,
+  type PresetWorkflow,
+  presetRequest,
+  readPresetWorkflow,
+} from '../packages/presets.ts'
 import { clearStore, downloadPackage, downloadRequest, prunePackages } from '../packages/remote.ts'
 import { readStore, type StoredPackage } from '../packages/store.ts'
 import { removeAbandoned } from '../unfinished.ts'
@@ -112,13 +118,12 @@ export const livePresetList = storeCommand<PresetList>(async ({ log }) => ({
 }))
 
 export const livePresetWorkflow = storeCommand<PresetWorkflow>(async ({ args, log }) => {
-  const { livePresetId } = v.parse(v.object({ livePresetId: text }), args.record)
-  return { success: true, ...(await readPresetWorkflow(livePresetId, log)) }
+  return { success: true, ...(await readPresetWorkflow(v.parse(presetRequest, args.record), log)) }
 })
 
 export const livePresetDetail = storeCommand<PresetDetail>(async ({ args, log }) => {
-  const { livePresetId } = v.parse(v.object({ livePresetId: text }), args.record)
-  return { success: true, livePreset: (await readPresetWorkflow(livePresetId, log)).livePreset }
+  const { livePreset } = await readPresetWorkflow(v.parse(presetRequest, args.record), log)
+  return { success: true, livePreset }
 })
 
 /** A command on the store of live-preset packages. */

@@ -59,6 +59,7 @@ async function loadListed(session: Session, id: string | undefined, name: string
   if (!model) return notListed
   if (model.modelLoaded) return { success: true, modelID: model.modelID }
   const outcome = await loadInVts(session, model.modelID, Date.now() + 60_000)
+  if (outcome === 'gone') return notConnected
   // a big model may still be on its way, but VTube Studio has accepted it
   return outcome === 'loaded' || outcome === 'loading' ? { success: true, modelID: model.modelID } : rejected
 }

@@ -18,7 +18,8 @@ export const exportShare = folderCommand<ExportedShare>(async (installation, { a
 export const importShare = folderCommand<ImportedShare>(async (installation, { args, progress }) => {
   await removeAbandoned()
   const request = v.parse(importRequest, args.record)
-  return { success: true, ...(await importBundle(request, installation, progress).catch(explainDisk)) }
+  const imported = await importBundle(request, installation, args.driveLetter, progress).catch(explainDisk)
+  return { success: true, ...imported }
 })
 
 export const installBundleAssets = folderCommand<InstalledAssets>(async (installation, { args }) => {

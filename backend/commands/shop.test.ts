@@ -1,9 +1,12 @@
 import { copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import type { Fault } from '../../simulators/services/faults.ts'
 import { withServices } from '../../simulators/services/with-services.ts'
 import { isWhole, readProduct } from '../models/encrypted-models.ts'
+
+const disk = vi.hoisted(() => ({ free: 2 ** 40 }))
+vi.mock('../../platform/disk-space.ts', () => ({ availableBytes: async () => disk.free }))
 
 const place = withServices()
 const mail = 'xiaoman@stream.example'
@@ -97,6 +100,17 @@ test('a download that always breaks gives up, and goes on from there the next ti
   expect(sent.at(-1)?.from).toBeGreaterThan(1_000_000)
 })
 
+test('a full disk is called so, and not a bad connection', async () => {
+  const bought = await buy('212')
+  disk.free = 1000
+  expect(await download('212', bought)).toMatchObject({
+    success: false,
+    error: expect.stringContaining('磁盘空间不足'),
+  })
+  disk.free = 2 ** 40
+  expect(await download('212', bought)).toEqual({ success: true })
+})
+
 test('a model that is there is replaced only by itself, and keeps the name that the user knows', async () => {
   const bought = await buy('212')
   await download('212', bought)
@@ -118,7 +132,12 @@ test('a bought model that was damaged is repaired from the maker’s copy', asyn
   const file = path.join(place.vts, 'Nimbus_Cloud.dat')
   const whole = readFileSync(file)
   writeFileSync(file, whole.subarray(0, whole.length / 2))
-  expect(await place.run('repair-model', { vts: place.vts, dat: file })).toMatchObject({ success: true })
+  const repair = () => place.run('repair-model', { vts: place.vts, dat: file })
+  place.services.faults.add('files', { kind: 'cut', percent: 90 }, Number.POSITIVE_INFINITY)
+  expect(await repair()).toMatchObject({ success: false, error: expect.stringMatching(/^下载中断/) })
+  place.services.faults.clear()
+  expect(await repair()).toMatchObject({ success: true })
+  expect(place.services.files.sent.at(-1)?.from).toBeGreaterThan(1_000_000)
   expect(readFileSync(file).equals(whole)).toBe(true)
 })
 

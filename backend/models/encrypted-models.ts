@@ -59,6 +59,16 @@ export function readProduct(file: string): ProductData {
   return productOf(readDescription(file))
 }
 
+/** Null when the file does not even tell what it is. */
+export function readProductIfKnown(file: string): ProductData | null {
+  try {
+    return readProduct(file)
+  } catch (error) {
+    if (error instanceof DamagedFile) return null
+    throw error
+  }
+}
+
 /** False when any part of the model is damaged. */
 export function isWhole(file: string): boolean {
   try {

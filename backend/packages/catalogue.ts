@@ -40,7 +40,7 @@ export interface Catalogue {
 export const catalogueRequest = v.object({
   timeout: v.fallback(v.number(), 20),
   catalogUrl: text,
-  /** Where the package of that catalogue lies, when the catalogue is the manifest of a package. */
+  /** Where the package of that catalogue lies, when the catalogue does not say so itself. */
   packageAssetUrls: listOf(v.string()),
   fallbackUrls: listOf(v.string()),
   includeDefaultCatalogFallback: v.fallback(v.boolean(), true),
@@ -71,15 +71,17 @@ export async function readCatalogue(request: CatalogueRequest, log: (text: strin
 async function readOne(address: string, archiveAddress: string | undefined, patience: number): Promise<Catalogue> {
   const response = await openAddress(packageAddress(address), {}, AbortSignal.timeout(patience))
   const content: unknown = JSON.parse(await smallText(response))
+  const archiveOf = (packageId: string) => archiveAddress ?? packageBeside(address, packageId)
   const manifest = v.safeParse(packageManifest, content)
   if (manifest.success) {
     const { schema, packageId, version, title } = manifest.output
-    const downloadUrl = archiveAddress ?? packageBeside(address, packageId)
-    const single = { packageId, version, title, sha256: '', enabled: true, downloadUrl }
+    const single = { packageId, version, title, sha256: '', enabled: true, downloadUrl: archiveOf(packageId) }
     return { schema, version, catalogUrl: address, packages: [single], isComplete: false }
   }
   const { packages, ...described } = v.parse(list, content)
-  const offers = packages.map(offer => ({ ...offer, downloadUrl: absolute(offer.downloadUrl, address) }))
+  const offers = packages.map(offer => {
+    return { ...offer, downloadUrl: absolute(offer.downloadUrl, address) || archiveOf(offer.packageId) }
+  })
   return { ...described, catalogUrl: address, packages: offers, isComplete: true }
 }
 

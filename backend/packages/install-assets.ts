@@ -2,7 +2,7 @@ import * as v from 'valibot'
 import { isInside } from '../../platform/files.ts'
 import { flag, listOf, text } from '../../shared/outside-records.ts'
 import { RUNTIME_DECRYPTION } from '../../shared/protected-assets.ts'
-import { reasonOf } from '../disk-faults.ts'
+import { failedOne } from '../disk-faults.ts'
 import { sha256Of } from '../large-files.ts'
 import { bringUpProtected } from '../protected/bring-up.ts'
 import { isSealedPayload } from '../protected/sealed-payload.ts'
@@ -78,7 +78,7 @@ async function installOne(asset: PackagedAsset, installation: Installation): Pro
     const install = isProtected(asset, file) ? storeProtected : installSceneFile
     return { ...named, success: true, ...(await install(asset, file, installation)) }
   } catch (error) {
-    return { ...named, success: false, error: reasonOf(error), reason: 'install_failed' }
+    return { ...named, ...failedOne(error), reason: 'install_failed' }
   }
 }
 

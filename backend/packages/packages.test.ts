@@ -56,6 +56,15 @@ test('the catalogue of the release is complete, the one package of a file server
   expect(await read()).toEqual([false, 1])
 })
 
+test('a package without an address lies beside the catalogue of its release', async () => {
+  const catalogUrl = `${place.services.origin}/download/live-presets/manifest.json`
+  const packageAssetUrls = [`${place.services.origin}/download/live-presets/tea_time.zip`]
+  const members = { packages: [{ packageId: 'tea_time', version: '1.0.0' }] }
+  place.services.faults.add('catalogue', { kind: 'lie', members })
+  const { packages } = await run('official-remote-catalog', { catalogUrl, packageAssetUrls })
+  expect(packages).toMatchObject([{ packageId: 'tea_time', downloadUrl: packageAssetUrls[0] }])
+})
+
 describe('a download', () => {
   test('goes on where the connection broke, also in the next run', async () => {
     const { faults, releases } = place.services
@@ -176,6 +185,20 @@ describe('a package from anywhere', () => {
     )
     expect(list).not.toMatch(/secret|mug/)
     expect(await run('official-live-preset-workflow', { livePresetId: 'p' })).toMatchObject({ success: false })
+  })
+
+  test('may have a preset of the same id as another package, and plays its own', async () => {
+    const livePresets = [{ livePresetId: 'show', workflowPath: 'payload/show.json' }]
+    for (const packageId of ['first', 'second']) {
+      const content = {
+        'payload/show.json': { name: packageId },
+        'manifest.json': manifest({ packageId, livePresets }),
+      }
+      expect(await importZip(content)).toMatchObject({ success: true })
+    }
+    const played = async (packageId?: string) =>
+      (await run('official-live-preset-workflow', { livePresetId: 'show', packageId })).workflow
+    expect([await played('second'), await played()]).toEqual([{ name: 'second' }, { name: 'first' }])
   })
 
   test('stays when the catalogue does not know it; a downloaded one goes, but not for an empty catalogue', async () => {

@@ -1,4 +1,6 @@
 import { readFile } from 'node:fs/promises'
+import * as v from 'valibot'
+import { text } from '../../shared/outside-records.ts'
 import type { UnknownRecord } from '../../shared/records.ts'
 import { errorText } from '../../shared/results.ts'
 import { parseForeignJson } from '../json-file.ts'
@@ -69,9 +71,19 @@ export interface PresetWorkflow {
   readonly livePreset: LivePreset
 }
 
+export const presetRequest = v.object({
+  livePresetId: text,
+  /** Two packages may have a preset of one id, as when somebody publishes what he has changed. Empty: the first one. */
+  packageId: text,
+})
+
 /** Throws an `ActionFailure` when no package has the preset, or when its workflow cannot be read. */
-export async function readPresetWorkflow(livePresetId: string, log: (text: string) => void): Promise<PresetWorkflow> {
-  for (const installed of await openPackages(log)) {
+export async function readPresetWorkflow(
+  { livePresetId, packageId }: v.InferOutput<typeof presetRequest>,
+  log: (text: string) => void,
+): Promise<PresetWorkflow> {
+  const packages = await openPackages(log)
+  for (const installed of packages.filter(({ manifest }) => !packageId || manifest.packageId === packageId)) {
     const preset = installed.manifest.livePresets.find(candidate => candidate.livePresetId === livePresetId)
     if (!preset) continue
     const file = installed.resolve(preset.workflowPath)

@@ -1,4 +1,4 @@
-import { mkdir, readdir, stat } from 'node:fs/promises'
+import { mkdir, readdir, stat, utimes } from 'node:fs/promises'
 import path from 'node:path'
 import { renamePatiently } from '../../platform/files.ts'
 import { sha256Of } from '../large-files.ts'
@@ -25,14 +25,18 @@ export async function keepProtectedAsset(
   const { domain, fileName, mayReplace } = wanted
   const digest = await sha256Of(payload)
   const known = (await listProtectedAssets()).filter(asset => asset.domain === domain)
-  const inFolder = await readdir(installation[domain]).catch(() => [])
+  const inFolder: readonly string[] = await readdir(installation[domain]).catch(() => [])
   const foreign = new Set(inFolder.filter(name => !known.some(asset => asset.fileName === name)).map(keyOf))
   const { name: stem, ext } = splitName(fileName)
   for (const name of [fileName, `${stem}_${digest.slice(0, 8)}${ext}`]) {
     const sealed = sealedFileOf(domain, name)
     if (!sealed || foreign.has(keyOf(name))) continue
     const isThere = (await stat(sealed).catch(() => null)) !== null
-    if (isThere && (await sha256Of(sealed)) === digest) return { fileName: name, sealed, wasThere: true }
+    if (isThere && (await sha256Of(sealed)) === digest) {
+      // As a new one: what the user has deleted in VTube Studio would be forgotten here
+      if (!inFolder.includes(name)) await utimes(sealed, new Date(), new Date())
+      return { fileName: name, sealed, wasThere: true }
+    }
     if (isThere && !mayReplace && name === fileName) continue
     await mkdir(path.dirname(sealed), { recursive: true })
     await renamePatiently(payload, sealed)

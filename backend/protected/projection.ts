@@ -39,7 +39,9 @@ export async function showProtectedAssets(runtime: RuntimeRecord): Promise<reado
     else if (isUpToDate) visible.push({ asset, shown: earlier })
     // a file of the user's own stays
     else if (!isThere || earlier || (await isLinkIntoDrive(place, runtime))) {
-      visible.push({ asset, shown: { domain, fileName, stamp, copy: await show(runtime, asset, place) } })
+      // a damaged one must not keep everything else from VTube Studio
+      const copy = await show(runtime, asset, place).catch(() => null)
+      if (copy !== null) visible.push({ asset, shown: { domain, fileName, stamp, copy } })
     }
   }
   const shown = visible.map(entry => entry.shown)

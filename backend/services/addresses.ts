@@ -6,6 +6,7 @@ const settings = {
   shop: () => process.env.QUOREL_SHOP_SERVICE,
   letters: () => process.env.QUOREL_LETTER_SERVICE,
   freeModels: () => process.env.QUOREL_FREE_MODEL_SERVICE,
+  models: () => process.env.QUOREL_MODEL_SERVICE,
 }
 
 export type ServiceName = keyof typeof settings

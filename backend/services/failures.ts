@@ -95,10 +95,4 @@ const known = {
     error_ja:
       'モデルは届いていますが、古いファイルが使用中です。モデルを停止して、もう一度ダウンロードしてください。再転送はありません',
   },
-  diskFull: {
-    code: 'DISK_SPACE_LOW',
-    error: '磁盘空间不足，请清理后重试',
-    error_en: 'The disk is full; make room and try again',
-    error_ja: 'ディスクがいっぱいです。空き容量を増やしてもう一度お試しください',
-  },
 } as const satisfies Record<string, KnownFailure>

@@ -3,6 +3,8 @@ import { text } from '../../shared/outside-records.ts'
 import type { UnknownRecord } from '../../shared/records.ts'
 import { type Archive, withArchive } from '../archives/read-archive.ts'
 import type { Progress } from '../command.ts'
+import { isProtectedDomain } from '../protected/assets.ts'
+import { bringUpProtected } from '../protected/bring-up.ts'
 import { ActionFailure } from '../vts/errors.ts'
 import type { Installation } from '../vts/installation.ts'
 import {
@@ -36,12 +38,15 @@ export interface ImportedShare {
   readonly skipped: readonly SharedAsset[]
   readonly importedCount: number
   readonly skippedCount: number
+  /** Why VTube Studio does not see the protected ones among them yet. */
+  readonly protectedProblem?: string
 }
 
 /** Installs nothing unless the whole bundle is sound and of the expected type. */
 export async function importBundle(
   request: ImportRequest,
   installation: Installation,
+  driveLetter: string,
   progress: (progress: Progress) => void,
 ): Promise<ImportedShare> {
   return withArchive(request.bundle_path, async archive => {
@@ -54,6 +59,9 @@ export async function importBundle(
       progress({ scope: 'share_bundle', message: '正在安装素材...', percent: 100 })
       return installShared(unpacked, installation)
     })
+    // Encrypted models are the page's affair: it starts them
+    const areProtected = assets.some(({ domain, isSealed }) => isSealed && isProtectedDomain(domain))
+    const problem = areProtected && (await bringUpProtected(installation.folder, driveLetter)).problem
     const [imported, skipped] = [installed.filter(({ wasThere }) => !wasThere), installed.filter(one => one.wasThere)]
     return {
       ...described,
@@ -61,6 +69,7 @@ export async function importBundle(
       skipped: skipped.map(({ asset }) => asset),
       importedCount: imported.length,
       skippedCount: skipped.length,
+      ...(problem && { protectedProblem: problem }),
     }
   })
 }

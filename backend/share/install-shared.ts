@@ -3,7 +3,9 @@ import { installBackground, installEffect, installItem, installModelFile } from 
 import { installAudio } from '../assets/install-audio.ts'
 import { shareModel } from '../assets/install-model.ts'
 import { keepProtectedAsset } from '../protected/keep.ts'
+import { isSealedPayload } from '../protected/sealed-payload.ts'
 import type { Installation } from '../vts/installation.ts'
+import { damagedBundle } from './bundle.ts'
 import type { UnpackedAsset } from './unpack-assets.ts'
 
 export interface SharedAsset {
@@ -58,6 +60,7 @@ async function install({ asset, staged, digest }: UnpackedAsset, installation: I
   if (domain === 'models')
     return isSealed ? installModelFile(staged, rules, installation) : shareModel(staged, rules, installation)
   if (isSealed) {
+    if (!isSealedPayload(staged.path)) throw damagedBundle()
     const kept = await keepProtectedAsset(
       staged.path,
       { domain, fileName: staged.name, mayReplace: false },

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { zipSync } from 'fflate'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -7,6 +7,7 @@ import { type SimulatedVts, startSimulatedVts } from '../../simulators/vts/index
 import { CommandArguments } from '../arguments.ts'
 import { commands } from '../commands/index.ts'
 import type { ImportedShare } from '../commands/share.ts'
+import { sealedPayload } from '../protected/sealed-payload.ts'
 
 /** Two streamers with a computer each. */
 interface Streamer {
@@ -104,6 +105,24 @@ test('every kind of asset arrives, and a second import changes nothing', async (
   expect(second).toMatchObject({ importedCount: 0, skippedCount: 8 })
   expect(second.skipped.map(({ id, targetPath }) => [id, targetPath])).toEqual(Object.entries(places))
   expect(belongings()).toEqual(before)
+})
+
+test('a protected asset arrives encrypted, and the VTube Studio there shows it', async () => {
+  const cape = newFile(giver, 'a red cape', 'VTube Studio_Data/StreamingAssets/Items/cape.png')
+  const kept = path.join('AppData', 'TavrinLauncher', 'protected_assets', 'items', 'cape.png.sealed')
+  newFile(giver, Buffer.concat([...sealedPayload(cape, false)]), kept)
+  await share([{ domain: 'items', id: 'cape.png', fileName: 'cape.png' }])
+  expect(readFileSync(bundle, 'latin1')).not.toContain('a red cape')
+  // One that somebody has damaged since keeps no other from being shown
+  newFile(taker, readFileSync(path.join(giver.vts.folder, kept)).subarray(0, -9), kept.replace('cape', 'aged'))
+  expect(await take()).toMatchObject({ importedCount: 1 })
+  expect(readFileSync(items(taker, 'cape.png'), 'utf8')).toBe('a red cape')
+  expect(existsSync(items(taker, 'aged.png'))).toBe(false)
+  // Deleted there and wanted again
+  rmSync(items(taker, 'cape.png'))
+  expect(await take()).toMatchObject({ skippedCount: 1 })
+  expect(readFileSync(items(taker, 'cape.png'), 'utf8')).toBe('a red cape')
+  await run('stop', taker, {})
 })
 
 test("the taker's own files keep their names, and two files of one name both arrive", async () => {

@@ -21,6 +21,21 @@ test.each([
   expect(JSON.stringify(changed)).toBe(JSON.stringify(preset).replace('0.5', '0.75'))
 })
 
+test.each([
+  [{ List: [{ ID: 'bloom-strength', Value: '0.5' }] }],
+  [{ Values: { 'bloom-strength': 0.5 } }],
+  [{ 'bloom-strength': { ID: 'bloom-strength', Value: 0.5 } }],
+])('what %o does not have yet is added to it', preset => {
+  const values = new Map([
+    ['bloom-strength', '0.75'],
+    ['grain-strength', '0.25'],
+    ['grain-tint', 'FF0000FF'],
+  ])
+  const changed = withValues(preset, values)
+  expect([...valuesOf(changed, values.keys())]).toEqual([...values])
+  expect(withValues(changed, values)).toEqual(changed)
+})
+
 test('switches and colours keep the form that the file had', () => {
   const preset = { 'grain-on': true, 'bloom-tint': red }
   expect(Object.fromEntries(valuesOf(preset, Object.keys(preset)))).toEqual({

@@ -63,9 +63,26 @@ export function valuesOf(preset: unknown, ids: Iterable<string>): Map<string, st
   return found
 }
 
-/** A copy of the preset in which every known id has its new value; all else stays as it was. */
+/** A copy of the preset with these values; all else stays as it was. */
 export function withValues(preset: unknown, values: EffectValues): unknown {
-  return walk(preset, new Set(values.keys()), (id, value) => likeBefore(value, values.get(id) ?? ''))
+  const known = new Set(valuesOf(preset, values.keys()).keys())
+  const missing = [...values.keys()].filter(id => !known.has(id))
+  const whole = structuredClone(preset)
+  if (missing.length > 0) makeRoom(whole, known, missing)
+  return walk(whole, new Set(values.keys()), (id, value) => likeBefore(value, values.get(id) ?? ''))
+}
+
+/** Adds ids that the preset lacks, such as those of newer effects, beside one that it has and in the same form. */
+function makeRoom(node: unknown, known: ReadonlySet<string>, missing: readonly string[]): boolean {
+  if (!Array.isArray(node) && !isRecord(node)) return false
+  const idOf = (member: unknown) => (isRecord(member) ? valueBesideId(member, known)?.id : undefined)
+  const sample = Object.entries(node).find(([name, member]) => (known.has(name) && isValue(member)) || idOf(member))
+  if (!sample) return Object.values(node).some(member => makeRoom(member, known, missing))
+  const [name, member] = sample
+  const added = missing.map(id => [id, renamedPreset(member, idOf(member) ?? name, id)] as const)
+  if (Array.isArray(node)) node.push(...added.map(([, entry]) => entry))
+  else Object.assign(node, Object.fromEntries(added))
+  return true
 }
 
 /** The preset itself when it exists, so that saving keeps what VTube Studio stored beside the values, else any other. */
@@ -120,11 +137,11 @@ function textOfValue(value: unknown): string | null {
   return isValue(value) ? String(value) : null
 }
 
-/** Keeps the kind of value that the file had: a number stays a number, a colour record a colour record. */
+/** Keeps the kind of value that the file had, where the text allows it: a number stays a number. */
 function likeBefore(before: unknown, text: string): unknown {
-  if (typeof before === 'number') return Number(text)
-  if (typeof before === 'boolean') return text.toLowerCase() === 'true'
-  if (!isColour(before)) return text
+  if (typeof before === 'number' && text !== '' && Number.isFinite(Number(text))) return Number(text)
+  if (typeof before === 'boolean' && /^(true|false)$/i.test(text)) return text.toLowerCase() === 'true'
+  if (!isColour(before) || !/^[0-9a-f]{8}$/i.test(text)) return text
   const channel = (index: number) => Number.parseInt(text.slice(index * 2, index * 2 + 2), 16) / 255
   return { ...before, r: channel(0), g: channel(1), b: channel(2), a: channel(3) }
 }

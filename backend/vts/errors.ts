@@ -89,9 +89,9 @@ const modelUnknown: Text = {
   ja: 'VTube Studio の一覧にこのモデルがありません',
 }
 const modelBusy: Text = {
-  zh: 'VTube Studio 暂时无法切换模型，请稍后再试',
-  en: 'VTube Studio cannot change the model right now; try again in a moment',
-  ja: 'VTube Studio は今モデルを切り替えられません。少し待ってからもう一度お試しください',
+  zh: 'VTube Studio 暂时无法切换模型。请关闭其中打开的窗口，或稍后再试',
+  en: 'VTube Studio cannot change the model now. Close its open windows, or try again in a moment',
+  ja: 'VTube Studio は今モデルを切り替えられません。開いているウィンドウを閉じるか、少し待ってからもう一度お試しください',
 }
 const tooOld: Text = {
   zh: 'VTube Studio 版本不支持此功能，请更新',

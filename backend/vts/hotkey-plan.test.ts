@@ -1,20 +1,12 @@
 import { describe, expect, test } from 'vitest'
 import type { UnknownRecord } from '../../shared/records.ts'
 import { launcherHotkeyID, sceneSlot } from './hotkey-marks.ts'
-import {
-  hotkeysOf,
-  type WantedHotkeys,
-  withLauncherHotkeys,
-  withoutExpressionTriggers,
-  withoutLauncherHotkeys,
-  withTriggers,
-} from './hotkey-plan.ts'
+import { hotkeysOf, type WantedHotkeys, withLauncherHotkeys, withoutTriggers, withTriggers } from './hotkey-plan.ts'
 import { checkedTriggers } from './hotkey-triggers.ts'
 import { type OverlayPreset, overlayOff } from './overlay-presets.ts'
 
 const pink: OverlayPreset = { ...overlayOff, id: 'custom_pink', name: 'Pink', on: true, base_value: 12, smoothing: 20 }
 const beach = launcherHotkeyID('background', 'beach')
-const scene = launcherHotkeyID('scene', sceneSlot.name)
 const smile = {
   HotkeyID: 'a1',
   Action: 'ToggleExpression',
@@ -108,12 +100,6 @@ describe('hotkeys that the launcher needs', () => {
     const newer = { ...overlay, ColorOverlay: { ...pink, BaseValue: 1, Depth: 7 } }
     expect(plan([newer], { overlays: [pink] }).hotkeys[0]?.ColorOverlay).toMatchObject({ BaseValue: 12, Depth: 7 })
   })
-
-  test('all of them can be taken out again, by the mark alone', () => {
-    const hotkeys = [smile, ...written({ backgrounds: ['beach'], overlays: [pink], itemScene: true })]
-    expect(hotkeys.map(hotkey => hotkey.HotkeyID)).toContain(scene)
-    expect(hotkeysOf(withoutLauncherHotkeys({ Hotkeys: hotkeys }).model)).toEqual([smile])
-  })
 })
 
 describe('keys of expressions', () => {
@@ -133,10 +119,10 @@ describe('keys of expressions', () => {
     expect(withTriggers(keys)(model).changes).toEqual([])
   })
 
-  test('are emptied for expressions only', () => {
+  test('are emptied for hotkeys of all kinds, with the button on the screen kept', () => {
     const party = { ...smile, HotkeyID: 'c3', Action: 'TriggerAnimation' }
-    const hotkeys = hotkeysOf(withoutExpressionTriggers({ Hotkeys: [smile, party] }).model)
-    expect(hotkeys.map(hotkey => hotkey.Triggers)).toEqual([{ ...smile.Triggers, Trigger1: '' }, party.Triggers])
+    const hotkeys = hotkeysOf(withoutTriggers({ Hotkeys: [smile, party] }).model)
+    expect(hotkeys.map(hotkey => hotkey.Triggers)).toEqual(Array(2).fill({ ...smile.Triggers, Trigger1: '' }))
   })
 
   test.each([

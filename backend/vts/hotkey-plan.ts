@@ -66,25 +66,13 @@ export function withLauncherHotkeys(wanted: WantedHotkeys): ModelChange {
   }
 }
 
-/** Removes everything that the launcher added; the keys of expressions stay. */
-export const withoutLauncherHotkeys: ModelChange = model => {
-  const changes = hotkeysOf(model).flatMap((hotkey): HotkeyChange[] => {
-    const kind = launcherKind(hotkey)
-    return kind ? [{ kind, action: 'removed', hotkeyID: textOf(hotkey.HotkeyID) }] : []
-  })
-  if (changes.length === 0) return { model, changes }
-  return { model: { ...model, Hotkeys: hotkeysOf(model).filter(hotkey => !launcherKind(hotkey)) }, changes }
-}
-
 /** Sets the keys of the hotkeys named by id. Ids that the model lacks are left out: see `missingHotkeyIDs`. */
 export function withTriggers(updates: ReadonlyMap<string, KeyTriggers>): ModelChange {
   return changeTriggers(hotkey => updates.get(textOf(hotkey.HotkeyID)))
 }
 
-/** Empties the keys of all expression hotkeys; the buttons on VTube Studio's own screen stay. */
-export const withoutExpressionTriggers: ModelChange = changeTriggers(hotkey =>
-  hotkey.Action === 'ToggleExpression' ? { Trigger1: '', Trigger2: '', Trigger3: '' } : undefined,
-)
+/** Empties the keys of all hotkeys; the buttons on VTube Studio's own screen stay. */
+export const withoutTriggers: ModelChange = changeTriggers(() => ({ Trigger1: '', Trigger2: '', Trigger3: '' }))
 
 export function hotkeysOf(model: UnknownRecord): readonly UnknownRecord[] {
   return Array.isArray(model.Hotkeys) ? model.Hotkeys.filter(isRecord) : []
@@ -108,7 +96,7 @@ export function targetsSceneSlot(hotkey: UnknownRecord): boolean {
 }
 
 /** The kind of a hotkey that the launcher added, else null. */
-export function launcherKind(hotkey: UnknownRecord): HotkeyKind | null {
+function launcherKind(hotkey: UnknownRecord): HotkeyKind | null {
   if (!isLauncherHotkeyID(hotkey.HotkeyID)) return null
   if (hotkey.Action === 'ScreenColorOverlay') return 'overlay'
   return hotkey.Action === 'ToggleItemScene' ? 'scene' : 'background'

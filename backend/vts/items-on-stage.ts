@@ -17,14 +17,14 @@ export function listItems(
 }
 
 /**
- * Gives how many items go, whoever has loaded them. VTube Studio keeps an item for some seconds after it was loaded, and
- * refuses as it does while a window is open there. So it is asked again for as long as `patience` says.
+ * Gives the ids of the items that go, whoever has loaded them. VTube Studio keeps an item for some seconds after it was
+ * loaded, and refuses as it does while a window is open there. So it is asked again for as long as `patience` says.
  */
 export async function unloadItems(
   session: Session,
   which: Partial<DataOf<'ItemUnloadRequest'>>,
   patience: number,
-): Promise<number> {
+): Promise<readonly string[]> {
   const began = Date.now()
   for (;;) {
     try {
@@ -43,7 +43,7 @@ const pause = 500
 /** Whoever has a window open should soon hear that it is in the way. */
 const windowPatience = 3000
 
-async function unload(session: Session, which: Partial<DataOf<'ItemUnloadRequest'>>): Promise<number> {
+async function unload(session: Session, which: Partial<DataOf<'ItemUnloadRequest'>>): Promise<readonly string[]> {
   const { unloadedItems } = await session.request('ItemUnloadRequest', {
     unloadAllInScene: false,
     unloadAllLoadedByThisPlugin: false,
@@ -52,5 +52,5 @@ async function unload(session: Session, which: Partial<DataOf<'ItemUnloadRequest
     fileNames: [],
     ...which,
   })
-  return unloadedItems.length
+  return unloadedItems.map(({ instanceID }) => instanceID)
 }

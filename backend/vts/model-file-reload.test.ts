@@ -5,7 +5,7 @@ import type { ActionContext } from './action.ts'
 import { reloadInTime } from './actions/models.ts'
 import { openBridge, type TestBridge, useOwnApplicationData } from './fixtures/bridge.ts'
 import { inky, nimbus } from './fixtures/sample-models.ts'
-import { withoutExpressionTriggers } from './hotkey-plan.ts'
+import { withoutTriggers } from './hotkey-plan.ts'
 import { installationAt } from './installation.ts'
 import { changeModelFile, readModelFile } from './model-file.ts'
 import { rememberOffStage, rememberSavesOnUnload } from './model-file-record.ts'
@@ -42,7 +42,7 @@ async function actionWith(milliseconds: number): Promise<ActionContext> {
 test('a model that must leave the stage comes back, however short the time of the action is', async () => {
   await vts.user.pressHotkey('Blush')
   const action = await actionWith(900)
-  expect(await reloadInTime(action, withoutExpressionTriggers)).toBe('loading')
+  expect(await reloadInTime(action, withoutTriggers)).toBe('loading')
   await stageAtRest()
   expect(vts.requests('ModelLoadRequest').some(({ data }) => data.modelID === '')).toBe(true)
   expect((await vts.state()).model).toMatchObject({ id: inky, expressions: { 'blush_soft.exp3.json': true } })
@@ -52,19 +52,19 @@ test('a model that must leave the stage comes back, however short the time of th
 test('keys that were written before go with one load where VTube Studio is known to save over them', async () => {
   await rememberSavesOnUnload('1.35.10')
   const file = await readModelFile(vts.folders.models, { modelID: inky })
-  if (file) await changeModelFile(file, withoutExpressionTriggers)
+  if (file) await changeModelFile(file, withoutTriggers)
   expect(await reloadInTime(await actionWith(5000))).toBe('loaded')
   const asked = vts.requests('ModelLoadRequest').map(({ data }) => data.modelID)
   expect([...new Set(asked)]).toEqual(['', inky])
   const written = await readModelFile(vts.folders.models, { modelID: inky })
-  expect(withoutExpressionTriggers(written?.content ?? {}).changes).toEqual([])
+  expect(withoutTriggers(written?.content ?? {}).changes).toEqual([])
   lasting.close()
 })
 
 test('nothing happens on stage any more once the caller was told that nothing did', async () => {
   const action = await actionWith(250)
   await vts.beSilent(600)
-  await expect(reloadInTime(action, withoutExpressionTriggers)).rejects.toThrow()
+  await expect(reloadInTime(action, withoutTriggers)).rejects.toThrow()
   await vi.waitFor(() => expect(vts.requests('ExpressionStateRequest')).toHaveLength(1), 2000)
   await delay(200)
   expect(vts.requests('ModelLoadRequest')).toEqual([])
@@ -82,3 +82,15 @@ test.each([
   await bridge.close()
   expect(await modelID()).toBe(expected)
 })
+
+test('a load that VTube Studio does not live to finish is told soon', async () => {
+  await vts.configure({ modelLoadTime: 3000 })
+  const bridge = openBridge(vts.folder)
+  const answer = bridge.call('load_model', { model_id: nimbus })
+  await vi.waitFor(() => expect(vts.requests('ModelLoadRequest')).toHaveLength(1), 3000)
+  await vts.quit()
+  const ended = Date.now()
+  expect(await answer).toMatchObject({ success: false, error: expect.stringContaining('connection lost') })
+  expect(Date.now() - ended).toBeLessThan(6000)
+  await bridge.close()
+}, 15_000)

@@ -39,9 +39,10 @@ export interface ReloadOptions {
 
 /**
  * `loading`: accepted, but not done when the time was up. `refused`: VTube Studio loads no model now; what was to be
- * written is written. `ignored`: it answered and did nothing, or somebody else has loaded another model.
+ * written is written. `ignored`: it answered and did nothing, or somebody else has loaded another model. `gone`: it was
+ * closed meanwhile.
  */
-export type LoadOutcome = 'loaded' | 'loading' | 'refused' | 'ignored'
+export type LoadOutcome = 'loaded' | 'loading' | 'refused' | 'ignored' | 'gone'
 
 /** Writes the file of the model on stage and has VTube Studio load the model again, with its place and expressions. */
 export function reloadModelWithChanges(options: ReloadOptions): Promise<LoadOutcome> {
@@ -183,6 +184,8 @@ async function isAccepted(session: Session, modelID: string, deadline: number): 
 }
 const tooSoon = 153
 const windowOpen = 154
+/** A connection that only broke is back sooner. */
+const longestAbsence = 2000
 
 async function waitUntilLoaded(
   session: Session,
@@ -193,6 +196,7 @@ async function waitUntilLoaded(
   const answered = Date.now()
   for (;;) {
     const model = await session.request('CurrentModelRequest').catch(withoutAnswer)
+    if (!model && !(await session.connected(longestAbsence))) return 'gone'
     const isAfresh = model?.modelLoaded && model.timeSinceModelLoaded <= Date.now() - asked
     if (modelID === '' ? model && !model.modelLoaded : isAfresh && model.modelID === modelID) return 'loaded'
     if (isAfresh) return 'ignored'

@@ -1,6 +1,7 @@
 import { chmod, mkdir } from 'node:fs/promises'
 import path from 'node:path'
 import { backendStateFolder } from '../../platform/folders.ts'
+import { unlessClaimed } from '../../platform/shared-file.ts'
 import { delay } from '../../shared/async/time-limit.ts'
 import { isRecord, textOf, type UnknownRecord } from '../../shared/records.ts'
 import { changeStateFile, readStateFile } from '../state-file.ts'
@@ -32,10 +33,27 @@ export async function signIn(connection: Connection, folder: string, onQuestion:
       continue
     }
     onQuestion()
-    const answer = await askUser(connection)
-    if (answer === 'elsewhere') await delay(1000)
-    else await changeAll(all => ({ ...all, [keyOf(folder)]: answer }))
+    // Until its answer is stored, another process of ours would open the question anew
+    const question = path.join(backendStateFolder(), 'questions', keyOf(folder))
+    const isOver = await unlessClaimed(question, async () => {
+      const isAnswered = JSON.stringify(await readPermission(folder)) !== JSON.stringify(stored)
+      if (!isAnswered) await askAndStore(connection, folder)
+      return true
+    })
+    if (!isOver) await waitForOthers(connection)
   }
+}
+
+async function askAndStore(connection: Connection, folder: string): Promise<void> {
+  const answer = await askUser(connection)
+  if (answer === 'elsewhere') await delay(1000)
+  else await changeAll(all => ({ ...all, [keyOf(folder)]: answer }))
+}
+
+/** Fails when VTube Studio has gone meanwhile. */
+async function waitForOthers(connection: Connection): Promise<void> {
+  await delay(1000)
+  await connection.request('APIStateRequest', undefined, signInLimit)
 }
 
 export async function isRefused(folder: string): Promise<boolean> {

@@ -1,4 +1,7 @@
+import path from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { backendStateFolder } from '../../platform/folders.ts'
+import { whileClaimed } from '../../platform/shared-file.ts'
 import { delay } from '../../shared/async/time-limit.ts'
 import { type SimulatedVts, startSimulatedVts } from '../../simulators/vts/index.ts'
 import { writeStateFile } from '../state-file.ts'
@@ -80,11 +83,13 @@ test('a slow VTube Studio never gets a second question', async () => {
   expect(vts.questions()).toHaveLength(1)
 })
 
-test('two processes that start together share one question', async () => {
+test('two processes that start together share one question, however long its answer takes to be stored', async () => {
   await vts.configure({ permission: 'leave open' })
   const [first, second] = [openSession(), openSession()]
   await vi.waitFor(async () => expect((await vts.state()).openQuestion).toBeTruthy())
+  const busy = whileClaimed(path.join(backendStateFolder(), 'vts_permissions.json'), () => delay(1500))
   await vts.user.answerQuestion(true)
+  await busy
   expect(await Promise.all([first.connected(4000), second.connected(4000)])).toEqual([true, true])
   expect(vts.questions()).toHaveLength(1)
 })

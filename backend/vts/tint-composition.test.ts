@@ -53,17 +53,24 @@ describe('the strongest group colours each art mesh', () => {
       [group(front, blue, { priority: 210 }), group(hair, red)],
       { Fringe: 'blue', Back: 'red', Curl: 'blue' },
     ],
-    [
-      'an inheriting preset leaves the colour below',
-      [group(hair, red), group(hair, blue, { layer: 'preset', colorPolicy: 'inherit', color: undefined })],
-      { Fringe: 'red', Back: 'red' },
-    ],
     ['malformed groups are left out', [{}, group({}, red), group(tail, blue)], { Tail: 'blue' }],
   ])('%s', (_, groups, expected) => {
     const { tints } = composeTints(styleGroupsOf({ groups }) ?? [], model)
     const colours = [...tints].map(([name, tint]) => [name, tint.r === 255 ? 'red' : 'blue'])
     expect(Object.fromEntries(colours)).toEqual(expected)
   })
+})
+
+test('a group without a colour leaves the one below, also that of the model, and changes how it mixes with the light', () => {
+  const inherit = { layer: 'preset', colorPolicy: 'inherit', color: undefined, sceneLightingMix: 1 }
+  const groups = [group(hair, red, { sceneLightingMix: 0 }), group(front, blue, inherit)]
+  expect(composeTints(styleGroupsOf({ groups }) ?? [], model).tints).toEqual(
+    new Map([
+      ['Fringe', { ...red, mix: 1 }],
+      ['Back', { ...red, mix: 0 }],
+      ['Curl', { ...noTint, mix: 1 }],
+    ]),
+  )
 })
 
 test('groups that the model lacks are named', () => {

@@ -29,8 +29,9 @@ export interface StyleGroup {
   /** Empty for any model. */
   readonly modelID: string
   readonly name: string
-  /** Null leaves the colour of a weaker group as it is. */
-  readonly tint: Tint | null
+  /** Null leaves the colour of a weaker group as it is, and changes only how it mixes with the light. */
+  readonly color: Omit<Tint, 'mix'> | null
+  readonly mix: number
   /** Compared from the first number on; the higher group wins the art meshes that both have. */
   readonly strength: readonly number[]
 }
@@ -65,15 +66,16 @@ export interface Composition {
   readonly concerned: number
 }
 
-/** The colour of every art mesh: the strongest group that has a colour of its own decides. */
+/** The strongest group with a colour of its own decides how an art mesh looks, the strongest of all how it mixes. */
 export function composeTints(groups: readonly StyleGroup[], model: StyledModel): Composition {
   const concerned = groups.filter(({ modelID }) => modelID === '' || modelID === model.modelID)
   const tints = new Map<string, Tint>()
   const missing: string[] = []
   for (const group of concerned.toSorted(byStrength)) {
-    const names = artMeshesOf(group, model)
-    if (names.length === 0) missing.push(group.name)
-    if (group.tint) for (const name of names) tints.set(name, group.tint)
+    const { name, color, mix } = group
+    const artMeshes = artMeshesOf(group, model)
+    if (artMeshes.length === 0) missing.push(name)
+    for (const artMesh of artMeshes) tints.set(artMesh, { ...(color ?? tints.get(artMesh) ?? noTint), mix })
   }
   return { tints, missing, concerned: concerned.length }
 }
@@ -133,21 +135,16 @@ function styleGroupOf(group: unknown): StyleGroup | null {
     target,
     modelID: textOf(modelID),
     name: textOf(groupName) || Object.values(target)[0] || '',
-    tint: group.colorPolicy === 'inherit' ? null : tintOf(group.color, group.sceneLightingMix),
+    color: group.colorPolicy === 'inherit' ? null : colorOf(group.color),
+    mix: within(group.sceneLightingMix, 0, 1, 1),
     strength: [isPreset, ...[group.applicationOrder, group.updatedAt, group.priority].map(value => Number(value) || 0)],
   }
 }
 
-function tintOf(color: unknown, sceneLightingMix: unknown): Tint | null {
+function colorOf(color: unknown): StyleGroup['color'] {
   if (!isRecord(color)) return null
   const part = (value: unknown) => Math.round(within(value, 0, 255, 255))
-  return {
-    r: part(color.r),
-    g: part(color.g),
-    b: part(color.b),
-    a: part(color.a),
-    mix: within(sceneLightingMix, 0, 1, 1),
-  }
+  return { r: part(color.r), g: part(color.g), b: part(color.b), a: part(color.a) }
 }
 
 function within(value: unknown, low: number, high: number, otherwise: number): number {

@@ -10,7 +10,7 @@ export const fileRequests = {
   cpImportShare: handledWith<ShareImport, ChosenShare>(),
   /** Whoever waits for a bundle or package then hears `cancelled`, and nothing is left of it. */
   cpStopTransfer: handled<[]>(),
-  cpSelectAudioFile: handled<[], AudioFile>(),
+  cpSelectAudioFile: handled<[title?: string], AudioFile>(),
   /** The page can play the file at this address until it is loaded anew. */
   cpPlayableFile: handled<[fileAddress: string], { readonly address: string }>(),
 }

@@ -66,12 +66,12 @@ async function uploadOne(filing: FilingView, { image, number, cards }: Step): Pr
   return `第 ${number} 张图页面提示「${page.uploadErrorText}」（通常是登录态失效或图片不符合要求），已停止`
 }
 
-/** The page when it shows so many pictures, or when the time is up. */
+/** The page when it shows so many pictures, or when no more are to be expected. */
 async function pageWithCards(filing: FilingView, cards: number): Promise<ReportPageState> {
   const deadline = Date.now() + tuning.uploadConfirmTimeoutMs
   for (;;) {
     const page = await probeReportPage(filing)
-    if (page.uploadedImages >= cards || Date.now() >= deadline) return page
+    if (page.uploadedImages >= cards || page.loginModalVisible || Date.now() >= deadline) return page
     await delay(600)
   }
 }

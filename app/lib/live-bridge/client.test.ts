@@ -270,6 +270,20 @@ describe('exclusive one-shots', () => {
     ])
   })
 
+  test('the one that runs when the launcher closes is the last', async () => {
+    const client = clientOf()
+    const end = Promise.withResolvers<void>()
+    const running = client.runExclusiveOneShot(() => end.promise)
+    const waiting = client.runExclusiveOneShot(() => 'started')
+    await wait(0)
+    await client.close()
+    end.resolve()
+    expect(await Promise.allSettled([running, waiting])).toMatchObject([
+      { status: 'fulfilled' },
+      { reason: { code: 'BRIDGE_CLOSED' } },
+    ])
+  })
+
   test('only a function can be run', async () => {
     const client = clientOf()
     const notCallable = 'stop' as unknown as () => void

@@ -115,6 +115,7 @@ export class VtsLiveBridgeClient {
     this.#nextOneShot = Promise.withResolvers()
     try {
       return await this.#oneShots.run(async () => {
+        if (this.#closed) throw bridgeErrors.isClosed()
         await this.#stop(this.#child, bridgeErrors.paused())
         return runExclusively(operation)
       })
@@ -123,7 +124,7 @@ export class VtsLiveBridgeClient {
     }
   }
 
-  /** For good: nothing starts a child afterwards. */
+  /** For good: neither a child nor an operation that still waits for its turn starts afterwards. */
   async close(): Promise<void> {
     this.#closed = true
     await this.#stop(this.#child, bridgeErrors.closed())

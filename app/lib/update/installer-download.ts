@@ -16,8 +16,14 @@ interface Source {
   readonly isLast: boolean
 }
 
+/** How the user is asked, and how they end it. */
+interface Surroundings {
+  readonly language: keyof Text
+  readonly signal: AbortSignal
+}
+
 /** Takes the installer from the first source that gives it. */
-export async function downloadInstaller(file: string, addresses: unknown, language: keyof Text): Promise<void> {
+export async function downloadInstaller(file: string, addresses: unknown, surroundings: Surroundings): Promise<void> {
   const sources = sourcesIn(addresses)
   if (sources.length === 0) throw new Error('没有可用的下载地址')
   tell(0, '正在连接服务器...')
@@ -26,9 +32,10 @@ export async function downloadInstaller(file: string, addresses: unknown, langua
     if (index > 0) tell(0, `主下载源不可用，正在切换备用源 ${index + 1}/${sources.length}...`)
     try {
       log().info('[Update] 开始下载', source.tag)
-      await downloadFromSource(file, source, language)
+      await downloadFromSource(file, source, surroundings)
       return tell(100, '下载完成，正在启动安装程序...')
     } catch (error) {
+      surroundings.signal.throwIfAborted()
       log().warn('[Update] 下载源失败', source.tag, errorText(error))
       // All sources write to the same disk.
       if ((error as NodeJS.ErrnoException).code === UPDATE_TEMP_DISK_SPACE_LOW) throw error
@@ -53,11 +60,12 @@ const slowBelow = 1.5 * 1024 ** 2
 /** Where nobody tells how much is coming, the disk is looked at again and again: the user may be recording on it. */
 const pieceWithoutLength = 64 * 1024 ** 2
 
-async function downloadFromSource(file: string, source: Source, language: keyof Text): Promise<void> {
+async function downloadFromSource(file: string, source: Source, { language, signal }: Surroundings): Promise<void> {
   const begun = Date.now()
   let mayAsk = !source.isLast
   let nextLook = pieceWithoutLength
   await downloadFile(file, source.address, {
+    signal,
     addressOf: installerAddress,
     redirectStatuses: [301, 302, 303, 307, 308],
     mostRedirects: 5,

@@ -1,3 +1,4 @@
+import { driveExists } from '../../../platform/drives.ts'
 import { isRecord, textOf, type UnknownRecord } from '../../../shared/records.ts'
 import { errorText, payloadOf, succeeded } from '../../../shared/results.ts'
 import { Registry } from '../registry.ts'
@@ -74,11 +75,13 @@ export async function prepareRuntimeForUpdateVerified(): Promise<void> {
   throw new RuntimeNotReleased(verdict.reason, { error_en, error_ja }, decision)
 }
 
+/** Without the drive no model needs to be saved, and a show with other models goes on: VTube Studio may stay open. */
 async function stopRuntime(vts: string): Promise<unknown> {
   const mount = state.launcherSettings.virtualDrive || 'O'
+  const skip_vts = (await driveExists(mount)) ? null : true
   try {
     return await waitForRuntimeStop(
-      { vts, mount, global_edition: true },
+      { vts, mount, skip_vts, global_edition: true },
       { timeoutMs: 180_000, timeoutMessage: 'Runtime cache verification timed out' },
     )
   } catch (error) {

@@ -1,6 +1,7 @@
 import { copyFile, readdir, readFile, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { buildPage } from '../build-page.ts'
+import { writeLicences } from './licences.ts'
 import type { Product } from './products.ts'
 import { makeProgram, switchOn } from './program.ts'
 import { copyNativePackages, installWindowsPackages } from './windows-packages.ts'
@@ -30,6 +31,7 @@ export async function buildApplication(product: Product, workshop: Workshop): Pr
   await removeSourceMaps(path.join(application, 'resources', 'app'))
   await copyNativePackages(packages, path.join(application, 'node_modules'))
   await copyFile(driverSetup, packedDriverSetup)
+  await writeLicences(path.join(application, 'Licenses.txt'))
 }
 
 export const iconFile = path.join(sourceRoot, 'app', 'src', 'assets', 'logo.ico')

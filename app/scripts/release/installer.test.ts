@@ -1,13 +1,4 @@
-import {
-  copyFileSync,
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs'
+import { cpSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
@@ -15,6 +6,7 @@ import { installDebianPackages } from '../setup.mjs'
 import { makeStandIn } from './fixtures/stand-in.ts'
 import { makeTinyApplication } from './fixtures/tiny-application.ts'
 import { Wine } from './fixtures/wine.ts'
+import { writeAt } from './fixtures/write-at.ts'
 import { buildInstaller } from './installer.ts'
 import { products } from './products.ts'
 import { workshopFrom } from './workshop.ts'
@@ -176,6 +168,24 @@ test('an update replaces the program and keeps what is the user’s', async () =
   expect([path.join(installation, 'resources/old.js'), shortcut].filter(existsSync)).toEqual([])
 })
 
+test('a runtime is saved too where the program moves to another folder', async () => {
+  await install(installers.usual, {})
+  const { exitCode, calls } = await install(installers.usual, isLive, String.raw`/D=C:\Elsewhere`)
+  expect([exitCode, calls.filter(call => call === 'checkpoint')]).toEqual([0, ['checkpoint']])
+  expect(readdirSync(path.join(wine.drive, 'Elsewhere'))).toEqual([productName])
+  expect(existsSync(installation)).toBe(false)
+})
+
+test('one installer works at a time', async () => {
+  answer({})
+  writeFileSync(path.join(home, 'resolve-mount'), '')
+  const first = wine.run(installers.usual, '/S')
+  await vi.waitUntil(() => readCalls().length > 0, 20_000)
+  expect((await wine.run(installers.usual, '/S')).exitCode).toBe(2)
+  rmSync(path.join(home, 'resolve-mount'))
+  expect((await first).exitCode).toBe(0)
+})
+
 test('an uninstaller that cannot be replaced is never run', async () => {
   expect((await install(installers.usual, {})).exitCode).toBe(0)
   expect((await install(installers.usual, { 'replace-uninstaller': 40 })).exitCode).toBe(2)
@@ -186,9 +196,7 @@ test('an uninstaller that cannot be replaced is never run', async () => {
 test('keeps a copy of the model cache, and the older one when the disk refuses', async () => {
   const state = path.join(wine.applicationData, 'TavrinLauncher')
   const copy = path.join(state, 'recovery_backups', 'before-installer-update')
-  mkdirSync(path.join(state, 'encrypted_cache'), { recursive: true })
-  for (const name of ['a.cache', 'a.cache.bak', 'b.tmp'])
-    writeFileSync(path.join(state, 'encrypted_cache', name), 'one')
+  for (const name of ['a.cache', 'a.cache.bak', 'b.tmp']) writeAt(path.join(state, 'encrypted_cache', name), 'one')
   await install(installers.usual, {})
   expect(readdirSync(copy).sort()).toEqual(['a.cache', 'a.cache.bak'])
 
@@ -212,21 +220,30 @@ test('installs and uninstalls only in a folder of its own', async () => {
 test('uninstalls once Windows no longer starts the runtime, and leaves what users made', async () => {
   await install(installers.usual, {})
   place('TavrinLivePresets/show.zip')
-  // the folder stands at the end and without quotes, however many blanks it has
-  const folder = `_?=C:\\${path.relative(wine.drive, installation).replaceAll('/', '\\')}`
-  // and no program can remove itself
-  const uninstaller = path.join(home, 'uninstaller.exe')
-  copyFileSync(path.join(installation, `Uninstall ${productName}.exe`), uninstaller)
-  const uninstall = () => wine.run(uninstaller, '/S', ...folder.split(' '))
   answer({ 'runtime-unregister-autostart': '{"success": false}' })
-  expect((await uninstall()).exitCode).toBe(2)
+  expect(await wine.uninstall(installation)).toBe(2)
   expect(existsSync(path.join(installation, `${productName}.exe`))).toBe(true)
 
   answer({ 'runtime-unregister-autostart': '{"success": true}' })
-  expect((await uninstall()).exitCode).toBe(0)
+  expect(await wine.uninstall(installation)).toBe(0)
   expect(readdirSync(installation)).toEqual(['TavrinLivePresets'])
   expect(await marksOfLauncher()).toEqual({})
   expect(await wine.readRegistry(vtsKey)).toContain('"Path"')
+})
+
+test('a program that still runs can be uninstalled later', async () => {
+  await install(installers.usual, {})
+  answer({ 'runtime-unregister-autostart': '{"success": true}' })
+  writeFileSync(path.join(home, 'busy'), '')
+  const program = wine.run(path.join(installation, 'resources', 'DokanSetup.exe'), 'busy')
+  await vi.waitUntil(() => readCalls().length > 0, 20_000)
+  expect(await wine.uninstall(installation)).toBe(2)
+  expect(await wine.readRegistry(`${uninstallKey}\\${appId}`)).toContain('"UninstallString"')
+
+  rmSync(path.join(home, 'busy'))
+  await program
+  expect(await wine.uninstall(installation)).toBe(0)
+  expect([existsSync(installation), await wine.readRegistry(`${uninstallKey}\\${appId}`)]).toEqual([false, null])
 })
 
 /** By action or first argument: an exit code, a printed text, or `whole`, which puts a driver in its place. */
@@ -273,9 +290,7 @@ async function marksOfLauncher(): Promise<Record<string, unknown>> {
 }
 
 function place(name: string): void {
-  const file = path.join(installation, name)
-  mkdirSync(path.dirname(file), { recursive: true })
-  copyFileSync(standIn('2.3.1.1000'), file)
+  cpSync(standIn('2.3.1.1000'), path.join(installation, name))
 }
 
 function setDriver({ library, driver }: Driver): void {
@@ -285,7 +300,7 @@ function setDriver({ library, driver }: Driver): void {
     ['drivers/dokan2.sys', driver],
   ] as const) {
     rmSync(path.join(system, name), { force: true })
-    if (version) copyFileSync(standIn(version), path.join(system, name))
+    if (version) cpSync(standIn(version), path.join(system, name))
   }
 }
 

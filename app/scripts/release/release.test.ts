@@ -1,13 +1,4 @@
-import {
-  copyFileSync,
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs'
+import { copyFileSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
@@ -19,6 +10,7 @@ import { digestOf } from './files.ts'
 import { makeAuthority } from './fixtures/certificates.ts'
 import { makeStandIn } from './fixtures/stand-in.ts'
 import { Wine } from './fixtures/wine.ts'
+import { writeAt } from './fixtures/write-at.ts'
 import { products } from './products.ts'
 import { runRelease } from './release.ts'
 import { signatureInfo, signFile } from './signatures.ts'
@@ -71,6 +63,7 @@ test.each(['cn', 'global'] as const)(
     for (const file of [launcher, backend, driveProgram, installerOf(root, products[edition], version)]) {
       expect(await signatureInfo(file, authorities)).toMatchObject({ status: 'Valid', subject: 'CN=Quorel, O=Quorel' })
     }
+    expect(readFileSync(path.join(application, 'Licenses.txt'), 'utf8')).toMatch(/^lit-html [\s\S]*^node-/m)
     const page = readFileSync(path.join(application, 'resources', 'app', 'main.js'), 'utf8')
     expect(page).toContain(`EDITION = false ? "global" : "${edition}"`)
     for (const file of [launcher, backend, driveProgram]) {
@@ -100,7 +93,7 @@ test('the installed program finds all its parts, and an update keeps what is cha
   expect((await backend('prepare-encrypted-runtime', '--use_slow_mode')).output).toContain('"models": ["Mochi"]')
   const settings = path.join(modelsIn(vtsFolder), 'Mochi', 'Mochi.vtube.json')
   const changed = { ...JSON.parse(readFileSync(settings, 'utf8')), Name: 'Renamed on air' }
-  writeFileSync(settings, JSON.stringify(changed))
+  writeAt(settings, JSON.stringify(changed))
   const watchdog = backend('runtime-watchdog')
   const launcher = wine.run(path.join(installation, `${productName}.exe`))
   await vi.waitFor(async () => {
@@ -114,23 +107,16 @@ test('the installed program finds all its parts, and an update keeps what is cha
   expect((await backend('prepare-encrypted-runtime', '--use_slow_mode')).exitCode).toBe(0)
   expect(JSON.parse(readFileSync(settings, 'utf8'))).toMatchObject({ Name: 'Renamed on air' })
 
-  // A program that is just ending may still hold a file; then the uninstaller leaves it to the next try
-  await vi.waitFor(
-    async () => {
-      if (existsSync(uninstaller)) await wine.run(uninstaller, '/S')
-      expect(existsSync(installation)).toBe(false)
-    },
-    { timeout: 120_000, interval: 20_000 },
-  )
+  expect(await wine.uninstall(installation)).toBe(0)
+  expect(existsSync(installation)).toBe(false)
   expect([existsSync(settings), await wine.readRegistry(launcherKey)]).toEqual([false, null])
 })
 
 function makeProject(edition: Edition): string {
   const root = path.join(home, edition)
-  mkdirSync(path.join(root, 'app'), { recursive: true })
-  writeFileSync(path.join(root, 'app', 'main.ts'), '')
+  writeAt(path.join(root, 'app', 'main.ts'), '')
   const manifest = { name: 'vessarine', version, build: { directories: { output: 'dist' } } }
-  writeFileSync(path.join(root, 'package.json'), JSON.stringify(manifest))
+  writeAt(path.join(root, 'package.json'), JSON.stringify(manifest))
   copyFileSync(path.join(home, 'DokanSetup.exe'), path.join(root, 'DokanSetup.exe'))
   return root
 }
@@ -146,13 +132,12 @@ function modelsIn(vtsFolder: string): string {
 
 async function makeVtsFolder(folder: string): Promise<void> {
   mkdirSync(modelsIn(folder), { recursive: true })
-  writeFileSync(path.join(folder, 'VTube Studio.exe'), '')
+  writeAt(path.join(folder, 'VTube Studio.exe'), '')
   const [model] = sampleModels.filter(({ folderName }) => folderName === 'Mochi')
   if (model) await writeModelFile(folder, model)
 }
 
 /** The vendor's setup is a stand-in; it puts a driver in its place. */
 function writeDriverAnswer(): void {
-  mkdirSync(path.join(wine.drive, 'stand-in'))
-  writeFileSync(path.join(wine.drive, 'stand-in', 'answers.ini'), '[/quiet]\r\ndriver=whole\r\n')
+  writeAt(path.join(wine.drive, 'stand-in', 'answers.ini'), '[/quiet]\r\ndriver=whole\r\n')
 }

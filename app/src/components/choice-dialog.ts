@@ -1,9 +1,10 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
-import { type Modal, showModal } from './modal.ts'
+import { type Modal, type ModalOptions, showModal } from './modal.ts'
 
 export interface ChoiceDialog<Answer> {
   /** The drawing that tells from afar which message this is; a file of the assets. */
   readonly art: string
+  readonly look?: 'is-warning' | 'is-error'
   /** Stands above the message, such as what went well before. */
   readonly head?: TemplateResult
   readonly title: string
@@ -12,24 +13,32 @@ export interface ChoiceDialog<Answer> {
   readonly paragraphs: readonly (string | TemplateResult)[]
   /** From left to right. */
   readonly choices: readonly Choice<Answer>[]
+  /** What Enter stands for while no button has the focus. */
+  readonly enter?: Answer
 }
 
 export interface Choice<Answer> {
   readonly answer: Answer
   readonly text: string
-  readonly look: 'btn-primary' | 'btn-ghost' | 'dialog-close' | ''
+  readonly look: 'btn-primary' | 'btn-danger' | 'btn-outline' | 'btn-ghost' | 'dialog-close' | ''
 }
 
 /** Asks with a drawing. Undefined when the user backs out. */
 export function showChoices<Answer>(
   describe: (dialog: Modal<Answer>) => ChoiceDialog<Answer>,
+  closedBy: ModalOptions<Answer>['closedBy'] = 'any',
 ): Promise<Answer | undefined> {
-  return showModal<Answer>({ content: dialog => choiceBox(dialog, describe(dialog)) })
+  return showModal<Answer>({ closedBy, content: dialog => choiceBox(dialog, describe(dialog)) })
 }
 
 function choiceBox<Answer>(dialog: Modal<Answer>, box: ChoiceDialog<Answer>): TemplateResult {
+  const press = (event: KeyboardEvent) => {
+    if (event.key !== 'Enter' || box.enter === undefined || event.target instanceof HTMLButtonElement) return
+    event.preventDefault()
+    dialog.close(box.enter)
+  }
   return html`
-    <div class="dialog" tabindex="-1">
+    <div class="dialog ${box.look ?? ''}" tabindex="-1" @keydown=${press}>
       ${box.head ?? nothing}
       <img class="dialog-art" src="assets/${box.art}" alt="" />
       <h2 class="dialog-title ${box.isTitleRepeated ? 'visually-hidden' : ''}">${box.title}</h2>

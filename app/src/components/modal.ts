@@ -64,8 +64,10 @@ export class Modal<Answer> implements ModalLayer {
     this.element.inert = false
     document.body.append(this.element)
     openLayer(this)
+    const { activeElement } = document
     this.#later(10, () => this.#fades && this.element.classList.add('active'))
-    this.#later(60, () => focusFirstControl(this.element))
+    // whoever is quicker may be typing already
+    this.#later(60, () => document.activeElement === activeElement && focusFirstControl(this.element))
     return answer.promise
   }
 
@@ -112,10 +114,14 @@ export class Modal<Answer> implements ModalLayer {
   }
 }
 
-/** The first control that takes input, else the box, so that the keys are at hand and press nothing by themselves. */
+/**
+ * The first control that takes input, else the box, so that the keys are at hand and press nothing by themselves. As
+ * after a Tab, typing replaces what stands in it.
+ */
 export function focusFirstControl(element: HTMLElement): void {
   const control = element.querySelector<HTMLElement>(
     'input:enabled:not([type="checkbox"], [readonly]), textarea:enabled:not([readonly]), select:enabled',
   )
   ;(control ?? element.querySelector<HTMLElement>('[tabindex="-1"]') ?? element).focus({ preventScroll: true })
+  if (control instanceof HTMLInputElement) control.select()
 }

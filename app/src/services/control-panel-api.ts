@@ -13,6 +13,7 @@ import {
 import type { ArgumentsOf, MembersOf } from '../../bridge/panel/request.ts'
 import { ApiService, type FlatAnswer } from './api-service.ts'
 import { cpStateStore } from './cp-state-store.ts'
+import { inUserLanguage } from './user-language.ts'
 
 type Name = keyof ControlPanelRequests
 type AnswerTo<Asked extends Name> = Promise<FlatAnswer<MembersOf<ControlPanelRequests[Asked]>>>
@@ -47,11 +48,11 @@ const shapedOperations = {
   /** VTube Studio's own files stay out of shared bundles unless the user or the caller wants them in. */
   cpExportShare(this: ApiService, share: ShareExport = {}) {
     const skipped = share.skip_builtin_assets ?? skipsBuiltinAssets()
-    return this._cpObject('cpExportShare', { ...share, skip_builtin_assets: skipped })
+    return this._cpObject('cpExportShare', { ...withReadableTitle(share), skip_builtin_assets: skipped })
   },
 
-  cpImportShare(this: ApiService, share: ShareImport) {
-    return this._cpObject('cpImportShare', this._withRuntimeWatchdogContext(share))
+  cpImportShare(this: ApiService, share: ShareImport = {}) {
+    return this._cpObject('cpImportShare', this._withRuntimeWatchdogContext(withReadableTitle(share)))
   },
 
   cpInstallBundleAssets(this: ApiService, bundle: BundleInstallation) {
@@ -117,6 +118,11 @@ export function installControlPanelApi(): void {
     Object.assign(ApiService.prototype, { [name]: operation })
   }
   Object.assign(ApiService.prototype, shapedOperations)
+}
+
+/** The system's own file dialog shows the title as it comes. */
+function withReadableTitle<Asked extends { readonly title?: string }>(asked: Asked): Asked {
+  return asked.title ? { ...asked, title: inUserLanguage(asked.title) } : asked
 }
 
 function skipsBuiltinAssets(): boolean {

@@ -37,6 +37,13 @@ describe('loading', () => {
     expect(new CPStateStore().state).toEqual(saved)
   })
 
+  test('folders that cannot be read do not keep the panel from opening', () => {
+    useFakeStorage({ file: { [KEY]: { ...saved, folders: { items: 5, cameras: { folders: [] } } } } })
+    const store = new CPStateStore()
+    const blank = () => ({ models: {} })
+    expect(['items', 'cameras'].map(key => store.getFolderState(key, blank))).toEqual([{ models: {} }, { folders: [] }])
+  })
+
   test('a stored null or false is a value of its own', () => {
     useFakeStorage({ file: { [KEY]: saved } })
     const store = new CPStateStore()

@@ -1,4 +1,4 @@
-import type { UnknownRecord } from '../../../shared/records.ts'
+import { isRecord, type UnknownRecord } from '../../../shared/records.ts'
 import {
   blankCameras,
   blankState,
@@ -52,8 +52,9 @@ export class CPStateStore {
   }
 
   getFolderState(key: string, makeBlank: () => UnknownRecord = () => ({})): UnknownRecord {
-    this.state.folders[key] ||= makeBlank()
-    return this.state.folders[key] as UnknownRecord
+    const { folders } = this.state
+    if (!isRecord(folders[key])) folders[key] = makeBlank()
+    return folders[key] as UnknownRecord
   }
 
   setFolderState(key: string, folderState: unknown): void {

@@ -57,6 +57,7 @@ describe('looking a text up', () => {
     ['fallback', 'app', 'fallback'],
     ['3 of 3, {rest}', 'models.found', { count: 3, other: 1 }],
     ['$& of $&, {rest}', 'models.found', { count: '$&' }],
+    ['{rest} of {rest}, none', 'models.found', { count: '{rest}', rest: 'none' }],
   ])('"%s" for %s', async (text, key, params) => {
     expect((await start('global')).t(key, params)).toBe(text)
   })

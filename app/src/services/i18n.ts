@@ -67,12 +67,9 @@ export const i18n = {
   },
 }
 
-/** Puts values into the places that a text has for them. */
+/** Puts values into the places that a text has for them. A value may have braces of its own, such as a model's name. */
 export function fillIn(text: string, values: TextParameters): string {
-  return Object.entries(values).reduce(
-    (filled, [name, value]) => filled.replaceAll(`{${name}}`, () => `${value}`),
-    text,
-  )
+  return text.replace(/\{(\w+)\}/g, (place, name) => (Object.hasOwn(values, name) ? `${values[name]}` : place))
 }
 
 /** All texts of a group in the current language. */

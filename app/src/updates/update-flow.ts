@@ -50,14 +50,19 @@ let followsProgress = false
 
 /** Null when the installer is on its way, else why it isn't. */
 async function updateAutomatically(): Promise<string | null> {
-  showLoading(i18n.t('update.downloading'))
-  if (!followsProgress) launcher.onUpdateProgress(({ message, percent }) => showLoading(message || `${percent}%`))
+  const stop = () => launcher.stopUpdateDownload()
+  showLoading(i18n.t('update.downloading'), stop)
+  if (!followsProgress) {
+    launcher.onUpdateProgress(({ message, percent }) =>
+      showLoading(message || `${percent}%`, percent < 100 ? stop : null),
+    )
+  }
   followsProgress = true
   try {
     const result = await updateChecker.downloadAndInstall()
     hideLoading()
     if (result.success) showSuccess(result.message || i18n.t('update.downloaded'))
-    if (result.success) return null
+    if (result.success || result.cancelled) return null
     return result.requiresRuntimeDecision ? await continueWithOlderSettings(result) : reasonOf(result)
   } catch (error) {
     return i18n.t('update.downloadFailed', { reason: inUserLanguage(errorText(error)) })

@@ -51,6 +51,7 @@ export function showToast(message: string, type: ToastType = 'info', duration?: 
   container ??= createContainer()
   container.append(toast)
   keepUsable(container)
+  container.scrollTop = container.scrollHeight
   countdown.run()
   // Good news can wait: on air it must not take the keys from the game in front
   if (type !== 'success') void raiseWindow()

@@ -3,7 +3,7 @@ import type { Action, ActionContext, PanelAnswer } from '../action.ts'
 import { presetFile, presetNames, writePreset } from '../effect-presets.ts'
 import { failed, refusalText, VtsRefusal } from '../errors.ts'
 import type { AnswerOf, DataOf } from '../requests.ts'
-import type { Memory, Session } from '../session.ts'
+import type { LiveSession, Memory, Session } from '../session.ts'
 import { type EffectList, effectsDetail, listEffects, storedValues, textIn } from './effect-details.ts'
 import { clamp, flagOf, jsonOf, numberOf } from './payload.ts'
 
@@ -27,9 +27,12 @@ type Update = DataOf<'PostProcessingUpdateRequest'>
 type State = Pick<AnswerOf<'PostProcessingUpdateRequest'>, 'presetIsActive' | 'activePreset' | 'activeEffectCount'>
 
 /** Values are held apart from presets: the name of the active one is gone as soon as a single value changes. */
-export function effectActions(session: Session) {
-  /** A preset that VTube Studio cannot read itself, so that we sent its values. */
+export function effectActions(session: LiveSession) {
+  /** The preset whose values we have sent or saved: VTube Studio does not tell that they are on stage. */
   let appliedByValues = ''
+  session.onConnected(() => {
+    appliedByValues = ''
+  })
   session.on('PostProcessingEvent', ({ currentOnState, currentPreset }) => {
     if (currentPreset !== '' || !currentOnState) appliedByValues = ''
   })
@@ -97,7 +100,11 @@ export function effectActions(session: Session) {
     },
 
     get_pp_effects_detail: effectsDetail,
-    save_pp_preset: savePreset,
+    save_pp_preset: async context => {
+      const answer = await savePreset(context)
+      if (answer.success) appliedByValues = textOf(context.payload.pp_preset_name).trim()
+      return answer
+    },
   }
   return actions
 }

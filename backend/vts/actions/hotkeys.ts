@@ -11,14 +11,7 @@ import {
   type StageModel,
 } from '../current-model.ts'
 import { ActionFailure, failed, failureOf, refusalText, VtsRefusal } from '../errors.ts'
-import {
-  hotkeysOf,
-  inTurn,
-  type ModelChange,
-  missingHotkeyIDs,
-  withoutExpressionTriggers,
-  withTriggers,
-} from '../hotkey-plan.ts'
+import { hotkeysOf, inTurn, type ModelChange, missingHotkeyIDs, withoutTriggers, withTriggers } from '../hotkey-plan.ts'
 import { checkedTriggers, type KeyTriggers } from '../hotkey-triggers.ts'
 import type { Installation } from '../installation.ts'
 import { changeModelFile, readAgain, readModelFile, requireModelFile } from '../model-file.ts'
@@ -155,7 +148,7 @@ async function bindKeys(context: ActionContext, wanted: UnknownRecord): Promise<
 
 const clearAllTriggers: Action<ClearedTriggers> = async context => {
   const { file, chosen } = await keysOnStage(context)
-  const changes = await changeModelFile(file, inTurn(chosen, withoutExpressionTriggers))
+  const changes = await changeModelFile(file, inTurn(chosen, withoutTriggers))
   return { success: true, cleared: new Set(changes.map(({ hotkeyID }) => hotkeyID)).size }
 }
 

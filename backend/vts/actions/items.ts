@@ -64,9 +64,12 @@ export interface LoadedItem {
 
 export interface UnloadedItems {
   readonly unloadedCount: number
+  /** VTube Studio still lists them while they fade out. */
+  readonly instanceIDs: readonly string[]
 }
 
-export interface UnloadedItem extends UnloadedItems {
+export interface UnloadedItem {
+  readonly unloadedCount: number
   /** Whether it has left the stage. */
   readonly confirmedBySceneState: boolean
 }
@@ -150,7 +153,7 @@ async function loadItem({ session, payload, remaining, log }: ActionContext): Pr
   })
   const isUnique = payload.item_unique_instance === 'true' && before.itemInstancesInScene.length > 0
   if (isUnique) await makeWay(session, before, order)
-  const unloadedCount = isUnique ? await unloadItems(session, { fileNames: [fileName] }, remaining() - 3000) : 0
+  const unloaded = isUnique ? await unloadItems(session, { fileNames: [fileName] }, remaining() - 3000) : []
   const instanceID = await load(session, before, {
     fileName,
     positionX: clamp(numberOf(payload.item_pos_x) ?? 0, -1000, 1000),
@@ -174,7 +177,7 @@ async function loadItem({ session, payload, remaining, log }: ActionContext): Pr
   if (payload.item_unpin_from_model === 'true') {
     await unpin(session, instanceID).catch(error => log(`The new item stays pinned: ${errorText(error)}`))
   }
-  return { success: true, instanceID, fileName, unloadedCount }
+  return { success: true, instanceID, fileName, unloadedCount: unloaded.length }
 }
 
 const videosAreWebItems: Text = {
@@ -230,11 +233,8 @@ async function unloadItem({ session, payload, remaining }: ActionContext): Promi
   const fileName = textOf(payload.item_file_name)
   if (instanceID === '' && fileName === '')
     throw new ActionFailure({ zh: '未指定道具', en: 'No item was given', ja: 'アイテムが指定されていません' })
-  const unloadedCount = await unloadItems(
-    session,
-    instanceID ? { instanceIDs: [instanceID] } : { fileNames: [fileName] },
-    remaining() - 1000,
-  )
+  const which = instanceID ? { instanceIDs: [instanceID] } : { fileNames: [fileName] }
+  const unloadedCount = (await unloadItems(session, which, remaining() - 1000)).length
   const isOnStage = async () => {
     const { itemInstancesInScene } = await listInstances(session)
     return itemInstancesInScene.some(item => (instanceID ? item.instanceID === instanceID : item.fileName === fileName))
@@ -257,7 +257,8 @@ async function unloadItem({ session, payload, remaining }: ActionContext): Promi
 const longestFade = 2000
 
 async function unloadAllItems({ session, remaining }: ActionContext): Promise<PanelAnswer<UnloadedItems>> {
-  return { success: true, unloadedCount: await unloadItems(session, { unloadAllInScene: true }, remaining() - 500) }
+  const instanceIDs = await unloadItems(session, { unloadAllInScene: true }, remaining() - 500)
+  return { success: true, unloadedCount: instanceIDs.length, instanceIDs }
 }
 
 async function updateItemState({ session, payload }: ActionContext): Promise<PanelAnswer<ItemState>> {

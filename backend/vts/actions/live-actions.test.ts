@@ -117,9 +117,9 @@ test('keys are bound in the model file and refused when VTube Studio has none of
 
   const updates_json = JSON.stringify({ [hotkeyID]: { Trigger1: 'F10' } })
   expect(await bridge.call('update_multiple_hotkey_triggers', { updates_json })).toEqual({ success: true })
-  expect(await bridge.call('clear_all_triggers')).toEqual({ success: true, cleared: 5 })
+  expect(await bridge.call('clear_all_triggers')).toEqual({ success: true, cleared: 6 })
   expect(await hotkeyNamed('Angry')).toMatchObject({ triggers: { Trigger1: '' } })
-  expect(await hotkeyNamed('Clear expressions')).toMatchObject({ triggers: { Trigger2: 'N0' } })
+  expect(await hotkeyNamed('Clear expressions')).toMatchObject({ triggers: { Trigger2: '' } })
 })
 
 test('effect presets are applied, also one that only we can read, and all effects go off together', async () => {
@@ -174,6 +174,26 @@ test('single effect values leave out what is restricted, and can be saved and re
   ] as const) {
     expect(await bridge.call(action, payload), action).toMatchObject({ success: false })
   }
+})
+
+test('a preset that is saved over keeps the values that it did not have before, and is the one on stage', async () => {
+  await bridge.call('activate_pp_preset', { presetName: 'Warm evening' })
+  const values = [
+    { configID: 'ColorGrading_Strength', configValue: '1' },
+    { configID: 'ColorGrading_HueShift', configValue: '90' },
+  ]
+  await bridge.call('update_pp_values', { valuesJson: JSON.stringify(values) })
+  expect(await bridge.call('get_pp_state')).toMatchObject({ activePreset: '' })
+  await bridge.call('save_pp_preset', { pp_preset_name: 'Warm evening' })
+  expect(await bridge.call('get_pp_state')).toMatchObject({ activePreset: 'Warm evening', activeEffectCount: 1 })
+  await bridge.call('deactivate_all_pp')
+  await bridge.call('activate_pp_preset', { presetName: 'Warm evening' })
+  expect((await vts.state()).effects.values).toMatchObject({ 'color_grading-hue_shift': '90' })
+
+  await bridge.call('save_pp_preset', { pp_preset_name: 'Warm evening' })
+  await vts.quit()
+  await vts.start()
+  await vi.waitFor(async () => expect(await bridge.call('get_pp_state')).toMatchObject({ activePreset: '' }), 5000)
 })
 
 test('an overlay preset gets its hotkey by one reload and then sets its state', async () => {

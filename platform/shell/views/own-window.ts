@@ -1,3 +1,4 @@
+import { SingleFlightByKey } from '../../../shared/async/single-flight.ts'
 import { type Browser, runsHeadless, startBrowser } from '../browser.ts'
 import { systemWindow } from '../system-window.ts'
 import type { ViewOptions } from '../types.ts'
@@ -7,10 +8,12 @@ import type { SiteSurroundings } from './site-view.ts'
 
 /** By the folders of their stores. */
 const open = new Map<string, Browser>()
+const opening = new SingleFlightByKey<Browser>()
 
 /** Shows a foreign site beside the launcher. Like a view it has no way to the launcher, nor to the system. */
 export async function showInOwnWindow(options: ViewOptions, surroundings: SiteSurroundings): Promise<Browser> {
-  const browser = open.get(surroundings.folder) ?? (await openWindow(options, surroundings))
+  const { folder } = surroundings
+  const browser = open.get(folder) ?? (await opening.run(folder, () => openWindow(options, surroundings)))
   browser.page.tell('Page.navigate', { url: options.address })
   await systemWindow(browser.processId).bringForward()
   return browser

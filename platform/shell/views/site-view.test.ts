@@ -111,9 +111,10 @@ it('remembers the visitor when the launcher starts again', async () => {
   expect(await view.cookies()).toEqual([])
 })
 
-it('shows a site in one window of its own, too', async () => {
+it('shows a site in one window of its own, too, also for a double click', async () => {
   for (const path of ['/items/yuzu', '/items/ember']) {
-    await shell.openSiteWindow({ ...options, store: 'guides', address: new URL(path, shop.address).href })
+    const site = { ...options, store: 'guides', address: new URL(path, shop.address).href }
+    await Promise.all([shell.openSiteWindow(site), shell.openSiteWindow(site)])
     await vi.waitFor(() => expect(shop.visits.at(-1)?.path).toBe(path), 10_000)
   }
   expect(shop.visits.at(-1)?.visitsBefore).toBe(1)

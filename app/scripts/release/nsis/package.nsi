@@ -91,33 +91,68 @@ Section Uninstall
   ${EndIf}
 SectionEnd
 
-; Everything but what a user may have put there: live presets can have many gigabytes. A newer version waits in `.new`.
+; A program that has just ended may hold its file for a moment. Where something stays, the uninstaller stays too.
 Function un.removeFiles
   SetOutPath $TEMP
   ${If} $isUpdated = 0
     RMDir /r "$INSTDIR\.new"
   ${EndIf}
+  StrCpy $2 0
+  ${Do}
+    Call un.removeEntries
+    ${If} $3 == ""
+      ${Break}
+    ${EndIf}
+    IntOp $2 $2 + 1
+    ${If} $2 < 20
+      Sleep 500
+    ${ElseIf} $isUpdated = 1
+      ; the installer that started this replaces what it can
+      Return
+    ${ElseIf} ${Cmd} `MessageBox MB_RETRYCANCEL|MB_ICONEXCLAMATION "${TEXT_FILES_REMAIN}" /SD IDCANCEL IDCANCEL`
+      !insertmacro tvrEnd
+    ${EndIf}
+  ${Loop}
+  Delete "$INSTDIR\${UNINSTALLER_FILENAME}"
+  RMDir "$INSTDIR"
+FunctionEnd
+
+; Everything but what a user may have put there: live presets can have many gigabytes. A newer version waits in `.new`.
+; $3 names an entry that could not go.
+Function un.removeEntries
+  StrCpy $3 ""
   FindFirst $0 $1 "$INSTDIR\*.*"
   ${While} $1 != ""
     ${Select} $1
       ${Case5} "." ".." ".new" "TavrinLivePresets" "live_preset_data"
+      ${Case} "${UNINSTALLER_FILENAME}"
       ${CaseElse}
         ${If} ${FileExists} "$INSTDIR\$1\*.*"
           RMDir /r "$INSTDIR\$1"
         ${Else}
           Delete "$INSTDIR\$1"
         ${EndIf}
+        ${If} ${FileExists} "$INSTDIR\$1"
+          StrCpy $3 $1
+        ${EndIf}
     ${EndSelect}
     FindNext $0 $1
   ${EndWhile}
   FindClose $0
-  RMDir "$INSTDIR"
 FunctionEnd
 
 !else
 
 Function .onInit
   SetShellVarContext current
+  ; two installers would write into each other's folder
+  System::Call 'kernel32::CreateMutexW(p 0, i 0, w "${APP_ID}.installer") p .r0 ?e'
+  Pop $0
+  ${If} $0 = 183 ; it exists already
+    FindWindow $0 "#32770" "$(^SetupCaption)"
+    System::Call 'user32::SetForegroundWindow(p r0)'
+    !insertmacro tvrEnd
+  ${EndIf}
 FunctionEnd
 
 Function .onInstFailed

@@ -74,6 +74,15 @@ test('whoever registers a known address is signed in at once', async () => {
   ])
 })
 
+test('a code that two clicks send in is spent once', async () => {
+  bridge.reset({ accountEmailLoginInit: { success: true, verify_token: 'V' }, accountEmailLoginVerify: signedIn })
+  await take('sendLoginCode', { mail })
+  page.signIn.edit('code', '482913')
+  bridge.journal = []
+  await Promise.all([page.signIn.run('verifyLoginCode'), page.signIn.run('verifyLoginCode')])
+  expect(bridge.journal).toEqual(['accountEmailLoginVerify', 'success 登录成功'])
+})
+
 test('a forgotten password is replaced; an expired code is sent again', async () => {
   bridge.reset({
     accountLogin: refused('Invalid email or PASSWORD'),

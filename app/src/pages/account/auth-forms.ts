@@ -64,6 +64,11 @@ const passwordToChoose: readonly AuthField[] = [
   { kind: 'password', id: 'account-register-confirm', member: 'confirm', text: 'account.confirmPassword' },
 ]
 
+/** A code can be sent once more, by the button of this id. */
+function codeField(id: string, text: string, resendId: string, step: AuthStep): AuthField {
+  return { kind: 'code', id, text, resend: { id: resendId, text: 'account.resend', step } }
+}
+
 export const authForms: Readonly<Record<AuthMode, AuthForm>> = {
   login: {
     picture: 'pass',
@@ -85,12 +90,7 @@ export const authForms: Readonly<Record<AuthMode, AuthForm>> = {
     fields: [
       mail,
       ...passwordToChoose,
-      {
-        kind: 'code',
-        id: 'account-register-code',
-        text: 'account.mailCode',
-        resend: { id: 'btn-account-register-resend', text: 'account.resend', step: 'sendRegisterCode' },
-      },
+      codeField('account-register-code', 'account.mailCode', 'btn-account-register-resend', 'sendRegisterCode'),
     ],
     action: { id: 'btn-account-register-verify', text: 'account.register', step: 'verifyRegisterCode' },
     ways: [toLogin, toCodeLogin, toReset],
@@ -105,15 +105,7 @@ export const authForms: Readonly<Record<AuthMode, AuthForm>> = {
   'code-login-code': {
     picture: 'letter',
     hint: 'account.hintCodeLoginCode',
-    fields: [
-      mail,
-      {
-        kind: 'code',
-        id: 'account-code',
-        text: 'account.mailCode',
-        resend: { id: 'btn-account-code-resend', text: 'account.resend', step: 'sendLoginCode' },
-      },
-    ],
+    fields: [mail, codeField('account-code', 'account.mailCode', 'btn-account-code-resend', 'sendLoginCode')],
     action: { id: 'btn-account-code-verify', text: 'account.login', step: 'verifyLoginCode' },
     ways: [toLogin, toRegister, toReset],
   },
@@ -129,12 +121,7 @@ export const authForms: Readonly<Record<AuthMode, AuthForm>> = {
     hint: 'account.hintReset',
     fields: [
       mail,
-      {
-        kind: 'code',
-        id: 'account-reset-code',
-        text: 'account.resetCode',
-        resend: { id: 'btn-account-reset-send', text: 'account.resend', step: 'sendPasswordResetCode' },
-      },
+      codeField('account-reset-code', 'account.resetCode', 'btn-account-reset-send', 'sendPasswordResetCode'),
     ],
     action: { id: 'btn-account-reset-verify', text: 'account.verifyCode', step: 'verifyPasswordReset' },
     ways: [toLogin],

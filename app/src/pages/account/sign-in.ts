@@ -17,6 +17,12 @@ export interface SignInOwner {
 }
 
 const emptyDraft: AuthDraft = { mail: '', password: '', confirm: '', newPassword: '', code: '' }
+const stepsThatSpendCode: readonly AuthStep[] = [
+  'verifyLoginCode',
+  'verifyRegisterCode',
+  'verifyPasswordReset',
+  'completePasswordReset',
+]
 const noTokens = { verifyToken: '', resetVerifyToken: '', resetToken: '' }
 
 /**
@@ -40,8 +46,9 @@ export class SignIn {
     return this.#waiting.includes(step)
   }
 
-  /** Does what a button says. A second click asks again: the first request may be lost. */
+  /** Does what a button says. A second click asks again: the first request may be lost. Only a code works once. */
   async run(step: AuthStep): Promise<void> {
+    if (stepsThatSpendCode.includes(step) && this.isWaiting(step)) return
     this.#owner.clearAuthMessages()
     this.#waiting = [...this.#waiting, step]
     this.#owner.redraw()

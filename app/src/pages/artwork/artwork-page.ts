@@ -6,14 +6,13 @@ import {
   missingAddress,
   stepButtons,
 } from '../../components/browser/browser.ts'
+import { showSite } from '../../components/browser/show-site.ts'
 import { showChoices } from '../../components/choice-dialog.ts'
 import { icon } from '../../components/icon.ts'
-import { showView } from '../../components/show-view.ts'
 import { addresses, isSet } from '../../config/addresses.ts'
-import { pageContainer } from '../../js/page-containers.ts'
 import { i18n } from '../../services/i18n.ts'
 import { websiteAuthService } from '../../services/website-auth.ts'
-import { ensureLazyWebview, type LazyWebview } from '../../utils/lazy-webview.ts'
+import type { LazyWebview } from '../../utils/lazy-webview.ts'
 
 /** The marketplace's drawing site, with the user signed in. */
 export class ArtworkPage {
@@ -24,17 +23,15 @@ export class ArtworkPage {
   init(): void {
     if (this.initialized) return
     this.initialized = true
-    const redraw = showView(pageContainer('artwork'), () => this.#view(), 'window')
-    if (!isSet(this.homeUrl)) return
-    this.webview = ensureLazyWebview('artwork-webview', {
-      src: this.homeUrl,
+    this.webview = showSite({
+      page: 'artwork',
+      address: this.homeUrl,
+      placeId: 'artwork-webview',
       partition: 'persist:artwork',
-      allowpopups: true,
+      view: webview => this.#view(webview),
     })
     if (!this.webview) return
     this.webview.openPopup = address => void this.navigateTo(address)
-    this.webview.addEventListener('statechange', redraw)
-    redraw()
     void this.goHome()
   }
 
@@ -85,7 +82,7 @@ export class ArtworkPage {
     return `${i18n.t('artwork.warning', { site })}\n\n${i18n.t(question)}`
   }
 
-  #view(): TemplateResult {
+  #view(webview: LazyWebview | null): TemplateResult {
     return html`
       <div class="browser">
         <p class="browser-notice">
@@ -93,12 +90,12 @@ export class ArtworkPage {
           <span><strong>${i18n.t('artwork.noticeTitle')}</strong>${i18n.t('artwork.notice', { site })}</span>
         </p>
         <div class="browser-bar">
-          ${stepButtons(this.webview)}
+          ${stepButtons(webview)}
           ${browserButton({ icon: 'refresh-cw', emoji: '↻', title: i18n.t('browser.refresh'), onClick: () => this.confirmRefresh() })}
           ${browserButton({ icon: 'house', emoji: '🏠', title: i18n.t('browser.home'), onClick: () => this.confirmGoHome() })}
           ${browserAddress('artwork-url', this.#address)}
         </div>
-        ${isSet(this.homeUrl) ? browserContent('artwork-webview', this.webview, () => this.refresh()) : missingAddress()}
+        ${isSet(this.homeUrl) ? browserContent('artwork-webview', webview, () => this.refresh()) : missingAddress()}
       </div>
     `
   }

@@ -13,7 +13,7 @@ export function showInputDialog(
   defaultText = '',
 ): Promise<string | undefined> {
   const input = html`<input class="input cp-alias-input" type="text" maxlength="80" value=${defaultText}
-    aria-label=${message} @focus=${selectText} />`
+    aria-label=${message} />`
   return askForText(asker, title, html`<p>${message}</p>${input}`)
 }
 
@@ -30,7 +30,7 @@ export function showAliasDialog(asker: Asker, question: AliasQuestion): Promise<
   const { title, subtitle, defaultValue = '', placeholder, maxLength = 50 } = question
   const input = html`
     <input class="input cp-alias-input" type="text" maxlength=${maxLength} value=${defaultValue}
-      placeholder=${placeholder} aria-label=${placeholder} @focus=${selectText} />
+      placeholder=${placeholder} aria-label=${placeholder} />
   `
   return askForText(asker, title, input, subtitle)
 }
@@ -82,10 +82,6 @@ function askForText(asker: Asker, title: string, content: TemplateResult, subtit
 function answerWithText(event: SubmitEvent, dialog: Modal<string>): void {
   event.preventDefault()
   dialog.close((event.currentTarget as HTMLFormElement).querySelector('input')?.value.trim() ?? '')
-}
-
-function selectText(event: FocusEvent): void {
-  ;(event.currentTarget as HTMLInputElement).select()
 }
 
 function cancelButton(asker: Asker, dialog: Pick<Modal<never>, 'close'>): TemplateResult {

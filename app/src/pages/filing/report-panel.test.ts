@@ -6,7 +6,8 @@ const { bridge } = await vi.hoisted(() => import('../models/fake-bridge.ts'))
 /** The filing page, as far as the assistant can tell. */
 const site = vi.hoisted(() => {
   const form = { pageReady: true, uploadedImages: 0, submitted: false, submitSuccessText: '' }
-  return { form, page: form, isSignedIn: true, filed: 0, showsResult: true, canLoad: true }
+  const network: object | null = null
+  return { form, page: form, network, isSignedIn: true, filed: 0, showsResult: true, canLoad: true }
 })
 
 vi.mock('./filing-webview.ts', () => ({
@@ -44,11 +45,11 @@ let panel: DouyinReportPanel
 
 beforeEach(() => {
   vi.useFakeTimers()
-  Object.assign(site, { page: site.form, isSignedIn: true, filed: 0, showsResult: true, canLoad: true })
+  Object.assign(site, { page: site.form, network: null, isSignedIn: true, filed: 0, showsResult: true, canLoad: true })
   bridge.reset({
     get douyinReportState() {
-      const { page, isSignedIn } = site
-      const known = { loggedIn: isSignedIn, loginModalVisible: !isSignedIn, uploadInputReady: true, network: null }
+      const { page, isSignedIn, network } = site
+      const known = { loggedIn: isSignedIn, loginModalVisible: !isSignedIn, uploadInputReady: true, network }
       return { success: true, ...page, ...known }
     },
     douyinReportListImages: { success: true, folder: 'letter', files: [image] },
@@ -244,4 +245,14 @@ test('a page that never gets ready is told', async () => {
   site.page = site.form
   await vi.advanceTimersByTimeAsync(5000)
   expect(site.filed).toBe(1)
+})
+
+test('a network that is back is not called missing any more', async () => {
+  Object.assign(site, { isSignedIn: false, page: { ...site.form, pageReady: false }, network: { reachable: false } })
+  await panel.open(kohaku)
+  await vi.advanceTimersByTimeAsync(30_000)
+  expect(panel.status.text).toContain('连不上抖音服务器')
+  Object.assign(site, { page: site.form, network: null })
+  await vi.advanceTimersByTimeAsync(3000)
+  expect([panel.status.text, [...panel.offers]]).toEqual([expect.stringContaining('扫码登录'), []])
 })

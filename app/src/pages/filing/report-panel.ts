@@ -60,7 +60,7 @@ export class DouyinReportPanel {
   readonly #poll = new Poll(STATE_POLL_INTERVAL_MS, () => this.#look())
   /** The run begins as soon as the page is ready and somebody is signed in. */
   #isArmed = false
-  /** When the page was first seen in a state that lets nothing go on; 0 when it is well. */
+  /** Since when the page lets nothing go on; 0 when it is well. */
   #heldUpSince = 0
 
   isOpen(): boolean {
@@ -210,15 +210,18 @@ export class DouyinReportPanel {
 
   /** A page that never gets ready needs the user; one that only takes its time does not. */
   #followHoldUp(page: ReportPageRead): void {
-    const isWaiting = this.#isArmed && !isOffline(page) && !this.webview.element?.state.trouble
-    const reason = isWaiting ? holdUpOf(page) : ''
-    if (reason) {
+    if (!this.#isArmed) {
+      this.#heldUpSince = 0
+    } else if (isOffline(page) || this.webview.element?.state.trouble) {
+      // the user knows, and the page has all its time again afterwards
+      this.#heldUpSince = Date.now()
+    } else if (holdUpOf(page)) {
       this.#heldUpSince ||= Date.now()
       const isLong = Date.now() - this.#heldUpSince >= HOLD_UP_PATIENCE_MS
-      if (isLong) this.#say(statusAfter({ outcome: 'blocked', error: reason }))
-    } else {
-      if (isWaiting && this.#heldUpSince) this.#sayToSignIn()
+      if (isLong) this.#say(statusAfter({ outcome: 'blocked', error: holdUpOf(page) }))
+    } else if (this.#heldUpSince) {
       this.#heldUpSince = 0
+      this.#sayToSignIn()
     }
   }
 
@@ -226,7 +229,7 @@ export class DouyinReportPanel {
     if (trouble) {
       this.#offer('browser', true)
       this.#say(troubleStatus(trouble))
-      // what ends the trouble ends the words about it, too
+      // so that the end of the trouble ends the words about it, too
       this.#heldUpSince ||= Date.now()
     } else {
       this.#modal?.redraw()

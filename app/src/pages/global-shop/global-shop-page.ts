@@ -6,13 +6,12 @@ import {
   missingAddress,
   stepButtons,
 } from '../../components/browser/browser.ts'
+import { showSite } from '../../components/browser/show-site.ts'
 import { icon } from '../../components/icon.ts'
-import { showView } from '../../components/show-view.ts'
 import { addresses, isSet } from '../../config/addresses.ts'
 import { features } from '../../config/features.ts'
-import { pageContainer } from '../../js/page-containers.ts'
 import { i18n } from '../../services/i18n.ts'
-import { ensureLazyWebview, type LazyWebview } from '../../utils/lazy-webview.ts'
+import type { LazyWebview } from '../../utils/lazy-webview.ts'
 import { openOutside } from '../../utils/open-outside.ts'
 
 /** The maker's shops outside China: the one on Booth inside the launcher, the one on Etsy in the user's browser. */
@@ -26,15 +25,13 @@ export class GlobalShopPage {
   init(): void {
     if (this.initialized || !features.isGlobal()) return
     this.initialized = true
-    const redraw = showView(pageContainer('global-shop'), () => this.#view(), 'window')
-    if (!isSet(this.boothUrl)) return
-    this.webview = ensureLazyWebview('global-shop-webview', {
-      src: this.boothUrl,
+    this.webview = showSite({
+      page: 'global-shop',
+      address: this.boothUrl,
+      placeId: 'global-shop-webview',
       partition: 'persist:globalshop',
-      allowpopups: true,
+      view: webview => this.#view(webview),
     })
-    this.webview?.addEventListener('statechange', redraw)
-    redraw()
   }
 
   /** Etsy leads out of the launcher, so its tab never becomes the current one. */
@@ -54,8 +51,8 @@ export class GlobalShopPage {
     if (address) void openOutside(address)
   }
 
-  #view(): TemplateResult {
-    const address = this.webview?.state.address || this.boothUrl
+  #view(webview: LazyWebview | null): TemplateResult {
+    const address = webview?.state.address || this.boothUrl
     return html`
       <div class="browser">
         <div class="browser-bar">
@@ -65,7 +62,7 @@ export class GlobalShopPage {
             <button class="global-shop-tab" type="button" role="tab" aria-selected="false" data-tab="etsy"
               @click=${() => this.switchTab('etsy')}>Etsy${icon('arrow-up-right')}</button>
           </div>
-          ${stepButtons(this.webview, 'btn-global-shop')}
+          ${stepButtons(webview, 'btn-global-shop')}
           ${browserButton({
             id: 'btn-global-shop-refresh',
             icon: 'refresh-cw',
@@ -82,7 +79,7 @@ export class GlobalShopPage {
             onClick: () => this.openInBrowser(),
           })}
         </div>
-        ${isSet(this.boothUrl) ? browserContent('global-shop-webview', this.webview) : missingAddress()}
+        ${isSet(this.boothUrl) ? browserContent('global-shop-webview', webview) : missingAddress()}
       </div>
     `
   }

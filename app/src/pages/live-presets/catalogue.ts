@@ -6,13 +6,13 @@ import type {
   PresetList,
   StoragePlace,
 } from '../../../bridge/live-presets.ts'
-import { showMessageBox } from '../../components/message-box.ts'
 import { apiService } from '../../services/api-service.ts'
 import { i18n } from '../../services/i18n.ts'
 import { showSuccess } from '../../utils/toast.ts'
 import { type AssetRegistry, attachRegistryToLivePreset, buildAssetRegistry } from './asset-registry.ts'
 import type { PresetsView, PresetsWork } from './page-parts.ts'
 import { forgetPresetWorkflows } from './show/preset-workflows.ts'
+import { agreesAboutStore } from './store-question.ts'
 
 /** Keeps the packages in step with those that are published. */
 export interface Syncing {
@@ -28,6 +28,9 @@ export interface LoadOptions {
 }
 
 const freshFor = 5 * 60_000
+
+/** Whoever has read the store. Each page has a catalogue of its own, and any of them may change what lies there. */
+const readers = new Set<PresetCatalogue>()
 
 /** The installed live presets as one page object knows them. */
 export class PresetCatalogue {
@@ -91,10 +94,23 @@ export class PresetCatalogue {
   }
 
   apply({ livePresets = [], packages = [], assetRegistry = [] }: Partial<PresetList>): void {
+    readers.add(this)
     forgetPresetWorkflows()
     this.packages = packages
     this.assetRegistry = buildAssetRegistry(assetRegistry, packages)
     this.livePresets = livePresets.map(preset => attachRegistryToLivePreset(preset, this.assetRegistry))
+  }
+
+  /** After a change of the store: the other pages know files that may be gone. */
+  tellOthers(): void {
+    for (const other of readers) {
+      if (other !== this) void other.load({ nonBlocking: true, skipRemoteSync: true })
+    }
+  }
+
+  /** Its page is gone. */
+  destroy(): void {
+    readers.delete(this)
   }
 
   /** Packages without a preset count as none: a broken first download must be repaired. */
@@ -103,15 +119,20 @@ export class PresetCatalogue {
   }
 
   async clearLocalPackages(): Promise<void> {
-    const text = i18n.t('livePresets.clearConfirm')
-    if (!(await showMessageBox({ text, cancelText: i18n.t('dialog.cancel') }))) return
+    const isSure = { art: 'spot-parcel.svg', look: 'btn-danger' } as const
+    if (!(await agreesAboutStore(i18n.t('livePresets.clearConfirm'), isSure))) return
     this.#view.setLoading(true, i18n.t('livePresets.clearingLocalPackages'), { progress: 45 })
     try {
       const result = await apiService.officialPackageClear()
-      if (!result.success) return this.#view.showError(result.error || i18n.t('livePresets.clearFailed'))
+      if (!result.success) {
+        // All but the one that plays may be gone
+        await this.load({ skipRemoteSync: true })
+        return this.#view.showError(result.error || i18n.t('livePresets.clearFailed'))
+      }
       this.apply({})
       this.remotePackages = []
       this.#view.render()
+      this.tellOthers()
       showSuccess(i18n.t('livePresets.clearSuccess', { count: result.clearedCount }))
     } finally {
       this.#view.setLoading(false)
@@ -127,6 +148,7 @@ export class PresetCatalogue {
         if (!result.cancelled) this.#view.showError(result.error || i18n.t('livePresets.importFailed'))
         return
       }
+      this.tellOthers()
       await this.load()
       const { total } = await this.#work.installBackgrounds(this.livePresets)
       const suffix = total > 0 ? i18n.t('livePresets.importRegisteredSuffix', { count: total }) : ''

@@ -6,10 +6,10 @@ import type { AssetRegistry } from './asset-registry.ts'
 import { PresetCatalogue } from './catalogue.ts'
 import { DependencyInstaller } from './install/installer.ts'
 import type { DependencyInstallResult, InstallOptions } from './install/records.ts'
-import type { PresetFitting, PresetsView, PresetsWork } from './page-parts.ts'
+import type { PresetFitting, PresetsPageView, PresetsWork } from './page-parts.ts'
 import { ModelConfigReadiness } from './readiness/model-config.ts'
 import { RemoteSync } from './remote-sync.ts'
-import { deactivateLivePreset } from './show/clear-stage.ts'
+import { clearStage } from './show/clear-stage.ts'
 import { PresetShow } from './show/preset-show.ts'
 import { livePresetRuntimeKey, type PresetName, presetStage } from './show/preset-stage.ts'
 import { readPresetWorkflow } from './show/preset-workflows.ts'
@@ -17,13 +17,13 @@ import { StorageChoice } from './storage-choice.ts'
 import { BackgroundWarmup } from './warmup/background-warmup.ts'
 
 export interface PageSurroundings {
-  readonly view: PresetsView
+  readonly view: PresetsPageView
   readonly fitting: PresetFitting
 }
 
 /** The live presets as one page shows them: the launcher has one, and so has the control panel's tab. */
 export class LivePresetsPage {
-  readonly view: PresetsView
+  readonly view: PresetsPageView
   readonly fitting: PresetFitting
   readonly catalogue: PresetCatalogue
   readonly storage: StorageChoice
@@ -63,14 +63,17 @@ export class LivePresetsPage {
       readiness: new ModelConfigReadiness(() => this.ensureControlPanelRuntimeReady()),
       panel: () => this.ensureControlPanelRuntimeReady(),
       registry: () => this.catalogue.assetRegistry,
-      hideStatus: () => this.sync.isSyncing || view.setLoading(false),
     })
-    this.#unwatch = presetStage.watch(() => view.render())
+    this.#unwatch = presetStage.watch(() => {
+      this.#show.followStage()
+      view.render()
+    })
   }
 
   /** What plays goes on. */
   destroy(): void {
     this.#unwatch()
+    this.catalogue.destroy()
   }
 
   // The control panel
@@ -102,9 +105,16 @@ export class LivePresetsPage {
     void readPresetWorkflow(preset).catch(() => {})
   }
 
-  /** Ends the show and clears the stage. */
+  /** Ends all shows, also those that are being prepared, and clears the stage. */
   deactivateLivePreset(): Promise<void> {
-    return deactivateLivePreset(presetStage)
+    presetStage.clear()
+    return clearStage()
+  }
+
+  /** Ends this one and clears the stage. Another that is being prepared comes after that. */
+  endLivePreset(preset: PresetName): Promise<void> {
+    presetStage.end(livePresetRuntimeKey(preset))
+    return clearStage()
   }
 
   /** Leaves the stage as it is. False when nothing played. */

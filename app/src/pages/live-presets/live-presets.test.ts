@@ -10,6 +10,7 @@ import { publisherDisplayName } from './publisher-name.ts'
 import { RemoteSync } from './remote-sync.ts'
 import { presetStage } from './show/preset-stage.ts'
 import { StorageChoice } from './storage-choice.ts'
+import { isSyncDue } from './sync-plan.ts'
 
 const { bridge } = await vi.hoisted(() => import('../models/fake-bridge.ts'))
 const answers = vi.hoisted(() => ({ agrees: true }))
@@ -18,9 +19,9 @@ vi.mock('../../utils/toast.ts', () => ({
   showSuccess: (text: string) => bridge.journal.push(`success ${text}`),
   showWarning: (text: string) => bridge.journal.push(`warning ${text}`),
 }))
-vi.mock('../../components/message-box.ts', () => ({
-  showMessageBox: async ({ text }: { text: string }) => {
-    bridge.journal.push(`asks ${text}`)
+vi.mock('../../components/choice-dialog.ts', () => ({
+  showChoices: async (describe: () => { readonly title: string }) => {
+    bridge.journal.push(`asks ${describe().title}`)
     return answers.agrees
   },
 }))
@@ -64,9 +65,12 @@ function openPage(answersOfBackend: Record<string, unknown> = {}) {
     warmUpBackgrounds: async () => bridge.journal.push('warms up'),
   }
   const catalogue = new PresetCatalogue(view, work)
+  opened.push(catalogue)
   const choice = new StorageChoice(catalogue, view)
   return { catalogue, choice, status, sync: new RemoteSync(catalogue, view, work, choice) }
 }
+
+const opened: PresetCatalogue[] = []
 
 const downloaded = () =>
   bridge.calls
@@ -74,6 +78,7 @@ const downloaded = () =>
     .map(([, request]) => (request as { package: { packageId: string } }).package.packageId)
 
 beforeEach(() => {
+  for (const catalogue of opened.splice(0)) catalogue.destroy()
   answers.agrees = true
   vi.useRealTimers()
   vi.spyOn(console, 'warn').mockReturnValue()
@@ -98,6 +103,16 @@ test('a first visit without presets fetches them and waits; later ones look now 
   expect(await sync.autoSync({ repair: false })).toBeUndefined()
   presetStage.leave(use, true)
   expect(await sync.autoSync({ repair: false })).toMatchObject({ success: true, downloadedCount: 1 })
+})
+
+test.each([
+  [0, true],
+  [Date.now() - 29 * 60_000, false],
+  [Date.now() - 31 * 60_000, true],
+  // The clock was wrong then
+  [Date.now() + 365 * 24 * 3600_000, true],
+])('after a look at %i the next one is due: %s', (lastSync, isDue) => {
+  expect(isSyncDue(lastSync, Date.now(), false)).toBe(isDue)
 })
 
 test('only what has changed is downloaded, everything when the user asks; one failure does not stop the others', async () => {
@@ -216,6 +231,22 @@ test('clearing asks first; a cancelled import says nothing', async () => {
   expect(bridge.journal).toEqual(['officialPackageImport'])
   await catalogue.importPackage()
   expect(bridge.journal).toContain('success importSuccessimportRegisteredSuffix 3')
+})
+
+test('what one page does with the store, the other one knows at once', async () => {
+  const { catalogue: other } = openPage()
+  const { catalogue, choice } = openPage({
+    officialPackageClear: { success: true, clearedCount: 1 },
+    officialStorageChoose: storage,
+  })
+  await Promise.all([other, catalogue].map(page => page.load({ skipRemoteSync: true })))
+  const moved = { ...storage, storageRoot: 'E:\\Presets' }
+  bridge.answers.officialStorageInfo = moved
+  await choice.chooseStorageLocation()
+  await expect.poll(() => other.storageInfo).toMatchObject({ storageRoot: moved.storageRoot })
+  bridge.answers.officialLivePresetList = { success: true, livePresets: [], packages: [] }
+  await catalogue.clearLocalPackages()
+  await expect.poll(() => other.livePresets).toEqual([])
 })
 
 test.each<[string, object | null]>([

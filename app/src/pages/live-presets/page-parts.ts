@@ -13,6 +13,17 @@ export interface PresetsView {
   setSyncAvailable(available: boolean): void
 }
 
+export interface PresetsPageView extends PresetsView {
+  /** What is done for a preset on its way to the stage. The status row tells of it before all else; null ends that. */
+  showPreparing(step: PreparingStep | null): void
+}
+
+export interface PreparingStep {
+  readonly message: string
+  /** 0 to 100. */
+  readonly progress: number
+}
+
 export interface LoadingOptions {
   /** 0 to 100. */
   readonly progress?: number

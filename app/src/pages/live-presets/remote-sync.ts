@@ -168,6 +168,7 @@ export class RemoteSync implements Syncing {
   }
 
   async #showOutcome(count: number, manual: boolean): Promise<void> {
+    this.#catalogue.tellOthers()
     if (count === 0) {
       this.#show(i18n.t('livePresets.remoteAlreadyLatestRefreshing'), 100)
       await this.#catalogue.load({ skipRemoteSync: true })

@@ -1,12 +1,12 @@
 import { errorText } from '../../../../shared/results.ts'
 import type { SpaceNeeded } from '../../../bridge/live-presets.ts'
-import { showMessageBox } from '../../components/message-box.ts'
 import { apiService } from '../../services/api-service.ts'
 import { i18n } from '../../services/i18n.ts'
 import { showSuccess } from '../../utils/toast.ts'
 import type { PresetCatalogue } from './catalogue.ts'
 import { formatBytes } from './download-progress.ts'
 import type { PresetsView } from './page-parts.ts'
+import { agreesAboutStore } from './store-question.ts'
 import { isSpaceLow } from './sync-plan.ts'
 
 /** Where the packages lie, as the user sees and changes it. */
@@ -31,7 +31,8 @@ export class StorageChoice {
   /** True when the packages have moved. */
   async chooseStorageLocation({ skipExplanation = false } = {}): Promise<boolean> {
     const path = this.#catalogue.storageInfo?.storageRoot || i18n.t('livePresets.storageUnknown')
-    if (!skipExplanation && !(await agrees(i18n.t('livePresets.storageChooseExplanation', { path })))) return false
+    const explanation = i18n.t('livePresets.storageChooseExplanation', { path })
+    if (!skipExplanation && !(await agreesAboutStore(explanation, { art: 'spot-drive.svg' }))) return false
     try {
       const result = await apiService.officialStorageChoose({ title: i18n.t('livePresets.storageDialogTitle') })
       if (!result.success) {
@@ -40,6 +41,7 @@ export class StorageChoice {
       }
       this.#catalogue.storageInfo = result
       this.#view.renderStorageInfo()
+      this.#catalogue.tellOthers()
       showSuccess(i18n.t('livePresets.storageChanged', { path: result.storageRoot }))
       await this.#catalogue.load({ skipRemoteSync: true })
       return true
@@ -55,7 +57,7 @@ export class StorageChoice {
     if (this.#hasAsked || count === 0 || !isSpaceLow(available)) return
     this.#hasAsked = true
     const text = i18n.t('livePresets.lowStorageAutoDownloadConfirm', { available: formatBytes(available), count })
-    if (await agrees(text)) await this.chooseStorageLocation({ skipExplanation: true })
+    if (await agreesAboutStore(text, fullDrive)) await this.chooseStorageLocation({ skipExplanation: true })
   }
 
   /** After a download that did not fit. */
@@ -66,10 +68,8 @@ export class StorageChoice {
   }: Partial<SpaceNeeded>): Promise<boolean> {
     const [required, available] = [formatBytes(requiredBytes), formatBytes(availableBytes)]
     const text = i18n.t('livePresets.storageSpaceLow', { required, available, path: storageRoot })
-    return (await agrees(text)) && this.chooseStorageLocation({ skipExplanation: true })
+    return (await agreesAboutStore(text, fullDrive)) && this.chooseStorageLocation({ skipExplanation: true })
   }
 }
 
-function agrees(text: string): Promise<boolean> {
-  return showMessageBox({ text, cancelText: i18n.t('dialog.cancel') })
-}
+const fullDrive = { art: 'spot-full.svg' }

@@ -3,9 +3,13 @@ import type { CatalogueEntry, StoredPackage } from '../../../bridge/live-presets
 
 const restBetweenSyncs = 30 * 60_000
 
-/** An edition looks for updates by itself now and then, and at once when there is no preset at all. */
+/**
+ * An edition looks for updates by itself now and then, and at once when there is no preset at all. A time to come was
+ * written while the clock was wrong.
+ */
 export function isSyncDue(lastSync: number, now: number, isForced: boolean): boolean {
-  return isForced || lastSync === 0 || now - lastSync >= restBetweenSyncs
+  const wasJustNow = lastSync <= now && now - lastSync < restBetweenSyncs
+  return isForced || !wasJustNow
 }
 
 export interface SyncPlan {

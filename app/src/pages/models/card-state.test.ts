@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { cardStates, type RunningLaunch } from './card-state.ts'
 import { modelEntry } from './fake-bridge.ts'
+import { findLiveEntry } from './live-model.ts'
 
 const [inky, mochi, yuzu] = ['Inky', 'Mochi', 'Yuzu'].map(name => modelEntry(name)) as [
   ReturnType<typeof modelEntry>,
@@ -26,4 +27,19 @@ test.each<[string, string, RunningLaunch | null, string]>([
   const shown = models.find(({ name }) => name === live)
   const stateOf = cardStates(models, { live: shown ? { id: shown.id, name: live } : null, launch })
   expect(models.map(stateOf).join(' ')).toBe(expected)
+})
+
+test.each([
+  ['its id, whatever it is called here', 'i1', 'Renamed', 'plain'],
+  ['its id and name, when a copy still has the same id', 'i1', 'Copy', 'copy'],
+  ['its name, when it is encrypted', 'new', 'Plain', 'encrypted'],
+  ['its name, when it got its id after the scan', 'new', 'Copy', 'copy'],
+  ['nothing, when it is not in the list', 'new', 'Stranger', undefined],
+])('the model on stage is known by %s', (_case, id, name, expected) => {
+  const models = [
+    modelEntry('plain', { id: 'i1', model_name: 'Plain' }),
+    modelEntry('copy', { id: 'i1', model_name: 'Copy' }),
+    modelEntry('encrypted', { source_type: 'encrypted', model_name: 'Plain' }),
+  ]
+  expect(findLiveEntry(models, { id, name })?.name).toBe(expected)
 })

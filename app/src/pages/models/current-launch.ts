@@ -8,6 +8,8 @@ import { launchTask, type Task } from './progress-box.ts'
 export class CurrentLaunch {
   readonly #flight = new SingleFlight<unknown>()
   readonly #onChange: () => void
+  #launched: ModelCatalogEntry | undefined
+  /** Until the launch has failed, when its card tells nothing more although a repair may go on. */
   #entry: ModelCatalogEntry | undefined
   #hasArrived = false
 
@@ -25,12 +27,12 @@ export class CurrentLaunch {
 
   /** Without an entry, no card tells of the launch. */
   run(operation: () => Promise<unknown>, entry?: ModelCatalogEntry): Promise<unknown> {
-    if (!this.running) this.#show(entry)
-    return this.#flight.run(() => operation().finally(() => this.#show(undefined)))
+    if (!this.running) this.#turnTo(entry)
+    return this.#flight.run(() => operation().finally(() => this.#turnTo(undefined)))
   }
 
   isOf(path: string): boolean {
-    return this.#entry?.path === path
+    return this.#launched?.path === path
   }
 
   /** VTube Studio has taken the model. The launch goes on with what follows. */
@@ -44,17 +46,22 @@ export class CurrentLaunch {
   }
 
   get modelName(): string {
-    return this.#entry ? getModelDisplayName(this.#entry, getModelsFeatureFlags()) : ''
+    return this.#launched ? getModelDisplayName(this.#launched, getModelsFeatureFlags()) : ''
   }
 
   get task(): Task {
-    return { ...launchTask, name: this.modelName, picture: this.#entry?.iconBase64 }
+    return { ...launchTask, name: this.modelName, picture: this.#launched?.iconBase64 }
   }
 
   /** What the cards tell. */
   state(isAsking: boolean): RunningLaunch | null {
     if (!this.#entry) return null
     return { entry: this.#entry, step: this.#hasArrived ? 'arrived' : isAsking ? 'asking' : 'working' }
+  }
+
+  #turnTo(entry: ModelCatalogEntry | undefined): void {
+    this.#launched = entry
+    this.#show(entry)
   }
 
   #show(entry: ModelCatalogEntry | undefined): void {

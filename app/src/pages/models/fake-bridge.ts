@@ -40,7 +40,7 @@ Object.assign(globalThis, {
     {},
     {
       get(_target, name: string) {
-        if (/^on[A-Z]/.test(name)) return () => () => {}
+        if (/^(on|off)[A-Z]/.test(name)) return () => () => {}
         if (/^(read|write).*Sync$/.test(name)) return () => (name.startsWith('write') ? { success: true } : null)
         return async (...args: unknown[]) => {
           const answer = call(name, args)

@@ -63,12 +63,20 @@ export class LiveModelWatch {
   }
 }
 
-/** VTube Studio knows a plain model by the id in its files, an encrypted one only by its name. */
+/**
+ * VTube Studio knows a plain model by the id in its files, an encrypted one only by its name. A new model, and a copy of
+ * another one, gets its own id when VTube Studio starts, which may be after the scan.
+ */
 export function findLiveEntry(
   models: readonly ModelCatalogEntry[],
   live: LiveModel | null,
 ): ModelCatalogEntry | undefined {
   if (!live) return undefined
-  const encrypted = (entry: ModelCatalogEntry) => entry.source_type === 'encrypted' && entry.model_name === live.name
-  return models.find(entry => entry.id === live.id) ?? models.find(encrypted)
+  const namesakes = models.filter(entry => entry.model_name === live.name)
+  return (
+    namesakes.find(entry => entry.id === live.id) ??
+    models.find(entry => entry.id === live.id) ??
+    namesakes.find(entry => entry.source_type === 'encrypted') ??
+    namesakes[0]
+  )
 }

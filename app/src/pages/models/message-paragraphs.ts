@@ -13,10 +13,9 @@ export function paragraphsOf(message: string): Paragraph[] {
 
 /** A message in one piece: what has happened stands out, and what to do gets a paragraph of its own. */
 export function withAdvice(message: string, sentencesBefore: number): Paragraph[] {
-  const sentences = [...new Intl.Segmenter(undefined, { granularity: 'sentence' }).segment(message)]
-  const texts = sentences.map(({ segment }) => segment)
-  const [what = '', ...details] = texts.slice(0, sentencesBefore)
-  const advice = texts.slice(sentencesBefore).join('')
+  const sentences = message.split(/(?<=。|\. )/)
+  const [what = '', ...details] = sentences.slice(0, sentencesBefore)
+  const advice = sentences.slice(sentencesBefore).join('')
   const happened = html`<strong>${what}</strong>${details.join('')}`
   return advice ? [happened, advice] : [happened]
 }

@@ -62,6 +62,11 @@ test.each([
   expect(guidanceFor({ ...result, suggestion_ja: '変更' }, language).paragraphs).toEqual(paragraphs)
 })
 
+test('advice in Japanese begins with its whole first word', () => {
+  const { paragraphs } = guidanceFor({ success: false, reason: 'dokan_incompatible' }, 'ja-JP')
+  expect(paragraphs[1]).toMatch(/^「インストールされているアプリ」を開き/)
+})
+
 describe('installing the driver', () => {
   const failed = 'Dokan could not be installed automatically. Run the bundled DokanSetup.exe or use V1 temporarily.'
 

@@ -106,6 +106,7 @@ export class ModelsPage implements LaunchPage {
   }
 
   async _maybePromptV1V2Coexist(): Promise<void> {
+    if (this.#launch.running) return
     try {
       await modelsFailures.modelsPromptV1V2Coexist(this)
     } catch (error) {
@@ -165,13 +166,20 @@ export class ModelsPage implements LaunchPage {
   /** While one runs, every further call gets its result, whichever model it names. */
   launchModel(path: string): Promise<unknown> {
     if (this.#isResetting) return Promise.resolve(this.progress.reopen())
-    if (this.#launch.running && !(this.#launch.isOf(path) && this.progress.reopen())) this.#nameRunningLaunch()
+    if (!(this.#launch.isOf(path) && this.progress.reopen())) this.namesRunningLaunch()
     return this._runLaunchOnce(() => modelsActions.modelsLaunchModel(this, path), findAgain(this.models, path))
   }
 
   _runLaunchOnce(operation: () => Promise<unknown>, entry?: ModelCatalogEntry): Promise<unknown> {
     if (this.#launch.running) console.log('[Models] Reusing the active model launch flow')
     return this.#launch.run(() => this.#changeLiveModel(operation), entry)
+  }
+
+  /** For what a launch would get in the way of: true when one runs, which the user then reads. */
+  namesRunningLaunch(): boolean {
+    const { running, modelName: model } = this.#launch
+    if (running) showToast(i18n.t('launch.stillRunning', { model }))
+    return running
   }
 
   resetModelCache(modelName: string): Promise<void> {
@@ -236,7 +244,7 @@ export class ModelsPage implements LaunchPage {
 
   /** A reset would take away what a launch in the background is bringing up. */
   async #reset(reset: () => Promise<void>): Promise<void> {
-    if (this.#launch.running) return this.#nameRunningLaunch()
+    if (this.namesRunningLaunch()) return
     if (this.#isResetting) return void this.progress.reopen()
     this.#isResetting = true
     try {
@@ -254,10 +262,6 @@ export class ModelsPage implements LaunchPage {
     } finally {
       this.#liveModel.resume()
     }
-  }
-
-  #nameRunningLaunch(): void {
-    showToast(i18n.t('launch.stillRunning', { model: this.#launch.modelName }))
   }
 
   /** Before the first launch, looking would only make VTube Studio ask its user whether the launcher may. */

@@ -7,6 +7,7 @@ const { bridge, modelEntry } = await vi.hoisted(() => import('../models/fake-bri
 const page = vi.hoisted(() => ({
   models: [] as ModelCatalogEntry[],
   launchResult: undefined as unknown,
+  running: null as Promise<unknown> | null,
   journal: [] as string[],
 }))
 
@@ -14,6 +15,9 @@ vi.mock('../models/models-page.ts', () => ({
   modelsPage: {
     get models() {
       return page.models
+    },
+    get _launchPromise() {
+      return page.running
     },
     showProgress: () => page.journal.push('progress'),
     hideProgress: () => page.journal.push('done'),
@@ -40,6 +44,7 @@ beforeEach(() => {
   configService.setRuntimeAutostartEnabled(false)
   configService.setRuntimeAutostartReminderDismissed(false)
   page.models = [mochi, yuzu]
+  page.running = null
   page.journal = []
 })
 
@@ -66,6 +71,13 @@ test.each([
   expect(page.journal).toEqual(['progress', `launch ${mochi.path}`, 'done'])
   expect(configService.isRuntimeAutostartEnabled()).toBe(true)
   expect(configService.isRuntimeAutostartReminderDismissed()).toBe(true)
+})
+
+test('a launch that runs already keeps its progress box', async () => {
+  page.running = new Promise(() => {})
+  expect(await enableRuntimeAndLaunchModel()).toEqual({ success: true, launched: false })
+  expect(page.journal).toEqual([])
+  expect(configService.isRuntimeAutostartEnabled()).toBe(true)
 })
 
 test('without encrypted models there is nothing to launch', async () => {

@@ -42,18 +42,27 @@ export interface LightMode {
 
 /** Turns the start with Windows on, and launches one model: the runtime has to have shown it once. */
 export async function enableRuntimeAndLaunchModel(): Promise<LightMode> {
+  // A launch that runs already shows a model, and the progress box tells of it
+  if (modelsPage._launchPromise) {
+    await enableLightMode()
+    return { success: true, launched: false }
+  }
   const model = pickLightModeLaunchModel()
   const task = { ...launchTask, name: model?.model_name || model?.name, picture: model?.iconBase64 }
   modelsPage.showProgress(i18n.t('globalOnboarding.enablingRuntime'), 5, task)
   try {
-    await setRuntimeAutostart(true)
-    configService.setRuntimeAutostartReminderDismissed(true)
+    await enableLightMode()
     if (model) return { success: true, launched: hasSucceeded(await modelsPage.launchModel(model.path)), model }
   } finally {
     modelsPage.hideProgress()
   }
   showSuccess(i18n.t('globalOnboarding.runtimeEnabledHint'))
   return { success: true, launched: false }
+}
+
+async function enableLightMode(): Promise<void> {
+  await setRuntimeAutostart(true)
+  configService.setRuntimeAutostartReminderDismissed(true)
 }
 
 /** A launch that ended before it began has no result. */

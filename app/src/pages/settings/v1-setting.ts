@@ -4,6 +4,7 @@ import { features } from '../../config/features.ts'
 import { configService } from '../../services/config-service.ts'
 import { i18n } from '../../services/i18n.ts'
 import { modelsFailures } from '../models/models-failures.ts'
+import { modelsPage } from '../models/models-page.ts'
 
 let isSwitching = false
 
@@ -23,6 +24,7 @@ export function v1Row(redraw: () => void): TemplateResult {
 }
 
 async function switchLauncher(redraw: () => void): Promise<void> {
+  if (modelsPage.namesRunningLaunch()) return
   isSwitching = true
   redraw()
   try {

@@ -1,4 +1,4 @@
-import { html, type TemplateResult } from 'lit-html'
+import { html, nothing, type TemplateResult } from 'lit-html'
 import { icon } from '../../components/icon.ts'
 import { features } from '../../config/features.ts'
 import { apiService } from '../../services/api-service.ts'
@@ -12,12 +12,13 @@ import { renewWindowsStartup } from './setting-changes.ts'
 /** Without a folder, choosing one is the next step. */
 export function vtsFolderRow(redraw: () => void): TemplateResult {
   const folder = configService.getVtsPath() ?? ''
+  const choose = () => chooseVtsFolder(redraw)
   return html`
     <div class="setting-row is-wide">
       <label for="setting-vts-path">${i18n.t('settings.vtsPath')}</label>
       <input class="input" id="setting-vts-path" readonly title=${folder} .value=${folder}
-        placeholder=${inUserLanguage('点击选择VTS目录')} />
-      <button class="btn ${folder ? '' : 'btn-primary'}" type="button" @click=${() => chooseVtsFolder(redraw)}>
+        placeholder=${inUserLanguage('点击选择VTS目录')} @click=${folder ? nothing : choose} />
+      <button class="btn ${folder ? '' : 'btn-primary'}" type="button" @click=${choose}>
         ${icon('folder-open', '📁')}${i18n.t('settings.browse')}
       </button>
     </div>

@@ -72,6 +72,7 @@ test('an expired code and a refused order lead back to the same button', async (
   expect(form.draft.emailCode).toBe('')
   expect(await confirm({ emailCode: 'NEW' })).toContain('error 您已购买过该商品')
   expect(form.emailStatus).toEqual({ text: '邮箱已验证。', kind: 'ok' })
+  expect(await form.verifyPurchaseEmailCode()).toBe(true)
   expect(await confirm()).toEqual(['shopInitPayment', 'error 创建订单失败: gone'])
   expect(await confirm()).toEqual(['shopInitPayment', 'pay S false'])
 })
@@ -88,9 +89,12 @@ test('a code proves only the address it went to', async () => {
   const sending = form.sendPurchaseEmailCode()
   await vi.waitFor(() => expect(form.isSendingCode).toBe(true))
   form.edit('email', mail)
+  bridge.answers.shopSendEmailCode = { success: true, captcha_id: 'C2' }
+  expect(await form.sendPurchaseEmailCode()).toBe(true)
   answer.resolve(sent)
   expect(await sending).toBe(false)
-  expect(form.isCodeSent).toBe(false)
+  expect(await confirm({ emailCode: '1' })).toContain('pay S false')
+  expect(bridge.calls.at(-2)).toEqual(['shopVerifyEmailCode', 'C2', '1'])
 })
 
 test('two impatient clicks make one order', async () => {
@@ -112,6 +116,16 @@ test.each<[PurchaseDraft['platform'], Partial<ShopProduct>, string, string]>([
   openForm(product)
   expect(await confirm({ platform })).toEqual(['focus input-streamer-name', `warning ${withoutName}`])
   expect(await confirm({ streamerName: '星野小满' })).toContain(`warning ${withoutId}`)
+})
+
+test('an address that is proved first still waits for the name', async () => {
+  form.edit('platform', 'TT语音')
+  form.edit('email', mail)
+  await form.sendPurchaseEmailCode()
+  form.edit('emailCode', '482913')
+  await form.verifyPurchaseEmailCode()
+  expect(await confirm()).toContain('warning 请填写主播名称')
+  expect(form.emailStatus.text).toBe('邮箱已验证。')
 })
 
 test('an ID that is nobody’s stops the order, and so does a closed form', async () => {

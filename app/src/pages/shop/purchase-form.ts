@@ -1,4 +1,4 @@
-import { SingleFlight } from '../../../../shared/async/single-flight.ts'
+import { SingleFlight, SingleFlightByKey } from '../../../../shared/async/single-flight.ts'
 import type { PaymentInfo, PaymentMethod, ShopProduct } from '../../../../shared/shop.ts'
 import { apiService } from '../../services/api-service.ts'
 import { i18n } from '../../services/i18n.ts'
@@ -62,7 +62,8 @@ export class PurchaseForm {
   readonly #owner: PurchaseFormOwner
   /** For the address in the field; null until one is on its way. */
   #sentCode: { readonly id: string } | null = null
-  readonly #sending = new SingleFlight<boolean>()
+  /** By address. */
+  readonly #sending = new SingleFlightByKey<boolean>()
   readonly #verifying = new SingleFlight<boolean>()
   readonly #confirming = new SingleFlight<void>()
 
@@ -89,6 +90,7 @@ export class PurchaseForm {
     this.draft = { ...this.draft, [member]: value }
     if (member === 'platform') this.streamerIdVerifier.reset()
     if (member !== 'email') return
+    this.isSendingCode = false
     this.#sentCode = null
     this.purchaseEmailVerified = false
     this.#setStatus('邮箱已修改，请重新发送并验证验证码。')
@@ -96,17 +98,20 @@ export class PurchaseForm {
 
   /** True when a code is on its way. */
   sendPurchaseEmailCode(): Promise<boolean> {
-    return this.#sending.run(() => this.#sendCode())
+    return this.#sending.run(this.#email, () => this.#sendCode())
   }
 
-  /** True when the address is the buyer's. A code works once, so it is never sent in twice at a time. */
-  verifyPurchaseEmailCode(): Promise<boolean> {
-    return this.#verifying.run(() => this.#verifyCode())
+  /** True when the address is the buyer's. A code works once, so it is never sent in twice. */
+  async verifyPurchaseEmailCode(): Promise<boolean> {
+    return this.purchaseEmailVerified || this.#verifying.run(() => this.#verifyCode())
   }
 
   /** Goes on from wherever the form stands: the same button leads through all steps. */
   confirmPurchase(): Promise<void> {
-    return this.#confirming.run(() => this.#confirm(this.draft))
+    return this.#confirming.run(async () => {
+      await this.#confirm(this.draft)
+      if (this.purchaseEmailVerified) this.#setStatus('邮箱已验证。', 'ok')
+    })
   }
 
   async #confirm(draft: PurchaseDraft): Promise<void> {
@@ -117,8 +122,7 @@ export class PurchaseForm {
       await this.#whileBusy('正在发送验证码...', () => this.sendPurchaseEmailCode())
       return
     }
-    const isProved =
-      this.purchaseEmailVerified || (await this.#whileBusy('正在验证邮箱...', () => this.verifyPurchaseEmailCode()))
+    const isProved = await this.#whileBusy('正在验证邮箱...', () => this.verifyPurchaseEmailCode())
     if (isProved && this.#owner.isOpen()) {
       await this.#whileBusy('正在创建订单...', () => this.#order(draft, withLetter))
     }
@@ -140,9 +144,9 @@ export class PurchaseForm {
     this.isSendingCode = true
     this.#setStatus('正在发送验证码...')
     const answer = await apiService.shopSendEmailCode(email, i18n.getLanguage())
+    if (email !== this.#email) return false
     this.isSendingCode = false
     this.#owner.redraw()
-    if (email !== this.#email) return false
     if (!answer.success) {
       this.#setStatus(reasonOf(answer) || '验证码发送失败，请稍后重试。', 'error')
       showError(failureText('验证码发送失败', answer))
@@ -188,7 +192,6 @@ export class PurchaseForm {
       partyName: letter(draft.partyName),
     })
     if (answer.success) return this.#owner.pay(answer.payment_info, withLetter)
-    this.#setStatus('邮箱已验证。', 'ok')
     showError(failureText('创建订单失败', answer))
   }
 

@@ -2,6 +2,7 @@ import { html, nothing, type TemplateResult } from 'lit-html'
 import type { UnknownRecord } from '../../../../../shared/records.ts'
 import type { Result } from '../../../../../shared/results.ts'
 import type { Background, BackgroundList } from '../../../../bridge/control-panel.ts'
+import { emptyState } from '../../../components/empty-state.ts'
 import { apiService } from '../../../services/api-service.ts'
 import { inUserLanguage, reasonOf } from '../../../services/user-language.ts'
 import { showSuccess, showWarning } from '../../../utils/toast.ts'
@@ -269,7 +270,9 @@ export class CPBackgroundsTab extends CPCardTab<Background> {
     if (this.#reader.failure) return failedList(this.#reader.failure, 'refresh-backgrounds')
     if (!this._hasFetched && this._backgrounds.length === 0) return nothing
     const shown = this._backgrounds.filter(background => matchesFilter(background, this._bgFilter))
-    if (shown.length === 0 && this._backgrounds.length > 0) return nothing
+    if (shown.length === 0 && this._backgrounds.length > 0) {
+      return emptyState({ message: this.t('cp.backgrounds.noneOfKind') })
+    }
     return this.cardGrid({
       cards: CPResourceCatalog.sortItems('backgrounds', shown, this.idOf),
       gridIds: { assets: 'cp-bg-raw-grid', folder: 'cp-bg-folder-grid' },

@@ -117,7 +117,7 @@ function draftOf(adjustments: BodyTypeAdjustments | null): Draft {
 }
 
 /** One that changes nothing is none, so that the camera follows the one for all. */
-export function adjustmentsOf(draft: Draft): BodyTypeAdjustments | null {
+function adjustmentsOf(draft: Draft): BodyTypeAdjustments | null {
   if (sliders.every(({ member }) => draft[member] === 0)) return null
   return { ...draft, label: BODY_TYPE_PRESETS[draft.preset].label }
 }

@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { icon } from '../../../components/icon.ts'
 import { i18n } from '../../../services/i18n.ts'
-import { cardButton, star } from '../cards/buttons.ts'
+import { type CardButton, cardButton, star } from '../cards/buttons.ts'
 import { type CardPlace, cornerButton, itemCard } from '../cards/card.ts'
 import type { CardKind, CardRef } from '../cards/card-kind.ts'
 import { shortcutButton } from '../shortcuts/shortcut-button.ts'
@@ -68,26 +68,14 @@ function placementText({ positionX, positionY, rotation, size, timeInSeconds }: 
 function cameraActions(camera: CameraRecord, card: CardRef, name: string): TemplateResult {
   const { id } = camera
   const isFavorite = cpUserData.isFavorite('cameras', id)
+  const hasOwnBody = hasAdjustments(camera.bodyTypeAdjustments)
+  const button = (action: string, title: string, picture: CardButton['icon'], className: string) =>
+    cardButton(card, { action, title: i18n.t(title), icon: picture, className })
   return html`
     ${star('toggle-camera-favorite', isFavorite, i18n.t('cp.favorite'), { cameraId: id })}
-    ${cardButton(card, {
-      action: 'update-camera',
-      title: i18n.t('cp.cameras.replaceWithCurrent'),
-      icon: ['switch-camera', '🔄'],
-      className: 'cp-cam-update',
-    })}
-    ${cardButton(card, {
-      action: 'camera-body-type',
-      title: i18n.t('cp.cameras.bodyComp'),
-      icon: ['person-standing', '👤'],
-      className: `cp-cam-body-type ${hasAdjustments(camera.bodyTypeAdjustments) ? 'has-value' : ''}`,
-    })}
-    ${cardButton(card, {
-      action: 'edit-camera',
-      title: i18n.t('cp.cameras.edit'),
-      icon: ['pencil', '✏️'],
-      className: 'cp-cam-edit',
-    })}
+    ${button('update-camera', 'cp.cameras.replaceWithCurrent', ['switch-camera', '🔄'], 'cp-cam-update')}
+    ${button('camera-body-type', 'cp.cameras.bodyComp', ['person-standing', '👤'], `cp-cam-body-type ${hasOwnBody ? 'has-value' : ''}`)}
+    ${button('edit-camera', 'cp.cameras.edit', ['pencil', '✏️'], 'cp-cam-edit')}
     ${shortcutButton({ tabId: 'cameras', type: 'camera', id, name })}
   `
 }

@@ -161,7 +161,7 @@ export async function askForGlobalBodyType({ store, redraw }: CameraDesk): Promi
 }
 
 /** Creators and administrators say for others how a camera is meant. */
-export function mayGuide(): boolean {
+function mayGuide(): boolean {
   const profile = neighbours.accountPage?.profile
   if (!isRecord(profile)) return false
   const { user, creator } = profile

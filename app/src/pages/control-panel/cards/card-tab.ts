@@ -230,6 +230,9 @@ export abstract class CPCardTab<Card> extends CPTabBase {
     this.redraw()
   }
 
+  /** Stands in the field while the card has no name of the user's own. */
+  protected readonly aliasHint: string = 'cp.aliasPlaceholder'
+
   /** Asks for the name under which the card is to stand. */
   protected async askForAlias(id: string, title: string, subtitle: string): Promise<void> {
     const { tabId } = this.kind
@@ -237,7 +240,7 @@ export abstract class CPCardTab<Card> extends CPTabBase {
       title,
       subtitle,
       defaultValue: cpUserData.getAlias(tabId, id),
-      placeholder: this.t('cp.aliasPlaceholder'),
+      placeholder: this.t(this.aliasHint),
       maxLength: 60,
     })
     if (alias === undefined) return

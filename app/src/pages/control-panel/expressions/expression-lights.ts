@@ -9,6 +9,8 @@ import type { LiveHotkey, Panel } from '../panel.ts'
 export class ExpressionLights {
   readonly #panel: Panel
   readonly #draw: () => void
+  /** Grows each time the user turns all off: what was still turning others on must end, too. */
+  timesAllOff = 0
   #poll: Poll | undefined
   /** Changes of ours so far. What a look tells that ran beside one of them may be older than the click. */
   #begun = 0
@@ -31,6 +33,7 @@ export class ExpressionLights {
   }
 
   async turnAllOff(): Promise<void> {
+    this.timesAllOff += 1
     const answer = await this.#ahead(apiService.cpDeactivateAllExpressions())
     const { deactivated = 0, failed = [] } = answer
     if (answer.success && failed.length === 0) {

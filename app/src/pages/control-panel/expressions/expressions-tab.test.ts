@@ -175,6 +175,16 @@ test('a folder in a workflow turns nothing off that was turned on elsewhere', as
   expect([triggered(), lit()]).toEqual(['b', 'ab'])
 })
 
+test('all off also ends a folder that is still turning expressions on', async () => {
+  bridge.answers.cpDeactivateAllExpressions = { success: true, deactivated: 1, failed: [] }
+  const run = tab.runFolder(folder('abc'))
+  await vi.advanceTimersByTimeAsync(20)
+  await tab.deactivateAllExpressions()
+  await vi.runAllTimersAsync()
+  await run
+  expect([triggered(), lit()]).toEqual(['a', ''])
+})
+
 test('a folder that only sorts is opened, and another model ends the run of one', async () => {
   const sorting = folder('a', false)
   await tab.runFolder(sorting)
@@ -252,7 +262,7 @@ test('another model never gets the keys of the one before, not even a copy with 
   panel.status = { ...cleanStatus, modelID: 'third' }
   panel.applyUnifiedModelConfigReload.mockClear()
   await click('apply-keys')
-  expect(bridge.journal.at(-1)).toBe('warning cp.expressions.otherModel')
+  expect([bridge.journal.at(-1), panel.hotkeys[0]?.triggers]).toEqual(['warning cp.expressions.otherModel', keys('a')])
   expect(panel.applyUnifiedModelConfigReload).not.toHaveBeenCalled()
 
   bridge.answers = { cpGetCurrentModel: { success: true, model: { modelID: 'third' } } }

@@ -114,10 +114,11 @@ export class CPExpressionsTab extends CPCardTab<LiveHotkey> {
     if (!folder) return
     if (folder.triggerEnabled === false) return this.openFolder(folderId)
     flashCards(this.getContainer(), 'folderId', folderId, 420)
+    const { timesAllOff } = this.#lights
     await this.#lights.catchUp()
     const areOn = this.#areOn(folderId) === true
     for (const id of this.getFolderMembers(folderId)) {
-      if (this.folderKey() !== model) return
+      if (this.folderKey() !== model || this.#lights.timesAllOff !== timesAllOff) return
       if (this.#find(id)?.active === areOn) await this.triggerHotkey(id)
       // Toggled on without a pause, expressions get lost
       if (!areOn) await delay(vtsEngine.getInterval())
@@ -170,6 +171,7 @@ export class CPExpressionsTab extends CPCardTab<LiveHotkey> {
 
   override onModelConfigReloadStatusChanged(status: ModelConfigReloadStatus | null): void {
     if (status) this.#keys.forgetUnlessFor(status)
+    if (!this.#keys.isEmpty) this.redraw()
   }
 
   // What the buttons do

@@ -60,7 +60,7 @@ export class KeyChanges {
     this.#showApplying(true)
     try {
       const statusBefore = await cp.refreshModelConfigReloadState({ notifyTabs: true })
-      if (this.isEmpty) return this.#tellOfOtherModel()
+      if (this.isEmpty) return
       const result = await cp.applyUnifiedModelConfigReload({
         reloadWait: 4.5,
         rerenderShell: true,
@@ -81,10 +81,7 @@ export class KeyChanges {
 
   /** Nothing has been written yet. */
   cancel(): void {
-    for (const [hotkeyID, before] of this.#staged.before) {
-      const hotkey = this.#find(hotkeyID)
-      if (hotkey) hotkey.triggers = before
-    }
+    this.#restore()
     this.drop()
     this.#tab.redraw()
     showSuccess(i18n.t('cp.changesCancelled'))
@@ -104,8 +101,10 @@ export class KeyChanges {
 
   forgetUnlessFor({ success, modelID }: ModelConfigReloadStatus): void {
     if (!success || !modelID || !this.#staged.isForOtherModel(modelID)) return
+    this.#restore()
     this.forget()
     this.#tab.redraw()
+    this.#tellOfOtherModel()
   }
 
   async clearAll(): Promise<void> {
@@ -130,9 +129,12 @@ export class KeyChanges {
   /** What waits for the reload, with the way there and back. */
   bar(): TemplateResult | typeof nothing {
     if (this.isEmpty) return nothing
+    // What else waits in the panel is applied with them, and may need more than a reload
+    const { applyMode } = this.#tab.cp.getModelConfigReloadState().summary
+    const hint = applyMode === 'restart' ? 'cp.coRestartHint' : 'cp.pendingChanges'
     return html`
       <div class="cp-reload-bar" role="status">
-        ${icon('info', 'ℹ️')}<span class="cp-reload-text">${i18n.t('cp.pendingChanges')}</span>
+        ${icon('info', 'ℹ️')}<span class="cp-reload-text">${i18n.t(hint)}</span>
         <button class="btn btn-ghost" type="button" data-cp-action="cancel-keys" data-cp-interactive="1"
           ?disabled=${this.#isApplying}>${i18n.t('cp.cancelChanges')}</button>
         <button class="btn btn-primary" type="button" data-cp-action="apply-keys" data-cp-interactive="1"
@@ -140,6 +142,14 @@ export class KeyChanges {
         >${i18n.t(this.#isApplying ? 'cp.applyingChanges' : 'cp.applyChanges')}</button>
       </div>
     `
+  }
+
+  /** The cards show again what the model has. */
+  #restore(): void {
+    for (const [hotkeyID, before] of this.#staged.before) {
+      const hotkey = this.#find(hotkeyID)
+      if (hotkey) hotkey.triggers = before
+    }
   }
 
   #showApplying(isApplying: boolean): void {

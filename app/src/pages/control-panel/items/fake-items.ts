@@ -1,5 +1,5 @@
 import { vi } from 'vitest'
-import type { Item, ItemInstance } from '../../../../bridge/control-panel.ts'
+import type { Item, ItemInstance, ItemScene } from '../../../../bridge/control-panel.ts'
 import { blankState } from '../../../services/cp-state.ts'
 import { cpStateStore } from '../../../services/cp-state-store.ts'
 import { bridge } from '../../models/fake-bridge.ts'
@@ -28,6 +28,31 @@ export function listOf(...items: readonly Item[]) {
   const itemsInSceneCount = items.reduce((count, { loadedCount }) => count + loadedCount, 0)
   return { success: true, items, itemScenes: [], itemsInSceneCount, totalItemsAllowedCount: 60 }
 }
+
+const template = {
+  schema: 'tvr_vts_item_scene_template_v1',
+  schemaVersion: 1,
+  sourceVtsVersion: '1.35.10',
+  sourceSceneName: 'Tea',
+  hasModelSpecificItems: true,
+  templateSha256: 'abc',
+  scene: { Items: [{}] },
+  bindings: [{ bindingId: 'mug', isPinned: true, targetModelID: 'inky', targetModelName: 'Inky' }],
+} as const
+
+/** For tests: a scene with one layer, which is pinned to a model. */
+export const savedScene = {
+  sceneKey: 'tea',
+  templateSha256: 'abc',
+  fileName: 'tea.itemscene.json',
+  name: 'Tea',
+  publishable: true,
+  portableTemplate: template,
+  dependencies: [
+    { bindingId: 'mug', kind: 'native_item', sourceRelativePath: 'mug.png', contentSha256: '', isPinned: true },
+  ],
+  optionalCapability: 'vts_item_scene_1_35_10',
+} as unknown as ItemScene
 
 /** A page without a window, in which nothing is stored yet. */
 export function startItemsTest(answers: Record<string, unknown> = {}): Panel {

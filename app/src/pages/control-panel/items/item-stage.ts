@@ -1,3 +1,4 @@
+import { SingleFlight } from '../../../../../shared/async/single-flight.ts'
 import type {
   Item,
   ItemInstance,
@@ -15,11 +16,17 @@ import { isKeptOffModel, itemLoad, keepOffModel, setKeptOffModel } from './load-
 import { StageTurn } from './stage-turn.ts'
 import { StageWatch } from './stage-watch.ts'
 
+/** Where many items move at once, their cards say it better. Failures are always told. */
+type Success = 'told' | 'silent'
+
 /** Brings items on stage and takes them away, and follows what happens there by itself. */
 export class ItemStage {
   readonly known: KnownItems
   readonly turn: StageTurn
   readonly watch: StageWatch
+  /** How often somebody wanted the stage empty. Who brings one item after the other stops then. */
+  clearings = 0
+  readonly #removal = new SingleFlight<FlatAnswer<UnloadedItems>>()
   #isWatched = false
   /** Whether items that are to stay off the model are kept off it. */
   #isGuarding = false
@@ -57,6 +64,12 @@ export class ItemStage {
     this.watch.plan()
   }
 
+  /** Keys work while nobody follows the stage, and the user may have taken an item off it by hand. */
+  async catchUp(): Promise<void> {
+    const isOld = Date.now() - this.known.readAt > 2000
+    if (isOld && !this.#isWatched) await this.fetch({ includeAvailableFiles: false, silent: true })
+  }
+
   rest(): void {
     this.#isWatched = false
     this.#isGuarding = false
@@ -69,11 +82,7 @@ export class ItemStage {
     this.watch.plan()
   }
 
-  async load(
-    fileName: string,
-    override?: unknown,
-    success: 'told' | 'silent' = 'told',
-  ): Promise<FlatAnswer<LoadedItem>> {
+  load(fileName: string, override: unknown, success: Success): Promise<FlatAnswer<LoadedItem>> {
     return this.turn.take(fileName, async () => {
       const wish = itemLoad(fileName, override)
       const answer = await apiService.cpLoadItem(wish)
@@ -100,21 +109,28 @@ export class ItemStage {
     this.watch.plan()
   }
 
+  /** Waits for its turn. */
+  async toggle(item: Item, success: Success): Promise<void> {
+    if (item.loadedCount > 0) await this.#unload(item, success)
+    else await this.load(item.fileName, undefined, success)
+  }
+
   /** The one that came first, where there are several. */
-  async unload({ fileName, instances }: Item): Promise<void> {
+  async #unload({ fileName, instances }: Item, success: Success): Promise<void> {
     const instanceId = instances[0]?.instanceID ?? ''
     await this.turn.take(fileName, async () => {
       const answer = await apiService.cpUnloadItem({ instanceId, fileName })
       if (!answer.success) return warn('cp.itemUnloadFailed', reasonOf(answer))
       this.known.remove(fileName, [instanceId])
       this.watch.plan()
-      showSuccess(i18n.t('cp.itemUnloaded'))
+      if (success === 'told') showSuccess(i18n.t('cp.itemUnloaded'))
     })
   }
 
+  /** The one click that is never refused: whatever is just coming goes, too. */
   async unloadAll(): Promise<void> {
-    if (this.refusesClick('')) return
-    const answer = await this.clear()
+    if (this.#removal.running) return
+    const answer = await this.#removal.run(() => this.clear())
     if (answer.success) showSuccess(i18n.t('cp.allItemsUnloaded', { count: answer.unloadedCount }))
     else warn('cp.itemUnloadFailed', reasonOf(answer))
     await this.fetch({ force: true })
@@ -122,9 +138,10 @@ export class ItemStage {
 
   /** Waits for its turn: an item that is just coming would stay. */
   clear(): Promise<FlatAnswer<UnloadedItems>> {
+    this.clearings += 1
     return this.turn.take('', async () => {
       const answer = await apiService.cpUnloadAllItems()
-      if (answer.success) this.known.clearStage()
+      if (answer.success) this.known.clearStage(answer.instanceIDs)
       return answer
     })
   }

@@ -11,10 +11,11 @@ vi.mock('../../../utils/toast.ts', () => ({
 }))
 
 import '../../../services/control-panel-api.ts'
-import { instanceOf, itemOf, listOf, startItemsTest } from './fake-items.ts'
+import { instanceOf, itemOf, listOf, savedScene, startItemsTest } from './fake-items.ts'
 import { duplicateItem } from './item-files.ts'
 import { CPItemsTab } from './items-tab.ts'
 import { KnownItems } from './known-items.ts'
+import { sceneResource } from './scenes/scene-resource.ts'
 
 let tab: CPItemsTab
 
@@ -32,6 +33,12 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
+function folderOf(...members: readonly string[]): string {
+  tab._folderStore.createFolder('__global__', `With ${members[0]}`)
+  const id = tab.getFolders().at(-1)?.id ?? ''
+  tab._folderStore.setMembers('__global__', id, members)
+  return id
+}
 const onStage = () => tab._items.map(item => item.instances.map(({ instanceID }) => instanceID).join(' '))
 const asked = () => bridge.calls.map(([name]) => name)
 
@@ -55,6 +62,18 @@ test('nothing counts as on stage while VTube Studio is away, and what it still s
   expect(onStage()).toEqual(['a', ''])
 })
 
+test('a key brings an item back that was taken off by hand while another tab was open', async () => {
+  await open(itemOf('fan.png', ['a']))
+  Object.assign(bridge.answers, {
+    cpGetItems: listOf(itemOf('fan.png')),
+    cpLoadItem: { success: true, instanceID: 'b' },
+  })
+  await vi.advanceTimersByTimeAsync(60_000)
+  await tab.toggleItem('fan.png')
+  expect(asked()).toEqual(['cpGetItems', 'cpGetItems', 'cpLoadItem'])
+  expect(onStage()).toEqual(['b'])
+})
+
 test('of several instances a click removes one, and the item stays on stage', async () => {
   await open(itemOf('fan.png', ['a', 'b']))
   bridge.answers.cpUnloadItem = { success: true, unloadedCount: 1, confirmedBySceneState: false }
@@ -64,15 +83,56 @@ test('of several instances a click removes one, and the item stays on stage', as
   expect(onStage()).toEqual(['b'])
 })
 
-test('after "remove all" nothing is left, neither what has just come nor what still fades out', async () => {
+test('after "remove all" nothing is left, neither what has just come, by whomever, nor what still fades out', async () => {
   await open(itemOf('fan.png'), itemOf('mug.png', ['m']))
   Object.assign(bridge.answers, {
     cpLoadItem: { success: true, instanceID: 'a', unloadedCount: 0 },
-    cpUnloadAllItems: { success: true, unloadedCount: 2 },
+    cpUnloadAllItems: { success: true, unloadedCount: 3, instanceIDs: ['a', 'm', 'unseen'] },
+    cpGetItems: listOf(itemOf('fan.png'), itemOf('mug.png', ['m', 'unseen'])),
   })
   await tab.toggleItem('fan.png')
   await tab.unloadAllItems()
   expect(onStage()).toEqual(['', ''])
+})
+
+test('"remove all" waits for the scene that is on its way, and what a scene brings shows at once', async () => {
+  await open(itemOf('mug.png'))
+  const coming = Promise.withResolvers()
+  bridge.calls = []
+  bridge.answers = {
+    cpPrepareItemScene: coming.promise,
+    cpGetItems: listOf(itemOf('mug.png', ['m'])),
+    cpUnloadAllItems: { success: true, unloadedCount: 1, instanceIDs: ['m'] },
+  }
+  void tab.applyItemSceneForWorkflow('tea', { step: sceneResource(savedScene) })
+  const removal = tab.unloadAllItems()
+  await vi.advanceTimersByTimeAsync(100)
+  expect(asked()).toEqual(['cpPrepareItemScene'])
+  coming.resolve({ success: true })
+  await removal
+  expect(asked()).toEqual(['cpPrepareItemScene', 'cpGetItems', 'cpUnloadAllItems', 'cpGetItems'])
+})
+
+test('"remove all" is never refused: it waits for the item that comes, and the rest of its folder stays away', async () => {
+  await open(itemOf('fan.png'), itemOf('mug.png'))
+  const load = Promise.withResolvers()
+  bridge.calls = []
+  bridge.answers.cpLoadItem = load.promise
+  bridge.answers.cpUnloadAllItems = { success: true, unloadedCount: 1, instanceIDs: ['a'] }
+  const id = folderOf('fan.png', 'mug.png')
+  const run = tab.runFolder(id)
+  await vi.advanceTimersByTimeAsync(100)
+  const removals = [tab.unloadAllItems(), tab.unloadAllItems()]
+  load.resolve({ success: true, instanceID: 'a' })
+  await Promise.all([run, ...removals])
+  expect(asked()).toEqual(['cpLoadItem', 'cpUnloadAllItems', 'cpGetItems'])
+})
+
+test('two folders clicked at once both come whole', async () => {
+  await open(itemOf('fan.png'), itemOf('mug.png'), itemOf('hat.png'))
+  bridge.answers.cpLoadItem = ['a', 'b', 'c'].map(instanceID => ({ success: true, instanceID }))
+  await Promise.all([folderOf('fan.png', 'mug.png'), folderOf('hat.png')].map(id => tab.runFolder(id)))
+  expect(onStage().toSorted()).toEqual(['a', 'b', 'c'])
 })
 
 test('names and stars go only with files that a whole look did not find', async () => {
@@ -148,7 +208,7 @@ test('after its stop a show brings nothing more on stage, and what was just comi
   await open(itemOf('fan.png'), itemOf('mug.png'))
   const load = Promise.withResolvers()
   bridge.answers.cpLoadItem = load.promise
-  bridge.answers.cpUnloadAllItems = { success: true, unloadedCount: 1 }
+  bridge.answers.cpUnloadAllItems = { success: true, unloadedCount: 1, instanceIDs: ['a'] }
   let isOver = false
   const wish = { isOver: () => isOver }
   void tab.loadItemForWorkflow('fan.png', wish)
@@ -164,13 +224,19 @@ test('after its stop a show brings nothing more on stage, and what was just comi
   expect(onStage()).toEqual(['', ''])
 })
 
+test.each(['tea', 'Scenes\\TEA', 'tea.itemscene.json', 'abc'])('a workflow finds its scene as "%s"', async id => {
+  await open()
+  bridge.answers.cpGetItems = { ...listOf(), itemScenes: [savedScene] }
+  await tab.refreshWorkflowItemScenes()
+  expect(tab.resolveWorkflowResource(id, 'itemScene')).toMatchObject({ id: 'tea', type: 'itemScene' })
+  expect(tab.resolveWorkflowResource(id, 'item')).toBeNull()
+})
+
 test('a click on a folder moves each member by itself; one that only sorts opens', async () => {
   await open(itemOf('fan.png', ['a']), itemOf('mug.png'), itemOf('film.webm', [], { itemClass: 'video' }))
   bridge.answers.cpLoadItem = { success: true, instanceID: 'm' }
   bridge.answers.cpUnloadItem = { success: true, unloadedCount: 1 }
-  tab._folderStore.createFolder('__global__', 'Party')
-  const id = tab.getFolders()[0]?.id ?? ''
-  for (const name of ['fan.png', 'mug.png', 'film.webm']) tab._folderStore.addMember('__global__', id, name)
+  const id = folderOf('fan.png', 'mug.png', 'film.webm')
   await Promise.all([tab.runFolder(id), tab.runFolder(id)])
   expect(onStage()).toEqual(['', 'm', ''])
 

@@ -86,11 +86,11 @@ export class CPItemsTab extends CPWorkflowItemsTab {
 
   /** A film gets its page; another item comes on stage or leaves it. */
   async toggleItem(id: string): Promise<void> {
+    await this.stage.catchUp()
     const item = this.stage.known.find(id)
     if (!item || this.stage.refusesClick(item.fileName)) return
     if (isVideo(item)) await this.generateVideoHtml(item.fileName)
-    else if (item.loadedCount > 0) await this.stage.unload(item)
-    else await this.stage.load(item.fileName)
+    else await this.stage.toggle(item, 'told')
   }
 
   /** Each member comes or goes by itself. A second click while they do means nothing. */
@@ -102,8 +102,19 @@ export class CPItemsTab extends CPWorkflowItemsTab {
       if (folder.triggerEnabled === false) return this.openFolder(folderId)
       flashCards(this.getContainer(), 'folderId', folderId, 420)
       if (members.length === 0) return this.openFolder(folderId)
-      for (const id of members) if (!this.isFilm(id)) await this.toggleItem(id)
+      await this.#toggleInTurn(members)
     })
+  }
+
+  async #toggleInTurn(members: readonly string[]): Promise<void> {
+    const { stage } = this
+    const { clearings } = stage
+    await stage.catchUp()
+    for (const id of members) {
+      if (stage.clearings !== clearings) return
+      const item = stage.known.find(id)
+      if (item && !isVideo(item)) await stage.toggle(item, 'silent')
+    }
   }
 
   protected clickCard(id: string): unknown {
@@ -115,11 +126,14 @@ export class CPItemsTab extends CPWorkflowItemsTab {
   }
 
   override handleClick(event: MouseEvent, meta?: ClickMeta): boolean {
-    const target = event.target as HTMLElement
-    const filter = target.closest<HTMLElement>('[data-item-filter]')?.dataset.itemFilter
-    const work = isItemFilter(filter) ? () => this.#filter(filter) : this.#scenes.workOfClick(target)
+    const work = meta?.doubleClick ? null : this.#workOfClick(event.target as HTMLElement)
     if (work) void attempt(work)
     return work !== null || super.handleClick(event, meta)
+  }
+
+  #workOfClick(target: HTMLElement): (() => unknown) | null {
+    const filter = target.closest<HTMLElement>('[data-item-filter]')?.dataset.itemFilter
+    return isItemFilter(filter) ? () => this.#filter(filter) : this.#scenes.workOfClick(target)
   }
 
   #filter(filter: ItemFilter): void {
@@ -148,8 +162,12 @@ export class CPItemsTab extends CPWorkflowItemsTab {
     },
   }
 
-  unloadAllItems(): Promise<void> {
-    return this.stage.unloadAll()
+  /** Also what a scene is just bringing, which would stay if it came later. */
+  async unloadAllItems(): Promise<void> {
+    const { coming } = this.#scenes
+    if (coming) showWarning(this.t('cp.items.sceneApplying'))
+    await coming
+    await this.stage.unloadAll()
   }
 
   async generateVideoHtml(fileName: string): Promise<void> {

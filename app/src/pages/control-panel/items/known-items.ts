@@ -26,6 +26,8 @@ export class KnownItems {
   hasFetched = false
   /** The last read failed, or was of another model's time. */
   needsRefresh = true
+  /** When VTube Studio last told, in milliseconds. */
+  readAt = 0
   /** The user waits for the list. */
   isAwaited = false
   /** Why there is nothing to show. */
@@ -89,6 +91,7 @@ export class KnownItems {
     this.maxCount = answer.totalItemsAllowedCount || 60
     this.hasFetched = true
     this.needsRefresh = false
+    this.readAt = Date.now()
     this.failure = ''
     // A list that is not whole must not cost the names and stars of what it lacks
     if (hasLookedAtFiles && answer.items.length > 0) forgetAllBut(new Set(answer.items.map(({ fileName }) => fileName)))
@@ -115,13 +118,13 @@ export class KnownItems {
 
   /** `gone`: those that made way for it. */
   add(fileName: string, instance: ItemInstance, gone: readonly string[]): void {
-    this.changes.remove(fileName, gone)
+    this.changes.remove(gone)
     this.changes.add(fileName, instance)
     this.#change(fileName, instances => [...instances.filter(other => !gone.includes(other.instanceID)), instance])
   }
 
   remove(fileName: string, instanceIDs: readonly string[]): void {
-    this.changes.remove(fileName, instanceIDs)
+    this.changes.remove(instanceIDs)
     this.#change(fileName, instances => instances.filter(({ instanceID }) => !instanceIDs.includes(instanceID)))
   }
 
@@ -133,14 +136,11 @@ export class KnownItems {
     if (item) this.#change(item.fileName, instances => instances.map(renewed))
   }
 
-  /** Nothing is on stage any more. */
-  clearStage(): void {
+  /** Nothing is on stage any more. `gone`: what was, also what was not known yet. */
+  clearStage(gone: readonly string[]): void {
     this.#dropReads()
     this.changes.clear()
-    for (const { fileName, instances } of this.items) {
-      const ids = instances.map(({ instanceID }) => instanceID)
-      this.changes.remove(fileName, ids)
-    }
+    this.changes.remove(gone)
     this.#emptyStage()
   }
 

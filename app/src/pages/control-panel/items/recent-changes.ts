@@ -4,9 +4,8 @@ import type { Item, ItemInstance } from '../../../../bridge/control-panel.ts'
 const longestDoubt = 12_000
 
 interface Change {
-  readonly fileName: string
   /** Null for one that has gone. */
-  readonly instance: ItemInstance | null
+  readonly added: { readonly fileName: string; readonly instance: ItemInstance } | null
   readonly until: number
 }
 
@@ -24,11 +23,11 @@ export class RecentChanges {
   }
 
   add(fileName: string, instance: ItemInstance): void {
-    this.#changes.set(instance.instanceID, { fileName, instance, until: Date.now() + longestDoubt })
+    this.#changes.set(instance.instanceID, { added: { fileName, instance }, until: Date.now() + longestDoubt })
   }
 
-  remove(fileName: string, instanceIDs: readonly string[]): void {
-    const change = { fileName, instance: null, until: Date.now() + longestDoubt }
+  remove(instanceIDs: readonly string[]): void {
+    const change = { added: null, until: Date.now() + longestDoubt }
     for (const instanceID of instanceIDs) this.#changes.set(instanceID, change)
   }
 
@@ -39,15 +38,15 @@ export class RecentChanges {
   /** The items as they are, from those that VTube Studio has just listed. */
   laidOver(items: readonly Item[]): readonly Item[] {
     const listed = new Set(items.flatMap(item => item.instances.map(({ instanceID }) => instanceID)))
-    for (const [instanceID, { instance, until }] of this.#changes) {
-      const isAgreed = listed.has(instanceID) === (instance !== null)
+    for (const [instanceID, { added, until }] of this.#changes) {
+      const isAgreed = listed.has(instanceID) === (added !== null)
       if (isAgreed || until <= Date.now()) this.#changes.delete(instanceID)
     }
     if (!this.areOpen) return items
-    const changes = [...this.#changes.values()]
+    const newcomers = [...this.#changes.values()].flatMap(({ added }) => added ?? [])
     return items.map(item => {
       const left = item.instances.filter(({ instanceID }) => !this.#changes.has(instanceID))
-      const added = changes.flatMap(({ fileName, instance }) => (fileName === item.fileName && instance) || [])
+      const added = newcomers.filter(({ fileName }) => fileName === item.fileName).map(({ instance }) => instance)
       return left.length === item.instances.length && added.length === 0
         ? item
         : withInstances(item, [...left, ...added])

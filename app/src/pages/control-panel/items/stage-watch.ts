@@ -1,5 +1,5 @@
 /** What decides when the stage is looked at next. */
-export interface StageSituation {
+interface StageSituation {
   /** The user has the items tab open. */
   readonly isWatched: boolean
   readonly hasFailed: boolean
@@ -10,7 +10,7 @@ export interface StageSituation {
 }
 
 /** In milliseconds; null when nobody needs another look. */
-export function pauseBeforeLook({ isWatched, hasFailed, isInDoubt, hasGuarded }: StageSituation): number | null {
+function pauseBeforeLook({ isWatched, hasFailed, isInDoubt, hasGuarded }: StageSituation): number | null {
   if (hasGuarded) return 1500
   if (hasFailed) return isWatched ? 1800 : null
   if (isInDoubt) return 1200

@@ -37,7 +37,7 @@ export abstract class CPWorkflowItemsTab extends CPCardTab<Item> {
 
   constructor(cp: Panel) {
     super(cp, { kind: itemKind, folderStore: new CPFolderStore('items'), folderTexts: itemFolderTexts })
-    this.scenePlayer = new ScenePlayer(cp)
+    this.scenePlayer = new ScenePlayer(cp, () => void this.#lookAtStage())
   }
 
   /** Once for all that changes at one moment. */
@@ -69,7 +69,7 @@ export abstract class CPWorkflowItemsTab extends CPCardTab<Item> {
   clearStage(): Promise<FlatAnswer<UnloadedItems>> {
     return this.scenePlayer.between(async () => {
       const answer = await this.stage.clear()
-      void this._fetchItems({ includeAvailableFiles: false, silent: true, force: true })
+      void this.#lookAtStage()
       return answer
     })
   }
@@ -84,17 +84,17 @@ export abstract class CPWorkflowItemsTab extends CPCardTab<Item> {
         return { success: false, error: 'item tab busy' }
       }
       if (given.isOver?.()) return { success: false, error: 'workflow stopped' }
-      if (this.isFilm(id)) return { success: false, error: 'video_web_source_requires_item_scene' }
+      if (this.#isFilm(id)) return { success: false, error: 'video_web_source_requires_item_scene' }
       return this.stage.load(this.stage.known.find(id)?.fileName ?? id, settingsIn(given), 'silent')
     })
   }
 
   /** Also loads the members of folders that only sort. */
   async runFolderForWorkflow(folderId: string, given: WorkflowItemLoad = {}): Promise<void> {
-    for (const id of this.getFolderMembers(folderId)) if (!this.isFilm(id)) await this.loadItemForWorkflow(id, given)
+    for (const id of this.getFolderMembers(folderId)) if (!this.#isFilm(id)) await this.loadItemForWorkflow(id, given)
   }
 
-  protected isFilm(id: string): boolean {
+  #isFilm(id: string): boolean {
     const item = this.stage.known.find(id)
     return item !== undefined && isVideo(item)
   }
@@ -109,8 +109,11 @@ export abstract class CPWorkflowItemsTab extends CPCardTab<Item> {
 
   /** Reads the saved scenes anew. Those known stay when that fails. */
   async refreshWorkflowItemScenes(): Promise<boolean> {
-    const { success } = await this._fetchItems({ includeAvailableFiles: false, silent: true, force: true })
-    return success
+    return (await this.#lookAtStage()).success
+  }
+
+  #lookAtStage(): Promise<FlatAnswer<ItemList>> {
+    return this._fetchItems({ includeAvailableFiles: false, silent: true, force: true })
   }
 
   override getWorkflowExecutionStrategy(resource?: TabResource | null): WorkflowExecutionStrategy | null {
@@ -147,7 +150,8 @@ export abstract class CPWorkflowItemsTab extends CPCardTab<Item> {
     if (folder) return this.folderResource(folder)
     const item = isWanted('item') && this._items.find(other => !isVideo(other) && isNamed(other, id))
     if (item) return listed(item)
-    const isScene = (scene: ItemScene) => isNamed(scene, id) || [scene.sceneKey, scene.templateSha256].includes(id)
+    const isScene = ({ fileName, sceneKey, templateSha256 }: ItemScene) =>
+      [fileName, sceneKey].some(name => isNamed({ fileName: name }, id)) || templateSha256 === id
     const scene = isWanted('itemScene') && this._itemScenes.find(isScene)
     return scene ? sceneResource(scene) : null
   }

@@ -144,6 +144,24 @@ describe('VTube Studio', () => {
     expect(panel.state.isModelLive).toBe(true)
   })
 
+  test('is back, but not what shows encrypted models to it: the user is told once and not held up again', async () => {
+    await openOn('inky')
+    const failure = { success: false, code: 'VFS_START_FAILED', error: 'No drive' }
+    Object.assign(bridge.answers, {
+      encryptedRuntimeStatus: { success: true, has_encrypted_models: true },
+      prepareEncryptedRuntime: [failure, failure, { success: true }],
+    })
+    panel.recovery.start('test', noConnection.error)
+    await vi.advanceTimersByTimeAsync(31_000)
+    expect(news('prepare', 'warning')).toEqual([
+      'prepareEncryptedRuntime',
+      'warning No drive',
+      'prepareEncryptedRuntime',
+    ])
+    await vi.advanceTimersByTimeAsync(31_000)
+    expect(panel.recovery.isRunning).toBe(false)
+  })
+
   test('loads a model for the panel, which tells of it itself', async () => {
     await openOn('inky')
     bridge.answers.cpGetCurrentModel = hotkeysOf('nimbus')
@@ -182,6 +200,16 @@ describe('VTube Studio', () => {
     expect(panel.recovery.isRunning).toBe(true)
     expect(panel.state).toMatchObject({ isModelLive: false, hotkeys: [{ active: false }] })
     expect(news('lost')).toEqual(['lost expressions', 'lost models'])
+  })
+
+  test('misses one refresh right after it has loaded the model anew: the panel uncovers its cards by itself', async () => {
+    await openOn('inky')
+    panel.guard.begin()
+    panel.guard.end()
+    bridge.answers.cpGetHotkeys = [noConnection, hotkeysOf('inky')]
+    await panel.context.refresh()
+    await vi.advanceTimersByTimeAsync(2500)
+    expect(news('error', 'draw')).toEqual([`error ${noConnection.error}`, 'draw expressions'])
   })
 
   test('is closed while the panel waits for a model: the monitor makes up for its rest', async () => {

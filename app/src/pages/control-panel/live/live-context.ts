@@ -97,8 +97,11 @@ export class LiveContext {
 
   #lose(reason: string, error: string, { rerenderShell, rerenderActiveTab }: ContextRefreshOptions): void {
     const { screen, recovery } = this.#parts
-    if (rerenderShell || rerenderActiveTab) screen.showError(error)
-    recovery.schedule(reason, error)
+    if (rerenderShell || rerenderActiveTab) {
+      screen.showError(error)
+      // It promises to come back by itself, also right after the model was loaded anew
+      recovery.start(reason, error)
+    } else recovery.schedule(reason, error)
   }
 
   /** Waits until VTube Studio shows the expected model, or any. When the time is over it gives the last answer. */

@@ -27,10 +27,13 @@ export class PanelEntry {
     screen.show()
     const isOpen = await this.#openAtOnce()
     if (!entry.current) return
-    const runtime = await ensureEncryptedRuntime()
+    const runtime = await ensureEncryptedRuntime({ quietly: false })
     if (!entry.current) return
     if (!isOpen || !runtime.isUnchanged) {
-      await ensureVtsStarted((reason, error) => recovery.schedule(reason, error))
+      await ensureVtsStarted({
+        failed: (reason, error) => recovery.schedule(reason, error),
+        left: () => this.exit(),
+      })
       if (!entry.current) return
       await context.refresh('enter-control-panel')
       if (!entry.current) return

@@ -5,8 +5,12 @@ import { ensureEncryptedRuntime, ensureVtsStarted, isNonBlockingRuntimeFailure }
 const { bridge } = await vi.hoisted(() => import('../../models/fake-bridge.ts'))
 
 vi.mock('../../models/models-page.ts', () => ({ modelsPage: { vtsPath: null } }))
+let stopWaiting: () => void
 vi.mock('../../../utils/loading-overlay.ts', () => ({
-  showLoading: (text: string) => bridge.journal.push(`covered by ${text}`),
+  showLoading: (text: string, onStop: () => void) => {
+    bridge.journal.push(`covered by ${text}`)
+    stopWaiting = onStop
+  },
   hideLoading: () => bridge.journal.push('uncovered'),
 }))
 vi.mock('../../../utils/toast.ts', () => ({ showWarning: (text: string) => bridge.journal.push(`warning ${text}`) }))
@@ -43,7 +47,7 @@ test.each<[string, object, object, readonly string[]]>([
   ],
 ])('the runtime for encrypted models: %s', async (_case, status, prepared, expected) => {
   bridge.reset({ encryptedRuntimeStatus: status, prepareEncryptedRuntime: prepared })
-  const result = await ensureEncryptedRuntime()
+  const result = await ensureEncryptedRuntime({ quietly: false })
   expect(bridge.journal).toEqual(['encryptedRuntimeStatus', ...expected])
   expect(result.isUnchanged === true).toBe(expected.length === 0)
 })
@@ -58,13 +62,24 @@ test.each([
 
 test('why VTube Studio does not start is said and passed on', async () => {
   bridge.reset({ ensureVtsReady: { success: false, error: 'Steam is closed' } })
-  const onFailure = vi.fn()
-  await ensureVtsStarted(onFailure)
-  expect(onFailure).toHaveBeenCalledWith('vts-launch-failed', 'Steam is closed')
+  const listener = { failed: vi.fn(), left: vi.fn() }
+  await ensureVtsStarted(listener)
+  expect(listener.failed).toHaveBeenCalledWith('vts-launch-failed', 'Steam is closed')
   expect(bridge.journal.slice(1)).toEqual(['ensureVtsReady', 'warning Steam is closed', 'uncovered'])
 
   modelsPage.vtsPath = null
   bridge.reset()
-  await ensureVtsStarted(onFailure)
+  await ensureVtsStarted(listener)
   expect(bridge.journal).toEqual(['warning models.pleaseSetVts'])
+})
+
+test('whoever does not want to wait for VTube Studio goes elsewhere and hears no more of it', async () => {
+  bridge.reset({ ensureVtsReady: { success: false, error: 'Steam is closed' } })
+  const listener = { failed: vi.fn(), left: vi.fn() }
+  const starting = ensureVtsStarted(listener)
+  stopWaiting()
+  await starting
+  expect(listener.left).toHaveBeenCalledOnce()
+  expect(listener.failed).not.toHaveBeenCalled()
+  expect(bridge.journal.slice(1)).toEqual(['ensureVtsReady', 'uncovered'])
 })

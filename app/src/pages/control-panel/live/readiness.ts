@@ -1,4 +1,6 @@
+import { permissionQuestion } from '../../../../../shared/permission-question.ts'
 import { errorText, failure, type Result } from '../../../../../shared/results.ts'
+import { inBoth } from '../../../../../shared/text.ts'
 import { features } from '../../../config/features.ts'
 import { apiService } from '../../../services/api-service.ts'
 import { configService } from '../../../services/config-service.ts'
@@ -15,8 +17,11 @@ export interface RuntimeReadiness extends Result {
   readonly cancelled?: boolean
 }
 
-/** Brings up what shows encrypted models and protected assets to VTube Studio, where there are any. */
-export async function ensureEncryptedRuntime(): Promise<RuntimeReadiness> {
+/**
+ * Brings up what shows encrypted models and protected assets to VTube Studio, where there are any. `quietly` neither covers
+ * the window nor warns: for whoever tries again and again.
+ */
+export async function ensureEncryptedRuntime({ quietly }: { readonly quietly: boolean }): Promise<RuntimeReadiness> {
   const folder = vtsFolder()
   if (!folder) return { success: true, isUnchanged: true }
   try {
@@ -25,21 +30,16 @@ export async function ensureEncryptedRuntime(): Promise<RuntimeReadiness> {
     if (!status.success || !hasAnything || (status.ready && !status.has_protected_assets)) {
       return { ...status, isUnchanged: true }
     }
-    return await prepareRuntime(folder)
+    return await (quietly ? prepareRuntime(folder) : prepareInSight(folder))
   } catch (error) {
     return failure(error)
   }
 }
 
-async function prepareRuntime(folder: string): Promise<RuntimeReadiness> {
+async function prepareInSight(folder: string): Promise<RuntimeReadiness> {
   showLoading(i18n.t('cp.preparingEncryptedRuntime'))
   try {
-    const result = await apiService.prepareEncryptedRuntime(
-      folder,
-      features.isGlobal(),
-      configService.getUseSteamLaunch(),
-      localStorage.getItem('slow_mode_enabled') === 'true',
-    )
+    const result = await prepareRuntime(folder)
     if (!result.success && !modelsHandleProjectionFileInUse(modelsPage, result)) {
       showWarning(modelsResultReason(result) || i18n.t('cp.encryptedRuntimeFailed'))
     }
@@ -49,27 +49,60 @@ async function prepareRuntime(folder: string): Promise<RuntimeReadiness> {
   }
 }
 
+function prepareRuntime(folder: string) {
+  const isSlow = localStorage.getItem('slow_mode_enabled') === 'true'
+  return apiService.prepareEncryptedRuntime(folder, features.isGlobal(), configService.getUseSteamLaunch(), isSlow)
+}
+
 /** The user said no, or no preparing will help: the panel works without. */
 export function isNonBlockingRuntimeFailure({ cancelled, code }: RuntimeReadiness): boolean {
   return cancelled === true || code === 'ALL_DAT_CORRUPTED' || code === 'DECRYPT_FAILED'
 }
 
-/** Starts VTube Studio where it does not run. Tells `onFailure` why it did not come up. */
-export async function ensureVtsStarted(onFailure: (reason: string, error: string) => void): Promise<void> {
+export interface StartListener {
+  /** VTube Studio did not come up. */
+  failed(reason: string, error: string): void
+  /** The user does not want to wait for it any more. */
+  left(): void
+}
+
+/** Starts VTube Studio where it does not run, which can take minutes. */
+export async function ensureVtsStarted(listener: StartListener): Promise<void> {
   const folder = vtsFolder()
   if (!folder) return showWarning(i18n.t('models.pleaseSetVts'))
-  showLoading(i18n.t('cp.startingVtsForControlPanel'))
+  const waiting = coverUntilStarted(listener)
   try {
     const result = await apiService.ensureVtsReady(folder, configService.getUseSteamLaunch(), features.isGlobal())
-    if (result.success) return
+    if (result.success || waiting.isOver) return
     const reason = result.error || result.message || i18n.t('cp.startVtsFailed')
     showWarning(reason)
-    onFailure('vts-launch-failed', reason)
+    listener.failed('vts-launch-failed', reason)
   } catch (error) {
-    onFailure('vts-launch-exception', errorText(error))
+    listener.failed('vts-launch-exception', errorText(error))
   } finally {
-    hideLoading()
+    waiting.end()
   }
+}
+
+/** Tells what VTube Studio waits for, as far as its user must see to it, and lets him go elsewhere. */
+function coverUntilStarted({ left }: StartListener) {
+  const waiting = {
+    isOver: false,
+    end() {
+      if (!waiting.isOver) hideLoading()
+      waiting.isOver = true
+      launcher.offProgress(listening)
+    },
+  }
+  const leave = () => {
+    waiting.end()
+    left()
+  }
+  const listening = launcher.onProgress(({ message }) => {
+    if (message === inBoth(permissionQuestion)) showLoading(message, leave)
+  })
+  showLoading(i18n.t('cp.startingVtsForControlPanel'), leave)
+  return waiting
 }
 
 function vtsFolder(): string {

@@ -6,6 +6,8 @@ import { isNoModelResult } from './live-context.ts'
 import { ensureEncryptedRuntime, isNonBlockingRuntimeFailure } from './readiness.ts'
 
 const intervalMs = 2500
+/** Preparing the runtime takes VTube Studio away from everything else, so one that fails is not repeated as often. */
+const prepareAgainMs = 30_000
 
 type RecoveryParts = Pick<PanelParts, 'state' | 'registry' | 'screen' | 'guard' | 'context'>
 
@@ -15,6 +17,8 @@ export class VtsRecovery {
   lastResult: string | null = null
   readonly #parts: RecoveryParts
   readonly #poll = new Poll(intervalMs, () => this.#attempt())
+  /** Time before which the runtime is not prepared again; 0 until it has failed. */
+  #prepareAfter = 0
 
   constructor(parts: RecoveryParts) {
     this.#parts = parts
@@ -34,6 +38,7 @@ export class VtsRecovery {
     if (!state.isActive || this.isRunning) return
     console.warn('[CP] waiting for VTube Studio:', reason, lastError)
     this.lastResult = lastError
+    this.#prepareAfter = 0
     state.isModelLive = false
     state.hotkeys = state.hotkeys.map(hotkey => ({ ...hotkey, active: false }))
     screen.drawFrame()
@@ -51,10 +56,11 @@ export class VtsRecovery {
     try {
       const answer = await apiService.cpGetHotkeys()
       if (!answer.success && !isNoModelResult(answer)) return this.#tell(answer.error || answer.error_en || '')
-      if (!this.isRunning) return
+      if (!this.isRunning || Date.now() < this.#prepareAfter) return
       // A VTube Studio that the user started again may lack the drive with the encrypted models
-      const runtime = await ensureEncryptedRuntime()
+      const runtime = await ensureEncryptedRuntime({ quietly: this.#prepareAfter > 0 })
       if (!runtime.success && !isNonBlockingRuntimeFailure(runtime)) {
+        if (!runtime.isUnchanged) this.#prepareAfter = Date.now() + prepareAgainMs
         return this.#tell(runtime.error || runtime.message || '')
       }
       if (!this.isRunning) return

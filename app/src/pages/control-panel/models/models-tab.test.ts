@@ -64,6 +64,16 @@ test.each([
   expect([tab._currentModelID, tab._switching]).toEqual(['ink', false])
 })
 
+test('a list that was asked for before a switch does not undo it', async () => {
+  const late = Promise.withResolvers<object>()
+  bridge.reset({ cpGetAvailableModels: late.promise, cpLoadModel: { success: true, model: { modelName: 'Nimbus' } } })
+  const reading = tab._fetchModels()
+  await tab.switchModel('nim')
+  late.resolve(list)
+  await reading
+  expect(tab._currentModelID).toBe('nim')
+})
+
 test('workflows go on with the last list while VTube Studio does not answer', async () => {
   bridge.reset({ cpGetAvailableModels: { success: false, error: 'timeout' } })
   cpUserData.setMeta('models', 'nim', { hiddenFromLauncher: true })

@@ -53,7 +53,7 @@ export class CPModelsTab extends CPCardTab<AvailableModel> {
   _needsRefresh = true
   #loadingModelId = ''
   readonly #reader = new ListReader<ModelList>({
-    ask: () => apiService.cpGetAvailableModels(),
+    ask: () => this.#askForList(),
     take: list => this.#takeList(list),
     redraw: () => this.redraw(),
   })
@@ -105,10 +105,17 @@ export class CPModelsTab extends CPCardTab<AvailableModel> {
     return this.#reader.current
   }
 
+  /** The model that comes on stage while the question is on its way is newer than its answer. */
+  async #askForList(): Promise<FlatAnswer<ModelList>> {
+    const before = this._currentModelID
+    const answer = await apiService.cpGetAvailableModels()
+    const isNewer = before !== this._currentModelID
+    return answer.success && isNewer ? { ...answer, currentModelID: this._currentModelID } : answer
+  }
+
   #takeList({ models, currentModelID }: ModelList): void {
     this._models = models
-    // An answer from before a switch must not undo it
-    if (!this._switching) this._currentModelID = currentModelID
+    this._currentModelID = currentModelID
     this._hasFetched = true
     this._needsRefresh = false
   }

@@ -51,10 +51,12 @@ export class EffectStage {
   // Presets. Times to fade are in seconds
 
   async bring(preset: string, fadeTime: number): Promise<EffectAnswer> {
-    const answer = await this.#replaceAll(() => {
+    const answer = await this.#replaceAll(async () => {
       // On its way before anything is drawn
       const asked = apiService.cpActivatePPPreset(preset, fadeTime)
       this.#await(preset)
+      // What was moved meanwhile belongs to the picture before
+      if ((await asked).success) this.dropPreviews()
       return asked
     })
     this.#await('')

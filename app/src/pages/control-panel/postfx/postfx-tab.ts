@@ -18,9 +18,8 @@ import type { ClickMeta } from '../tab-base.ts'
 import { cpUserData } from '../user-data.ts'
 import { askForPresetName } from './editor/ask-for-preset-name.ts'
 import { editorView } from './editor/editor-view.ts'
-import type { FileSource } from './editor/effect-desk.ts'
 import { EffectEditor } from './editor/effect-editor.ts'
-import { pickFile } from './editor/file-picker.ts'
+import { workOfFileClick } from './editor/file-clicks.ts'
 import { EffectStage } from './effect-stage.ts'
 import type { OverlayOptions } from './overlay/bring-overlay.ts'
 import { CPColorOverlayPanel, type OverlayOutcome } from './overlay/color-overlay-panel.ts'
@@ -164,11 +163,6 @@ export class CPPostFXTab extends CPCardTab<string> {
     if (name && (await this.#shelf.save(name))) await this.#shelf.readNew()
   }
 
-  async #chooseFile(configID: string, source: FileSource): Promise<void> {
-    const fileName = await pickFile(this.cp, source, this.#editor.valueOf(configID))
-    if (fileName !== undefined) this.#editor.change(configID, fileName)
-  }
-
   // The light on the model
 
   triggerColorOverlayForWorkflow(presetId: string, options?: OverlayOptions): Promise<OverlayOutcome> {
@@ -176,6 +170,8 @@ export class CPPostFXTab extends CPCardTab<string> {
   }
 
   // What the buttons do
+
+  protected override readonly aliasHint = 'cp.ppAliasPrompt'
 
   protected readonly actions: CardActions = {
     tab: {
@@ -196,7 +192,7 @@ export class CPPostFXTab extends CPCardTab<string> {
 
   override handleClick(event: MouseEvent, meta?: ClickMeta): boolean {
     const target = event.target as HTMLElement
-    const work = this.#lightAt(target) ?? this.#fileActionAt(target)
+    const work = this.#lightAt(target) ?? workOfFileClick(target, this.#editor, this.cp)
     if (work) void attempt(work)
     return work !== null || super.handleClick(event, meta)
   }
@@ -204,13 +200,6 @@ export class CPPostFXTab extends CPCardTab<string> {
   #lightAt(target: HTMLElement): (() => unknown) | null {
     const { presetId } = target.closest<HTMLElement>('.cp-co-preset-card')?.dataset ?? {}
     return presetId && !target.closest(INTERACTIVE_SELECTOR) ? () => this._coPanel.press(presetId) : null
-  }
-
-  #fileActionAt(target: HTMLElement): (() => unknown) | null {
-    const { cpAction, configId, source } = target.closest<HTMLElement>('.cp-pp-file > button')?.dataset ?? {}
-    if (!configId) return null
-    if (cpAction === 'clear-postfx-item-file') return () => this.#editor.change(configId, '')
-    return () => this.#chooseFile(configId, source === 'backgrounds' ? 'backgrounds' : 'items')
   }
 
   protected override afterShareImport(): Promise<void> {

@@ -86,6 +86,7 @@ export class PresetShelf {
       return answer.success
     })
     if (!isGone) return
+    if (preset === this.#editor.preset) this.#editor.close()
     cpUserData.removeItem('postfx', preset)
     this.#drop(preset)
     await delay(noticeMs.gone)

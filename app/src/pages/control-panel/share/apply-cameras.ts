@@ -20,7 +20,8 @@ function applyFolder(store: CameraStore, config: UnknownRecord): void {
   const given = isRecord(data.folder) ? data.folder : data
   const id = firstPresent(given.id, data.id, config.id)
   const name = firstPresent(given.name, data.name, config.name, '导入镜头组')
-  if (!id || !name) return
+  // What every object has, such as `constructor`, would make the list of members unreadable for good
+  if (!id || !name || id in {}) return
   const known = store.getFolder(id)
   const triggerEnabled = given.triggerEnabled !== false
   if (!known) {

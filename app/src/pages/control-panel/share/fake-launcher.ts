@@ -1,7 +1,10 @@
-import { vi } from 'vitest'
+import { beforeAll, vi } from 'vitest'
 import { bridge } from '../../models/fake-bridge.ts'
 import type { LiveHotkey, Panel, TabId } from '../panel.ts'
 import type { WorkflowScript } from '../workflow/records.ts'
+
+/** The first page waits until all modules are read, which no test should run out of time over. */
+beforeAll(async () => void (await newLauncher()))
 
 /** What VTube Studio has on that computer. */
 export interface Computer {
@@ -88,5 +91,6 @@ function itemOf(fileName: string) {
 
 function backgroundOf(nameNoExt: string) {
   const fileName = `${nameNoExt}.png`
-  return { id: nameNoExt, name: nameNoExt, nameNoExt, fileName, filePath: `D:\\VTS\\${fileName}`, hotkeyID: '' }
+  const names = { id: nameNoExt, name: nameNoExt, nameNoExt, rawName: nameNoExt, fileName }
+  return { ...names, filePath: `D:\\VTS\\${fileName}`, hotkeyID: '' }
 }

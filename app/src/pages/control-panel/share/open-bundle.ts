@@ -46,7 +46,10 @@ export async function openBundle(
   const { actualType, actualManifest, redirect, warnMismatch } = CPShareImportCoordinator
   const type = actualType(answer)
   const isWanted = isWantedBy(wish, type, actualManifest(answer))
-  if (answer.success && isWanted) return { kind: 'bundle', share: underNamesHere(answer) }
+  if (answer.success && isWanted) {
+    warnOfHidden(answer)
+    return { kind: 'bundle', share: underNamesHere(answer) }
+  }
   if (type === '' || isWanted) showWarning(reasonOf(answer) || i18n.t('cp.share.importFailed'))
   else if (skipMismatchRedirect) warnMismatch(answer, wish.label)
   else await redirect(owner, answer, wish.label)
@@ -55,6 +58,13 @@ export async function openBundle(
 
 function isWantedBy({ types, tabId }: BundleWish, type: string, manifest: UnknownRecord): boolean {
   return types.includes(type) && (!tabId || manifest.tabId === tabId)
+}
+
+/** Installed, but VTube Studio does not see them. */
+function warnOfHidden({ protectedProblem }: ImportedShare): void {
+  if (!protectedProblem) return
+  console.warn('[CP] protected assets of the bundle:', protectedProblem)
+  showWarning(i18n.t('livePresets.protectedAssetFailed'))
 }
 
 function underNamesHere(share: ImportedShare): ImportedShare {

@@ -5,13 +5,13 @@ import { coLightStore } from '../postfx/overlay/co-light-store.ts'
 /** Reads anew what the tabs show, so that a bundle refers to what there is now. What cannot be read stays as it was. */
 export async function readListsOf(panel: Pick<Panel, 'getTab'>, tabIds: Iterable<string>): Promise<void> {
   const options = { force: true, silent: true }
-  const readers: Readonly<Record<string, () => Promise<unknown> | undefined>> = {
-    items: () => panel.getTab('items')?._fetchItems({ ...options, includeAvailableFiles: true }),
-    backgrounds: () => panel.getTab('backgrounds')?._fetchBackgrounds(options),
-    postfx: () => panel.getTab('postfx')?._fetchState(options),
-    models: () => panel.getTab('models')?._fetchModels(options),
-  }
-  await Promise.allSettled([...new Set(tabIds)].map(tabId => readers[tabId]?.()))
+  const readers = new Map<string, () => Promise<unknown> | undefined>([
+    ['items', () => panel.getTab('items')?._fetchItems({ ...options, includeAvailableFiles: true })],
+    ['backgrounds', () => panel.getTab('backgrounds')?._fetchBackgrounds(options)],
+    ['postfx', () => panel.getTab('postfx')?._fetchState(options)],
+    ['models', () => panel.getTab('models')?._fetchModels(options)],
+  ])
+  await Promise.allSettled([...new Set(tabIds)].map(tabId => readers.get(tabId)?.()))
 }
 
 /** As last known, while the backend does not answer. */

@@ -2,9 +2,11 @@ import { expect, test, vi } from 'vitest'
 
 vi.hoisted(() => import('../../models/fake-bridge.ts'))
 
+import { cameraStoreInstance } from '../cameras/camera-store.ts'
 import type { TabResource } from '../resource.ts'
 import { normalizedScript } from '../workflow/normalize.ts'
 import { WorkflowScriptStore } from '../workflow/script-store.ts'
+import { applyCameraConfigs } from './apply-cameras.ts'
 import { hasSameOverlay } from './apply-overlays.ts'
 import { assetOf } from './bundle-assets.ts'
 import { Selection } from './selection-dialog.ts'
@@ -68,6 +70,14 @@ test('two colour overlays are the same by their id or by their light', () => {
   expect(hasSameOverlay([rose], earlier)).toBe(true)
   expect(hasSameOverlay([rose], { ...earlier, smoothing: 0.5 })).toBe(false)
   expect(hasSameOverlay([rose], { id: 'custom_1', name: 'Mine' })).toBe(true)
+})
+
+test('a camera folder whose id means something else to every object is left out', () => {
+  const folder = (id: string) => ({ domain: 'cameras', type: 'cameraFolder', id, name: id, data: {} })
+  applyCameraConfigs(['constructor', 'tour'].map(folder))
+  expect(cameraStoreInstance.getFolders().map(({ id }) => [id, cameraStoreInstance.getMembers(id)])).toEqual([
+    ['tour', []],
+  ])
 })
 
 test('a folder is ticked as its workflows are', () => {

@@ -18,7 +18,7 @@ export function fakeStage(): FakeHost {
   vi.useFakeTimers()
   for (const method of ['warn', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {})
   vi.stubGlobal('Audio', FakeAudio)
-  FakeAudio.made = []
+  Object.assign(FakeAudio, { made: [], startMs: 0 })
   Object.assign(cpStateStore.state, blankState())
   onTestFinished(() => {
     vi.useRealTimers()

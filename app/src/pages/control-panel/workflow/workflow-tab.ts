@@ -7,7 +7,7 @@ import { readClipFiles } from './audio/clip-files.ts'
 import { WorkflowTimelineSelection } from './clips/selection.ts'
 import { CPEditingTab } from './editing-tab.ts'
 import { StepListHands } from './editor/list-hands.ts'
-import { verticalList } from './editor/vertical-list.ts'
+import { StepRows } from './editor/step-rows.ts'
 import { answerClick } from './frame/clicks.ts'
 import { DividerHands, sidebarDivider, splitDivider } from './frame/dividers.ts'
 import { mark, unmark } from './frame/marks.ts'
@@ -35,12 +35,13 @@ export class CPWorkflowTab extends CPEditingTab {
 
   readonly #materials = new Materials(this)
   readonly #timeline = new Timeline(this, () => this.#stepList)
+  readonly #rows = new StepRows(this, () => this.#stepList)
   readonly #notices = new Notices(() => this._syncStepState())
   readonly #hands: TabHands = {
     list: new ListHands(this),
     materials: this.#materials,
     timeline: new TimelineHands(this.#timeline),
-    steps: new StepListHands(this),
+    steps: new StepListHands(this, this.#rows),
     sidebarDivider: new DividerHands(this, sidebarDivider),
     splitDivider: new DividerHands(this, splitDivider),
   }
@@ -135,10 +136,10 @@ export class CPWorkflowTab extends CPEditingTab {
     keepingRowFocus(place, () => render(view, place))
   }
 
+  /** Each draws only in its own view. */
   #drawSteps(): void {
-    const list = this.#stepList
-    if (this._viewMode === 'timeline') this.#timeline.draw()
-    else if (list) render(verticalList(this, this._currentScript()), list)
+    this.#timeline.draw()
+    this.#rows.draw()
   }
 
   /** With the next frame: steps of a show come by the dozen. */
@@ -161,6 +162,7 @@ export class CPWorkflowTab extends CPEditingTab {
     if (this.store.getActiveScriptId() !== scriptId) this.store.setActiveScriptId(scriptId)
     this._closeEditor()
     this._renderWithScroll()
+    this.#timeline.playhead.reveal()
     void this.#readTargets()
   }
 
@@ -176,6 +178,8 @@ export class CPWorkflowTab extends CPEditingTab {
   }
 
   _closeEditor(): void {
+    // The keys that led there lead on from the steps
+    if (document.activeElement?.closest('.cp-wf-editor-popover')) this.#stepList?.focus({ preventScroll: true })
     this._editedStepId = null
     WorkflowTimelineSelection.setSelected(this, [])
   }
@@ -183,8 +187,7 @@ export class CPWorkflowTab extends CPEditingTab {
   _scrollStepIntoView(stepId: string): void {
     const data = this._currentScript()?.steps.find(({ id }) => id === stepId)
     if (data) this.#timeline.reveal({ kind: 'step', data })
-    const row = this.#stepList?.querySelector(`.cp-wf-rows > [data-step-id="${CSS.escape(stepId)}"]`)
-    row?.scrollIntoView({ block: 'nearest', behavior: 'smooth' })
+    this.#rows.reveal(stepId)
   }
 
   // The playhead tells its time itself
@@ -203,6 +206,7 @@ export class CPWorkflowTab extends CPEditingTab {
   showLayout(): void {
     this.#drawFrame()
     this.#timeline.lookAgain()
+    this.#rows.lookAgain()
   }
 
   _toggleSidebar(): void {

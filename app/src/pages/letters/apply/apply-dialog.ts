@@ -3,6 +3,7 @@ import { errorText } from '../../../../../shared/results.ts'
 import { apiService } from '../../../services/api-service.ts'
 import { configService } from '../../../services/config-service.ts'
 import { reasonOf } from '../../../services/user-language.ts'
+import type { DialogControls } from '../../../utils/dialog-fields.ts'
 import { dialogManager } from '../../../utils/dialog-manager.ts'
 import { showToast, showWarning } from '../../../utils/toast.ts'
 import { characterName, charactersIn } from '../characters.ts'
@@ -36,9 +37,12 @@ export async function showApplyAuthDialog(options: ApplyOptions = {}): Promise<{
   try {
     const form = await prepareForm(letter, options.intent ?? letterForm.INTENT.EDIT)
     if (!form) return undefined
-    const values = await fillInForm(form)
+    const key = letter ? `${letter.order_id} ${letter.character_name}` : 'new'
+    const values = await fillInForm(form, unsent.get(key))
+    unsent.delete(key)
     if (!values) return { cancelled: true }
-    await submit(form, values)
+    unsent.set(key, values)
+    if (await submit(form, values)) unsent.delete(key)
   } catch (error) {
     console.error('[Douyin] 授权书:', error)
     showWarning(`${letter ? '修改' : '申请'}失败: ${errorText(error)}`)
@@ -48,13 +52,16 @@ export async function showApplyAuthDialog(options: ApplyOptions = {}): Promise<{
   return undefined
 }
 
+/** Filled in, but not taken, by letter. Whoever tries again need not type it again. */
+const unsent = new Map<string, Application>()
+
 /** No check and no guide outlives its form. */
 function endForm(): void {
   disposeActiveStreamerIdVerifier()
   getDouyinUidTutorial().close()
 }
 
-async function prepareForm(letter: LetterPreset | null, intent: ApplyIntent): Promise<ApplyForm | null> {
+async function prepareForm(letter: LetterPreset | null, intent: ApplyIntent): Promise<ApplyForm | false> {
   const vtsPath = configService.getVtsPath()
   if (!vtsPath) return refuse('请先设置VTS路径')
   const reading = Promise.all([apiService.getUserInfo(vtsPath), apiService.scanModelCatalog(vtsPath).catch(() => [])])
@@ -83,12 +90,13 @@ async function prepareForm(letter: LetterPreset | null, intent: ApplyIntent): Pr
 
 type Application = Required<LetterPreset>
 
-async function fillInForm(form: ApplyForm): Promise<Application | null> {
+async function fillInForm(form: ApplyForm, before: Application | undefined): Promise<Application | null> {
   const spec = buildApplyAuthDialogSpec(form)
   const values = await dialogManager.show({
     ...spec,
     afterRender(context) {
       spec.afterRender?.(context)
+      if (before) fillInAgain(form, context.formData, before)
       const input = context.formData[letterForm.FIELD_NAME]
       if (input) helpWithStreamerId(form, input)
     },
@@ -107,6 +115,14 @@ async function fillInForm(form: ApplyForm): Promise<Application | null> {
   }
 }
 
+function fillInAgain({ platformState }: ApplyForm, controls: DialogControls, before: Application): void {
+  for (const [name, text] of Object.entries(before)) {
+    const control = controls[name]
+    if (control) control.value = text
+  }
+  platformState.setPlatform(before.platform)
+}
+
 function helpWithStreamerId({ platformState, streamerIdVerifier }: ApplyForm, input: { value: string } & HTMLElement) {
   platformState.attachHelp(ensureStreamerIdTutorialTrigger(input))
   ensureStreamerIdStatusElement(input)
@@ -117,14 +133,15 @@ function helpWithStreamerId({ platformState, streamerIdVerifier }: ApplyForm, in
   }).attachInput(input)
 }
 
-async function submit(form: ApplyForm, application: Application): Promise<void> {
+/** True when the service has taken the letter. */
+async function submit(form: ApplyForm, application: Application): Promise<boolean> {
   const { letter, platformState, streamerIdVerifier } = form
   const { order_id, character_name, platform, wherebuy, streamer_name, streamer_id, party_name, mail } = application
   platformState.setPlatform(platform)
   const isKept = letter !== null && keepsStreamer(letter, platform, streamer_id)
   const checking = streamerIdVerifier.gateSubmit(streamer_id, { order_id, character_name, platform }, isKept)
   const gate = await (platformState.isDouyin ? whileLoading('正在验证抖音ID…', checking) : checking)
-  if (!gate.allowed) return showWarning(gate.message)
+  if (!gate.allowed) return refuse(gate.message)
 
   const sending = apiService.applyDouyinAuth(
     order_id,
@@ -137,20 +154,21 @@ async function submit(form: ApplyForm, application: Application): Promise<void> 
     party_name,
   )
   const answer = await whileLoading(letter ? '正在保存修改...' : '正在提交申请...', sending)
-  if (!isApplyAuthSuccess(answer)) return showWarning(whyRefused(answer, letter !== null))
+  if (!isApplyAuthSuccess(answer)) return refuse(whyRefused(answer, letter !== null))
   configService.setUserInfo({ streamer_name, streamer_id, party_name, mail, platform })
   const { success, warnings } = messagesAbout(answer, letter !== null)
   // it has more to say than can be read in the usual time
   showToast(success, 'success', 15_000)
   warnings.forEach(showWarning)
   void douyinPage.loadRecords()
+  return true
 }
 
 function whyRefused(answer: LetterApplied, isEdit: boolean): string {
   return reasonOf(answer) || `${isEdit ? '修改失败' : '申请提交失败'}，请稍后重试`
 }
 
-function refuse(message: string): null {
+function refuse(message: string): false {
   showWarning(message)
-  return null
+  return false
 }

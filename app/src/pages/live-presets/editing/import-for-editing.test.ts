@@ -15,6 +15,7 @@ import '../../../services/live-presets-api.ts'
 import { type FakeHost, fakeStage } from '../../control-panel/workflow/fake-host.ts'
 import { assetOf, presetOf } from '../fake-presets.ts'
 import { InstalledAssetMap } from '../install/installed-assets.ts'
+import type { DependencyInstallResult } from '../install/records.ts'
 import type { LivePresetsPage } from '../live-presets-page.ts'
 import { importForEditing } from './import-for-editing.ts'
 import { cleanLivePresetWorkflowName } from './workflow-name.ts'
@@ -26,6 +27,7 @@ const packaged = { id: 'w1', steps: [step], audios: [{ id: 'a1', name: 'song', p
 
 let host: FakeHost
 let page: LivePresetsPage
+let installation: Pick<DependencyInstallResult, 'installedAssets' | 'failures' | 'protectedFailures'>
 beforeEach(async () => {
   await useTexts('en-US')
   host = fakeStage()
@@ -40,7 +42,8 @@ beforeEach(async () => {
       results: [{ success: true, source_path: song, targetPath: 'D:/Launcher/song.wav' }],
     },
   })
-  const installLivePresetDependencies = async () => ({ installedAssets: new InstalledAssetMap() })
+  installation = { installedAssets: new InstalledAssetMap(), failures: [], protectedFailures: [] }
+  const installLivePresetDependencies = async () => installation
   page = { cp: host.cp, assetRegistry: new Map(), installLivePresetDependencies } as unknown as LivePresetsPage
 })
 
@@ -63,9 +66,15 @@ test('copies of a preset with a plain name are numbered', async () => {
   expect(names).toEqual(['Beach', 'Beach (2)', 'Beach (3)'])
 })
 
-test('music that cannot be copied is told, and the rest comes in', async () => {
+test('assets and music that cannot be copied are told, and the rest comes in', async () => {
+  installation = {
+    ...installation,
+    failures: [{ assetId: 'hat' }],
+    protectedFailures: [{ assetId: 'sky', error: 'gone' }],
+  }
   bridge.answers.cpImportAssets = { success: false, error: 'disk full' }
   expect((await importForEditing(page, concert))?.audios[0]?.path).toBe(song)
+  expect(bridge.journal).toContain('warning 2 assets of this live preset could not be installed: gone')
   expect(bridge.journal).toContain('warning 1 assets of this live preset could not be installed: disk full')
 })
 

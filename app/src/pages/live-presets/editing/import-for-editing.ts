@@ -7,6 +7,7 @@ import { importScriptObject } from '../../control-panel/share/workflows/import-s
 import type { WorkflowScript } from '../../control-panel/workflow/records.ts'
 import type { CPWorkflowTab } from '../../control-panel/workflow/workflow-tab.ts'
 import { attachRegistryToLivePreset } from '../asset-registry.ts'
+import { tellOfMissingAssets } from '../install/missing-assets.ts'
 import type { LivePresetsPage } from '../live-presets-page.ts'
 import { resourceConfigsFromLivePreset } from '../resources/preset-configs.ts'
 import { packagedWorkflow } from '../show/packaged-workflow.ts'
@@ -18,7 +19,7 @@ import { cleanLivePresetWorkflowName } from './workflow-name.ts'
 /** Adds a preset's workflow to the user's own, and opens it there. Null when that did not work, which has been told. */
 export async function importForEditing(page: LivePresetsPage, listed: LivePreset): Promise<WorkflowScript | null> {
   const { livePresetId, packageId, title } = listed
-  const answer = await apiService.officialLivePresetWorkflow({ livePresetId })
+  const answer = await apiService.officialLivePresetWorkflow({ livePresetId, packageId })
   const packaged = answer.success ? packagedWorkflow(answer.workflow) : null
   if (!packaged) return refuse(reasonOf(answer) || i18n.t('livePresets.workflowReadFailed'))
   const preset = attachRegistryToLivePreset(answer.livePreset ?? listed, page.assetRegistry)
@@ -26,7 +27,8 @@ export async function importForEditing(page: LivePresetsPage, listed: LivePreset
   if (!host) return refuse(i18n.t('livePresets.workflowTabUnavailable'))
 
   showToast(i18n.t('livePresets.installingRuntimeAssets'))
-  const { installedAssets } = await page.installLivePresetDependencies(preset)
+  const { installedAssets, failures, protectedFailures } = await page.installLivePresetDependencies(preset)
+  tellOfMissingAssets([...failures, ...protectedFailures])
   const takenNames = new Set(host.store.listScripts().map(({ name }) => name))
   const prepared = prepareWorkflowForImport(packaged, preset, takenNames, installedAssets)
   const source = 'official_live_preset'

@@ -1,10 +1,8 @@
 import { recordOf } from '../../../../../shared/records.ts'
 import { apiService } from '../../../services/api-service.ts'
-import { i18n } from '../../../services/i18n.ts'
-import { reasonOf } from '../../../services/user-language.ts'
-import { showWarning } from '../../../utils/toast.ts'
 import { pathToFileUrl } from '../../control-panel/workflow/audio/file-address.ts'
 import type { WorkflowScript } from '../../control-panel/workflow/records.ts'
+import { tellOfMissingAssets } from '../install/missing-assets.ts'
 
 /** Copies the music out of the package, which may be moved, replaced or cleared while the user keeps his workflow. */
 export async function withOwnMusic(workflow: WorkflowScript): Promise<WorkflowScript> {
@@ -13,10 +11,8 @@ export async function withOwnMusic(workflow: WorkflowScript): Promise<WorkflowSc
   const answer = await apiService.cpImportAssets({ domain: 'audio', source_paths: files })
   const results = answer.results ?? []
   const copies = new Map(results.flatMap(result => (result.success ? [[result.source_path, result.targetPath]] : [])))
-  if (copies.size < files.length) {
-    const reason = results.map(reasonOf).find(Boolean) ?? reasonOf(answer)
-    showWarning(i18n.t('livePresets.assetsMissing', { count: files.length - copies.size, reason }))
-  }
+  const missing = files.filter(file => !copies.has(file))
+  tellOfMissingAssets(missing.map(file => results.find(({ source_path }) => source_path === file) ?? answer))
   const audios = workflow.audios.map(clip => {
     const path = copies.get(clip.path)
     return path

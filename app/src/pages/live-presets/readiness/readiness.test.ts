@@ -1,21 +1,22 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 
 const { bridge } = await vi.hoisted(() => import('../../models/fake-bridge.ts'))
-const user = vi.hoisted(() => ({ answer: null as object | null, questions: 0 }))
+const user = vi.hoisted(() => ({ agrees: false, isForGood: false, questions: 0 }))
 
 vi.mock('../../../utils/toast.ts', () => ({
   showToast: (text: string) => bridge.journal.push(text),
   showWarning: (text: string) => bridge.journal.push(text),
 }))
-vi.mock('../../../utils/dialog-manager.ts', () => ({
-  dialogManager: {
-    show: async () => {
-      user.questions += 1
-      return user.answer
-    },
+vi.mock('../../../components/choice-dialog.ts', () => ({
+  async showChoices(describe: () => { readonly paragraphs: readonly (string | TemplateResult)[] }) {
+    user.questions += 1
+    const tick = describe().paragraphs.flatMap(part => (typeof part === 'string' ? [] : part.values))[0]
+    if (typeof tick === 'function') tick({ currentTarget: { checked: user.isForGood } })
+    return user.agrees
   },
 }))
 
+import type { TemplateResult } from 'lit-html'
 import { i18n } from '../../../services/i18n.ts'
 import { cleanStatus } from '../../control-panel/live/reload-status-rules.ts'
 import type { Panel } from '../../control-panel/panel.ts'
@@ -29,7 +30,7 @@ const megabyte = 1024 ** 2
 
 beforeEach(() => {
   bridge.reset()
-  Object.assign(user, { answer: null, questions: 0 })
+  Object.assign(user, { agrees: false, isForGood: false, questions: 0 })
   vi.spyOn(i18n, 't').mockImplementation((key, given) => `${key.split('.').at(-1)} ${Object.values(Object(given))}`)
 })
 
@@ -87,8 +88,9 @@ test('nothing is loaded anew for a model that has all it needs, and nobody is as
 })
 
 test('VTube Studio restarts only when the user agrees, who can agree for good', async () => {
+  user.isForGood = true
   expect([await check(pending('restart')), ...bridge.journal]).toEqual([false])
-  user.answer = { dismissNotice: true }
+  user.agrees = true
   expect([await check(pending('restart')), await check(pending('restart'))]).toEqual([true, true])
   expect([user.questions, ...bridge.journal]).toEqual([2, 'applies', 'applies'])
 })

@@ -1,14 +1,12 @@
 import { SingleFlight } from '../../../../../shared/async/single-flight.ts'
 import { apiService } from '../../../services/api-service.ts'
 import { CPPlaybackCleanup } from '../../control-panel/workflow/cleanup/playback-cleanup.ts'
-import type { PresetStage } from './preset-stage.ts'
 
 const clearing = new SingleFlight<void>()
 
-/** Ends the show, and takes from the stage what it has left there. */
-export async function deactivateLivePreset(stage: PresetStage): Promise<void> {
-  stage.clear()
-  await clearing.run(async () => {
+/** Takes from the stage what a show has left there. */
+export function clearStage(): Promise<void> {
+  return clearing.run(async () => {
     await CPPlaybackCleanup.run()
     await clearPresetModelStyleLayer()
   })

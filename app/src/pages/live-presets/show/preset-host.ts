@@ -3,7 +3,7 @@ import { ClipSounds } from '../../control-panel/workflow/audio/clip-sounds.ts'
 import { waitForMetadata } from '../../control-panel/workflow/audio/media-waits.ts'
 import { WorkflowCatalog } from '../../control-panel/workflow/catalog.ts'
 import type { PlaybackHost } from '../../control-panel/workflow/host.ts'
-import type { WorkflowScript } from '../../control-panel/workflow/records.ts'
+import type { WorkflowAudioClip, WorkflowScript } from '../../control-panel/workflow/records.ts'
 import { WorkflowModelReload } from '../../control-panel/workflow/reload/model-reload.ts'
 import { WorkflowExecutor } from '../../control-panel/workflow/run/executor.ts'
 import { WorkflowRuntimeController } from '../../control-panel/workflow/run/runtime-controller.ts'
@@ -46,16 +46,14 @@ export class PresetHost implements PlaybackHost {
     this.#show = show
   }
 
-  /** The show lasts as long as its music, and packages need not say how long that is. */
-  async readMusic(): Promise<void> {
-    await Promise.all(
-      this.#show.workflow.audios.map(async clip => {
-        if (clip.durationMs > 0) return
-        const element = this._sounds.of(clip)
-        await waitForMetadata(element)
-        clip.durationMs = lengthOr(1000 * (element?.duration ?? 0))
-      }),
-    )
+  /** The show lasts as long as its music, and packages need not say how long that is. Gives what cannot be played. */
+  async readMusic(): Promise<readonly WorkflowAudioClip[]> {
+    const music = this.#show.workflow.audios.map(clip => ({ clip, element: this._sounds.of(clip) }))
+    await Promise.all(music.map(({ element }) => waitForMetadata(element)))
+    for (const { clip, element } of music) {
+      if (!(clip.durationMs > 0)) clip.durationMs = lengthOr(1000 * (element?.duration ?? 0))
+    }
+    return music.flatMap(({ clip, element }) => (element && !element.error ? [] : [clip]))
   }
 
   /** True when it has played to its end. What kept it from that has been told. */

@@ -22,6 +22,7 @@ const beach = presetOf([assetOf('items', 'umbrella.png')], { livePresetId: 'beac
 let host: FakeHost
 let page: LivePresetsPage
 const fitting = { needsCameras: false, answer: true }
+let isStatusShown: boolean
 
 beforeEach(() => {
   host = fakeStage()
@@ -43,6 +44,9 @@ beforeEach(() => {
   const view = {
     render: () => {},
     setLoading: () => {},
+    showPreparing: (step: object | null) => {
+      isStatusShown = step !== null
+    },
     showError: () => {},
     renderStorageInfo: () => {},
     setSyncAvailable: () => {},
@@ -102,6 +106,19 @@ test('one click plays the show; at its end the preset stays in use, and the work
   expect(bridge.journal).toContain('success running Concert')
 })
 
+test('a show whose music is gone goes on without it, and says so', async () => {
+  const { workflow } = showOf('guitar.png')
+  const audios = [
+    { id: 'a', name: 'song', url: 'data:song' },
+    { id: 'b', name: 'lost', url: '' },
+  ]
+  answer('officialLivePresetWorkflow', { workflow: { ...workflow, audios } })
+  void page.enableLivePreset(concert)
+  await pass(5000)
+  expect(marks()).toEqual(['running', ''])
+  expect(bridge.journal).toContain('warning musicMissing lost')
+})
+
 test('another preset takes the stage, and the one that it ended is not marked as used', async () => {
   const first = page.enableLivePreset(concert)
   await pass(1000)
@@ -113,21 +130,31 @@ test('another preset takes the stage, and the one that it ended is not marked as
   expect([await second, ...marks()]).toEqual([true, '', 'active'])
 })
 
-test('of two presets that are prepared at once the later click wins, whichever is ready first', async () => {
-  let answer: (value: unknown) => void = () => {}
-  bridge.answers.cpImportAssets = [new Promise(resolve => (answer = resolve)), { success: true, results: [] }]
-  const slow = page.enableLivePreset(concert)
-  await pass(100)
-  const other = new LivePresetsPage(() => ({ view: page.view, fitting: page.fitting }), host.cp)
-  const quick = other.enableLivePreset(beach)
-  await pass(1000)
-  answer({ success: true, results: [] })
-  await pass(1000)
-  expect([await slow, ...marks()]).toEqual([false, '', 'running'])
-  await pass(5000)
-  expect(await quick).toBe(true)
-  other.destroy()
-})
+test.each([
+  [0, 1],
+  [1, 0],
+])(
+  'of two presets that are prepared at once only the later click is shown, ready first or last (%i)',
+  async (...order) => {
+    const installations = [Promise.withResolvers<object>(), Promise.withResolvers<object>()]
+    bridge.answers.cpImportAssets = installations.map(({ promise }) => promise)
+    bridge.answers.officialLivePresetWorkflow = [showOf('guitar.png'), showOf('umbrella.png')]
+    const earlier = page.enableLivePreset(concert)
+    await pass(100)
+    const other = new LivePresetsPage(() => ({ view: page.view, fitting: page.fitting }), host.cp)
+    const later = other.enableLivePreset(beach)
+    await pass(100)
+    expect(marks()).toEqual(['', 'busy'])
+    for (const number of order) {
+      installations[number]?.resolve({ success: true, results: [] })
+      await pass(1000)
+    }
+    expect([await earlier, ...marks(), ...shown()]).toEqual([false, '', 'running', 'item umbrella.png'])
+    await pass(5000)
+    expect(await later).toBe(true)
+    other.destroy()
+  },
+)
 
 test('to stop ends the show at once, also one that is still being prepared', async () => {
   const use = page.enableLivePreset(concert)
@@ -140,10 +167,36 @@ test('to stop ends the show at once, also one that is still being prepared', asy
   ])
 
   host.watch()
+  const installation = Promise.withResolvers<object>()
+  bridge.answers.cpImportAssets = installation.promise
   const early = page.enableLivePreset(concert)
+  await pass(100)
+  expect([isStatusShown, ...marks()]).toEqual([true, 'busy', ''])
   await page.deactivateLivePreset()
+  expect([isStatusShown, ...marks()]).toEqual([false, '', ''])
+  installation.resolve({ success: true, results: [] })
   await pass(10_000)
   expect([await early, ...marks(), ...shown()]).toEqual([false, '', ''])
+})
+
+test('to end one preset does not take away the next, which waits until the stage is clear', async () => {
+  void page.enableLivePreset(concert)
+  await pass(6000)
+  const [installed, cleared] = [Promise.withResolvers<object>(), Promise.withResolvers<object>()]
+  bridge.answers.cpImportAssets = installed.promise
+  bridge.answers.cpModelStyleLayerSync = [cleared.promise, { success: true }]
+  void page.enableLivePreset(beach)
+  await pass(100)
+  void page.endLivePreset(concert)
+  installed.resolve({ success: true, results: [] })
+  await pass(1000)
+  const whileClearing = marks()
+  cleared.resolve({ success: true })
+  await pass(1000)
+  expect([whileClearing, marks()]).toEqual([
+    ['', 'busy'],
+    ['', 'running'],
+  ])
 })
 
 test("the user's own workflow takes the stage too", async () => {

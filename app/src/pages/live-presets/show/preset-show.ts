@@ -9,8 +9,9 @@ import type { WorkflowScript } from '../../control-panel/workflow/records.ts'
 import { type AssetRegistry, attachRegistryToLivePreset } from '../asset-registry.ts'
 import { hasDependencyDomain } from '../dependencies.ts'
 import type { DependencyInstaller } from '../install/installer.ts'
+import { tellOfMissingAssets } from '../install/missing-assets.ts'
 import type { DependencyInstallResult } from '../install/records.ts'
-import type { PresetFitting, PresetsView } from '../page-parts.ts'
+import type { PresetFitting, PresetsPageView } from '../page-parts.ts'
 import { LivePresetLoadNotice } from '../readiness/load-notice.ts'
 import type { ModelConfigReadiness } from '../readiness/model-config.ts'
 import type { BackgroundWarmup } from '../warmup/background-warmup.ts'
@@ -23,15 +24,13 @@ import { prepareWorkflowForRuntime } from './runtime-workflow.ts'
 
 export interface ShowParts {
   readonly stage: PresetStage
-  readonly view: PresetsView
+  readonly view: PresetsPageView
   readonly fitting: PresetFitting
   readonly installer: DependencyInstaller
   readonly warmup: BackgroundWarmup
   readonly readiness: ModelConfigReadiness
   readonly panel: () => Promise<Panel | null>
   readonly registry: () => AssetRegistry
-  /** The status row belongs to somebody else again. */
-  readonly hideStatus: () => void
 }
 
 /** All that a preset needs to play. */
@@ -50,6 +49,11 @@ export class PresetShow {
 
   constructor(parts: ShowParts) {
     this.#parts = parts
+  }
+
+  /** The status row tells no longer of what has been given up, though its last step may still be under way. */
+  followStage(): void {
+    for (const use of this.#told) if (!this.#parts.stage.isWanted(use)) this.#release(use)
   }
 
   /** True when it has played to its end; everything else has been told. Never rejects. */
@@ -77,14 +81,15 @@ export class PresetShow {
     const packaged = await this.#read(listed, use)
     if (!packaged) return null
     await stageIsClear()
+    if (!stage.isWanted(use)) return null
     const existingItems = await CPPlaybackCleanup.chooseExistingItems()
     if (existingItems === 'cancel' || !stage.isWanted(use)) return null
 
     const { workflow, preset } = packaged
     const slowLoadNoticeShown = LivePresetLoadNotice.show(workflow, preset)
-    stage.stop()
+    stage.clearWayFor(use)
     const installed = await this.#install(workflow, preset, use)
-    if (!installed || !stage.isWanted(use)) return null
+    if (!installed) return null
     const placed = prepareWorkflowForRuntime(workflow, preset, installed.installedAssets, fitting)
     const fitted = fitting.applyLivePresetModelEffectPreference(placed, preset)
     const own = { ...fitted, meta: { ...fitted.meta, ...(slowLoadNoticeShown && { slowLoadNoticeShown }) } }
@@ -109,17 +114,19 @@ export class PresetShow {
     preset: LivePreset,
     use: PresetUse,
   ): Promise<DependencyInstallResult | null> {
-    const { warmup, installer } = this.#parts
+    const { stage, warmup, installer } = this.#parts
     const requiredManagedAssetIds = workflowItemSceneBindingAssetIds(workflow, preset)
     const domains = workflowInstallDomains(workflow, preset, requiredManagedAssetIds)
     const hasBackground = domains.some(domain => domain === 'backgrounds' || domain === 'physicsWind')
     const warmed =
       hasBackground || hasDependencyDomain(preset, 'backgrounds') ? await warmup.kickoffLocalBackgroundWarmup() : null
+    if (!stage.isWanted(use)) return null
     this.#tell(use, i18n.t('livePresets.installingRuntimeAssets'), 45)
     const result = await installer.installLivePresetDependencies(preset, {
       domains: domains.length > 0 ? domains : [nothing],
       requiredManagedAssetIds,
     })
+    if (!stage.isWanted(use)) return null
     const { protectedFailures, blockingFailures, failures, refreshDomains } = result
     const missing = [
       [protectedFailures, 'livePresets.protectedAssetFailed'],
@@ -130,7 +137,7 @@ export class PresetShow {
       showWarning(reasonOf(failure) || i18n.t(text))
       return null
     }
-    if (failures.length > 0) tellOfFailures(failures)
+    tellOfMissingAssets(failures)
     return { ...result, refreshDomains: [...new Set([...refreshDomains, ...(warmed?.refreshDomains ?? [])])] }
   }
 
@@ -141,8 +148,11 @@ export class PresetShow {
       showSuccess(i18n.t('livePresets.running', { title: preset.title || i18n.t('livePresets.unnamedShort') }))
     }
     const host = new PresetHost(panel, { workflow, existingItems, onBegin })
-    await host.readMusic()
+    const silent = await host.readMusic()
+    await stageIsClear()
     if (!stage.isWanted(use)) return false
+    const names = silent.map(({ name }) => name).join(', ')
+    if (silent.length > 0) showWarning(i18n.t('livePresets.musicMissing', { names }))
     stage.enter(use, () => host.stop())
     this.#release(use)
     const hasPlayed = await host.play()
@@ -153,12 +163,12 @@ export class PresetShow {
   #tell(use: PresetUse, message: string, progress: number): void {
     if (!this.#parts.stage.isWanted(use)) return
     this.#told.add(use)
-    this.#parts.view.setLoading(true, message, { progress, nonBlocking: true })
+    this.#parts.view.showPreparing({ message, progress })
   }
 
   #release(use: PresetUse): void {
     this.#parts.stage.endPreparing(use)
-    if (this.#told.delete(use) && this.#told.size === 0) this.#parts.hideStatus()
+    if (this.#told.delete(use) && this.#told.size === 0) this.#parts.view.showPreparing(null)
   }
 }
 
@@ -168,10 +178,4 @@ const nothing = '__none__'
 function refuse(message: string): null {
   showToast(message, 'error')
   return null
-}
-
-/** The show goes on without them. */
-function tellOfFailures(failures: DependencyInstallResult['failures']): void {
-  const [reason = ''] = failures.map(reasonOf)
-  showWarning(i18n.t('livePresets.assetsMissing', { count: failures.length, reason }))
 }

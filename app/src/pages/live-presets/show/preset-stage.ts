@@ -21,8 +21,6 @@ export class PresetStage {
   readonly #watchers = new Set<() => void>()
   readonly #preparing = new Set<PresetUse>()
   #uses = 0
-  /** Uses before this one come too late: a newer one has played, or the stage was cleared. */
-  #firstWanted = 0
   #playing: { readonly use: PresetUse; readonly stop: () => void } | null = null
   #activeKey = ''
 
@@ -36,18 +34,23 @@ export class PresetStage {
     return use
   }
 
-  isWanted({ number }: PresetUse): boolean {
-    return number >= this.#firstWanted
+  /** False once a newer use takes the stage, or the user has given it up. */
+  isWanted(use: PresetUse): boolean {
+    return this.#preparing.has(use)
   }
 
   endPreparing(use: PresetUse): void {
     if (this.#preparing.delete(use)) this.#tell()
   }
 
+  /** What plays makes way for it, and so does what was asked for earlier and would only flash up. */
+  clearWayFor(use: PresetUse): void {
+    this.#empty(earlier => earlier.number < use.number)
+  }
+
   /** It has the stage from now on. */
   enter(use: PresetUse, stop: () => void): void {
-    this.stop()
-    this.#firstWanted = use.number
+    this.clearWayFor(use)
     this.#preparing.delete(use)
     this.#playing = { use, stop }
     this.#tell()
@@ -77,11 +80,19 @@ export class PresetStage {
 
   /** Ends all that plays or is about to. */
   clear(): void {
-    this.stop()
-    this.#firstWanted = this.#uses + 1
-    this.#preparing.clear()
     this.#activeKey = ''
-    this.#tell()
+    this.#empty(() => true)
+  }
+
+  /** Ends one preset. Another that the user has asked for since still comes. */
+  end(key: string): void {
+    this.#activeKey = ''
+    this.#empty(use => use.key === key)
+  }
+
+  #empty(isGivenUp: (use: PresetUse) => boolean): void {
+    for (const use of this.#preparing) if (isGivenUp(use)) this.#preparing.delete(use)
+    if (!this.stop()) this.#tell()
   }
 
   isPreparing(key: string): boolean {

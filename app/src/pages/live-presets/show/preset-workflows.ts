@@ -24,7 +24,8 @@ export function forgetPresetWorkflows(): void {
 /** Rejects with a reason for people. */
 export function readPresetWorkflow(listed: LivePreset): Promise<PackagedPreset> {
   return known.get(livePresetRuntimeKey(listed), `${storeVersion}`, async () => {
-    const answer = await apiService.officialLivePresetWorkflow({ livePresetId: listed.livePresetId })
+    const { livePresetId, packageId } = listed
+    const answer = await apiService.officialLivePresetWorkflow({ livePresetId, packageId })
     const workflow = answer.success ? packagedWorkflow(answer.workflow) : null
     const isEmpty = !workflow || workflow.steps.length + workflow.audios.length === 0
     if (answer.success && !isEmpty) return { workflow, preset: answer.livePreset ?? listed }

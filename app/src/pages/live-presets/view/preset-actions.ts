@@ -1,6 +1,7 @@
+import { errorText } from '../../../../../shared/results.ts'
 import type { LivePreset } from '../../../../bridge/live-presets.ts'
 import { i18n } from '../../../services/i18n.ts'
-import { showWarning } from '../../../utils/toast.ts'
+import { showError, showWarning } from '../../../utils/toast.ts'
 import { openItemSceneCalibration } from '../calibration/item-scene-calibration.ts'
 import { switchModelEffects } from '../calibration/model-effects.ts'
 import { openDetail } from '../details/detail-window.ts'
@@ -18,7 +19,7 @@ const acts: Readonly<Record<string, Act>> = {
   detail: (page, preset) =>
     openDetail(preset, cardFacts(page, preset), action => followPresetAction(page, preset, action)),
   enable: (page, preset) => page.enableLivePreset(preset),
-  deactivate: page => page.deactivateLivePreset(),
+  deactivate: (page, preset) => page.endLivePreset(preset),
   edit: importForEditing,
   async shortcut(page, preset) {
     if (await configureShortcut(preset)) page.view.render()
@@ -29,9 +30,15 @@ const acts: Readonly<Record<string, Act>> = {
 }
 
 /** A preset that is being prepared can only be looked at or ended. */
-export function followPresetAction(page: LivePresetsPage, preset: LivePreset, action: string): void {
+export async function followPresetAction(page: LivePresetsPage, preset: LivePreset, action: string): Promise<void> {
   const isFree = !page.isLivePresetActionBusy(preset) || action === 'detail' || action === 'deactivate'
-  if (isFree && Object.hasOwn(acts, action)) void acts[action]?.(page, preset)
+  if (!isFree || !Object.hasOwn(acts, action)) return
+  try {
+    await acts[action]?.(page, preset)
+  } catch (error) {
+    console.error('[LivePresets]', action, error)
+    showError(errorText(error))
+  }
 }
 
 /** What viewers see does not change in the middle of a show. */

@@ -26,7 +26,7 @@ export function renderCard(preset: LivePreset, facts: CardFacts): TemplateResult
   const publisher = publisherDisplayName(preset)
   return html`
     <article class="live-preset-card ${isOnAir ? 'is-active' : ''} ${isBusy ? 'is-busy' : ''}" aria-busy=${isBusy}
-      data-live-preset-id=${preset.livePresetId}>
+      data-live-preset-id=${preset.livePresetId} data-package-id=${preset.packageId}>
       <button class="live-preset-cover" type="button" data-action="detail" aria-label=${i18n.t('livePresets.coverAria')}>
         ${renderMedia(preset)}${isBusy ? html`<span class="spinner"></span>` : nothing}${tags(preset, facts)}
       </button>

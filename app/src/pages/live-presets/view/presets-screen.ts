@@ -1,12 +1,13 @@
 import { html, render, type TemplateResult } from 'lit-html'
 import { guard } from 'lit-html/directives/guard.js'
 import { repeat } from 'lit-html/directives/repeat.js'
+import type { LivePreset } from '../../../../bridge/live-presets.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { inUserLanguage } from '../../../services/user-language.ts'
 import { playUnderPointer } from '../../control-panel/backgrounds/background-cards.ts'
 import { CPPlaybackCleanup } from '../../control-panel/workflow/cleanup/playback-cleanup.ts'
 import type { LivePresetsPage } from '../live-presets-page.ts'
-import type { LoadingOptions, PresetsView } from '../page-parts.ts'
+import type { LoadingOptions, PreparingStep, PresetsPageView } from '../page-parts.ts'
 import { livePresetRuntimeKey } from '../show/preset-stage.ts'
 import { cardFacts } from './card-facts.ts'
 import { allFolders, filteredLivePresets, folderChoices } from './folders.ts'
@@ -23,12 +24,13 @@ export interface ScreenPlace {
 }
 
 /** Draws the live presets, and hands on what the user does with them. */
-export class PresetsScreen implements PresetsView {
+export class PresetsScreen implements PresetsPageView {
   readonly #page: LivePresetsPage
   readonly #place: ScreenPlace
   #isOpen = false
   #folder = allFolders
   #status: Status | null = null
+  #preparing: Status | null = null
   #failure = ''
   #canSync = true
   /** Drawn again only when a preset or its state has changed, and not for each step of a download. */
@@ -67,6 +69,11 @@ export class PresetsScreen implements PresetsView {
     this.#draw()
   }
 
+  showPreparing(step: PreparingStep | null): void {
+    this.#preparing = step && { message: step.message, percent: step.progress, isBlocking: false }
+    this.#draw()
+  }
+
   showError(message: string): void {
     this.#failure = message
     this.#draw()
@@ -90,7 +97,7 @@ export class PresetsScreen implements PresetsView {
       summary: summaryOf(page),
       storage: this.#storage(),
       canSync: this.#canSync,
-      status: this.#status,
+      status: this.#preparing ?? this.#status,
       folders: folderChoices(page.livePresets),
       folder: this.#folder,
       content: this.#content(),
@@ -131,15 +138,17 @@ export class PresetsScreen implements PresetsView {
 
   #follow(event: MouseEvent): void {
     const { preset, action } = this.#meantBy(event)
-    if (preset) followPresetAction(this.#page, preset, action)
+    if (preset) void followPresetAction(this.#page, preset, action)
     else if (action === 'playback-cleanup-run') void this.#page.deactivateLivePreset()
     else if (action === 'playback-cleanup-settings') CPPlaybackCleanup.openSettingsDialog()
   }
 
   #meantBy({ target }: MouseEvent) {
     const button = (target as Element).closest<HTMLElement>('[data-action]')
-    const id = button?.closest<HTMLElement>('[data-live-preset-id]')?.dataset.livePresetId
-    const preset = this.#page.livePresets.find(({ livePresetId }) => livePresetId === id)
+    const card = button?.closest<HTMLElement>('[data-live-preset-id]')?.dataset
+    const isMeant = ({ livePresetId, packageId }: LivePreset) =>
+      livePresetId === card?.livePresetId && packageId === card.packageId
+    const preset = this.#page.livePresets.find(isMeant)
     return { preset, action: button?.dataset.action ?? '' }
   }
 }

@@ -1,7 +1,6 @@
 import type { ItemLoadSettings } from '../load-settings.ts'
 
-export const formNumbers = ['positionX', 'positionY', 'size', 'fadeTime', 'rotation', 'order'] as const
-export type FormNumber = (typeof formNumbers)[number]
+export type FormNumber = 'positionX' | 'positionY' | 'size' | 'fadeTime' | 'rotation' | 'order'
 export type FormFlag = 'uniqueInstance' | 'useTransform' | 'locked' | 'unpinFromModel' | 'flipped'
 
 /** Load settings while they are edited. Numbers stay as they are typed. */

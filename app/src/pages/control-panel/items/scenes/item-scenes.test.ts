@@ -1,5 +1,4 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { ItemScene } from '../../../../../bridge/control-panel.ts'
 
 const { bridge } = await vi.hoisted(() => import('../../../models/fake-bridge.ts'))
 
@@ -13,35 +12,12 @@ import { useTexts } from '../../../../i18n/use-texts.ts'
 import '../../../../services/control-panel-api.ts'
 import { cleanStatus } from '../../live/reload-status-rules.ts'
 import type { Panel } from '../../panel.ts'
-import { startItemsTest } from '../fake-items.ts'
+import { savedScene as scene, startItemsTest } from '../fake-items.ts'
 import { validationSummary, warningAbout } from './scene-outcome.ts'
 import { ScenePlayer } from './scene-player.ts'
 import { sceneResource } from './scene-resource.ts'
 import { editsOf, rowOf } from './scene-rows.ts'
 import { SceneRuns } from './scene-runs.ts'
-
-const template = {
-  schema: 'tvr_vts_item_scene_template_v1',
-  schemaVersion: 1,
-  sourceVtsVersion: '1.35.10',
-  sourceSceneName: 'Tea',
-  hasModelSpecificItems: true,
-  templateSha256: 'abc',
-  scene: { Items: [{}] },
-  bindings: [{ bindingId: 'mug', isPinned: true, targetModelID: 'inky', targetModelName: 'Inky' }],
-} as const
-
-const scene = {
-  sceneKey: 'tea',
-  fileName: 'tea.itemscene.json',
-  name: 'Tea',
-  publishable: true,
-  portableTemplate: template,
-  dependencies: [
-    { bindingId: 'mug', kind: 'native_item', sourceRelativePath: 'mug.png', contentSha256: '', isPinned: true },
-  ],
-  optionalCapability: 'vts_item_scene_1_35_10',
-} as unknown as ItemScene
 
 let status = cleanStatus
 let player: ScenePlayer
@@ -61,7 +37,7 @@ beforeEach(async () => {
     },
   }
   status = cleanStatus
-  player = new ScenePlayer(panel as unknown as Panel)
+  player = new ScenePlayer(panel as unknown as Panel, () => {})
 })
 afterEach(() => {
   vi.unstubAllGlobals()

@@ -26,6 +26,11 @@ export class SceneCards {
     })
   }
 
+  /** Settles when the scene that is on its way has come, whoever wants it; null if none is. */
+  get coming(): Promise<unknown> | null {
+    return this.#runs.coming
+  }
+
   /** All by themselves, by name. */
   grid(scenes: readonly ItemScene[]): TemplateResult {
     if (scenes.length === 0) return emptyState({ icon: 'shapes', message: this.#tab.t('cp.items.noItemScenes') })

@@ -19,10 +19,17 @@ export interface SceneWish {
 /** Shows item scenes. VTube Studio has one place for them, so all who want one wait for each other. */
 export class ScenePlayer {
   readonly #panel: Panel
+  readonly #onStageChange: () => void
   readonly #slot = new ExclusiveGate()
 
-  constructor(panel: Panel) {
+  constructor(panel: Panel, onStageChange: () => void) {
     this.#panel = panel
+    this.#onStageChange = onStageChange
+  }
+
+  /** Settles when no scene is on its way any more; null if none is. */
+  get coming(): Promise<void> | null {
+    return this.#slot.pending > 0 ? this.#slot.idle() : null
   }
 
   /** Never rejects. A warning tells what went wrong in VTube Studio. */
@@ -34,6 +41,7 @@ export class ScenePlayer {
       if (!config || reason) return withoutConfig(reason)
       try {
         const outcome = await this.#show(sceneId, config)
+        this.#onStageChange()
         const warning = warningAbout(outcome)
         if (warning) showWarning(warning)
         return outcome
@@ -44,7 +52,7 @@ export class ScenePlayer {
     })
   }
 
-  /** Runs when no scene is on its way. */
+  /** No scene comes while it runs. */
   between<Result>(work: () => Promise<Result>): Promise<Result> {
     return this.#slot.run(work)
   }

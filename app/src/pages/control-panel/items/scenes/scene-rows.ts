@@ -27,7 +27,7 @@ export interface SceneEditorEdit extends SceneLayerEdit {
   readonly targetKey: string
 }
 
-export const rowNumbers = ['positionX', 'positionY', 'size', 'rotation', 'order'] as const
+const rowNumbers = ['positionX', 'positionY', 'size', 'rotation', 'order'] as const
 export type RowNumber = (typeof rowNumbers)[number]
 export type RowFlag = 'locked' | 'unpinFromModel' | 'muted' | 'interactable'
 

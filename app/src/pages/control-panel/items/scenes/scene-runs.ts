@@ -28,6 +28,10 @@ export class SceneRuns {
     return this.#running?.sceneId ?? null
   }
 
+  get coming(): Promise<unknown> | null {
+    return this.#running?.outcome ?? this.#source.player.coming
+  }
+
   run(sceneId: string): Promise<SceneOutcome> {
     if (this.#running) {
       showWarning(i18n.t('cp.items.sceneApplying'))

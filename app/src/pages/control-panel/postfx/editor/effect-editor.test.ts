@@ -1,11 +1,13 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import '../../../../services/control-panel-api.ts'
 import { EffectStage } from '../effect-stage.ts'
+import { PresetShelf } from '../preset-shelf.ts'
 import { EffectEditor } from './effect-editor.ts'
 
 const { bridge } = await vi.hoisted(() => import('../../../models/fake-bridge.ts'))
 
 vi.mock('../../../../utils/toast.ts', () => ({
+  showSuccess: (text: string) => bridge.journal.push(`success ${text}`),
   showWarning: (text: string) => bridge.journal.push(`warning ${text}`),
 }))
 
@@ -30,6 +32,7 @@ let editor: EffectEditor
 
 beforeEach(async () => {
   vi.useFakeTimers()
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
   bridge.reset({ cpGetPPEffectsDetail: detail(), cpUpdatePPValues: updated, cpSavePPPreset: { success: true } })
   stage = new EffectStage(() => {})
   editor = new EffectEditor(stage, () => {})
@@ -38,7 +41,10 @@ beforeEach(async () => {
   bridge.journal = []
 })
 
-afterEach(() => void vi.useRealTimers())
+afterEach(() => {
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+})
 
 /** The value of one setting in each request that was sent. */
 function sent(configID: string): unknown[] {
@@ -81,6 +87,18 @@ test.each([
   expect(sent('Bloom_Strength')).toEqual([])
 })
 
+test('a value that was moved while another preset was on its way does not bring the former picture back', async () => {
+  const answer = Promise.withResolvers<object>()
+  bridge.answers.cpActivatePPPreset = answer.promise
+  const coming = stage.bring('Rain', 0)
+  editor.change('Bloom_Strength', '0.9')
+  await vi.advanceTimersByTimeAsync(200)
+  answer.resolve(updated)
+  await coming
+  await vi.runAllTimersAsync()
+  expect(sent('Bloom_Strength')).toEqual([])
+})
+
 test('without values nothing is sent, for VTube Studio would reset all effects', async () => {
   bridge.answers.cpGetPPEffectsDetail = detail({ effects: [] })
   await editor.open('Rain')
@@ -116,6 +134,21 @@ test('an outage is told once, however much the user moves', async () => {
     await vi.runAllTimersAsync()
   }
   expect(bridge.journal.filter(text => text.startsWith('warning'))).toEqual(['warning gone'])
+})
+
+test('nothing is edited any more that was deleted', async () => {
+  Object.assign(bridge.answers, {
+    cpDeletePPPreset: { success: true },
+    cpGetPPState: { success: false, error: 'gone' },
+  })
+  const shelf = new PresetShelf(stage, editor, () => {})
+  const deleting = [shelf.remove('Rain')]
+  await vi.runAllTimersAsync()
+  expect(editor.isOpen).toBe(true)
+  deleting.push(shelf.remove('Glow'))
+  await vi.runAllTimersAsync()
+  await Promise.all(deleting)
+  expect(editor.isOpen).toBe(false)
 })
 
 test('a new effect starts from the present values, without files', async () => {

@@ -86,11 +86,11 @@ export class PublishForm {
     this.requiresCameraBinding = this.ticked.some(({ steps }) => steps.some(isCameraStep))
   }
 
-  /** The numbers of the presets then follow the list. */
   move(moved: Movable, target: Movable, side: Side): void {
     this.groups = withMoved(this.groups, moved, target, side)
   }
 
+  /** After a move, the numbers of the presets follow the list. */
   numberPresets(): void {
     this.#wasArranged = true
     for (const [id, { displayOrder: _, ...others }] of this.#typed) this.#typed.set(id, others)

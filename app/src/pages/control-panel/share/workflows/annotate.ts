@@ -1,6 +1,7 @@
 import { recordOf, type UnknownRecord } from '../../../../../../shared/records.ts'
 import { wfNow } from '../../workflow/ids.ts'
 import type { WorkflowScript, WorkflowStep } from '../../workflow/records.ts'
+import { bringsItsScene } from '../../workflow/run/item-scene-steps.ts'
 import { filledText } from '../../workflow/values.ts'
 import type { ShareHost } from './host.ts'
 import { hasTarget, targetOf } from './step-resources.ts'
@@ -31,6 +32,6 @@ function entryOf(host: Pick<ShareHost, 'catalog'>, step: WorkflowStep) {
     resourceId: id,
     resourceType: targetType || type,
     name: filledText(displayName, targetName, resourceName, id),
-    available: targetOf(host, step) !== null,
+    available: targetOf(host, step) !== null || bringsItsScene(step),
   }
 }

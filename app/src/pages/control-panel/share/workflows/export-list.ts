@@ -3,6 +3,7 @@ import { i18n } from '../../../../services/i18n.ts'
 import { reasonOf } from '../../../../services/user-language.ts'
 import { showSuccess, showWarning } from '../../../../utils/toast.ts'
 import { CPResourceProtocol } from '../../resource-protocol.ts'
+import { nameOf } from '../../workflow/list/script-list.ts'
 import type { WorkflowMeta, WorkflowScript } from '../../workflow/records.ts'
 import type { RootEntry } from '../../workflow/script-store.ts'
 import { audioAssetsOf } from '../bundle-assets.ts'
@@ -73,8 +74,9 @@ function rowOf(entry: RootEntry): WorkflowRow {
   return { id, name: folder.name, note, icon: ['folder', '📁'], members: scripts.map(scriptRow) }
 }
 
-function scriptRow({ id, name, steps }: WorkflowScript): WorkflowRow {
-  return { id, name, note: i18n.t('workflow.stepCount', { count: steps.length }) }
+function scriptRow(script: WorkflowScript): WorkflowRow {
+  const { id, steps } = script
+  return { id, name: nameOf(script), note: i18n.t('workflow.stepCount', { count: steps.length }) }
 }
 
 async function listShare(host: ShareHost, { scripts, folderIds, includeAssets }: ChosenWorkflows) {

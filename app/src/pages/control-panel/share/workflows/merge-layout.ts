@@ -29,11 +29,11 @@ export function mergeImportedWorkflowLayout(
     const members = listOf(folder.scriptIds).flatMap(id => newIds.get(String(id)) ?? [])
     here.scriptIds = [...new Set([...here.scriptIds, ...members])]
   }
-  const ids: Readonly<Record<string, ReadonlyMap<string, string>>> = { folder: folderIds, script: newIds }
   const order = listOf(layout.order).flatMap(key => {
     const { kind, id } = parsedRootKey(String(key))
-    const here = ids[kind]?.get(id)
-    return here ? rootKey(kind as 'folder' | 'script', here) : []
+    if (kind !== 'folder' && kind !== 'script') return []
+    const here = (kind === 'folder' ? folderIds : newIds).get(id)
+    return here ? rootKey(kind, here) : []
   })
   const brought = new Set([...order, ...imported.map(({ id }) => rootKey('script', id))])
   store.state.order = [...store.state.order.filter(key => !brought.has(key)), ...brought]

@@ -1,5 +1,6 @@
 import { isRecord, type UnknownRecord } from '../../../../../../shared/records.ts'
 import { apiService } from '../../../../services/api-service.ts'
+import { i18n } from '../../../../services/i18n.ts'
 import { showWarning } from '../../../../utils/toast.ts'
 import type { PlaybackHost } from '../host.ts'
 import { wfId } from '../ids.ts'
@@ -63,7 +64,7 @@ async function importTimelineAudio(host: PlaybackHost): Promise<void> {
   try {
     const script = host._currentScript()
     if (!script) return
-    const file = await apiService.cpSelectAudioFile()
+    const file = await apiService.cpSelectAudioFile(i18n.t('workflow.chooseAudio'))
     if (!file.success || !file.url) return
     const startMs = lengthOr(script.playheadMs)
     const laneId = WorkflowTimelineModel.resolveLaneForClip(script, 'track_1', startMs, 30_000)

@@ -45,6 +45,7 @@ export class ClipVoice {
   async #keepUp(begin: number): Promise<void> {
     const element = this.#element
     const end = begin + this.#span.endMs
+    Object.assign(element, { playbackRate: 1, preservesPitch: false })
     let usualLag: number | null = 0
     while (!this.#sign.isUp && !element.ended && !element.error && performance.now() < end) {
       if (element.paused) await element.play().catch(() => {})
@@ -56,6 +57,7 @@ export class ClipVoice {
         placeAt(element, this.#placeAt(performance.now() - begin) / 1000)
         usualLag = null
       }
+      element.playbackRate = paceFor(lag)
     }
   }
 
@@ -66,4 +68,12 @@ export class ClipVoice {
   #placeAt(timelineMs: number): number {
     return Math.max(this.#span.startMs, timelineMs) + this.#span.offsetMs
   }
+}
+
+/** Players begin late, the more so on a busy machine. They catch up so gently that nobody hears it. */
+function paceFor(lagMs: number): number {
+  const isHeard = Math.abs(lagMs) > 10
+  // More is the delay of the device
+  const isOfPlayer = Math.abs(lagMs) < 150
+  return isHeard && isOfPlayer ? 1 + Math.sign(lagMs) * 0.01 : 1
 }

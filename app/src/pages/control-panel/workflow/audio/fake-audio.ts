@@ -2,6 +2,8 @@
 export class FakeAudio extends EventTarget {
   /** All that were made, in their order. */
   static made: FakeAudio[] = []
+  /** Milliseconds until one that is to play can be heard. */
+  static startMs = 0
 
   src = ''
   preload = ''
@@ -12,6 +14,7 @@ export class FakeAudio extends EventTarget {
   ended = false
   #place = 0
   #since = 0
+  #rate = 1
 
   constructor() {
     super()
@@ -19,12 +22,21 @@ export class FakeAudio extends EventTarget {
   }
 
   get currentTime(): number {
-    return this.#place + (this.paused ? 0 : (performance.now() - this.#since) / 1000)
+    return this.#place + (this.paused ? 0 : (this.#rate * (performance.now() - this.#since)) / 1000)
   }
 
   set currentTime(seconds: number) {
     this.#place = seconds
     this.#since = performance.now()
+  }
+
+  get playbackRate(): number {
+    return this.#rate
+  }
+
+  set playbackRate(rate: number) {
+    this.currentTime = this.currentTime
+    this.#rate = rate
   }
 
   load(): void {
@@ -37,7 +49,7 @@ export class FakeAudio extends EventTarget {
   }
 
   async play(): Promise<void> {
-    this.#since = performance.now()
+    this.#since = performance.now() + FakeAudio.startMs
     this.paused = false
   }
 

@@ -7,6 +7,7 @@ import { blankState } from '../../../../services/cp-state.ts'
 import { cpStateStore } from '../../../../services/cp-state-store.ts'
 import '../../../../services/control-panel-api.ts'
 import { showSuccess, showToast } from '../../../../utils/toast.ts'
+import { asUnfinished } from '../run/unfinished-work.ts'
 import { countOnStage } from './existing-items.ts'
 import { CPPlaybackCleanup as cleanup } from './playback-cleanup.ts'
 
@@ -70,6 +71,16 @@ test('lighting that the stopped show is still changing is turned off after that'
   lighting.mockResolvedValueOnce({ success: false, confirmed: false, code: 'CO_TRIGGER_BUSY' })
   expect(await cleanup.run()).toMatchObject({ success: true, failed: [] })
   expect(lighting).toHaveBeenCalledTimes(2)
+})
+
+test('expressions go off when the stopped show has shown the last one of its folder', async () => {
+  const folder = Promise.withResolvers<void>()
+  void asUnfinished(folder.promise, () => true)
+  const cleared = cleanup.run({ settings: { expressions: true, items: true, postfx: false } })
+  await vi.waitFor(() => expect(bridge.journal).toEqual(['cpUnloadAllItems']))
+  folder.resolve()
+  expect(await cleared).toMatchObject({ success: true })
+  expect(bridge.journal).toEqual(['cpUnloadAllItems', 'cpDeactivateAllExpressions'])
 })
 
 test('nobody is asked about items that are only fading out', async () => {

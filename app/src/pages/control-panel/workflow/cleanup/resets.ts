@@ -5,6 +5,7 @@ import { reasonOf } from '../../../../services/user-language.ts'
 import type { PanelTabs, TabId } from '../../panel.ts'
 import { neighbours } from '../neighbours.ts'
 import { operationsOf } from '../run/tab-operations.ts'
+import { stageIsLeft } from '../run/unfinished-work.ts'
 import type { CleanupAction } from './cleanup-settings.ts'
 import { itemsAreLeaving } from './existing-items.ts'
 
@@ -21,7 +22,11 @@ export async function reset(action: CleanupAction): Promise<ResetFault> {
 }
 
 const resets: Readonly<Record<CleanupAction, () => Promise<Result>>> = {
-  expressions: () => apiService.cpDeactivateAllExpressions(),
+  async expressions() {
+    // The rest of a folder would still come on
+    await stageIsLeft()
+    return apiService.cpDeactivateAllExpressions()
+  },
   async items() {
     const result = await (tabOf('items')?.clearStage?.() ?? apiService.cpUnloadAllItems())
     if (result.success) itemsAreLeaving()

@@ -2,18 +2,22 @@ import { moved } from '../../order.ts'
 import { WorkflowTimelineSelection } from '../clips/selection.ts'
 import type { EditingHost, WorkflowHost } from '../host.ts'
 import { workflowReadDropPayload } from '../materials/drag-data.ts'
+import type { StepRows } from './step-rows.ts'
 
 /** Lets the user put the steps of the vertical list into another order, and drag new ones in. */
 export class StepListHands implements EventListenerObject {
   readonly #host: WorkflowHost
+  readonly #rows: StepRows
   #heldId: string | null = null
 
-  constructor(host: WorkflowHost) {
+  constructor(host: WorkflowHost, rows: StepRows) {
     this.#host = host
+    this.#rows = rows
   }
 
   handleEvent(event: Event): void {
     if (event instanceof KeyboardEvent) this.#press(event)
+    else if (event.type === 'scroll') this.#rows.lookAgain()
     if (!(event instanceof DragEvent)) return
     const row = (event.target as HTMLElement).closest<HTMLElement>('.cp-wf-step-row')
     if (event.type === 'dragstart') this.#lift(event, row)
@@ -60,15 +64,15 @@ export class StepListHands implements EventListenerObject {
   #drop(event: DragEvent, row: HTMLElement | null): void {
     mark(event, null)
     const host = this.#host
-    const targetId = row?.dataset.stepId
-    if (this.#heldId) {
-      event.preventDefault()
-      if (targetId) moveStep(host, this.#heldId, targetId)
+    const resource = host._dragWorkflowResource ?? workflowReadDropPayload(event)
+    const [stepId, targetId] = [this.#heldId, row?.dataset.stepId]
+    // A row that has scrolled out of view does not tell of its end
+    this.#heldId = null
+    if (resource || stepId) event.preventDefault()
+    if (!resource) {
+      if (stepId && targetId) moveStep(host, stepId, targetId)
       return
     }
-    const resource = host._dragWorkflowResource ?? workflowReadDropPayload(event)
-    if (!resource) return
-    event.preventDefault()
     host._dragWorkflowResource = null
     host._addResourceToScript(resource)
   }

@@ -16,6 +16,11 @@ test.each([
   ['its old name when it is gone', { type: 'expression', targetId: 'old' }, { name: 'Old name', missing: true }],
   ['nothing as gone while its tab has not been read', { type: 'item', moduleId: 'items' }, { missing: false }],
   ['waits as always there', { type: 'wait', moduleId: '' }, { name: 'Old name', missing: false, color: '#64748b' }],
+  [
+    'scenes of packages as there, for they bring all they need',
+    { type: 'itemScene', params: { itemSceneConfig: { installReady: true } } },
+    { missing: false },
+  ],
   ['a type without a look', { type: 'itemScene' }, { icon: '[]', color: '#64748b' }],
   [
     'no colour that could be more than one',

@@ -3,6 +3,7 @@ import { i18n } from '../../../../services/i18n.ts'
 import { inUserLanguage } from '../../../../services/user-language.ts'
 import type { StepDisplay } from '../host.ts'
 import type { WorkflowStep } from '../records.ts'
+import { bringsItsScene } from '../run/item-scene-steps.ts'
 import { hasFixedLength } from '../step-factory.ts'
 import { arrangement, stepColor, stepStyleOf, WORKFLOW_STEP_STYLES } from '../step-types.ts'
 import { filledText } from '../values.ts'
@@ -42,7 +43,7 @@ export function workflowGetStepDisplay(
     name: shownName(type, name),
     icon: step.uiIcon || (hasStyle ? stepStyleOf(type).icon : '[]'),
     color: stepColor(step.uiColor || stepStyleOf(type).color),
-    missing: !isSpecial && !resource && catalog.knows(moduleId),
+    missing: !isSpecial && !resource && catalog.knows(moduleId) && !bringsItsScene(step),
   }
 }
 

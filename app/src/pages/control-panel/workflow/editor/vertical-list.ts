@@ -13,20 +13,32 @@ import { type StepSize, workflowEstimateStepSize } from '../step-size.ts'
 import { filledText } from '../values.ts'
 import { workflowModuleLabel } from './step-display.ts'
 
-/** All steps below each other, for workflows whose order matters more than their time. */
-export function verticalList(host: WorkflowHost, script: WorkflowScript | null): TemplateResult {
+/** Pixels from one row to the next. The style sheet knows them, too. */
+export const rowPitch = 70
+
+/** By their places in the workflow; the last one is not among them. */
+export interface RowRange {
+  readonly first: number
+  readonly last: number
+}
+
+/** The steps below each other, for workflows whose order matters more than their time. */
+export function verticalList(host: WorkflowHost, script: WorkflowScript | null, range: RowRange): TemplateResult {
   const steps = script?.steps ?? []
   if (steps.length === 0) return emptyState({ message: i18n.t('workflow.emptySteps') })
+  const last = Math.min(range.last, steps.length)
+  const first = Math.min(range.first, last)
+  const outOfView = `--wf-above: ${first * rowPitch}px; --wf-below: ${(steps.length - last) * rowPitch}px`
   const rowOf = (step: WorkflowStep, index: number) =>
     unlessSame(
       workflowBuildStepPreview(step, sizeOf(step), host._resolveStepDisplay(step), {
-        position: index + 1,
+        position: first + index + 1,
         isSelected: host._selectedStepIds.has(clipKey('step', step.id)),
         isRunning: host._runningStepIds.has(step.id),
         isEdited: host._editedStepId === step.id,
       }),
     )
-  return html`<div class="cp-wf-rows">${repeat(steps, ({ id }) => id, rowOf)}</div>`
+  return html`<div class="cp-wf-rows" style=${outOfView}>${repeat(steps.slice(first, last), ({ id }) => id, rowOf)}</div>`
 }
 
 function sizeOf(step: WorkflowStep): Partial<StepSize> {
@@ -70,7 +82,7 @@ export function workflowBuildStepPreview(
         <span>${timingOf(step)}</span>
         <span class="cp-wf-row-length">${Math.max(0.3, durationSeconds).toFixed(1)}s</span>
       </div>
-      <div class="cp-wf-row-state">
+      <div class="cp-wf-row-state" title=${i18n.t(badges[state].note)}>
         <span class="badge ${badges[state].className}">${i18n.t(badges[state].badge)}</span>
         <span class="cp-wf-row-note">${i18n.t(badges[state].note)}</span>
       </div>

@@ -16,12 +16,20 @@ import { shareClicks } from '../share.ts'
 import { addLane, deleteLane } from '../timeline/lanes.ts'
 import type { CPWorkflowTab } from '../workflow-tab.ts'
 
+type Answer = (tab: CPWorkflowTab, data: DOMStringMap, event: MouseEvent) => unknown
+
 /** What the user can click, as selectors. The first that fits has the click. */
-type Clicks = Readonly<Record<string, (tab: CPWorkflowTab, data: DOMStringMap, event: MouseEvent) => unknown>>
+type Clicks = Readonly<Record<string, Answer>>
+
+/** Of a double click: the second one would start again what the first has stopped. */
+const onlyFirst =
+  (answer: Answer): Answer =>
+  (tab, data, event) =>
+    event.detail < 2 && answer(tab, data, event)
 
 const listClicks: Clicks = {
   '.cp-wf-sidebar-toggle, .cp-wf-sidebar-rail': tab => tab._toggleSidebar(),
-  '.cp-wf-new-script': tab => tab._openScript(tab.store.createScript().id),
+  '.cp-wf-new-script': onlyFirst(tab => tab._openScript(tab.store.createScript().id)),
   '.cp-wf-new-folder': tab => createFolder(tab),
   '.cp-wf-folder-toggle': (tab, { folderId }) => toggleFolder(tab, folderId),
   '.cp-wf-folder-rename': (tab, { folderId }) => renameFolder(tab, folderId),
@@ -51,7 +59,7 @@ const stepClicks: Clicks = {
   '.cp-wf-audio-delete': (tab, { audioId = '' }) => WorkflowTimelineActions.deleteTimelineAudio(tab, audioId),
   '.cp-wf-step-up': (tab, { stepId = '' }) => stepBeside(tab, stepId, -1),
   '.cp-wf-step-down': (tab, { stepId = '' }) => stepBeside(tab, stepId, 1),
-  '.cp-wf-run': tab => tab._toggleRun(),
+  '.cp-wf-run': onlyFirst(tab => tab._toggleRun()),
   '[data-action="playback-cleanup-run"]': () => CPPlaybackCleanup.run(),
   '[data-action="playback-cleanup-settings"]': () => CPPlaybackCleanup.openSettingsDialog(),
   '.cp-wf-reload': tab => tab._runOneClickReload(),

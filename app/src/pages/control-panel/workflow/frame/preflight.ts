@@ -29,7 +29,7 @@ export function pendingReload(
 export function preflightBanner(pending: PendingReload | null, notice: Notice | null): TemplateResult {
   if (notice) {
     const className = notice.type === 'error' ? 'is-error' : 'is-warning'
-    return banner(className, html`${icon('info', '!')}${notice.message}`, notice.message)
+    return banner(className, notice.message, html`${icon('info', '!')}${notice.message}`)
   }
   if (!pending) return banner('', `✓ ${i18n.t('workflow.preflightOk')}`)
   const { mode, count, reason } = pending
@@ -38,10 +38,10 @@ export function preflightBanner(pending: PendingReload | null, notice: Notice | 
     count,
     reason: inUserLanguage(reason) || i18n.t('workflow.pendingStepReason'),
   })
-  return banner('is-warning', `⚠ ${text}`, text)
+  return banner('is-warning', `⚠ ${text}`)
 }
 
 /** Its whole text also where there is no room for it. */
-function banner(className: string, content: string | TemplateResult, title = ''): TemplateResult {
-  return html`<div class="cp-wf-preflight ${className}" id="cp-wf-preflight" role="status" title=${title}>${content}</div>`
+function banner(className: string, text: string, content: string | TemplateResult = text): TemplateResult {
+  return html`<div class="cp-wf-preflight ${className}" id="cp-wf-preflight" role="status" title=${text}>${content}</div>`
 }

@@ -105,13 +105,14 @@ function splitHandle({ splitDivider }: TabHands, ratio: number): TemplateResult 
 
 function moduleTabs(activeModule: string): readonly TemplateResult[] {
   const modules = [...WORKFLOW_MODULES, { ...arrangement, icon: '🔗', color: '#6b7280' }]
-  return modules.map(
-    ({ id, icon: sign, color }) => html`
+  return modules.map(({ id, icon: sign, color }) => {
+    const label = workflowModuleLabel(id)
+    return html`
       <button class="cp-wf-module-tab ${classMap({ active: id === activeModule })}" type="button" data-module-id=${id}
-        aria-pressed=${id === activeModule} style="--wf-step-color: ${color}"
-      ><span class="icon" aria-hidden="true">${sign}</span>${workflowModuleLabel(id)}</button>
-    `,
-  )
+        title=${label} aria-pressed=${id === activeModule} style="--wf-step-color: ${color}"
+      ><span class="icon" aria-hidden="true">${sign}</span>${label}</button>
+    `
+  })
 }
 
 function stepsHead(host: WorkflowHost, notice: Notice | null): TemplateResult {

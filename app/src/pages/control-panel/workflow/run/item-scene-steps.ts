@@ -12,6 +12,11 @@ export function isItemSceneStep({ type, targetType, moduleId }: Partial<Playable
   return filledText(type, targetType).trim().toLowerCase() === 'itemscene' || moduleId?.toLowerCase() === 'itemscenes'
 }
 
+/** Its scene came with a package, files and all: the panel need not know it. */
+export function bringsItsScene({ params }: Pick<WorkflowStep, 'params'>): boolean {
+  return isRecord(params.itemSceneConfig) && params.itemSceneConfig.installReady === true
+}
+
 /** Made from a scene in the user's own VTube Studio. Steps of packages keep the scene that came with them. */
 export function isSourceBackedLocalItemSceneStep(step: PlayableStep): boolean {
   const { params = {}, meta = {} } = step

@@ -3,6 +3,7 @@ import type { WorkflowScript } from '../records.ts'
 import { arrangement } from '../step-types.ts'
 import { WorkflowTimelineModel } from '../timeline-model.ts'
 import { lengthOr } from '../values.ts'
+import { refreshSourceBackedItemSceneSteps } from './item-scene-steps.ts'
 import { runnableScript } from './runnable-script.ts'
 import type { PlayableScript } from './script-run.ts'
 import { tellOfFailedStep } from './step-failure.ts'
@@ -12,7 +13,8 @@ import type { WorkflowRun } from './workflow-run.ts'
 export type PassEnd = 'completed' | 'stopped' | 'failed'
 
 /** Plays from the playhead to the end, and from the beginning again while the workflow loops. False after a failed step. */
-export async function playShow(run: WorkflowRun, script: WorkflowScript): Promise<boolean> {
+export async function playShow(run: WorkflowRun, prepared: WorkflowScript): Promise<boolean> {
+  let script = prepared
   const { catalog } = run.host
   const loops = () => run.script.meta.loopPlayback === true
   let from = lengthOr(run.script.playheadMs)
@@ -34,9 +36,16 @@ export async function playShow(run: WorkflowRun, script: WorkflowScript): Promis
       return true
     }
     haltCamera(catalog)
+    script = await withChanges(run, script)
     from = 0
   }
   return true
+}
+
+/** What the user has changed since the last round counts from now on. */
+async function withChanges({ script, host }: WorkflowRun, played: WorkflowScript): Promise<WorkflowScript> {
+  if (script.updatedAt === played.updatedAt) return played
+  return refreshSourceBackedItemSceneSteps(script, host.catalog.getTab('items'))
 }
 
 /** Null when nothing is left to play. A wait at the end lets the music finish. */

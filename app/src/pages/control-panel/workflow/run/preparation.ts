@@ -14,6 +14,7 @@ import {
 } from './item-scene-steps.ts'
 import { needsReloadBefore } from './reload-decision.ts'
 import { operationsOf } from './tab-operations.ts'
+import { stageIsLeft } from './unfinished-work.ts'
 import { readTabsOf } from './unread-tabs.ts'
 import type { WorkflowRun } from './workflow-run.ts'
 
@@ -26,6 +27,7 @@ export type NotReady = 'refused' | 'cancelled'
  */
 export async function prepare(run: WorkflowRun): Promise<WorkflowScript | NotReady> {
   const { host } = run
+  await stageIsLeft()
   // What its tab has not read yet would count as gone
   await readTabsOf(host.catalog, run.script.steps)
   const script = await refreshSourceBackedItemSceneSteps(run.script, host.catalog.getTab('items'))
@@ -47,8 +49,13 @@ const checkScenes: Gate = (_host, { steps }) => {
   return invalid.length === 0
 }
 
+const noticeMs = 30_000
+let noticeEnds = 0
+
+/** Not again while the last word of it is still there: a few of them would lie over the Run button. */
 const tellOfSlowLoad: Gate = (_host, script) => {
-  if (script.meta.slowLoadNoticeShown !== true) neighbours.LivePresetLoadNotice?.show(script, {})
+  const isTold = script.meta.slowLoadNoticeShown === true || Date.now() < noticeEnds
+  if (!isTold && neighbours.LivePresetLoadNotice?.show(script, {})) noticeEnds = Date.now() + noticeMs
   return true
 }
 

@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 
 vi.hoisted(() => import('../../../models/fake-bridge.ts'))
 
+import { apiService } from '../../../../services/api-service.ts'
 import { showToast, showWarning } from '../../../../utils/toast.ts'
 import { FakeAudio } from '../audio/fake-audio.ts'
 import { CPPlaybackCleanup } from '../cleanup/playback-cleanup.ts'
@@ -123,6 +124,20 @@ test('a loop keeps its time, and ends where the user stops it', async () => {
   expect(Math.round(script.playheadMs / 100)).toBe(2)
 })
 
+test('what is changed while a workflow loops is played from the next round on', async () => {
+  CPPlaybackCleanup.save({ enabled: true, postfx: true, items: false })
+  vi.spyOn(apiService, 'cpDeactivateAllPP').mockResolvedValue({ success: true } as never)
+  const { id } = store('expression old 0 {"durationMs":1000}')
+  host.store.updateScript(id, { meta: { loopPlayback: true } })
+  void play()
+  await pass(1500)
+  host.store.updateScript(id, { steps: [stepOf('expression new 0 {"durationMs":1000}') as never] })
+  await pass(2000)
+  road.stopRun(host)
+  const names = host.journal.filter(entry => entry.includes('expression')).map(entry => entry.split(' ').at(-1))
+  expect(names).toEqual(['old', 'old', 'new', 'new'])
+})
+
 test('a stopped run that still waits for VTube Studio leaves the next one alone', async () => {
   host.takes.set('slow', 5000)
   store('expression slow 0', 'expression never 4000', 'expression last 6000')
@@ -137,6 +152,18 @@ test('a stopped run that still waits for VTube Studio leaves the next one alone'
   await pass(2000)
   expect(await second).toBe(true)
   expect(host.journal).toEqual(['2000 expression never', '4000 expression last', '5001 camera halts'])
+})
+
+test('a model waits for the one on its way, also for that of a show that has been stopped', async () => {
+  for (const id of ['yuzu', 'momo']) host.takes.set(id, 4000)
+  store('model yuzu 0', 'model momo 1000', 'model never 2000')
+  void play()
+  await pass(6000)
+  expect(host.journal.filter(entry => entry.includes('model'))).toEqual(['0 model yuzu', '4000 model momo'])
+  road.stopRun(host)
+  store('model kohaku 0')
+  await playAll()
+  expect(host.journal[0]).toBe('2000 model kohaku')
 })
 
 test('silence of VTube Studio holds no other step up', async () => {
@@ -206,6 +233,21 @@ test('a run that cannot begin leaves the stage as it is, and says why', async ()
   expect(await playAll()).toBe(false)
   expect([host.journal, host._run, clean.mock.calls]).toEqual([[], null, []])
   expect(showWarning).toHaveBeenCalledWith(expect.stringContaining('No connection'))
+})
+
+test('who starts a slow show again and again is told of it once', async () => {
+  const show = vi.fn(() => true)
+  vi.stubGlobal('LivePresetLoadNotice', { show })
+  store('co_light sunset 0')
+  for (let round = 0; round < 3; round += 1) {
+    void play()
+    await pass(1000)
+    road.stopRun(host)
+  }
+  expect(show).toHaveBeenCalledTimes(1)
+  await pass(30_000)
+  await playAll()
+  expect(show).toHaveBeenCalledTimes(2)
 })
 
 test('the Run button cancels a run that is still being prepared', async () => {

@@ -1,3 +1,4 @@
+import { ExclusiveGate } from '../../../../../../shared/async/exclusive-gate.ts'
 import { isRecord, type UnknownRecord } from '../../../../../../shared/records.ts'
 import type { Result } from '../../../../../../shared/results.ts'
 import { apiService } from '../../../../services/api-service.ts'
@@ -7,6 +8,7 @@ import type { WorkflowCatalog } from '../catalog.ts'
 import { neighbours } from '../neighbours.ts'
 import type { PlayableStep } from '../records.ts'
 import { bareResource, strategyFor, targetIdOf } from './strategies.ts'
+import { asUnfinished } from './unfinished-work.ts'
 
 /** What the tabs do for workflows. Each has its own of them. */
 export interface TabOperations {
@@ -79,18 +81,26 @@ export function operationFor(
   const operation = action && Object.hasOwn(operations, action) ? operations[action] : null
   const tab = operationsOf(catalog.getTab(step.moduleId))
   if (!operation || (operation.needs && !tab[operation.needs])) return null
-  return async isOver => operation.run(tab as TabOperations, targetIdOf(step), step, isOver)
+  return async isOver => {
+    const work = operation.run(tab as TabOperations, targetIdOf(step), step, isOver)
+    return operation.holdsStage ? asUnfinished(work, isOver) : work
+  }
 }
 
 interface Operation {
   /** Without it the tab has nothing to run. */
   readonly needs?: keyof TabOperations
+  /** The next show waits for its end, even after a stop. */
+  readonly holdsStage?: true
   readonly run: (tab: TabOperations, targetId: string, step: PlayableStep, isOver: IsOver) => Promise<unknown>
 }
 
+/** VTube Studio loads one model at a time, and its tab refuses a second. */
+const modelSwitches = new ExclusiveGate()
+
 const operations: Readonly<Record<ExecutionAction, Operation>> = {
   triggerHotkey: { run: async (_tab, id) => (id ? apiService.cpTriggerHotkey(id) : undefined) },
-  runFolder: { needs: 'runFolder', run: (tab, id) => tab.runFolder(id) },
+  runFolder: { needs: 'runFolder', holdsStage: true, run: (tab, id) => tab.runFolder(id) },
   runItemFolder: {
     needs: 'runFolderForWorkflow',
     run: (tab, id, _step, isOver) => tab.runFolderForWorkflow(id, { isOver }),
@@ -110,11 +120,19 @@ const operations: Readonly<Record<ExecutionAction, Operation>> = {
     },
   },
   restoreCamera: { needs: 'restoreCamera', run: (tab, id) => tab.restoreCamera(id) },
-  switchBackground: { needs: 'switchBackground', run: (tab, id) => tab.switchBackground(id) },
+  switchBackground: { needs: 'switchBackground', holdsStage: true, run: (tab, id) => tab.switchBackground(id) },
   applyPhysicsWind: { needs: 'applyPhysicsWind', run: (tab, id, step) => tab.applyPhysicsWind(id, windOf(step)) },
-  triggerColorOverlay: { run: triggerColorOverlay },
-  activatePreset: { needs: 'activatePreset', run: (tab, id) => tab.activatePreset(id, { silent: true }) },
-  switchModel: { needs: 'switchModel', run: (tab, id) => tab.switchModel(id) },
+  triggerColorOverlay: { holdsStage: true, run: triggerColorOverlay },
+  activatePreset: {
+    needs: 'activatePreset',
+    holdsStage: true,
+    run: (tab, id) => tab.activatePreset(id, { silent: true }),
+  },
+  switchModel: {
+    needs: 'switchModel',
+    holdsStage: true,
+    run: (tab, id, _step, isOver) => modelSwitches.run(async () => (isOver() ? undefined : tab.switchModel(id))),
+  },
   applyModelStyle: {
     needs: 'applyModelStyleForWorkflow',
     run: (tab, _id, step) => tab.applyModelStyleForWorkflow(recordOf(step.params?.modelStyleSnapshot)),

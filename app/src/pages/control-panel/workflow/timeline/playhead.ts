@@ -87,12 +87,25 @@ export class Playhead {
     if (this.timeMs === 0 && !isHeld) box?.scrollTo({ left: 0, behavior: 'smooth' })
   }
 
+  /** At once. A workflow that has just been opened would look empty beyond its end. */
+  reveal(): void {
+    const { box } = this.#place
+    if (!box) return
+    const isSeen = this.#x >= box.scrollLeft + labelWidth && this.#x < box.scrollLeft + box.clientWidth
+    if (!isSeen) box.scrollLeft = this.#x - 120
+  }
+
+  /** From the left edge of what can be scrolled. */
+  get #x(): number {
+    return labelWidth + pixelsOf(this.timeMs, this.#host._timelineScale())
+  }
+
   /** Brings the playhead back into view, as far as the elapsed time allows. */
   follow(elapsedMs: number): void {
     const { box, isHeld } = this.#place
     if (!box || isHeld) return
     const { scrollLeft, clientWidth: width } = box
-    const x = labelWidth + pixelsOf(this.timeMs, this.#host._timelineScale())
+    const x = this.#x
     const step = partOfStep(stepTowards({ x, scrollLeft, width }), elapsedMs)
     if (step !== 0) box.scrollLeft += step
   }

@@ -103,7 +103,7 @@ export class Timeline {
   /** Scrolls as little as the clip needs to be seen. While it plays, the playhead leads the view along the time. */
   reveal(clip: Clip): void {
     const { box, host } = this
-    if (!box) return
+    if (!box || this.isHeld) return
     const scale = host._timelineScale()
     const laneHeight = laneHeightOf(scale)
     const lanes = WorkflowTimelineModel.timelineLanes(host._currentScript())

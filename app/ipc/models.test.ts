@@ -1,0 +1,33 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { BackendScript } from '../../e2e/script.ts'
+
+const script = new BackendScript()
+let shared: typeof import('../lib/shared.ts')
+let host: typeof import('../bridge/host.ts')
+
+beforeAll(async () => {
+  vi.stubEnv('LAUNCHER_BACKEND', script.program)
+  vi.stubEnv('SCRIPT_FOLDER', script.folder)
+  vi.stubEnv('LAUNCHER_USER_DATA', `${script.folder}/user`)
+  for (const method of ['log', 'info', 'warn', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {})
+  shared = await import('../lib/shared.ts')
+  host = await import('../bridge/host.ts')
+  ;(await import('./models.ts')).register()
+})
+
+afterAll(() => script.remove())
+
+async function ask(name: string): Promise<unknown> {
+  return JSON.parse(await host.answerRequest(JSON.stringify({ id: 1, name, args: ['', '', true] }))).answer
+}
+
+test('a launch that goes on in the background brings nothing up again that an update takes down', async () => {
+  script.answer({ 'load-model': { delayMs: 300 } })
+  const running = ask('loadModelViaApi')
+  const waiting = ask('launchAllModels')
+  await vi.waitUntil(() => script.commands.includes('load-model'))
+  shared.state.isUpdating = true
+  expect(await running).toMatchObject({ success: true })
+  expect(await waiting).toMatchObject({ success: false, code: 'LAUNCHER_UPDATING' })
+  expect(script.commands).toEqual(['load-model'])
+})
