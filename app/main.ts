@@ -2,6 +2,7 @@ import { userDataFolder } from '../platform/folders.ts'
 import type { HeldName } from '../platform/held-names.ts'
 import { startDetached } from '../platform/processes.ts'
 import { acquireInstanceLock, openShell } from '../platform/shell/index.ts'
+import { delay } from '../shared/async/time-limit.ts'
 import { errorText, payloadOf } from '../shared/results.ts'
 import { DebugLogger } from './debug-logger.ts'
 import { endAttachedBackends } from './lib/backend-process.ts'
@@ -73,15 +74,23 @@ async function quit(lock: HeldName): Promise<void> {
   await Promise.all([endAttachedBackends(), state.shell?.close()])
   await settleSharedRendererState().catch(error => console.error('[SharedState] 保存失败:', errorText(error)))
   // An installer must find no launcher running.
-  if (isWantedAgain && !state.isUpdating) await startAgain(lock)
+  if (!state.isUpdating && (await isWantedBack())) await startAgain(lock)
   process.exit(0)
+}
+
+/** A window that has crashed comes back, but not again and again. When a session of Windows ends, this ends before it. */
+async function isWantedBack(): Promise<boolean> {
+  if (isWantedAgain) return true
+  if (!state.mainWindow?.isLost || process.uptime() < 60) return false
+  await delay(3000)
+  return true
 }
 
 /** Without its lock this launcher does not pass for a running one. */
 async function startAgain(lock: HeldName): Promise<void> {
   void lock.release()
   const items = process.argv.slice(isPackaged ? 2 : 1)
-  await startDetached(process.execPath, items, { folder: process.cwd() }).catch(error =>
+  await startDetached(process.execPath, items, { folder: process.cwd(), hasWindow: true }).catch(error =>
     console.error('[App] 重新启动失败:', errorText(error)),
   )
 }

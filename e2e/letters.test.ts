@@ -130,12 +130,13 @@ async function fill(field: string, text: string): Promise<void> {
   await user.type(text)
 }
 
-/** As soon as it is there and no message lies above it. */
+/** As soon as it is there, has come to rest and no message lies above it. */
 async function press(selector: string): Promise<void> {
   const isFree = `(() => {
     for (const toast of document.querySelectorAll('.toast')) toast.click()
     const covers = document.querySelectorAll('.toast, .loading-overlay, dialog[inert]')
-    return covers.length === 0 && document.querySelector('${selector}')?.checkVisibility({ visibilityProperty: true })
+    const isMoving = document.getAnimations().some(each => each instanceof CSSTransition)
+    return covers.length === 0 && !isMoving && document.querySelector('${selector}')?.checkVisibility({ visibilityProperty: true })
   })()`
   await vi.waitUntil(() => launcher.evaluate(isFree), patiently)
   await user.clickOn(selector)

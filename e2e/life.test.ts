@@ -104,6 +104,17 @@ describe('the window closes', () => {
     await expectNothingLeft()
   })
 
+  test('VTube Studio, which is just being restarted, does not stay closed', async () => {
+    const restart = { delayMs: 1000, lines: [{ success: true }] }
+    script.answer({ 'cp-sync-model-config': restart, 'runtime-mount-status': status({ watchdog_active: true }) })
+    const launcher = await open()
+    const asked = launcher.evaluate('launcher.cpSyncModelConfig({})').catch(() => {})
+    await expect.poll(() => events('cp-sync-model-config')).toEqual(['start'])
+    expect(await launcher.close()).toBe(0)
+    await asked
+    await expect.poll(() => events('cp-sync-model-config'), { timeout: 5000 }).toEqual(['start', 'end'])
+  })
+
   test('a desktop session that ends closes it too', async () => {
     script.answer({ stop: stopped })
     const launcher = await open()
@@ -134,14 +145,16 @@ describe('something is killed', () => {
     await expectNothingLeft()
   })
 
-  test('a browser that is gone counts as a closed window', async () => {
-    const launcher = await open()
+  test('a browser that is gone ends the launcher, and leaves the model on stage whatever its user has set', async () => {
+    script.answer({ 'runtime-mount-status': { lines: [{ success: true, watchdog_active: true }] } })
+    const launcher = await open({ stopModelOnLauncherExit: true })
     const browser = (await listProcesses()).find(({ commandLine }) =>
       commandLine.some(item => item.startsWith('--user-data-dir=') && item.includes(userData())),
     )
     process.kill(browser?.pid ?? 0, 'SIGKILL')
     expect(await launcher.close()).toBe(0)
     expect(script.commands).toContain('runtime-mount-status')
+    expect(script.commands).not.toContain('stop')
     await expectNothingLeft()
   })
 })

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { appendFile, chmod, mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
@@ -116,8 +117,12 @@ test('the previous launcher comes into the VTube Studio folder and takes over', 
   await page(`void modelsFailures.switchToV1({ vtsPath: configService.getVtsPath() }, true)`)
   await eventually(asked).toBe('V1 予備ランチャーへ切り替え')
   const folder = await page(`configService.getVtsPath()`)
+  await page(`globalModelOnboarding.setRuntimeAutostart(true)`)
+  const entry = String(await page(`launcher.getRuntimeAutostart().then(({ command }) => command)`))
   await page(`document.querySelector('dialog.active .btn-primary').click()`)
   await expect.poll(opened, { timeout: 60_000 }).toEqual([`${folder}/launcher.exe`])
   await eventually(hasEnded).toBe(true)
   expect(script.dialogs.at(-1)?.text).toContain(`${folder}/launcher.exe`)
+  const shortcut = entry.replace('[startup-shortcut] ', '')
+  expect([path.isAbsolute(shortcut), existsSync(shortcut)]).toEqual([true, false])
 })

@@ -11,7 +11,7 @@ afterAll(() => rmSync(home, { recursive: true }))
 test('a process is known by more than its number', async () => {
   const script = path.join(home, 'a program.mjs')
   writeFileSync(script, 'setInterval(() => {}, 1000)')
-  const pid = await startDetached(process.execPath, [script], { folder: home })
+  const pid = await startDetached(process.execPath, [script], { folder: home, hasWindow: false })
   const identity = await identityOf(pid)
   if (!identity) throw new Error('The process is not there')
   expect((await findProcesses(script)).map(found => found.pid)).toEqual([pid])

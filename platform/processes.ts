@@ -18,6 +18,8 @@ export interface RunningProcess extends ProcessIdentity {
 
 export interface DetachedStart {
   readonly folder: string
+  /** Windows would hide the first window of a program that is started without one. */
+  readonly hasWindow: boolean
 }
 
 /** All processes that this user may look at. */
@@ -81,7 +83,7 @@ export function startDetached(program: string, items: readonly string[], start: 
       cwd: start.folder,
       detached: true,
       stdio: 'ignore',
-      windowsHide: true,
+      windowsHide: !start.hasWindow,
     })
     child.once('error', reject)
     child.once('spawn', () => {

@@ -57,6 +57,15 @@ test('a new drive letter reaches settings, registry and main process, and keeps 
   expect(script.commands).toEqual(['runtime-mount-status'])
 })
 
+test('a runtime that Windows has brought up gives way to a new drive letter while VTube Studio is closed', async () => {
+  const waiting = { success: true, active: true, waits_for_vts: true }
+  script.answer({ 'runtime-mount-status': { lines: [waiting] }, stop: { lines: [{ success: false }] } })
+  expect(await ask('setVirtualDrive', 'X')).toMatchObject({ code: 'VIRTUAL_DRIVE_RUNTIME_ACTIVE' })
+  const stopped = { success: true, runtimeWasActive: true, cacheCommitted: true, vfsUnmounted: true }
+  script.answer({ 'runtime-mount-status': { lines: [waiting] }, stop: { lines: [stopped] } })
+  expect(await ask('setVirtualDrive', 'X')).toEqual({ success: true, mount: 'X' })
+})
+
 test('Windows startup: arguments, and the folder that is missing', async () => {
   shared.state.currentVtsRoot = null
   expect(await ask('setRuntimeAutostart', { enabled: true })).toMatchObject({

@@ -19,6 +19,7 @@ import {
   readSharedRendererStateKey,
   writeSharedRendererStateKey,
 } from '../lib/renderer-state.ts'
+import { isVerifiedStop, waitForRuntimeStop } from '../lib/runtime-stop-coordinator.ts'
 import { normalizeVirtualDrive, state } from '../lib/shared.ts'
 import { appVersion } from '../lib/version.ts'
 
@@ -126,7 +127,7 @@ function driveFailure(code: string, error: string): VirtualDriveAnswer {
   return { success: false, code, error }
 }
 
-/** A running runtime keeps its letter. */
+/** A running runtime keeps its letter. One that only waits for VTube Studio would do so for ever, and gives way. */
 async function refusalToLeave(current: string): Promise<VirtualDriveAnswer | null> {
   const vts = state.currentVtsRoot || Registry.getVtsPath()
   const answer = await invokePythonSafe('runtime-mount-status', { vts, mount: current })
@@ -134,9 +135,15 @@ async function refusalToLeave(current: string): Promise<VirtualDriveAnswer | nul
     const reason = errorIn(answer) || 'Unable to verify the current encrypted runtime.'
     return driveFailure('VIRTUAL_DRIVE_STATUS_UNAVAILABLE', reason)
   }
-  if (payloadOf(answer).active !== true) return null
+  const { active, waits_for_vts } = payloadOf(answer)
+  if (active !== true || (waits_for_vts === true && (await isStopped(vts, current)))) return null
   const refusal = driveFailure('VIRTUAL_DRIVE_RUNTIME_ACTIVE', `Encrypted runtime ${current}: is still active.`)
   return { ...refusal, mount: current }
+}
+
+async function isStopped(vts: string | null, mount: string): Promise<boolean> {
+  const stop = waitForRuntimeStop({ vts, mount, skip_vts: true })
+  return stop.then(isVerifiedStop, () => false)
 }
 
 function errorIn(answer: unknown): string {

@@ -94,6 +94,22 @@ test.each<[string, unknown[], object]>([
   expect(await ask(request, ...given)).toMatchObject(expected)
 })
 
+test.each([
+  ['a folder', '.', true],
+  ['a file, which the system would run', 'package.json', false],
+  ['what is not there', 'missing', false],
+  ['a folder that nothing opens', 'app', false],
+])('"open folder" with %s', async (_case, place, success) => {
+  const opened: string[] = []
+  const openPath = async (folder: string) => {
+    if (folder === 'app') throw new Error('No program could open it')
+    opened.push(folder)
+  }
+  shared.state.shell = { openPath } as never
+  expect(await ask('openFolder', place)).toMatchObject({ answer: { success } })
+  expect(opened).toEqual(success ? [place] : [])
+})
+
 async function ask(name: string, ...args: unknown[]): Promise<unknown> {
   return JSON.parse(await host.answerRequest(JSON.stringify({ id: 1, name, args })))
 }

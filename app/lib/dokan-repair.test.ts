@@ -40,9 +40,9 @@ function installDriver(): string {
 
 testWithInstaller('a missing driver is installed silently, once per run', async () => {
   writeInstaller('sleep 0.1')
-  const [first, second] = await Promise.all([repair.repairMissingDokan(), repair.repairMissingDokan()])
-  expect(first).toEqual({ success: true, status: 'completed', exitCode: 0, setupPath: installer(), error: '' })
-  expect(second).toMatchObject({ success: false, status: 'already_attempted' })
+  const both = await Promise.all([repair.repairMissingDokan(), repair.repairMissingDokan()])
+  expect(both).toContainEqual({ success: true, status: 'completed', exitCode: 0, setupPath: installer(), error: '' })
+  expect(both).toContainEqual(expect.objectContaining({ success: false, status: 'already_attempted' }))
   expect(readFileSync(path.join(folder, 'runs'), 'utf8')).toBe('/quiet /norestart\n')
 })
 

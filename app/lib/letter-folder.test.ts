@@ -1,16 +1,33 @@
 import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { saveLetter } from './letter-folder.ts'
 
-test('a letter is saved whatever its character is called', async () => {
-  const home = mkdtempSync(path.join(os.tmpdir(), 'letter-'))
-  onTestFinished(() => rmSync(home, { recursive: true }))
+let home: string
+
+beforeEach(() => {
+  home = mkdtempSync(path.join(os.tmpdir(), 'letter-'))
   vi.spyOn(os, 'homedir').mockReturnValue(home)
-  const picture = { filename: '..\\授权书_"琥珀?".png', data: 'data:image/png;base64,AA==' }
-  const saved = await saveLetter([picture], '../"琥珀?"')
+  return () => rmSync(home, { recursive: true })
+})
+
+const data = 'data:image/png;base64,AA=='
+
+test('a letter is saved whatever its character is called', async () => {
+  const saved = await saveLetter([{ filename: '..\\授权书_"琥珀?".png', data }], '../"琥珀?"')
   if (!saved.success) throw new Error(saved.error)
   expect(saved.folder).toContain(path.join(home, 'Desktop', '抖音授权书__琥珀___'))
   expect(readdirSync(saved.folder)).toEqual(['授权书__琥珀__.png'])
+})
+
+test('as many pictures are told as lie in the folder', async () => {
+  const lost = ['', 'https://letters.example/1.png', 'data:image/png;base64,'].map(given => ({
+    filename: 'lost.png',
+    data: given,
+  }))
+  expect(await saveLetter(lost, '琥珀')).toMatchObject({ success: false })
+  expect(readdirSync(home)).toEqual([])
+  const pictures = ['1.png', '2.png', 'again/1.png'].map(filename => ({ filename, data }))
+  expect(await saveLetter([...pictures, ...lost], '琥珀')).toMatchObject({ success: true, savedCount: 2 })
 })

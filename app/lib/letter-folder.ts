@@ -6,16 +6,27 @@ import type { LetterImage, LettersSaved } from '../../shared/letters.ts'
 
 /** Writes the pictures of a letter into a new folder on the desktop, where the filing assistant looks for them. */
 export async function saveLetter(images: readonly LetterImage[], character: string): Promise<LettersSaved> {
-  const pictures = images.filter(({ data }) => typeof data === 'string' && data.startsWith('data:image'))
+  const pictures = images
+    .map(({ filename, data }) => ({ filename, content: contentOf(data) }))
+    .filter(({ content }) => content.length > 0)
   if (pictures.length === 0) return { success: false, error: '没有可保存的授权书图片' }
   const folder = letterFolder(character, new Date())
   await mkdir(folder, { recursive: true })
-  for (const { filename, data } of pictures) {
+  // Of two pictures with one name the later one stays
+  const saved = new Set<string>()
+  for (const { filename, content } of pictures) {
     const file = insideFolder(folder, nameInFolder(filename))
     if (!file) throw new Error(`图片文件名无效: ${filename}`)
-    await writeFile(file, Buffer.from(data.slice(data.indexOf(',') + 1), 'base64'))
+    await writeFile(file, content)
+    saved.add(file)
   }
-  return { success: true, folder, savedCount: pictures.length }
+  return { success: true, folder, savedCount: saved.size }
+}
+
+/** Empty for what is no picture. */
+function contentOf(data: unknown): Buffer {
+  const isPicture = typeof data === 'string' && data.startsWith('data:image')
+  return Buffer.from(isPicture ? data.slice(data.indexOf(',') + 1) : '', 'base64')
 }
 
 export function letterFolder(character: string, time: Date): string {

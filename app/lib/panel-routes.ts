@@ -11,7 +11,7 @@ import type { CommandRoute, LiveRoute, PanelRequest, Route } from '../bridge/pan
 import type { Handlers } from '../bridge/request.ts'
 import { isConnectionLost } from './live-bridge/errors.ts'
 import { withPictureAddresses } from './pictures.ts'
-import { type BackendArguments, invokePythonSafe, withOptsJson, withVtsArg } from './python-bridge.ts'
+import { type BackendArguments, type CallOptions, invokePythonSafe, withOptsJson, withVtsArg } from './python-bridge.ts'
 import { vtsLiveBridge } from './vts-live-bridge.ts'
 
 /** The ways in which the control panel's requests reach VTube Studio and its files. */
@@ -112,10 +112,14 @@ export async function liveVtsWithLocalFallback<Members extends object>(
 /** A Windows command line ends at 32,767 characters, and each quotation mark of a record takes two of them. */
 const longestInlineRecord = 15_000
 
-export function localJson<Members extends object>(command: string, payload: object): Promise<PanelAnswer<Members>> {
+export function localJson<Members extends object>(
+  command: string,
+  payload: object,
+  options: CallOptions = {},
+): Promise<PanelAnswer<Members>> {
   const args = withOptsJson(payload, withVtsArg())
   const record = String(args.opts_json)
-  return record.length > longestInlineRecord ? invokeWithFile(command, record) : invoke(command, args)
+  return record.length > longestInlineRecord ? invokeWithFile(command, record, options) : invoke(command, args, options)
 }
 
 export function localJsonViaFile<Members extends object>(
@@ -125,25 +129,33 @@ export function localJsonViaFile<Members extends object>(
   return invokeWithFile(command, JSON.stringify(payload))
 }
 
-async function invokeWithFile<Members extends object>(command: string, record: string): Promise<PanelAnswer<Members>> {
+async function invokeWithFile<Members extends object>(
+  command: string,
+  record: string,
+  options: CallOptions = {},
+): Promise<PanelAnswer<Members>> {
   const name = `cp-share-payload-${Date.now()}-${randomBytes(6).toString('hex')}.json`
   const file = path.join(os.tmpdir(), name)
   try {
     await writeFile(file, record, { mode: 0o600 })
-    return await invoke(command, { ...withVtsArg(), opts_json: `@${file}` })
+    return await invoke(command, { ...withVtsArg(), opts_json: `@${file}` }, options)
   } finally {
     await rm(file, { force: true }).catch(() => {})
   }
 }
 
-/** For work that may reload the model or restart VTube Studio: the bridge is away meanwhile. */
+/**
+ * For work that may reload the model or restart VTube Studio: the bridge is away meanwhile. It goes on when the launcher
+ * ends, or VTube Studio would stay closed before the viewers' eyes.
+ */
 function exclusiveLocalJson<Members extends object>(command: string, payload: object): Promise<PanelAnswer<Members>> {
-  return vtsLiveBridge.runExclusiveOneShot(() => localJson<Members>(command, payload))
+  return vtsLiveBridge.runExclusiveOneShot(() => localJson<Members>(command, payload, { outlivesLauncher: true }))
 }
 
 export function invoke<Members extends object>(
   command: string,
   args: BackendArguments = {},
+  options: CallOptions = {},
 ): Promise<PanelAnswer<Members>> {
-  return invokePythonSafe(command, args) as Promise<PanelAnswer<Members>>
+  return invokePythonSafe(command, args, options) as Promise<PanelAnswer<Members>>
 }

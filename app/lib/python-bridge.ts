@@ -66,9 +66,13 @@ async function run(
 }
 
 /** As `callPython`, but a failed call becomes a result too. */
-export async function invokePythonSafe(action: string, args: BackendArguments = {}): Promise<unknown> {
+export async function invokePythonSafe(
+  action: string,
+  args: BackendArguments = {},
+  options: CallOptions = {},
+): Promise<unknown> {
   try {
-    return await callPython(action, args)
+    return await callPython(action, args, options)
   } catch (error) {
     return failure(error)
   }

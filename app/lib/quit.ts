@@ -16,7 +16,9 @@ export async function finishAfterWindow(): Promise<void> {
   if (state.isUpdating) return
   // Nobody waits for these any more, and one that hangs would hold up the stop.
   await endAttachedBackends()
-  if (!state.stopModelOnLauncherExit && (await mayRuntimeStay())) return
+  // A crash must not take the avatar off the stage.
+  const isStopWanted = state.stopModelOnLauncherExit && !state.mainWindow?.isLost
+  if (!isStopWanted && (await mayRuntimeStay())) return
   await stopRuntime()
 }
 

@@ -9,6 +9,8 @@ export async function readReleases(address: string): Promise<unknown> {
   const response = await fetch(url, {
     headers: { Accept: 'application/json', 'User-Agent': 'Vessarine/2.0', 'Cache-Control': 'no-cache' },
     signal: AbortSignal.timeout(patience),
+  }).catch(cause => {
+    throw new Error('无法连接服务器，请检查网络后重试', { cause })
   })
   if (!response.ok) throw new Error(`HTTP ${response.status}`)
   const text = await response.text()

@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { zipSync } from 'fflate'
@@ -30,6 +30,16 @@ test.each([
     rmSync(folder, { recursive: true, force: true })
   }
   expect(accepted).toEqual([])
+})
+
+test.each([
+  ['link', 0o120777],
+  ['device', 0o020666],
+])('a %s is refused, and nothing is unpacked', async (_kind, mode) => {
+  const special = [Buffer.from('/etc/passwd'), { os: 3, attrs: (mode << 16) >>> 0 }] as const
+  writeFileSync(archive, zipSync({ 'a.bin': content, b: [...special] }))
+  await expect(unpackArchive(archive, folder)).rejects.toThrow('not allowed')
+  expect(existsSync(folder)).toBe(false)
 })
 
 /** A damaged date or name harms no file. */

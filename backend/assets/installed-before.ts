@@ -60,8 +60,8 @@ async function areUntouched(places: Memory[string]['places']): Promise<boolean> 
 }
 
 async function remember(key: string, entry: Memory[string]): Promise<void> {
-  await changeSharedFile(memoryFile(), content => {
-    const { [key]: _, ...others } = parsed(content === null ? null : JSON.parse(content))
+  await changeSharedFile(memoryFile(), async () => {
+    const { [key]: _, ...others } = parsed(await readJsonFile(memoryFile()))
     const newest = [...Object.entries(others), [key, entry] as const].slice(-2000)
     return { content: JSON.stringify(Object.fromEntries(newest)), result: null }
   })

@@ -7,6 +7,7 @@ import { cleanupTemp } from './cleanup.ts'
 
 const temporary = mkdtempSync(path.join(os.tmpdir(), 'cleanup-'))
 vi.spyOn(os, 'tmpdir').mockReturnValue(temporary)
+process.env.APPDATA = temporary
 afterAll(() => rmSync(temporary, { recursive: true }))
 
 test('removes only what the launcher has left, and only when nobody can be using it', async () => {
@@ -18,8 +19,18 @@ test('removes only what the launcher has left, and only when nobody can be using
     if (time) utimesSync(path.dirname(file), time, time)
     return path.dirname(file)
   }
-  const old = [place('launcher-output-a1B2c3', twoDaysAgo), place('model-repair-a1B2c3', twoDaysAgo)]
-  const kept = [place('launcher-output-d4E5f6'), place('launcher-output-notes', twoDaysAgo), place('other', twoDaysAgo)]
+  const state = place('TavrinLauncher')
+  const old = [
+    place('launcher-output-a1B2c3', twoDaysAgo),
+    place('model-repair-a1B2c3', twoDaysAgo),
+    place('TavrinLauncher/permissions.json.tmp_4711_0123abcd', twoDaysAgo),
+  ]
+  const kept = [
+    state,
+    place('launcher-output-d4E5f6'),
+    place('launcher-output-notes', twoDaysAgo),
+    place('other', twoDaysAgo),
+  ]
   const installer = path.join(place('vessarine-update'), 'update-setup.exe')
   writeFileSync(installer, '')
 

@@ -1,11 +1,11 @@
 import { lstat, readdir, rm } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
+import { isTemporaryName } from '../../platform/files.ts'
+import { backendStateFolder } from '../../platform/folders.ts'
 import { errorText } from '../../shared/results.ts'
 import type { Command } from '../command.ts'
 import { removeAbandoned } from '../unfinished.ts'
-
-const downloadedInstaller = path.join('vessarine-update', 'update-setup.exe')
 
 /** Left by a launcher or a command that was ended in the middle. Those younger than a day may still be in use. */
 const leftovers =
@@ -14,20 +14,27 @@ const day = 24 * 60 * 60_000
 
 /** Removes what the launcher itself has left behind, above all in the temporary folder. What cannot be removed now waits for the next time. */
 export const cleanupTemp: Command = async ({ log }) => {
-  const folder = os.tmpdir()
-  const names = (await readdir(folder).catch(() => [])).filter(name => leftovers.test(name))
+  const installer = path.join(os.tmpdir(), 'vessarine-update', 'update-setup.exe')
+  const places = [
+    ...(await placesIn(os.tmpdir(), name => leftovers.test(name))),
+    ...(await placesIn(backendStateFolder(), isTemporaryName)),
+  ]
   const removed: string[] = []
-  for (const name of [downloadedInstaller, ...names]) {
-    const place = path.join(folder, name)
+  for (const place of [installer, ...places]) {
     const found = await lstat(place).catch(() => null)
-    if (!found || (name !== downloadedInstaller && Date.now() - found.mtimeMs < day)) continue
+    if (!found || (place !== installer && Date.now() - found.mtimeMs < day)) continue
     try {
       await rm(place, { recursive: true, force: true })
-      removed.push(name)
+      removed.push(path.basename(place))
     } catch (error) {
       log(errorText(error))
     }
   }
   await removeAbandoned().catch(error => log(errorText(error)))
   return { success: true, removed }
+}
+
+async function placesIn(folder: string, isLeftover: (name: string) => boolean): Promise<readonly string[]> {
+  const names = await readdir(folder).catch(() => [])
+  return names.filter(isLeftover).map(name => path.join(folder, name))
 }

@@ -6,6 +6,7 @@ export const commands: Readonly<Record<string, () => Promise<Command>>> = {
   detect: async () => (await import('./vts.ts')).detect,
   'check-vts': async () => (await import('./vts.ts')).checkVts,
   'ensure-vts-ready': async () => (await import('./vts.ts')).ensureVtsReady,
+  'restart-vts': async () => (await import('./vts.ts')).restartVts,
   'vts-live-bridge': async () => (await import('./live-bridge.ts')).liveBridge,
   'scan-catalog': async () => (await import('./models.ts')).scanCatalog,
   'load-model': async () => (await import('./models-load.ts')).loadModel,

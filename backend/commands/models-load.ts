@@ -78,9 +78,9 @@ const notConnected = failed(
 )
 const notListed = failed(
   {
-    zh: 'VTube Studio 未找到模型',
-    en: 'VTube Studio does not list this model',
-    ja: 'VTube Studio の一覧にこのモデルがありません',
+    zh: 'VTube Studio 未找到模型（新模型在重启 VTube Studio 后才会出现）',
+    en: 'VTube Studio does not list this model. A new one appears after VTube Studio has been restarted',
+    ja: 'VTube Studio の一覧にこのモデルがありません。新しいモデルは VTube Studio の再起動後に表示されます',
   },
   { code: 'MODEL_NOT_AVAILABLE_IN_VTS' },
 )

@@ -85,6 +85,15 @@ test('a running VTube Studio is restarted only for a model that the user is wait
   expect(await run('load-model', '--product', 'Yuzu')).toMatchObject({ success: true })
 })
 
+test('VTube Studio comes back from a restart although whoever wanted it has been ended', async () => {
+  await vts.start()
+  await run('load-model', '--product', 'Yuzu')
+  const preparation = start('prepare-encrypted-runtime')
+  await until(async () => !(await vts.isRunning()))
+  preparation.kill('SIGKILL')
+  await until(() => vts.isRunning())
+})
+
 test('VTube Studio stays open when the launcher quits, without the encrypted model', async () => {
   await run('launch-all')
   await run('load-model', '--product', 'Yuzu')
@@ -223,7 +232,7 @@ test('Windows brings the runtime up without a launcher, and leaves it until that
 
   await run('runtime-unregister-autostart', '--owner_root', path.join(home, 'another installation'), '--stop_runtime')
   expect(existsSync(entry)).toBe(true)
-  expect(await run('runtime-mount-status')).toMatchObject({ active: true })
+  expect(await run('runtime-mount-status')).toMatchObject({ active: true, waits_for_vts: true })
   expect(await run('runtime-unregister-autostart', '--stop_runtime')).toMatchObject({ success: true })
   expect(existsSync(entry)).toBe(false)
   expect(await run('runtime-mount-status')).toMatchObject({ active: false, watchdog_active: false })

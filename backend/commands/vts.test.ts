@@ -38,10 +38,12 @@ test('VTube Studio is found where it was chosen and counts as running only in it
   expect(await run(detect)).toMatchObject({ success: true, method: 'running_process' })
 })
 
-test('a closed VTube Studio is started and waited for, a running one left alone', async () => {
+test('a closed VTube Studio is started once, whoever wants it, and waited for; a running one is left alone', async () => {
   await vts.configure({ startTime: 600, silentAfterStart: 300 })
-  expect(await run(ensureVtsReady, '--vts', vts.folder)).toEqual({ success: true })
-  expect(vts.runs().starts.at(-1)?.arguments).toEqual(['-nosteam'])
+  const before = vts.runs().starts.length
+  const both = [run(ensureVtsReady, '--vts', vts.folder), run(ensureVtsReady, '--vts', vts.folder)]
+  expect(await Promise.all(both)).toEqual([{ success: true }, { success: true }])
+  expect(vts.runs().starts.slice(before)).toMatchObject([{ arguments: ['-nosteam'] }])
   expect(progress.map(({ message }) => message)).toContain('正在启动 VTube Studio...')
   const starts = vts.runs().starts.length
   expect(await run(ensureVtsReady, '--vts', vts.folder)).toEqual({ success: true })

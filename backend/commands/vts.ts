@@ -1,6 +1,6 @@
 import { isVtsFolder, runningVtsFolders, searchVts } from '../../platform/vts-search.ts'
 import type { Command } from '../command.ts'
-import { installationAt, runningProgram } from '../vts/installation.ts'
+import { closeProgram, installationAt, runningProgram, startProgram } from '../vts/installation.ts'
 
 export const detect: Command = async ({ log }) => {
   const found = await searchVts((...parts) => log(parts.join(' ')))
@@ -14,6 +14,14 @@ export const checkVts: Command = async ({ args }) => {
     return { success: true, vts_running: (await runningProgram(installationAt(args.vtsFolder))) !== null }
   }
   return { success: true, vts_running: (await runningVtsFolders()).length > 0 }
+}
+
+/** `prepare-encrypted-runtime` and `launch-all` start it. */
+export const restartVts: Command = async ({ args }) => {
+  const installation = installationAt(args.vtsFolder)
+  await closeProgram(installation)
+  await startProgram(installation, args.flag('use_steam'))
+  return null
 }
 
 export const ensureVtsReady: Command = async ({ args, progress, log }) => {

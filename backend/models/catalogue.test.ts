@@ -60,6 +60,16 @@ test('gives each product name to one model only', () => {
   rmSync(file)
 })
 
+test('sorts as the user counts', () => {
+  for (const name of ['Outfit 10', 'outfit 2', 'Outfit 1']) {
+    mkdirSync(path.join(models, name))
+    writeFileSync(path.join(models, name, `${name}.model3.json`), '{}')
+  }
+  const names = scanCatalogue(vts).map(({ name }) => name)
+  expect(names.filter(name => /outfit/i.test(name))).toEqual(['Outfit 1', 'outfit 2', 'Outfit 10'])
+  for (const name of ['Outfit 10', 'outfit 2', 'Outfit 1']) rmSync(path.join(models, name), { recursive: true })
+})
+
 test('reads again only what has changed', () => {
   const file = path.join(models, 'rig_test_04', 'rig_test_04.vtube.json')
   utimesSync(file, 1000, 1000)

@@ -176,8 +176,11 @@ function factsAt(file: string): Stats | undefined {
 
 function listFolder(folder: string, recursive = false) {
   try {
-    return readdirSync(folder, { withFileTypes: true, recursive }).sort((a, b) => (a.name < b.name ? -1 : 1))
+    return readdirSync(folder, { withFileTypes: true, recursive }).sort((a, b) => byName.compare(a.name, b.name))
   } catch {
     return []
   }
 }
+
+/** As the user's file manager sorts: "Outfit 2" before "Outfit 10". */
+const byName = new Intl.Collator(undefined, { sensitivity: 'base', numeric: true })

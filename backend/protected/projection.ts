@@ -11,7 +11,7 @@ import { fileStamp } from '../models/encrypted-models.ts'
 import { driveFolder, type RuntimeRecord, runtimeFolder } from '../runtime/record.ts'
 import { installationAt } from '../vts/installation.ts'
 import { forgetProtectedAsset, listProtectedAssets, type ProtectedAsset } from './assets.ts'
-import { isSealedFolder, unsealPayload } from './sealed-payload.ts'
+import { holdsPayload, isSealedFolder, unsealPayload } from './sealed-payload.ts'
 
 /** Shows VTube Studio the protected assets while the runtime is up, as links into the drive. */
 
@@ -38,7 +38,7 @@ export async function showProtectedAssets(runtime: RuntimeRecord): Promise<reado
     if (isUpToDate && !isThere) await forgetProtectedAsset(asset)
     else if (isUpToDate) visible.push({ asset, shown: earlier })
     // a file of the user's own stays
-    else if (!isThere || earlier || (await isLinkIntoDrive(place, runtime))) {
+    else if (!isThere || earlier || (await isLeftBehind(place, asset, runtime))) {
       // a damaged one must not keep everything else from VTube Studio
       const copy = await show(runtime, asset, place).catch(() => null)
       if (copy !== null) visible.push({ asset, shown: { domain, fileName, stamp, copy } })
@@ -74,7 +74,7 @@ async function show(runtime: RuntimeRecord, asset: ProtectedAsset, place: string
     return ''
   } catch {
     // Windows lets not everybody make links to files
-    await copyFile(behindDrive, place)
+    await copyWhole(behindDrive, place)
     return fileStamp(place)
   }
 }
@@ -92,6 +92,21 @@ async function unsealTo({ sealed }: ProtectedAsset, target: string): Promise<voi
     await rm(aside, { force: true })
     await rm(unpacked, { recursive: true, force: true })
   }
+}
+
+async function copyWhole(file: string, target: string): Promise<void> {
+  const aside = `${target}.unsealed`
+  try {
+    await copyFile(file, aside)
+    await renamePatiently(aside, target)
+  } finally {
+    await rm(aside, { force: true })
+  }
+}
+
+/** Whoever showed the asset there was ended before it was noted down. */
+async function isLeftBehind(place: string, { sealed }: ProtectedAsset, runtime: RuntimeRecord): Promise<boolean> {
+  return (await isLinkIntoDrive(place, runtime)) || holdsPayload(place, sealed)
 }
 
 /** By this name the panel knows where a link leads. */

@@ -18,6 +18,22 @@ export async function unsealPayload(sealed: string, target: string): Promise<voi
   await pipeline(Readable.from(contentOf(sealed)), createWriteStream(target))
 }
 
+/** True when the file is exactly what was sealed. */
+export function holdsPayload(file: string, sealed: string): boolean {
+  const pieces = piecesOf(file)
+  try {
+    for (const content of contentOf(sealed)) {
+      const piece = pieces.next().value?.content
+      if (!piece?.equals(content)) return false
+    }
+    return pieces.next().done === true
+  } catch {
+    return false
+  } finally {
+    pieces.return(undefined)
+  }
+}
+
 export function isSealedPayload(file: string): boolean {
   return 'payload' in descriptionOf(file)
 }

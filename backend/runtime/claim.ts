@@ -3,6 +3,7 @@ import { backendStateFolder } from '../../platform/folders.ts'
 import { type HeldName, holderOf, holdName } from '../../platform/held-names.ts'
 import { endProcess, waitForEnd } from '../../platform/processes.ts'
 import { delay } from '../../shared/async/time-limit.ts'
+import { RuntimeFailure } from './failures.ts'
 
 /** Held by whoever changes what belongs to the runtime: its record, its models, the users' changes. */
 export const runtimeClaim = 'runtime'
@@ -29,16 +30,32 @@ export async function endHolder(claim: string): Promise<void> {
 
 /** Runs an operation while no other process runs one under the same claim; waits for its turn. */
 export async function withClaim<Result>(claim: string, operation: () => Promise<Result>): Promise<Result> {
-  let held = await tryClaim(claim)
-  while (!held) {
-    await delay(50)
-    held = await tryClaim(claim)
-  }
+  const held = await waitForClaim(claim)
   try {
     return await operation()
   } finally {
     await held.release()
   }
+}
+
+/** Other users can take the name too. Theirs are no operations of ours, and might never end. */
+async function waitForClaim(claim: string): Promise<HeldName> {
+  let looksAtStrangers = 0
+  for (let tries = 1; ; tries += 1) {
+    const held = await tryClaim(claim)
+    if (held) return held
+    if (tries % 20 === 0) looksAtStrangers = (await isClaimed(claim)) ? 0 : looksAtStrangers + 1
+    if (looksAtStrangers === 3) throw heldByStranger()
+    await delay(50)
+  }
+}
+
+function heldByStranger(): RuntimeFailure {
+  return new RuntimeFailure('RUNTIME_CLAIMED_BY_OTHERS', {
+    zh: '另一个用户的程序占用了启动器所需的资源，请注销该用户后重试',
+    en: 'A program of another user is in the way. Sign that user out and try again',
+    ja: '別のユーザーのプログラムが妨げています。そのユーザーをサインアウトしてから、もう一度お試しください',
+  })
 }
 
 /** Each state folder has its own. */

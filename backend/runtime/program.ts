@@ -21,7 +21,7 @@ export function startOf(command: string, ...items: readonly string[]) {
 /** Starts a command of this program that goes on alone. Gives its process id. */
 export function startOwnCommand(command: string, ...items: readonly string[]): Promise<number> {
   const start = startOf(command, ...items)
-  return startDetached(start.program, start.items, { folder: resourcesFolder() })
+  return startDetached(start.program, start.items, { folder: resourcesFolder(), hasWindow: false })
 }
 
 /** Inside `resources`: the program that holds a drive up. By its file the installer knows that models are live. */
@@ -31,5 +31,5 @@ export const driveProgramPlace = path.join('vfs', 'DokanVFS', 'bin', 'publish_ne
 export function startDriveProgram(...items: readonly string[]): Promise<number> {
   if (!isSea()) return startOwnCommand('runtime-drive', ...items)
   const folder = resourcesFolder()
-  return startDetached(path.join(folder, driveProgramPlace), items, { folder })
+  return startDetached(path.join(folder, driveProgramPlace), items, { folder, hasWindow: false })
 }

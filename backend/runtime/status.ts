@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { driveExists } from '../../platform/drives.ts'
 import { fileStamp, findModelFiles, stemOf } from '../models/encrypted-models.ts'
 import { listProtectedAssets } from '../protected/assets.ts'
+import { installationAt, runningProgram } from '../vts/installation.ts'
 import { isClaimed, watchdogClaim } from './claim.ts'
 import { isDriveUp } from './drive.ts'
 import { linksIntoDrive, livePlaceOf } from './projection.ts'
@@ -18,6 +19,8 @@ export interface RuntimeStatus {
   readonly launcher_runtime_evidence: boolean
   readonly mount_path_exists: boolean
   readonly launcher_projection_present: boolean
+  /** Windows has brought it up, and nobody uses it yet. */
+  readonly waits_for_vts: boolean
 }
 
 export async function runtimeStatus(letter: string, vtsFolder: string): Promise<RuntimeStatus> {
@@ -36,6 +39,7 @@ export async function runtimeStatus(letter: string, vtsFolder: string): Promise<
     launcher_runtime_evidence: runtime !== null || hasProjection,
     mount_path_exists: await driveExists(letter),
     launcher_projection_present: hasProjection,
+    waits_for_vts: runtime?.resident === true && (await runningProgram(installationAt(runtime.vtsFolder))) === null,
   }
 }
 

@@ -1,12 +1,14 @@
 import path from 'node:path'
+import { waitForEnd } from '../../platform/processes.ts'
 import { delay } from '../../shared/async/time-limit.ts'
 import type { Progress } from '../command.ts'
 import type { ActionResult } from '../vts/action.ts'
-import { closeProgram, type Installation, installationAt, runningProgram } from '../vts/installation.ts'
+import { type Installation, installationAt, runningProgram } from '../vts/installation.ts'
 import { readModelFile, waitUntilQuiet } from '../vts/model-file.ts'
 import { loadModel } from '../vts/model-file-reload.ts'
 import { makeReady } from '../vts/readiness.ts'
 import { type Session, withOneShotSession } from '../vts/session.ts'
+import { startOwnCommand } from './program.ts'
 import { modelIDOf } from './projection.ts'
 import type { RuntimeRecord } from './record.ts'
 
@@ -44,7 +46,7 @@ export async function restartUnlessListed(
   })
   if (onStage === null) return { success: true }
   options.progress({ message: '模型未加载，重启 VTS...' })
-  await closeProgram(installation)
+  await closeForRestart(installation, options.throughSteam)
   const ready = await makeReady(installation, options)
   if (!ready.success || onStage === '') return ready
   await session(async vts => {
@@ -53,6 +55,13 @@ export async function restartUnlessListed(
     if (modelID !== onStage) await loadModel(vts, onStage, Date.now() + 15_000)
   })
   return ready
+}
+
+/** A process of its own starts it again: ours may be ended, and VTube Studio must not stay away from the viewers. */
+async function closeForRestart(installation: Installation, throughSteam: boolean): Promise<void> {
+  const running = await runningProgram(installation)
+  await startOwnCommand('restart-vts', '--vts', installation.folder, '--use_steam', String(throughSteam))
+  if (running) await waitForEnd(running, 25_000)
 }
 
 /** Takes an encrypted model off the stage, so that VTube Studio saves its settings while the model can still be reached. */

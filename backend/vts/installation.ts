@@ -47,14 +47,22 @@ export async function runningProgram(installation: Installation): Promise<Runnin
   return (await findProcesses(installation.program))[0] ?? null
 }
 
-/** Steam knows only the copy in its own library and would start that one in place of any other. */
+/** A launch and the control panel may want it at the same moment: it starts once. */
 export async function startProgram(installation: Installation, throughSteam: boolean): Promise<void> {
-  const { program, folder, models } = installation
   const { restoreWaitingKeys } = await import('./waiting-keys.ts')
-  await restoreWaitingKeys(models, '', () => {})
-  if (!throughSteam || !isSteamCopy(folder)) await startDetached(program, ['-nosteam'], { folder })
-  else if (process.platform !== 'win32') await startDetached(program, [], { folder })
-  else await startDetached('explorer.exe', ['steam://rungameid/1325860'], { folder })
+  const { whileClaimed } = await import('../../platform/shared-file.ts')
+  await restoreWaitingKeys(installation.models, '', () => {})
+  await whileClaimed(installation.program, async () => {
+    if (!(await runningProgram(installation))) await startClosed(installation, throughSteam)
+  })
+}
+
+/** Steam knows only the copy in its own library and would start that one in place of any other. */
+async function startClosed({ program, folder }: Installation, throughSteam: boolean): Promise<void> {
+  const start = { folder, hasWindow: true }
+  if (!throughSteam || !isSteamCopy(folder)) await startDetached(program, ['-nosteam'], start)
+  else if (process.platform !== 'win32') await startDetached(program, [], start)
+  else await startDetached('explorer.exe', ['steam://rungameid/1325860'], start)
 }
 
 /** Asks VTube Studio to close, so that it saves its files; ends it only when it has not done so after 15 s. */

@@ -8,14 +8,24 @@ import { isInside } from '../../platform/files.ts'
  * what really lies outside of the Items folder is refused. The launcher's own links lead to protected assets.
  */
 export async function entryInItems(itemsFolder: string, file: string): Promise<Stats | null> {
+  // Links that lead in a circle end here
+  const entry = await stat(path.join(itemsFolder, file)).catch(() => null)
+  if (entry) await refuseWayOut(itemsFolder, file)
+  return entry
+}
+
+/** One link may lead to the next. */
+async function refuseWayOut(itemsFolder: string, file: string): Promise<void> {
   let place = itemsFolder
-  for (const part of file.split('/')) {
+  for (const part of file.split(/[\\/]/).filter(Boolean)) {
     place = path.join(place, part)
     const link = await readlink(place).catch(() => null)
-    const target = link === null ? place : path.resolve(path.dirname(place), link)
-    if (!isInside(itemsFolder, target) && !isProtectedAsset(target)) throw outsideItems()
+    if (link === null) continue
+    const target = path.resolve(path.dirname(place), link)
+    if (isProtectedAsset(target)) continue
+    if (!isInside(itemsFolder, target)) throw outsideItems()
+    await refuseWayOut(itemsFolder, path.relative(itemsFolder, target))
   }
-  return stat(place).catch(() => null)
 }
 
 function isProtectedAsset(target: string): boolean {

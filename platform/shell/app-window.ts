@@ -16,6 +16,7 @@ type Moment = 'first-paint' | 'loaded' | 'closed'
 /** The launcher's window: one page in one window of the browser. */
 export class AppWindow implements ShellWindow {
   destroyed = false
+  isLost = false
   readonly #browser: Browser
   readonly #system: SystemWindow
   readonly #options: WindowOptions
@@ -193,8 +194,9 @@ export class AppWindow implements ShellWindow {
       // nobody can answer a question that is never seen
       if (runsHeadless()) page.tell('Page.handleJavaScriptDialog', { accept: type === 'beforeunload' })
     })
-    pageClosed.then(() => {
+    pageClosed.then(end => {
       this.destroyed = true
+      this.isLost = end === 'lost'
       this.#channel.leave()
       this.#moments.closed.resolve()
       this.#browser.end()

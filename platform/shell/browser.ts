@@ -20,8 +20,8 @@ export interface Browser {
   readonly session: ProtocolSession
   readonly page: ProtocolSession
   readonly pageId: string
-  /** Settles when the user has closed the page's window, and when the browser has ended in any other way. */
-  readonly pageClosed: Promise<void>
+  /** `lost`: the browser has crashed, or another program has ended it. */
+  readonly pageClosed: Promise<'closed' | 'lost'>
   /** For a part of the page that the browser runs apart, such as a foreign frame. */
   sessionOf(id: string): ProtocolSession
   end(): Promise<void>
@@ -101,15 +101,15 @@ async function start(program: string, flags: readonly string[], env: NodeJS.Proc
   })
   const page = pipe.session(sessionId)
   const session = pipe.session()
-  const detached = new Promise<void>(resolve => {
-    session.on('Target.detachedFromTarget', target => target.sessionId === sessionId && resolve())
+  const detached = new Promise<'closed'>(resolve => {
+    session.on('Target.detachedFromTarget', target => target.sessionId === sessionId && resolve('closed'))
   })
   return {
     processId: child.pid ?? 0,
     session,
     page,
     pageId: targetId,
-    pageClosed: Promise.race([detached, pipe.closed]),
+    pageClosed: Promise.race([detached, pipe.closed.then(() => 'lost' as const)]),
     sessionOf: id => pipe.session(id),
     async end() {
       session.tell('Browser.close')

@@ -51,6 +51,8 @@ export interface BridgeEnd {
 
 export interface ShellWindow {
   readonly destroyed: boolean
+  /** Nobody has closed it: its browser has crashed, or another program has ended it. */
+  readonly isLost: boolean
   /** Sends one text to the page; texts of any length arrive whole and in order. False when there is no page. */
   post(text: string): boolean
   /** Restores a minimised window and shows it. */

@@ -8,6 +8,7 @@ import { normalizeVirtualDrive } from '../../../shared/virtual-drive.ts'
 import type { V1SwitchResult } from '../../bridge/update.ts'
 import { downloadFile } from '../download.ts'
 import { pageLanguage } from '../page-language.ts'
+import { Registry } from '../registry.ts'
 import { log, sendToPage, state } from '../shared.ts'
 import { expectedSigner } from '../update/installer-file.ts'
 import { replaceV1LauncherAtomically, validatePortableExecutable } from './program-file.ts'
@@ -112,6 +113,8 @@ async function launchV1AndCloseV2(program: string, texts: SwitchTexts): Promise<
     log().error('[V1 Fallback] 启动V1失败:', errorText(error))
     return failure(error)
   }
+  // Else Windows would bring our models up beside it. The next start of this launcher renews the entry.
+  Registry.setRuntimeAutostart(false)
   await delay(2000)
   await state.shell?.dialogs.showMessage({
     kind: 'information',

@@ -1,5 +1,5 @@
 import { mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises'
-import { createServer } from 'node:http'
+import { createServer, type RequestListener } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import os from 'node:os'
 import path from 'node:path'
@@ -76,22 +76,28 @@ test.each([
   else expect(() => assertDomesticV1DownloadUrl(address)).toThrow(verdict)
 })
 
-test.each([
-  ['hangs up', /请检查网络后重试/],
-  ['has trouble', /未能安装：Gitee release API returned HTTP 503。请稍后重试/],
-])('a release service that %s: the user reads what to do', async (trouble, advice) => {
+/** Leads to a release service of our own. */
+async function serveReleases(answer: RequestListener): Promise<string> {
   for (const method of ['info', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {})
-  const server = createServer((_request, response) => {
-    if (trouble === 'hangs up') response.destroy()
-    else response.writeHead(503).end()
-  })
+  const server = createServer(answer)
   await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
-  const giteeApi = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
-  vi.stubEnv('LAUNCHER_ADDRESSES', JSON.stringify({ v1Releases: { giteeApi } }))
+  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  vi.stubEnv('LAUNCHER_ADDRESSES', JSON.stringify({ v1Releases: { giteeApi: address, githubApi: address } }))
   onTestFinished(() => {
     server.close()
     vi.unstubAllEnvs()
     vi.restoreAllMocks()
+  })
+  return address
+}
+
+test.each([
+  ['hangs up', /请检查网络后重试/],
+  ['has trouble', /未能安装：Gitee release API returned HTTP 503。请稍后重试/],
+])('a release service that %s: the user reads what to do', async (trouble, advice) => {
+  await serveReleases((_request, response) => {
+    if (trouble === 'hangs up') response.destroy()
+    else response.writeHead(503).end()
   })
   const folder = await newFolder()
   expect(await switchToV1Launcher(folder, true)).toMatchObject({
@@ -99,4 +105,22 @@ test.each([
     error: expect.stringMatching(advice),
     folderPath: folder,
   })
+})
+
+test.each([
+  ['without a signature', program(), 'not signed by its maker'],
+  ['behind an open connection', 'http://files.example/launcher.exe', 'Unsafe V1 download URL'],
+])('a program %s never takes the place of the old one', async (_case, found, reason) => {
+  const address = await serveReleases(({ url }, response) => {
+    const isProgram = url === '/launcher.exe'
+    const assets = [{ name: 'launcher.exe', browser_download_url: `${address}/launcher.exe` }]
+    if (!isProgram) response.end(JSON.stringify({ assets }))
+    else if (typeof found === 'string') response.writeHead(302, { location: found }).end()
+    else response.end(found)
+  })
+  const folder = await newFolder()
+  await writeFile(path.join(folder, 'launcher.exe'), 'old')
+  expect(await switchToV1Launcher(folder, false)).toMatchObject({ error: expect.stringContaining(reason) })
+  expect(await readdir(folder)).toEqual(['launcher.exe'])
+  expect(await readFile(path.join(folder, 'launcher.exe'), 'utf8')).toBe('old')
 })

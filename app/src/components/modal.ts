@@ -64,6 +64,7 @@ export class Modal<Answer> implements ModalLayer {
     this.element.inert = false
     document.body.append(this.element)
     openLayer(this)
+    selectText()
     const { activeElement } = document
     this.#later(10, () => this.#fades && this.element.classList.add('active'))
     // whoever is quicker may be typing already
@@ -114,14 +115,19 @@ export class Modal<Answer> implements ModalLayer {
   }
 }
 
-/**
- * The first control that takes input, else the box, so that the keys are at hand and press nothing by themselves. As
- * after a Tab, typing replaces what stands in it.
- */
+/** The first control that takes input, else the box, so that the keys are at hand and press nothing by themselves. */
 export function focusFirstControl(element: HTMLElement): void {
   const control = element.querySelector<HTMLElement>(
     'input:enabled:not([type="checkbox"], [readonly]), textarea:enabled:not([readonly]), select:enabled',
   )
-  ;(control ?? element.querySelector<HTMLElement>('[tabindex="-1"]') ?? element).focus({ preventScroll: true })
-  if (control instanceof HTMLInputElement) control.select()
+  const target = control ?? element.querySelector<HTMLElement>('[tabindex="-1"]') ?? element
+  // Whoever types already goes on
+  if (target === document.activeElement) return
+  target.focus({ preventScroll: true })
+  selectText()
+}
+
+/** As after a Tab, typing replaces what stands in the field. */
+function selectText(): void {
+  if (document.activeElement instanceof HTMLInputElement) document.activeElement.select()
 }

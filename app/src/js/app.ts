@@ -49,6 +49,8 @@ export class App extends Navigation {
     this.bindThemeChange()
     this.bindEnterControlPanel()
     this.initLauncherSidebarResize()
+    // The way to the log matters most while the models do not come
+    this.bindHotkeys()
 
     void this.displayVersion()
     void attempt('updates', () => this.checkForUpdates())
@@ -57,7 +59,6 @@ export class App extends Navigation {
     await attempt('models page', () => pageObjects.modelsPage?.init?.())
     await this.initCurrentPage()
 
-    this.bindHotkeys()
     void attempt('settings', () => this.#pushSettings())
     if (configService.isRuntimeAutostartEnabled()) {
       void attempt('Windows startup', () => pageObjects.globalModelOnboarding?.setRuntimeAutostart(true))

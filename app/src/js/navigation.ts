@@ -2,6 +2,7 @@ import { html, nothing, render, type TemplateResult } from 'lit-html'
 import { features } from '../config/features.ts'
 import { configService } from '../services/config-service.ts'
 import { i18n } from '../services/i18n.ts'
+import { keepLocally } from '../services/keep-locally.ts'
 import { bindNavDrag } from './nav-drag.ts'
 import { bindNavKeys } from './nav-keys.ts'
 import {
@@ -135,7 +136,7 @@ export abstract class Navigation {
   /** A layout that cannot be stored must not keep the user from a page. */
   _saveNavLayout(layout: NavLayout): void {
     try {
-      localStorage.setItem(LAUNCHER_NAV_LAYOUT_KEY, JSON.stringify(normalizeNavLayout(layout)))
+      keepLocally(LAUNCHER_NAV_LAYOUT_KEY, JSON.stringify(normalizeNavLayout(layout)))
     } catch (error) {
       console.warn('[App] navigation layout:', error)
     }

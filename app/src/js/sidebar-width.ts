@@ -1,3 +1,5 @@
+import { keepLocally } from '../services/keep-locally.ts'
+
 export const LAUNCHER_SIDEBAR_WIDTH_KEY = 'vessarine_sidebar_width_v1'
 
 const DEFAULT_WIDTH = 220
@@ -85,6 +87,6 @@ function readWidth(): number {
 /** A width that cannot be stored stays in force until the window closes. */
 function writeWidth(width: number): void {
   try {
-    localStorage.setItem(LAUNCHER_SIDEBAR_WIDTH_KEY, String(width))
+    keepLocally(LAUNCHER_SIDEBAR_WIDTH_KEY, String(width))
   } catch {}
 }

@@ -2,6 +2,7 @@ import { errorText } from '../../../shared/results.ts'
 import { showMessageBox } from '../components/message-box.ts'
 import { features } from '../config/features.ts'
 import { i18n } from '../services/i18n.ts'
+import { keepLocally } from '../services/keep-locally.ts'
 import { SLOW_MODE_KEY } from '../services/vts-start.ts'
 import { showSuccess, showToast, showWarning } from '../utils/toast.ts'
 
@@ -52,7 +53,7 @@ export async function openLogFolder(): Promise<void> {
 /** Switches slow mode on, or off again when the user agrees. It takes effect at the next launch of a model. */
 export async function switchSlowMode(status: SlowModeStatus): Promise<void> {
   if (!status.enabled) {
-    localStorage.setItem(SLOW_MODE_KEY, 'true')
+    keepLocally(SLOW_MODE_KEY, 'true')
     return showSuccess(texts.slowModeOn)
   }
   const agreed = await showMessageBox({

@@ -1,3 +1,5 @@
+import { keepLocally } from '../services/keep-locally.ts'
+
 const THEME_KEY = 'vessarine_theme'
 
 /** Gives the page the theme that the user chose last, and says which. */
@@ -8,5 +10,5 @@ export function showStoredTheme(): string {
 }
 
 export function storeTheme(theme: string): void {
-  localStorage.setItem(THEME_KEY, theme)
+  keepLocally(THEME_KEY, theme)
 }

@@ -30,7 +30,7 @@ export function reasonOf(answer: object): string {
 }
 
 /** What a member such as `suggestion` says. The backend writes Chinese, and other languages beside it. */
-export function inMember(answer: object, member: string): string {
+function inMember(answer: object, member: string): string {
   learnTexts(answer)
   const texts: UnknownRecord = { ...answer }
   const text = endings[i18n.getLanguage()].map(ending => textOf(texts[member + ending])).find(Boolean)

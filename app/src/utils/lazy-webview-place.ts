@@ -15,7 +15,7 @@ const smallThings = '.toast, .browser-loading, #douyin-report-done'
 
 export function seeWebview(view: Element): Sight {
   const place = rectangleOf(view)
-  const things = [...document.querySelectorAll(smallThings)].map(rectangleOf)
+  const things = [...document.querySelectorAll(smallThings)].map(partInView)
   return {
     place,
     radius: Number.parseFloat(getComputedStyle(view.parentElement ?? view).borderTopLeftRadius) || 0,
@@ -23,7 +23,7 @@ export function seeWebview(view: Element): Sight {
       const top = document.elementFromPoint(x, y)
       return top !== null && !view.contains(top) && !top.closest(smallThings)
     }),
-    covers: things.filter(thing => overlap(thing, place)),
+    covers: things.filter(thing => thing.height > 0 && overlap(thing, place)),
   }
 }
 
@@ -31,6 +31,15 @@ export function seeWebview(view: Element): Sight {
 export function placeOfSite({ place, radius, isCovered, covers }: Sight): ViewPlace | null {
   if (isCovered || place.width < 1 || place.height < 1) return null
   return { ...place, radius, covers }
+}
+
+/** Many toasts scroll in their container. */
+function partInView(thing: Element): Rectangle {
+  const whole = rectangleOf(thing)
+  const frame = rectangleOf(thing.closest('.toast-container') ?? thing)
+  const top = Math.max(whole.top, frame.top)
+  const bottom = Math.min(whole.top + whole.height, frame.top + frame.height)
+  return { ...whole, top, height: bottom - top }
 }
 
 function rectangleOf(element: Element): Rectangle {

@@ -51,7 +51,8 @@ export function showToast(message: string, type: ToastType = 'info', duration?: 
   container ??= createContainer()
   container.append(toast)
   keepUsable(container)
-  container.scrollTop = container.scrollHeight
+  // Not under the pointer of somebody who is about to click one
+  if (!container.matches(':hover')) container.scrollTop = container.scrollHeight
   countdown.run()
   // Good news can wait: on air it must not take the keys from the game in front
   if (type !== 'success') void raiseWindow()

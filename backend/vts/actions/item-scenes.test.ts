@@ -186,11 +186,13 @@ describe('loading a scene', () => {
     vts.clearLists()
     const config = await configOf('Karaoke')
     symlinkSync(path.join(vts.folders.backgrounds, 'beach.png'), path.join(vts.folders.items, 'link.png'))
+    symlinkSync('link.png', path.join(vts.folders.items, 'link to a link.png'))
     const bound = (runtimePath: string) => ['item_0000', 'item_0001'].map(bindingId => ({ bindingId, runtimePath }))
     const wrong = [
       bound('../Backgrounds/beach.png'),
       bound('/etc/passwd'),
       bound('link.png'),
+      bound('link to a link.png'),
       bound('gone.png'),
       bound('mug.png').slice(1),
     ]

@@ -147,9 +147,9 @@ export const loadFailures: Readonly<Record<Exclude<LoadOutcome, 'loaded'>, Text>
   gone: texts.connectionLost,
   refused: refusalText(154),
   ignored: {
-    zh: 'VTube Studio 没有重新加载模型',
-    en: 'VTube Studio did not load the model again',
-    ja: 'VTube Studio がモデルを読み込み直しませんでした',
+    zh: 'VTube Studio 没有加载模型',
+    en: 'VTube Studio did not load the model',
+    ja: 'VTube Studio がモデルを読み込みませんでした',
   },
 }
 

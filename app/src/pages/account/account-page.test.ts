@@ -14,6 +14,7 @@ vi.mock('../../utils/toast.ts', () => ({
   showSuccess: (text: string) => bridge.journal.push(`success ${text}`),
   showWarning: (text: string) => bridge.journal.push(`warning ${text}`),
   showError: (text: string) => bridge.journal.push(`error ${text}`),
+  closeToasts: (text: string) => bridge.journal.push(`close ${text}`),
 }))
 
 const mail = 'xiaoman@stream.example'
@@ -56,7 +57,9 @@ test('an account is made: the passwords are compared until the last click', asyn
   ])
   expect(await take('verifyRegisterCode', { confirm: 'moonlights' })).toContain('error 离线')
   expect(page).toMatchObject({ profile: null, message: { text: '离线', look: 'is-error' } })
-  expect(await take('verifyRegisterCode')).toContain('success 注册成功，已自动登录')
+  expect(await take('verifyRegisterCode')).toEqual(
+    expect.arrayContaining(['close 离线', 'success 注册成功，已自动登录']),
+  )
   expect(bridge.calls.at(-1)).toEqual(['accountRegisterComplete', { verified_token: 'OK', password: 'moonlights' }])
   expect(page.profile).toEqual(profile)
   expect(JSON.stringify(page.signIn)).not.toContain('moonlight')

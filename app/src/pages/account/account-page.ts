@@ -5,7 +5,7 @@ import { features } from '../../config/features.ts'
 import { apiService } from '../../services/api-service.ts'
 import { i18n } from '../../services/i18n.ts'
 import { reasonOf } from '../../services/user-language.ts'
-import { showError, showSuccess } from '../../utils/toast.ts'
+import { closeToasts, showError, showSuccess } from '../../utils/toast.ts'
 import { drawAccountEntry } from './account-entry.ts'
 import { type AccountMessage, accountWindow } from './account-window.ts'
 import { SignIn } from './sign-in.ts'
@@ -140,6 +140,7 @@ export class AccountPage {
   }
 
   clearAuthMessages(): void {
+    if (this.message) closeToasts(this.message.text)
     this.message = null
   }
 

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { DouyinReportPanel } from './report-panel.ts'
 
 const { bridge } = await vi.hoisted(() => import('../models/fake-bridge.ts'))
@@ -255,4 +255,13 @@ test('a network that is back is not called missing any more', async () => {
   Object.assign(site, { page: site.form, network: null })
   await vi.advanceTimersByTimeAsync(3000)
   expect([panel.status.text, [...panel.offers]]).toEqual([expect.stringContaining('扫码登录'), []])
+})
+
+test('when the last letter was filed is told by the user’s own clock', async () => {
+  vi.stubEnv('TZ', 'Asia/Shanghai')
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const entries = [{ characterName: '琥珀狐', time: '2027-01-01T18:05:00.000Z' }]
+  bridge.answers.douyinReportHistory = { success: true, entries }
+  await panel.open(kohaku)
+  expect(panel.lastFiling).toContain('琥珀狐 · 2027-01-02 02:05')
 })

@@ -1,3 +1,5 @@
+import { keepLocally } from '../../services/keep-locally.ts'
+
 /** What the page keeps for itself. Null for what is not there or cannot be read. */
 export function readStored(key: string): unknown {
   try {
@@ -10,7 +12,7 @@ export function readStored(key: string): unknown {
 /** False when there is no room for it. */
 export function writeStored(key: string, value: unknown): boolean {
   try {
-    localStorage.setItem(key, JSON.stringify(value))
+    keepLocally(key, JSON.stringify(value))
     return true
   } catch (error) {
     console.warn('[LivePresets] not stored:', key, error)

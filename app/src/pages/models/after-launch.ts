@@ -31,6 +31,8 @@ async function enterControlPanel(): Promise<boolean> {
     console.warn('[Models] live preset landing page is not available after launch')
     return false
   }
+  // Whoever has gone there during the launch is at work on another tab
+  if (controlPanelPage.isActive?.()) return true
   controlPanelPage.currentTab = 'livePresets'
   if (app?.enterControlPanel) await app.enterControlPanel()
   else await controlPanelPage.enterControlPanel()

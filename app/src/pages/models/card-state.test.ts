@@ -32,14 +32,15 @@ test.each<[string, string, RunningLaunch | null, string]>([
 test.each([
   ['its id, whatever it is called here', 'i1', 'Renamed', 'plain'],
   ['its id and name, when a copy still has the same id', 'i1', 'Copy', 'copy'],
-  ['its name, when it is encrypted', 'new', 'Plain', 'encrypted'],
-  ['its name, when it got its id after the scan', 'new', 'Copy', 'copy'],
-  ['nothing, when it is not in the list', 'new', 'Stranger', undefined],
+  ['its name, when it is encrypted', 'other', 'Plain', 'encrypted'],
+  ['its name, when it had no id yet at the scan', 'other', 'New', 'new'],
+  ['nothing, when only the name agrees', 'other', 'Copy', undefined],
 ])('the model on stage is known by %s', (_case, id, name, expected) => {
   const models = [
     modelEntry('plain', { id: 'i1', model_name: 'Plain' }),
     modelEntry('copy', { id: 'i1', model_name: 'Copy' }),
     modelEntry('encrypted', { source_type: 'encrypted', model_name: 'Plain' }),
+    modelEntry('new', { model_name: 'New' }),
   ]
   expect(findLiveEntry(models, { id, name })?.name).toBe(expected)
 })

@@ -1,3 +1,4 @@
+import { Generation } from '../../../../shared/async/generation.ts'
 import { isRecord } from '../../../../shared/records.ts'
 import type { ModelCatalogEntry } from '../../../bridge/models.ts'
 import { drawSmall } from './small-icon.ts'
@@ -33,29 +34,48 @@ function takeEntry({ iconMark, ...entry }: KeptEntry): ModelCatalogEntry {
   return entry
 }
 
-/** Icons that do not fit in together are kept small: until the next scan they stand in for the real ones. */
+/**
+ * Stores the list at once. Icons that do not fit in together are kept small: until the next scan they stand in for the
+ * real ones. Those that must be drawn first follow later, unless another list has come by then.
+ */
 export async function modelsSaveCachedEntries(folder: string, entries: Entries): Promise<void> {
+  const saving = savings.begin()
   const total = entries.reduce((sum, { iconBase64 = '' }) => sum + iconBase64.length, 0)
   const room = total > charactersForIcons ? charactersForIcons / entries.length : charactersForIcons
-  const kept: KeptEntry[] = []
-  for (const entry of entries) kept.push(await withFittingIcon(entry, room))
+  storeEntries(folder, entries, room)
+  let hasDrawn = false
+  for (const { iconBase64: icon = '' } of entries) {
+    if (fits(icon, room) || smallIcons.has(markOf(icon))) continue
+    const small = await drawSmall(icon, Math.min(room, charactersForCard))
+    if (small) smallIcons.set(markOf(icon), small)
+    if (!saving.current) return
+    hasDrawn = true
+  }
+  if (hasDrawn) storeEntries(folder, entries, room)
+}
+const savings = new Generation()
+
+function storeEntries(folder: string, entries: Entries, room: number): void {
   try {
+    const kept = entries.map(entry => withFittingIcon(entry, room))
     localStorage.setItem(modelsCacheKey(folder), JSON.stringify(kept))
   } catch (error) {
     console.warn('[Models] the list could not be kept for the next start:', error)
   }
 }
 
-/** The address of a file is good for this run only. */
-async function withFittingIcon(entry: ModelCatalogEntry, room: number): Promise<KeptEntry> {
+function withFittingIcon(entry: ModelCatalogEntry, room: number): KeptEntry {
   const { iconBase64: icon = '' } = entry
-  const isAddress = icon.startsWith('https:')
-  if (!isAddress && icon.length <= room) return entry
+  if (fits(icon, room)) return entry
   const iconMark = markOf(icon)
-  const small = smallIcons.get(iconMark) ?? (await drawSmall(icon, Math.min(room, charactersForCard)))
-  if (small === null || small.length > 4 * room) return { ...entry, iconBase64: undefined }
-  smallIcons.set(iconMark, small)
+  const small = smallIcons.get(iconMark)
+  if (small === undefined || small.length > 4 * room) return { ...entry, iconBase64: undefined }
   return { ...entry, iconBase64: small, iconMark }
+}
+
+/** The address of a file is good for this run only. */
+function fits(icon: string, room: number): boolean {
+  return icon.length <= room && !icon.startsWith('https:')
 }
 
 /** As many as a portrait has that fills its card. */

@@ -97,7 +97,7 @@ test('an encrypted model has a name for its buyer and one for VTube Studio', () 
   expect(modelNameOfProduct([mochi, twin], '糯米兔')).toBe('Mochi')
 })
 
-test('the card of the model on stage is found by its id, and by its name only when it is encrypted', () => {
+test('the card of the model on stage is found by its id, and by its name only when it has none here', () => {
   expect(findLiveEntry([mochi, copy], { id: 'id-of-the-copy', name: 'Mochi' })).toBe(copy)
   expect(findLiveEntry([copy, mochi], { id: 'id-in-the-drive', name: 'Mochi' })).toBe(mochi)
   expect(findLiveEntry([copy], { id: 'another', name: 'Mochi' })).toBeUndefined()

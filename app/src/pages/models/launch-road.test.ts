@@ -411,3 +411,14 @@ test.each([
     expect(handleAfterLaunch.mock.calls).toEqual([[{ modelName: entry.model_name, sourceType }]])
   },
 )
+
+test.each([
+  [false, 'livePresets'],
+  [true, 'expressions'],
+])('after a launch the panel opens; where the user is in it already (%s), his tab stays', async (isOpen, tab) => {
+  const panel = { currentTab: 'expressions', isActive: () => isOpen, enterControlPanel: vi.fn() }
+  vi.stubGlobal('controlPanelPage', panel)
+  await launch(plain, { checkVtsRunning: running })
+  vi.unstubAllGlobals()
+  expect([panel.currentTab, panel.enterControlPanel.mock.calls.length]).toEqual([tab, isOpen ? 0 : 1])
+})

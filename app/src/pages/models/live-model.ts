@@ -64,19 +64,15 @@ export class LiveModelWatch {
 }
 
 /**
- * VTube Studio knows a plain model by the id in its files, an encrypted one only by its name. A new model, and a copy of
- * another one, gets its own id when VTube Studio starts, which may be after the scan.
+ * VTube Studio knows a model by the id in its files. Encrypted models have none here, nor have new ones, which get theirs
+ * when VTube Studio starts: they go by their name, and a copy that still has the id of its original too.
  */
 export function findLiveEntry(
   models: readonly ModelCatalogEntry[],
   live: LiveModel | null,
 ): ModelCatalogEntry | undefined {
   if (!live) return undefined
-  const namesakes = models.filter(entry => entry.model_name === live.name)
-  return (
-    namesakes.find(entry => entry.id === live.id) ??
-    models.find(entry => entry.id === live.id) ??
-    namesakes.find(entry => entry.source_type === 'encrypted') ??
-    namesakes[0]
-  )
+  const known = models.filter(entry => entry.id === live.id)
+  const hasName = (entry: ModelCatalogEntry) => entry.model_name === live.name
+  return known.find(hasName) ?? known[0] ?? models.find(entry => entry.id === entry.path && hasName(entry))
 }

@@ -9,6 +9,7 @@ const { bridge, modelEntry } = await vi.hoisted(() => import('./fake-bridge.ts')
 const drawn: string[] = []
 vi.mock('./small-icon.ts', () => ({
   async drawSmall(icon: string) {
+    if (icon.startsWith('never')) await new Promise(() => {})
     drawn.push(icon.slice(0, 1))
     return `small ${icon.slice(0, 1)}`
   },
@@ -130,11 +131,35 @@ test.each([
   expect(page.seen.at(-1)).toBe(scans ? 'A' : '')
 })
 
+test('a question that the user leaves open takes nothing from the folder that he chooses meanwhile', async () => {
+  configService.setVtsPath('D:\\VTS')
+  const question = Promise.withResolvers<object>()
+  const chosen = { valid: true, path: 'E:\\Other' }
+  bridge.answers = {
+    validateAndFixVtsPath: [question.promise, chosen],
+    selectVtsDir: 'E:\\Other',
+    scanModelCatalog: [[a]],
+  }
+  const page = fakePage()
+  const loading = modelsLoadVtsPath(page)
+  await modelsSelectVtsDirectory(page)
+  question.resolve({ valid: false, cancelled: true })
+  await loading
+  expect([page.vtsPath, configService.getVtsPath(), page.seen.at(-1)]).toEqual(['E:\\Other', 'E:\\Other', 'A'])
+})
+
 test('a damaged record of the last list counts as none', () => {
   for (const text of ['{', '{"a":1}', 'null']) {
     localStorage.setItem('models.catalog.cache::D:\\VTS', text)
     expect(modelsLoadCachedEntries('D:\\VTS')).toEqual([])
   }
+})
+
+test('hundreds of icons to be drawn small keep nobody waiting', async () => {
+  const icon = 'X'.repeat(600_000)
+  bridge.answers.scanModelCatalog = [['never', 'B'].map(name => modelEntry(name, { iconBase64: name + icon }))]
+  expect(await fakePage('D:\\VTS').refreshModels()).toMatchObject({ success: true })
+  expect(namesOf(modelsLoadCachedEntries('D:\\VTS'))).toBe('never B')
 })
 
 test('icons that do not fit in together are kept small, and each is drawn only once', async () => {

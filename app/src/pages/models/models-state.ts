@@ -39,10 +39,13 @@ export async function modelsLoadVtsPath(page: CataloguePage): Promise<void> {
   showKnownModels(page)
   if (saved) {
     const verdict = await modelsVts.modelsValidateAndMaybeFixPath(saved)
+    // The question to the user may stay open while he chooses another folder here
+    if (page.vtsPath !== saved) return
     if (isRefusal(verdict)) return useNoFolder(page)
     if (verdict.valid && verdict.fixed && verdict.path) useFolder(page, verdict.path)
   } else {
     const found = await modelsVts.modelsDetectVtsPath()
+    if (page.vtsPath) return
     if (!found.success || !found.path) return useNoFolder(page)
     useFolder(page, found.path)
   }
@@ -56,7 +59,9 @@ export async function modelsSelectVtsDirectory(page: CataloguePage): Promise<voi
     if (!chosen) return
     useFolder(page, chosen)
   }
-  const verdict = await modelsVts.modelsValidateAndMaybeFixPath(page.vtsPath ?? '')
+  const folder = page.vtsPath
+  const verdict = await modelsVts.modelsValidateAndMaybeFixPath(folder ?? '')
+  if (page.vtsPath !== folder) return
   if (isRefusal(verdict)) return useNoFolder(page)
   if (verdict.valid && verdict.path) useFolder(page, verdict.path)
   await page.refreshModels()
@@ -148,7 +153,8 @@ function modelsShowCachedEntries(page: CataloguePage): boolean {
 async function keepForNextStart(folder: string, models: Entries): Promise<void> {
   if (models.length === 0) return
   await new Promise(resolve => requestIdleCallback(resolve, { timeout: 1000 }))
-  await modelsSaveCachedEntries(folder, models)
+  // Nobody waits until hundreds of icons are drawn small
+  void modelsSaveCachedEntries(folder, models)
 }
 
 /** The user was asked and found no VTube Studio. A check that could not be made says nothing about the folder. */

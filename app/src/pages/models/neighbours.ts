@@ -6,7 +6,7 @@ interface Neighbours {
     /** Switches Slow Mode, which does without the virtual drive. */
     showSlowModeDialog?(): Promise<void>
   }
-  readonly controlPanelPage: { currentTab: string; enterControlPanel?(): Promise<void> }
+  readonly controlPanelPage: { currentTab: string; isActive?(): boolean; enterControlPanel?(): Promise<void> }
   readonly modelStyleRuntime: { syncSaved(options: { readonly force: boolean }): Promise<unknown> }
   readonly globalModelOnboarding: {
     handleAfterLaunch(launch: { readonly modelName: string; readonly sourceType: string }): Promise<unknown>

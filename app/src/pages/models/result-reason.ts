@@ -1,6 +1,6 @@
 import type { Result } from '../../../../shared/results.ts'
 import { i18n } from '../../services/i18n.ts'
-import { inMember, reasonOf } from '../../services/user-language.ts'
+import { reasonOf } from '../../services/user-language.ts'
 
 /** Why something failed, in the user's language. */
 export function modelsResultReason(result: object): string {
@@ -10,9 +10,4 @@ export function modelsResultReason(result: object): string {
 /** The same as the backend wrote it, for messages that begin in Chinese. Their user reads both in one language. */
 export function modelsPlainReason(result: Result): string {
   return result.error || result.message || '未知错误'
-}
-
-/** What the backend thinks would help. */
-export function modelsSuggestion(result: object): string {
-  return inMember(result, 'suggestion')
 }

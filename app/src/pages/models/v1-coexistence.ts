@@ -1,6 +1,7 @@
 import { textOf } from '../../../../shared/records.ts'
 import { showChoices } from '../../components/choice-dialog.ts'
 import { features } from '../../config/features.ts'
+import { keepLocally } from '../../services/keep-locally.ts'
 import { DOKAN_TEXT, type DokanText } from './dokan-texts.ts'
 import { modelsFailureLanguage } from './failure-language.ts'
 import { paragraphsOf } from './message-paragraphs.ts'
@@ -76,7 +77,7 @@ function isDismissed(): boolean {
 
 function dismiss(): void {
   try {
-    localStorage.setItem(dismissedKey, '1')
+    keepLocally(dismissedKey, '1')
   } catch {
     // The user is asked once more at the next start
   }

@@ -7,12 +7,12 @@ export function encryptedLauncherModels(): readonly ModelCatalogEntry[] {
   return modelsPage.models.filter(entry => entry.source_type === 'encrypted')
 }
 
-/** The model that the user had last, as far as anybody knows, else the first one. */
+/** The model that the user had last, as far as anybody knows, else the first one that can be launched. */
 export function pickLightModeLaunchModel(
   models = encryptedLauncherModels(),
   recentNames = configService.getRecentModels(),
 ): ModelCatalogEntry | undefined {
-  const launchable = models.filter(({ path }) => path)
+  const launchable = models.filter(({ path, corrupted }) => path && !corrupted)
   const recent = recentNames.map(comparable).filter(Boolean)
   const used = recent.flatMap(name => launchable.find(model => modelNames(model).includes(name)) ?? [])
   return used[0] ?? launchable[0]

@@ -92,4 +92,5 @@ test('the model that was used last is launched, by any of its names', () => {
   expect(pick('gone', ' 柚子园丁 ', 'Mochi')?.name).toBe('Yuzu')
   expect(pick(yuzu.path.toUpperCase())?.name).toBe('Yuzu')
   expect(pickLightModeLaunchModel([{ ...mochi, path: '' }], [])).toBeUndefined()
+  expect(pickLightModeLaunchModel([{ ...mochi, corrupted: true }, yuzu], ['Mochi'])).toBe(yuzu)
 })

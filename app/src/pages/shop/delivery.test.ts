@@ -128,10 +128,13 @@ test('a download goes on without its window, refuses another one, and says how i
   void delivery.showPaymentModal(payment, product, true)
   await vi.advanceTimersByTimeAsync(5000)
   windows[0]?.close()
-  await vi.advanceTimersByTimeAsync(1500)
-  expect(delivery.isDownloading).toBe(true)
-  await delivery.redownloadProduct({ product_id: 236 }, { order_id: 'B', purchasedAt: '' })
-  expect(bridge.journal.at(-1)).toBe('warning 已有模型正在下载，请等待完成后再试')
+  for (const pause of [0, 1500]) {
+    await vi.advanceTimersByTimeAsync(pause)
+    expect(delivery.isDownloading).toBe(true)
+    bridge.journal = []
+    await delivery.redownloadProduct({ product_id: 236 }, { order_id: 'B', purchasedAt: '' })
+    expect(bridge.journal).toEqual(['warning 已有模型正在下载，请等待完成后再试'])
+  }
   expect(windows).toHaveLength(1)
   download.resolve({ success: false, error: 'DOWNLOAD_BROKEN:连接中断' })
   await vi.advanceTimersByTimeAsync(0)

@@ -30,13 +30,15 @@ export class Delivery {
   readonly #downloads = new ModelDownloads()
   readonly #list: ProductList
   #payment: PaymentWatch | undefined
+  /** Something is paid for, and its download begins in a moment. */
+  #isDue = false
 
   constructor(list: ProductList) {
     this.#list = list
   }
 
   get isDownloading(): boolean {
-    return this.#downloads.isDownloading
+    return this.#isDue || this.#downloads.isDownloading
   }
 
   async showPaymentModal(payment: PaymentInfo, product: ShopProduct, withLetter: boolean): Promise<void> {
@@ -82,7 +84,9 @@ export class Delivery {
 
   /** The user may close the window meanwhile; what is paid for still arrives. */
   async #deliver(window: DeliveryWindow, product: ShopProduct, order: PaidOrder, isDouyin: boolean): Promise<void> {
+    this.#isDue = true
     await delay(paidMs)
+    this.#isDue = false
     const { product_id: productId, product_name: productName = '' } = product
     const characterName = characterOf(product)
     const orderId = order.order_id || order.orderId || order.out_trade_no || ''

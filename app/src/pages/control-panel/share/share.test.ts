@@ -102,15 +102,31 @@ test('a whole panel works on another computer, beside what is there', async () =
   expect(others).toEqual([])
   expect(taker.tab('items').getFolderMembers(props?.id ?? '')).toEqual(['hat_2.png', 'fan.png'])
 
+  // All files are there by now
   const before = taker.belongings()
+  const again = installed(share, ['hat.png'])
+  bridge.answers.cpImportShare = { ...again, imported: [], skipped: again.imported }
   await taker.panel.importControlPanelShare()
   expect({ ...taker.belongings(), workflows: null }).toEqual({ ...before, workflows: null })
-  expect(
-    taker
-      .workflows()
-      .map(({ name }) => name)
-      .slice(2),
-  ).toEqual(['Show（导入 3）', 'Show（导入 4）'])
+  const [, , ...shows] = taker.workflows().map(({ name, audio }) => [name, audio?.path])
+  expect(shows).toEqual([
+    ['Show（导入 3）', 'here C:\\slow\\song.mp3'],
+    ['Show（导入 4）', 'here C:\\fast\\song.mp3'],
+  ])
+})
+
+test('encrypted models come up once, however many workflows the panel brings', async () => {
+  const share = await exportedBy((await giverWithShows()).panel.exportControlPanelShare)
+  const taker = await newLauncher()
+  const { imported, ...others } = installed(share)
+  const encrypted = imported.map(asset => ({ ...asset, installedAsEncryptedModel: asset.domain === 'models' }))
+  Object.assign(bridge.answers, {
+    cpImportShare: { ...others, imported: encrypted },
+    launchAllModels: { success: true },
+  })
+  await taker.panel.importControlPanelShare()
+  expect(taker.workflows()).toHaveLength(2)
+  expect(bridge.journal.filter(act => act === 'launchAllModels')).toHaveLength(1)
 })
 
 test('the cards of one tab arrive with their folder, which keeps its id for workflows', async () => {
@@ -182,6 +198,20 @@ test('one workflow goes without what the panel has lost', async () => {
   const [show] = taker.workflows()
   expect([show?.name, show?.audio?.path]).toEqual(['Show（导入）', 'here C:\\fast\\song.mp3'])
   expect(show?.manifest.missing).toHaveLength(4)
+})
+
+test('workflows whose settings cannot be taken in stay away, and the user is told', async () => {
+  const giver = await giverWithShows()
+  const { WorkflowShareService } = await import('./workflows/service.ts')
+  const share = await exportedBy(() => WorkflowShareService.exportWorkflow(giver.tab('workflow')))
+  const taker = await newLauncher()
+  const { cameraStoreInstance: store } = await import('../cameras/camera-store.ts')
+  vi.spyOn(store, '_save').mockImplementation(() => {
+    throw new Error('damaged')
+  })
+  bridge.answers.cpImportShare = installed(share)
+  await taker.tab('workflow')._importWorkflow()
+  expect([bridge.journal.at(-1), taker.workflows()]).toEqual(['warning cp.share.importFailed', []])
 })
 
 test.each([

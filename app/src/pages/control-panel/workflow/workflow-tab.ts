@@ -223,6 +223,9 @@ export class CPWorkflowTab extends CPEditingTab {
 
   _showAs(viewMode: WorkflowViewMode): void {
     this.showAs(viewMode)
+    // The timeline and the list share a box, but no place in it
+    this.#stepList?.scrollTo(0, 0)
     this._renderWithScroll()
+    this.#timeline.playhead.reveal()
   }
 }

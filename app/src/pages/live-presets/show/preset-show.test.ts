@@ -23,6 +23,8 @@ let host: FakeHost
 let page: LivePresetsPage
 const fitting = { needsCameras: false, answer: true }
 let isStatusShown: boolean
+/** What the cards say, which are drawn only when the page hears of a change. */
+let drawn: readonly string[]
 
 beforeEach(() => {
   host = fakeStage()
@@ -42,7 +44,9 @@ beforeEach(() => {
   })
   CPPlaybackCleanup.save({ enabled: false })
   const view = {
-    render: () => {},
+    render: () => {
+      drawn = marks()
+    },
     setLoading: () => {},
     showPreparing: (step: object | null) => {
       isStatusShown = step !== null
@@ -128,6 +132,9 @@ test('another preset takes the stage, and the one that it ended is not marked as
   expect([await first, ...marks()]).toEqual([false, '', 'running'])
   await pass(5000)
   expect([await second, ...marks()]).toEqual([true, '', 'active'])
+  void page.enableLivePreset(concert)
+  await pass(1000)
+  expect(drawn).toEqual(['running', ''])
 })
 
 test.each([

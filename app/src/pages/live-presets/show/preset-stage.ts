@@ -58,7 +58,9 @@ export class PresetStage {
 
   /** What was there before goes with the beginning of the show. */
   beginPlaying(use: PresetUse): void {
-    if (this.#playing?.use === use) this.#activeKey = ''
+    if (this.#playing?.use !== use) return
+    this.#activeKey = ''
+    this.#tell()
   }
 
   /** A show that was played to its end leaves its scene. */

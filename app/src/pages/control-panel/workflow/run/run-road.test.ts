@@ -124,6 +124,18 @@ test('a loop keeps its time, and ends where the user stops it', async () => {
   expect(Math.round(script.playheadMs / 100)).toBe(2)
 })
 
+test('a loop makes no pause to turn the lighting off, whatever still waits for a reload', async () => {
+  CPPlaybackCleanup.save({ enabled: true, postfx: true, items: false })
+  vi.spyOn(apiService, 'cpDeactivateAllPP').mockResolvedValue({ success: true } as never)
+  host.tabs.get('postfx')?.traits.set('builtin_off', { requiresReload: true, preflightDelay: 5000 })
+  const { id } = store('expression on 0 {"durationMs":1000}')
+  host.store.updateScript(id, { meta: { loopPlayback: true } })
+  void play()
+  await pass(3500)
+  road.stopRun(host)
+  expect(host.journal.filter(entry => entry.endsWith(' on'))).toHaveLength(4)
+})
+
 test('what is changed while a workflow loops is played from the next round on', async () => {
   CPPlaybackCleanup.save({ enabled: true, postfx: true, items: false })
   vi.spyOn(apiService, 'cpDeactivateAllPP').mockResolvedValue({ success: true } as never)
@@ -187,6 +199,17 @@ test('nothing goes on after the lighting has failed, which runs alone', async ()
   expect([host._run, Math.round(script.playheadMs)]).toEqual([null, 1720])
 })
 
+test('a run that breaks off says so and leaves the stage to the next one', async () => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  host.answers.set('sunset', new Error('The bridge has ended'))
+  store('co_light sunset 0', 'item hat 1000')
+  expect(await playAll()).toBe(false)
+  expect(showToast).toHaveBeenCalledWith('工作流运行失败: The bridge has ended', 'error', 30_000)
+  expect([host._run, host._workflowRunning, vi.getTimerCount()]).toEqual([null, false, 0])
+  store('item hat 0')
+  expect(await playAll()).toBe(true)
+})
+
 test('a pause for the user moves all that follows, music too', async () => {
   store('manual - 1000', 'expression smile 2000')
   addMusic(0, 10_000)
@@ -233,6 +256,15 @@ test('a run that cannot begin leaves the stage as it is, and says why', async ()
   expect(await playAll()).toBe(false)
   expect([host.journal, host._run, clean.mock.calls]).toEqual([[], null, []])
   expect(showWarning).toHaveBeenCalledWith(expect.stringContaining('No connection'))
+})
+
+test('what the last show has left and cannot be cleared is told, and the show begins', async () => {
+  store('item hat 0')
+  CPPlaybackCleanup.save({ enabled: true, postfx: false, items: true })
+  vi.spyOn(apiService, 'cpUnloadAllItems').mockResolvedValue({ success: false } as never)
+  expect(await playAll()).toBe(true)
+  expect(host.journal[0]).toBe('0 item hat')
+  expect(showToast).toHaveBeenCalledWith(expect.stringContaining('partialFailed'), 'error', 30_000)
 })
 
 test('who starts a slow show again and again is told of it once', async () => {

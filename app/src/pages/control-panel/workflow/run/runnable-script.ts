@@ -2,6 +2,7 @@ import type { WorkflowCatalog } from '../catalog.ts'
 import type { PlayableStep, WorkflowScript } from '../records.ts'
 import { stepLength, WorkflowTimelineModel } from '../timeline-model.ts'
 import { lengthOr } from '../values.ts'
+import { isAutomaticOverlayOff } from './clear-stage.ts'
 import type { PlayableScript } from './script-run.ts'
 import { resourceOf, strategyFor } from './strategies.ts'
 
@@ -53,6 +54,8 @@ function lengthOf({ durationMs = 0 }: PlayableStep): number {
 
 /** What the step needs now; the flags that were stored with it may be out of date. */
 export function liveStep(catalog: WorkflowCatalog, step: PlayableStep): PlayableStep {
+  // Off needs nothing of the model, and its pause would be silence between the rounds of a loop
+  if (isAutomaticOverlayOff(step)) return step
   const resource = resourceOf(catalog, { ...step, type: step.targetType || step.type })
   const strategy = strategyFor(catalog, step, resource)
   const requireReload = Boolean(resource?.requiresReload || strategy?.requiresReload)

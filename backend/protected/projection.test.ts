@@ -1,0 +1,36 @@
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+import { afterAll, expect, test } from 'vitest'
+import { backendStateFolder } from '../../platform/folders.ts'
+import type { RuntimeRecord } from '../runtime/record.ts'
+import { hideProtectedAssets, showProtectedAssets } from './projection.ts'
+import { sealedPayload } from './sealed-payload.ts'
+
+const folder = mkdtempSync(path.join(os.tmpdir(), 'protected-assets-'))
+process.env.APPDATA = path.join(folder, 'data')
+afterAll(() => rmSync(folder, { recursive: true, force: true }))
+
+/** Without a drive the assets lie in the folder of VTube Studio as copies, as they do on most Windows computers. */
+const runtime = { vtsFolder: folder, letter: 'O', mode: 'slow', session: 'first' } as RuntimeRecord
+const items = path.join(folder, 'VTube Studio_Data', 'StreamingAssets', 'Items')
+
+function keep(name: string, content: string): void {
+  const file = path.join(folder, name)
+  const sealed = path.join(backendStateFolder(), 'protected_assets', 'items', `${name}.sealed`)
+  mkdirSync(path.dirname(sealed), { recursive: true })
+  writeFileSync(file, content)
+  writeFileSync(sealed, Buffer.concat([...sealedPayload(file, false)]))
+}
+
+test("copies of a preparation that was ended in the middle are shown and taken away again, the user's files stay", async () => {
+  keep('cape.png', 'a red cape')
+  keep('hat.png', 'a hat')
+  mkdirSync(items, { recursive: true })
+  writeFileSync(path.join(items, 'cape.png'), 'a red cape')
+  writeFileSync(path.join(items, 'hat.png'), 'a hat of my own')
+  expect((await showProtectedAssets(runtime)).map(({ fileName }) => fileName)).toEqual(['cape.png'])
+  await hideProtectedAssets(runtime)
+  expect(existsSync(path.join(items, 'cape.png'))).toBe(false)
+  expect(readFileSync(path.join(items, 'hat.png'), 'utf8')).toBe('a hat of my own')
+})
