@@ -120,7 +120,7 @@ async function fillInApplication(model: number, order: string): Promise<void> {
 async function download(order: string): Promise<void> {
   await press(`[data-order="${order}"] .record-download`)
   await sees('#modal-douyin-fill-choice', '授权书已下载完成')
-  await user.clickOn('#btn-douyin-choice-auto')
+  await press('#btn-douyin-choice-auto')
   await sees('.filing-step[data-status="done"]', '已准备 2 张图')
 }
 

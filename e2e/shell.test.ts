@@ -250,6 +250,11 @@ test('the Chinese edition starts in Chinese, with its own pages', async () => {
       '|',
       '设置',
     ])
+    // This launcher was given no address of the services
+    await launcher.evaluate(`app.switchPage('free-models')`)
+    await waitFor(async () =>
+      String(await launcher.evaluate(`document.querySelector('#free-model-list').textContent`)).includes('未设置'),
+    )
   } finally {
     await launcher.close()
   }

@@ -145,9 +145,7 @@ test('what was bought elsewhere is not sold twice', async () => {
   await proveMail()
   services.shop.addPurchase(236, mail)
   await user.press('Enter')
-  await sees('.toast-error', '您已购买过该商品，请刷新商城后重新下载')
-  await click('#modal-purchase .shop-modal-close')
-  await click('#btn-shop-refresh')
+  await sees('.toast-warning', '该商品已购买，无需再次付款')
   await downloadAgain(236)
   await sees('#modal-payment', '购买成功！')
   // Nobody clicks: the models come by themselves

@@ -100,12 +100,12 @@ test('a failed load is tried again, and then the model on stage decides', async 
 })
 
 test('a failure of the live bridge says why, and keeps what else was said', async () => {
-  const said = { success: false, error: '断开', error_en: 'Lost', reason: 'connection', code: 'BRIDGE_CLOSED' }
+  const texts = { error: '断开', error_en: 'Lost', error_ja: '切断' }
+  const said = { success: false, ...texts, reason: 'connection', code: 'BRIDGE_CLOSED' }
   answer = () => said
   expect(await ask('cpTriggerHotkey', 'h1')).toEqual({
     success: false,
-    error: '断开',
-    error_en: 'Lost',
+    ...texts,
     reason: 'connection',
     data: said,
   })

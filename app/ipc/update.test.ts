@@ -5,7 +5,6 @@ import os from 'node:os'
 import path from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { signerOf } from '../../platform/authenticode.ts'
-import { driveRoot } from '../../platform/drives.ts'
 import type { MessageBox } from '../../platform/shell/types.ts'
 import type { UpdateDownloadResult } from '../bridge/update.ts'
 import { makeAuthority } from '../scripts/release/fixtures/certificates.ts'
@@ -14,11 +13,13 @@ import { signFile } from '../scripts/release/signatures.ts'
 import { installDebianPackages } from '../scripts/setup.mjs'
 
 const stop = vi.hoisted(() => ({ answer: {} as unknown, args: {} }))
+const status = vi.hoisted(() => ({ answer: {} as unknown }))
 vi.mock('../lib/python-bridge.ts', () => ({
   async callPython(_command: string, args: object) {
     stop.args = args
     return stop.answer
   },
+  invokePythonSafe: async () => status.answer,
 }))
 const disk = vi.hoisted(() => ({ free: [] as number[] }))
 vi.mock('../../platform/disk-space.ts', () => ({ availableBytes: async () => disk.free.shift() ?? 2 ** 40 }))
@@ -103,12 +104,14 @@ test.each(['unsigned.exe', 'theirs.exe', 'changed.exe', 'page.exe', 'missing.exe
   },
 )
 
-test('VTube Studio is closed only where it shows models from the drive', async () => {
+test.each([
+  ['closed for a runtime, which may hold changes', { success: true, launcher_runtime_evidence: true }, null],
+  ['closed when nobody knows', { success: false, error: 'timeout' }, null],
+  ['left open without a runtime', { success: true, launcher_runtime_evidence: false }, true],
+])('VTube Studio is %s', async (_case, answer, skip_vts) => {
+  status.answer = answer
   expect(await ask('downloadUpdate', address('ours.exe'), '')).toMatchObject({ success: true })
-  expect(stop.args).toMatchObject({ skip_vts: true })
-  await mkdir(driveRoot('O'), { recursive: true })
-  expect(await ask('downloadUpdate', address('ours.exe'), '')).toMatchObject({ success: true })
-  expect(stop.args).toMatchObject({ skip_vts: null })
+  expect(stop.args).toMatchObject({ skip_vts })
 })
 
 test('a runtime that may hold unsaved changes keeps every installer from starting', async () => {

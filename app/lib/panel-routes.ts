@@ -75,11 +75,12 @@ function isSuccess<Members>(answer: unknown): answer is Members & { readonly suc
 }
 
 function liveFailure(answer: unknown, fallbackError: string): Failure {
-  const { error, error_en, reason } = isRecord(answer) ? answer : {}
+  const { error, error_en, error_ja, reason } = isRecord(answer) ? answer : {}
   return {
     success: false,
     error: textOf(error) || fallbackError,
     ...(textOf(error_en) ? { error_en: textOf(error_en) } : {}),
+    ...(textOf(error_ja) ? { error_ja: textOf(error_ja) } : {}),
     ...(textOf(reason) ? { reason } : {}),
     data: answer,
   }

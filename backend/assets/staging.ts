@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { copyFile, mkdir, open, readdir } from 'node:fs/promises'
 import path from 'node:path'
 import { unpackArchive } from '../archives/read-archive.ts'
-import { isSealedPayload, unsealPayload } from '../protected/sealed-payload.ts'
+import { isSealedFolder, isSealedPayload, unsealPayload } from '../protected/sealed-payload.ts'
 import { withUnfinished } from '../unfinished.ts'
 import type { Installation } from '../vts/installation.ts'
 
@@ -34,9 +34,16 @@ export async function stageFile(file: string, staging: string): Promise<StagedAs
 
 /** A single item, or all items of an archive. */
 export async function stageItems(file: string, staging: string): Promise<readonly StagedAsset[]> {
-  if (!(await isArchive(file))) return [await stageFile(file, staging)]
-  await unpackArchive(file, staging)
-  return itemsIn(staging, path.parse(file).name)
+  const { name } = path.parse(file)
+  if (await isArchive(file)) {
+    await unpackArchive(file, staging)
+    return itemsIn(staging, name)
+  }
+  const staged = await stageFile(file, staging)
+  if (!isSealedFolder(file)) return [staged]
+  const folder = path.join(staging, 'folder')
+  await unpackArchive(staged.path, folder)
+  return itemsIn(folder, name)
 }
 
 /** The models of an archive. */

@@ -8,6 +8,7 @@ import { nameFromBytes } from '../archives/file-names.ts'
 import { CommandArguments } from '../arguments.ts'
 import { areFrames } from '../assets/staging.ts'
 import type { CommandResult } from '../command.ts'
+import { sealedPayload } from '../protected/sealed-payload.ts'
 import { useOwnApplicationData } from '../vts/fixtures/bridge.ts'
 import { inky } from '../vts/fixtures/sample-models.ts'
 import { commands } from './index.ts'
@@ -175,6 +176,17 @@ describe('import', () => {
     })
     expect(await importFrom('items', pack)).toMatchObject({ success: true, importedCount: 4 })
     expect(readdirSync(vts.folders.items)).toEqual(expect.arrayContaining(['hat.png', 'scarf.png', 'stars', 'Wings']))
+  })
+
+  test('an animation that came encrypted becomes a folder again', async () => {
+    const pack = archive('glitter.zip', {
+      'glitter/g_01.png': picture('mug.png'),
+      'glitter/g_02.png': picture('fan.png'),
+    })
+    const sealed = download('items_glitter.zip', Buffer.concat([...sealedPayload(pack, true)]))
+    const packaged = { path: sealed, target_name: 'glitter', collision_key: 'a:glitter' }
+    expect(await importFrom('items', packaged)).toMatchObject({ success: true, results: [{ fileName: 'glitter' }] })
+    expect(readdirSync(inFolder('items', 'glitter')).sort()).toEqual(['g_01.png', 'g_02.png'])
   })
 
   test('a model gets an id of its own; one of a package replaces only what the package brought before', async () => {

@@ -13,7 +13,7 @@ import type { CommandContext } from '../command.ts'
 import { readUserInfo, rememberOrder } from '../letters/user-info.ts'
 import { ask } from '../services/ask.ts'
 import { besides, serviceCommand } from '../services/command.ts'
-import { optional, text, textOrNumber } from '../services/shapes.ts'
+import { optional, orderNumber, text, textOrNumber } from '../services/shapes.ts'
 import { list } from '../shop/records.ts'
 
 const maybeText = optional(v.string())
@@ -76,7 +76,7 @@ export const downloadAuthImages = serviceCommand<LetterImages>(({ args }) => {
 
 const record: v.GenericSchema<unknown, LetterRecord> = v.looseObject({
   characterenum: maybeText,
-  order_id: maybeText,
+  order_id: orderNumber,
   platform: maybeText,
   streamer_name: maybeText,
   streamer_id: maybeText,

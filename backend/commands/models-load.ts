@@ -76,14 +76,7 @@ const notConnected = failed(
   { zh: 'VTS API 暂未就绪', en: 'VTube Studio does not answer yet', ja: 'VTube Studio がまだ応答しません' },
   { code: 'VTS_API_NOT_READY' },
 )
-const notListed = failed(
-  {
-    zh: 'VTube Studio 未找到模型（新模型在重启 VTube Studio 后才会出现）',
-    en: 'VTube Studio does not list this model. A new one appears after VTube Studio has been restarted',
-    ja: 'VTube Studio の一覧にこのモデルがありません。新しいモデルは VTube Studio の再起動後に表示されます',
-  },
-  { code: 'MODEL_NOT_AVAILABLE_IN_VTS' },
-)
+const notListed = failed(refusalText(152), { code: 'MODEL_NOT_AVAILABLE_IN_VTS' })
 const rejected = failed(refusalText(154), { code: 'MODEL_LOAD_REJECTED_BY_VTS' })
 
 /** Only an answer from VTube Studio ends the caller's patience. */

@@ -6,7 +6,7 @@ import { serveDrive } from '../runtime/drive.ts'
 import { resultOf } from '../runtime/failures.ts'
 import { prepareRuntime } from '../runtime/prepare.ts'
 import { startOwnCommand } from '../runtime/program.ts'
-import { findRuntime, saveRuntime, withRuntime } from '../runtime/record.ts'
+import { allRuntimes, findRuntime, saveRuntime, withRuntime } from '../runtime/record.ts'
 import { stopRuntime } from '../runtime/stop.ts'
 import { guardRuntime } from '../runtime/watchdog.ts'
 import { outliveLauncher } from '../runtime/watchdog-stand-in.ts'
@@ -38,7 +38,11 @@ const usualPace = { interval: 60, settle: 1.5, poll: 2 }
 export const runtimeRegisterAutostart: Command = ({ args }) =>
   resultOf(async () => {
     const plainTextures = !args.flag('disable_plain_textures')
+    const before = await readAutostart()
     await registerAutostart({ vtsFolder: args.vtsFolder, letter: args.driveLetter, plainTextures })
+    // What waited on the old letter has given way, and the next sign-in may be far off
+    const hasMoved = before && before.letter !== args.driveLetter && (await allRuntimes()).length === 0
+    if (hasMoved) await startOwnCommand('runtime-autostart', '--hidden', 'true')
     return { success: true }
   })
 

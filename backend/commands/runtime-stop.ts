@@ -16,7 +16,12 @@ export const resetModel: Command = async context => {
   const { vtsFolder } = context.args
   const names = await findNamedModels(vtsFolder, context.args.text('model'))
   if (names.length > 0) return afterStop(context, '正在重置模型缓存...', () => resetOneModel(vtsFolder, names))
-  return { success: false, error: '未找到该加密模型', error_en: 'This encrypted model was not found' }
+  return {
+    success: false,
+    error: '未找到该加密模型',
+    error_en: 'This encrypted model was not found',
+    error_ja: 'この暗号化モデルは見つかりませんでした',
+  }
 }
 
 export const restorePrevious: Command = context =>

@@ -233,9 +233,14 @@ test('Windows brings the runtime up without a launcher, and leaves it until that
   await run('runtime-unregister-autostart', '--owner_root', path.join(home, 'another installation'), '--stop_runtime')
   expect(existsSync(entry)).toBe(true)
   expect(await run('runtime-mount-status')).toMatchObject({ active: true, waits_for_vts: true })
-  expect(await run('runtime-unregister-autostart', '--stop_runtime')).toMatchObject({ success: true })
+
+  await run('stop', '--skip_vts')
+  const onNewLetter = ['--mount', 'Q']
+  expect(await run('runtime-register-autostart', ...onNewLetter)).toEqual({ success: true })
+  await until(async () => (await run('runtime-mount-status', ...onNewLetter)).watchdog_active === true)
+  expect(await run('runtime-unregister-autostart', '--stop_runtime', ...onNewLetter)).toMatchObject({ success: true })
   expect(existsSync(entry)).toBe(false)
-  expect(await run('runtime-mount-status')).toMatchObject({ active: false, watchdog_active: false })
+  expect(await run('runtime-mount-status', ...onNewLetter)).toMatchObject({ active: false, watchdog_active: false })
 })
 
 test('a foreign drive on the letter stays untouched', async () => {

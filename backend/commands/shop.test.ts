@@ -62,6 +62,26 @@ test('an order whose answer was lost is not made twice', async () => {
   expect(place.services.shop.orders).toHaveLength(before)
 })
 
+test('who leaves before the payment is seen finds the model’s order all the same, and keeps an earlier one', async () => {
+  const ordersHere = async () => (await place.run('get-user-info', { vts: place.vts })).characters
+  const { order_id } = await order('231', '抖音')
+  place.services.shop.pay(order_id)
+  await place.run('shop-purchases', { vts: place.vts })
+  expect(await ordersHere()).toMatchObject({ '琥珀狐 · 夏日祭典': { order_id, where_buy: '启动器-商城' } })
+
+  const told = { characters: [{ characterenum: '琥珀狐 · 夏日祭典', order_id: 'TOLD' }] }
+  writeFileSync(path.join(place.vts, 'user_info.json'), JSON.stringify(told))
+  await place.run('shop-purchases', { vts: place.vts })
+  expect(await ordersHere()).toContainEqual(told.characters[0])
+})
+
+test('an order whose number comes as a number is known by it', async () => {
+  const payment = await order('240', 'other')
+  place.services.shop.pay(payment.order_id)
+  place.services.faults.add('shop/payment', { kind: 'lie', members: { result: { order_id: 4711 } } })
+  expect(await check(payment)).toMatchObject({ result: { order_id: '4711' } })
+})
+
 test('paid, but the shop gives no credential: the purchase is there all the same', async () => {
   const payment = await order('236', 'other')
   place.services.shop.pay(payment.order_id)

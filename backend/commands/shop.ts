@@ -15,12 +15,9 @@ import { rememberOrder } from '../letters/user-info.ts'
 import { ask } from '../services/ask.ts'
 import { besides, serviceCommand } from '../services/command.ts'
 import { optional, text } from '../services/shapes.ts'
-import { knownOrders, rememberShopOrder } from '../shop/known-orders.ts'
+import { boughtIn, knownOrders, rememberPurchases, rememberShopOrder } from '../shop/known-orders.ts'
 import { deliverModel, requireVtsFolder } from '../shop/model-delivery.ts'
 import { list, offer, paidOrder, paymentInfo, product, purchase } from '../shop/records.ts'
-
-/** How a model's order is named in the list of the user's models. */
-const boughtIn = '启动器-商城'
 
 export const shopList = serviceCommand<ProductList>(() => post('products', {}, v.object({ products: list(product) })))
 
@@ -29,9 +26,12 @@ export const shopDetail = serviceCommand<ProductDetail>(({ args }) =>
 )
 
 export const shopPurchases = serviceCommand<PurchaseList>(
-  async ({ args }) => {
-    const orders = await knownOrders(args.vtsFolder)
-    return post('purchases', { orders }, v.object({ purchases: list(purchase) }))
+  async context => {
+    const { vtsFolder } = context.args
+    const orders = await knownOrders(vtsFolder)
+    const answer = await post('purchases', { orders }, v.object({ purchases: list(purchase) }))
+    await besides(context, rememberPurchases(vtsFolder, answer.purchases))
+    return answer
   },
   { purchases: [] },
 )

@@ -5,7 +5,12 @@ import { closeProgram, installationAt, runningProgram, startProgram } from '../v
 export const detect: Command = async ({ log }) => {
   const found = await searchVts((...parts) => log(parts.join(' ')))
   if (found) return { success: true, vts_root: found.folder, method: found.method }
-  return { success: false, error: '未找到 VTube Studio', error_en: 'VTube Studio was not found' }
+  return {
+    success: false,
+    error: '未找到 VTube Studio',
+    error_en: 'VTube Studio was not found',
+    error_ja: 'VTube Studio が見つかりませんでした',
+  }
 }
 
 /** Polled by the launcher, so it loads and asks as little as it can. */
@@ -27,7 +32,12 @@ export const restartVts: Command = async ({ args }) => {
 export const ensureVtsReady: Command = async ({ args, progress, log }) => {
   const folder = args.vtsFolder || ((await searchVts())?.folder ?? '')
   if (!isVtsFolder(folder)) {
-    return { success: false, error: '所选文件夹不是 VTube Studio', error_en: 'This folder does not hold VTube Studio' }
+    return {
+      success: false,
+      error: '所选文件夹不是 VTube Studio',
+      error_en: 'This folder does not hold VTube Studio',
+      error_ja: 'このフォルダーに VTube Studio はありません',
+    }
   }
   const { makeReady } = await import('../vts/readiness.ts')
   return makeReady(installationAt(folder), { throughSteam: args.flag('use_steam'), progress, log })

@@ -44,7 +44,8 @@ export class PartialDownload {
         if (hasGained) lastGain = Date.now()
         fruitless = hasGained ? 0 : fruitless + 1
         if (fruitless === 3 || Date.now() - lastGain > patience * 1000) throw brokenOff()
-        await delay(300 * 2 ** fruitless)
+        // a wireless network takes some seconds to come back
+        await delay(300 * 4 ** fruitless)
       }
     }
   }
@@ -146,7 +147,7 @@ function versionOf({ headers }: Response): string {
 }
 
 /** Tells how much has come, and how fast, a few times a second. */
-export class SpeedMeter {
+class SpeedMeter {
   readonly #tell: (gained: number, speed: number) => void
   readonly #begun = Date.now()
   #gained = 0

@@ -3,7 +3,7 @@ import path from 'node:path'
 import { setAsideSync } from '../../platform/files.ts'
 import { changeSharedFile } from '../../platform/shared-file.ts'
 import type { CharacterOrder, ListedCharacter, StreamerDetails, UserInfo } from '../../shared/letters.ts'
-import { isRecord, textOf, type UnknownRecord } from '../../shared/records.ts'
+import { isRecord, type UnknownRecord } from '../../shared/records.ts'
 import { parseForeignJson } from '../json-file.ts'
 import { ServiceFailure } from '../services/failures.ts'
 
@@ -45,7 +45,16 @@ export async function rememberOrder(vtsFolder: string, { character, order, strea
 export async function ordersIn(vtsFolder: string): Promise<string[]> {
   const { characters } = await readUserInfo(vtsFolder).catch(() => ({ characters: {} }))
   const entries = Object.values<CharacterOrder | ListedCharacter>(characters)
-  return entries.map(entry => textOf(recordOf(entry).order_id)).filter(Boolean)
+  return entries.map(entry => String(recordOf(entry).order_id ?? '')).filter(Boolean)
+}
+
+/** Names of the models in this folder whose orders are known. */
+export async function modelsIn(vtsFolder: string): Promise<string[]> {
+  const { characters } = await readUserInfo(vtsFolder)
+  if (!Array.isArray(characters)) return Object.keys(characters)
+  return characters
+    .map(recordOf)
+    .flatMap(({ characterenum, character_name }) => [characterenum, character_name].map(String))
 }
 
 /** The list of an earlier launcher stays a list, so that it can still read it. */

@@ -71,16 +71,17 @@ export async function readCatalogue(request: CatalogueRequest, log: (text: strin
 async function readOne(address: string, archiveAddress: string | undefined, patience: number): Promise<Catalogue> {
   const response = await openAddress(packageAddress(address), {}, AbortSignal.timeout(patience))
   const content: unknown = JSON.parse(await smallText(response))
-  const archiveOf = (packageId: string) => archiveAddress ?? packageBeside(address, packageId)
+  const onlyArchive = (packageId: string) => archiveAddress ?? packageBeside(address, packageId)
   const manifest = v.safeParse(packageManifest, content)
   if (manifest.success) {
     const { schema, packageId, version, title } = manifest.output
-    const single = { packageId, version, title, sha256: '', enabled: true, downloadUrl: archiveOf(packageId) }
+    const single = { packageId, version, title, sha256: '', enabled: true, downloadUrl: onlyArchive(packageId) }
     return { schema, version, catalogUrl: address, packages: [single], isComplete: false }
   }
   const { packages, ...described } = v.parse(list, content)
   const offers = packages.map(offer => {
-    return { ...offer, downloadUrl: absolute(offer.downloadUrl, address) || archiveOf(offer.packageId) }
+    const unnamed = packages.length === 1 ? onlyArchive(offer.packageId) : ''
+    return { ...offer, downloadUrl: absolute(offer.downloadUrl, address) || unnamed }
   })
   return { ...described, catalogUrl: address, packages: offers, isComplete: true }
 }

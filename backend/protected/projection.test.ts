@@ -3,6 +3,7 @@ import os from 'node:os'
 import path from 'node:path'
 import { afterAll, expect, test } from 'vitest'
 import { backendStateFolder } from '../../platform/folders.ts'
+import { takeWarnings } from '../notices.ts'
 import type { RuntimeRecord } from '../runtime/record.ts'
 import { hideProtectedAssets, showProtectedAssets } from './projection.ts'
 import { sealedPayload } from './sealed-payload.ts'
@@ -33,4 +34,17 @@ test("copies of a preparation that was ended in the middle are shown and taken a
   await hideProtectedAssets(runtime)
   expect(existsSync(path.join(items, 'cape.png'))).toBe(false)
   expect(readFileSync(path.join(items, 'hat.png'), 'utf8')).toBe('a hat of my own')
+})
+
+test('an asset whose new version is damaged stays as it was, and goes with the others', async () => {
+  keep('mug.png', 'a mug')
+  const shown = async () => (await showProtectedAssets(runtime)).map(({ fileName }) => fileName)
+  expect(await shown()).toContain('mug.png')
+  const sealed = path.join(backendStateFolder(), 'protected_assets', 'items', 'mug.png.sealed')
+  writeFileSync(sealed, readFileSync(sealed).subarray(0, -9))
+  expect(await shown()).toContain('mug.png')
+  expect(takeWarnings().warning_en).toContain('mug.png')
+  expect(readFileSync(path.join(items, 'mug.png'), 'utf8')).toBe('a mug')
+  await hideProtectedAssets(runtime)
+  expect(existsSync(path.join(items, 'mug.png'))).toBe(false)
 })

@@ -6,8 +6,10 @@ import { isInside, renamePatiently, replaceFile } from '../../platform/files.ts'
 import { listOf } from '../../shared/outside-records.ts'
 import { unpackArchive } from '../archives/read-archive.ts'
 import { innerFolder } from '../assets/staging.ts'
+import { failedOne } from '../disk-faults.ts'
 import { readJsonFile } from '../json-file.ts'
 import { fileStamp } from '../models/encrypted-models.ts'
+import { tellUser } from '../notices.ts'
 import { driveFolder, type RuntimeRecord, runtimeFolder } from '../runtime/record.ts'
 import { installationAt } from '../vts/installation.ts'
 import { forgetProtectedAsset, listProtectedAssets, type ProtectedAsset } from './assets.ts'
@@ -39,9 +41,8 @@ export async function showProtectedAssets(runtime: RuntimeRecord): Promise<reado
     else if (isUpToDate) visible.push({ asset, shown: earlier })
     // a file of the user's own stays
     else if (!isThere || earlier || (await isLeftBehind(place, asset, runtime))) {
-      // a damaged one must not keep everything else from VTube Studio
-      const copy = await show(runtime, asset, place).catch(() => null)
-      if (copy !== null) visible.push({ asset, shown: { domain, fileName, stamp, copy } })
+      const shown = (await tryToShow(runtime, asset, place)) ?? earlier
+      if (shown) visible.push({ asset, shown })
     }
   }
   const shown = visible.map(entry => entry.shown)
@@ -55,6 +56,22 @@ export async function hideProtectedAssets(runtime: RuntimeRecord): Promise<void>
     const isOurs =
       (await isLinkIntoDrive(place, runtime)) || (shown.copy !== '' && shown.copy === (await fileStamp(place)))
     if (isOurs) await rm(place, { recursive: true, force: true }).catch(() => {})
+  }
+}
+
+/** One that is damaged or in use must not keep everything else from VTube Studio. */
+async function tryToShow(runtime: RuntimeRecord, asset: ProtectedAsset, place: string): Promise<ShownAsset | null> {
+  const { domain, fileName, stamp } = asset
+  try {
+    return { domain, fileName, stamp, copy: await show(runtime, asset, place) }
+  } catch (error) {
+    const { error: zh = '', error_en: en = zh, error_ja: ja = zh } = failedOne(error)
+    tellUser({
+      zh: `VTube Studio 无法使用素材“${fileName}”：${zh}`,
+      en: `VTube Studio cannot use "${fileName}": ${en}`,
+      ja: `VTube Studio で「${fileName}」を使用できません: ${ja}`,
+    })
+    return null
   }
 }
 

@@ -45,16 +45,16 @@ async function waitForClaim(claim: string): Promise<HeldName> {
     const held = await tryClaim(claim)
     if (held) return held
     if (tries % 20 === 0) looksAtStrangers = (await isClaimed(claim)) ? 0 : looksAtStrangers + 1
-    if (looksAtStrangers === 3) throw heldByStranger()
+    if (looksAtStrangers === 5) throw heldByStranger()
     await delay(50)
   }
 }
 
 function heldByStranger(): RuntimeFailure {
   return new RuntimeFailure('RUNTIME_CLAIMED_BY_OTHERS', {
-    zh: '另一个用户的程序占用了启动器所需的资源，请注销该用户后重试',
-    en: 'A program of another user is in the way. Sign that user out and try again',
-    ja: '別のユーザーのプログラムが妨げています。そのユーザーをサインアウトしてから、もう一度お試しください',
+    zh: '另一个用户或以管理员身份运行的程序占用了启动器所需的资源，请结束该程序或注销该用户后重试',
+    en: 'A program of another user, or one that runs as administrator, is in the way. End it or sign that user out, then try again',
+    ja: '別のユーザーのプログラム、または管理者として実行中のプログラムが妨げています。終了するか、そのユーザーをサインアウトしてから、もう一度お試しください',
   })
 }
 

@@ -60,8 +60,9 @@ export async function restartUnlessListed(
 /** A process of its own starts it again: ours may be ended, and VTube Studio must not stay away from the viewers. */
 async function closeForRestart(installation: Installation, throughSteam: boolean): Promise<void> {
   const running = await runningProgram(installation)
+  if (!running) return
   await startOwnCommand('restart-vts', '--vts', installation.folder, '--use_steam', String(throughSteam))
-  if (running) await waitForEnd(running, 25_000)
+  await waitForEnd(running, 25_000)
 }
 
 /** Takes an encrypted model off the stage, so that VTube Studio saves its settings while the model can still be reached. */

@@ -2,7 +2,7 @@ import * as v from 'valibot'
 import type { FreeCampaign } from '../../shared/free-models.ts'
 import { listOf } from '../../shared/outside-records.ts'
 import type { CloudDiskInfo, PaidOrder, PaymentInfo, ShopProduct, ShopPurchase } from '../../shared/shop.ts'
-import { optional, text, textOrNumber } from '../services/shapes.ts'
+import { optional, orderNumber, text, textOrNumber } from '../services/shapes.ts'
 
 /** What the shop's records must look like to be let in. Members that a page does not know are kept. */
 
@@ -46,8 +46,8 @@ export const product: v.GenericSchema<unknown, ShopProduct> = v.looseObject({
 
 export const purchase: v.GenericSchema<unknown, ShopPurchase> = v.looseObject({
   product_id: optional(textOrNumber),
-  order_id: maybeText,
-  out_trade_no: maybeText,
+  order_id: orderNumber,
+  out_trade_no: orderNumber,
   character_name: maybeText,
   product_name: maybeText,
   paid_at: maybeText,
@@ -58,15 +58,15 @@ export const paymentInfo: v.GenericSchema<unknown, PaymentInfo> = v.looseObject(
   amount: price,
   pay_url: maybeText,
   qrcode_url: maybeText,
-  order_id: maybeText,
-  out_trade_no: maybeText,
+  order_id: orderNumber,
+  out_trade_no: orderNumber,
   session_token: text,
 })
 
 export const paidOrder: v.GenericSchema<unknown, PaidOrder> = v.looseObject({
-  order_id: maybeText,
-  orderId: maybeText,
-  out_trade_no: maybeText,
+  order_id: orderNumber,
+  orderId: orderNumber,
+  out_trade_no: orderNumber,
 })
 
 export const campaign: v.GenericSchema<unknown, FreeCampaign> = v.looseObject({

@@ -1,5 +1,5 @@
 import { readdir } from 'node:fs/promises'
-import { insideFolder, replaceFile } from '../../platform/files.ts'
+import { insideFolder, replaceFile, setAsideSync } from '../../platform/files.ts'
 import { whileClaimed } from '../../platform/shared-file.ts'
 import { isRecord, type UnknownRecord } from '../../shared/records.ts'
 import { readJsonFile } from '../json-file.ts'
@@ -34,6 +34,9 @@ export async function readPreset(folder: string, name: string): Promise<unknown>
 /** Stores the values in the shape of a preset that VTube Studio wrote itself; it may refuse any other. */
 export function writePreset(folder: string, name: string, values: EffectValues): Promise<void> {
   return whileClaimed(folder, async () => {
+    const file = presetFile(folder, name)
+    const isReadable = valuesOf(await readPreset(folder, name), values.keys()).size > 0
+    if (file && !isReadable) setAsideSync(file)
     const mould = await findMould(folder, name, values)
     await savePreset(folder, name, mould ? withValues(mould, values) : Object.fromEntries(values))
   })

@@ -84,9 +84,9 @@ const windowsOpen: Text = {
   ja: '先に VTube Studio で開いている設定やダイアログを閉じてください',
 }
 const modelUnknown: Text = {
-  zh: 'VTube Studio 中没有此模型',
-  en: 'VTube Studio does not list this model',
-  ja: 'VTube Studio の一覧にこのモデルがありません',
+  zh: 'VTube Studio 未找到模型（新模型在重启 VTube Studio 后才会出现）',
+  en: 'VTube Studio does not list this model. A new one appears after VTube Studio has been restarted',
+  ja: 'VTube Studio の一覧にこのモデルがありません。新しいモデルは VTube Studio の再起動後に表示されます',
 }
 const modelBusy: Text = {
   zh: 'VTube Studio 暂时无法切换模型。请关闭其中打开的窗口，或稍后再试',

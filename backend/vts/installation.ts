@@ -9,6 +9,7 @@ import {
   startDetached,
   waitForEnd,
 } from '../../platform/processes.ts'
+import { delay } from '../../shared/async/time-limit.ts'
 import { isRecord, type UnknownRecord } from '../../shared/records.ts'
 import { parseForeignJson } from '../json-file.ts'
 
@@ -53,7 +54,11 @@ export async function startProgram(installation: Installation, throughSteam: boo
   const { whileClaimed } = await import('../../platform/shared-file.ts')
   await restoreWaitingKeys(installation.models, '', () => {})
   await whileClaimed(installation.program, async () => {
-    if (!(await runningProgram(installation))) await startClosed(installation, throughSteam)
+    if (await runningProgram(installation)) return
+    await startClosed(installation, throughSteam)
+    // Steam takes its time, and complains when it is asked again meanwhile
+    const deadline = Date.now() + 10_000
+    while (!(await runningProgram(installation)) && Date.now() < deadline) await delay(100)
   })
 }
 

@@ -53,6 +53,16 @@ describe('the strongest group colours each art mesh', () => {
       [group(front, blue, { priority: 210 }), group(hair, red)],
       { Fringe: 'blue', Back: 'red', Curl: 'blue' },
     ],
+    [
+      'the user over a preset, and himself only where he was last',
+      [
+        group(front, blue, { updatedAt: 1 }),
+        group(hair, red, { updatedAt: 2 }),
+        group(front, blue, { layer: 'preset', applicationOrder: 9, stateKey: 'manual:front' }),
+        group({ ...tail, groupID: 'twin' }, red, { layer: 'preset', applicationOrder: 1 }),
+      ],
+      { Fringe: 'red', Back: 'red', Curl: 'blue' },
+    ],
     ['malformed groups are left out', [{}, group({}, red), group(tail, blue)], { Tail: 'blue' }],
   ])('%s', (_, groups, expected) => {
     const { tints } = composeTints(styleGroupsOf({ groups }) ?? [], model)

@@ -34,6 +34,8 @@ export interface StyleGroup {
   readonly mix: number
   /** Compared from the first number on; the higher group wins the art meshes that both have. */
   readonly strength: readonly number[]
+  /** A colour of the user's own once more, over those of presets. Where there are none, its first place counts. */
+  readonly isRepeated: boolean
 }
 
 /** Each part from 0 to 255; `mix` 1 lets the colour win over the scene's lighting, 0 the lighting over the colour. */
@@ -69,13 +71,18 @@ export interface Composition {
 /** The strongest group with a colour of its own decides how an art mesh looks, the strongest of all how it mixes. */
 export function composeTints(groups: readonly StyleGroup[], model: StyledModel): Composition {
   const concerned = groups.filter(({ modelID }) => modelID === '' || modelID === model.modelID)
+  const presets = concerned.filter(({ strength: [isPreset], isRepeated }) => isPreset === 1 && !isRepeated)
+  const underPresets = new Set(presets.flatMap(group => artMeshesOf(group, model)))
   const tints = new Map<string, Tint>()
   const missing: string[] = []
   for (const group of concerned.toSorted(byStrength)) {
-    const { name, color, mix } = group
+    const { name, color, mix, isRepeated } = group
     const artMeshes = artMeshesOf(group, model)
     if (artMeshes.length === 0) missing.push(name)
-    for (const artMesh of artMeshes) tints.set(artMesh, { ...(color ?? tints.get(artMesh) ?? noTint), mix })
+    for (const artMesh of artMeshes) {
+      if (isRepeated && !underPresets.has(artMesh)) continue
+      tints.set(artMesh, { ...(color ?? tints.get(artMesh) ?? noTint), mix })
+    }
   }
   return { tints, missing, concerned: concerned.length }
 }
@@ -138,6 +145,7 @@ function styleGroupOf(group: unknown): StyleGroup | null {
     color: group.colorPolicy === 'inherit' ? null : colorOf(group.color),
     mix: within(group.sceneLightingMix, 0, 1, 1),
     strength: [isPreset, ...[group.applicationOrder, group.updatedAt, group.priority].map(value => Number(value) || 0)],
+    isRepeated: textOf(group.stateKey).startsWith('manual:'),
   }
 }
 

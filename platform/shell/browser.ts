@@ -109,7 +109,8 @@ async function start(program: string, flags: readonly string[], env: NodeJS.Proc
     session,
     page,
     pageId: targetId,
-    pageClosed: Promise.race([detached, pipe.closed.then(() => 'lost' as const)]),
+    // A browser that ends in peace, as with a session of Windows, may not come to tell of its page any more.
+    pageClosed: Promise.race([detached, ended.then(({ exitCode }) => (exitCode === 0 ? 'closed' : 'lost'))]),
     sessionOf: id => pipe.session(id),
     async end() {
       session.tell('Browser.close')

@@ -1,6 +1,6 @@
-import { driveExists } from '../../../platform/drives.ts'
 import { isRecord, textOf, type UnknownRecord } from '../../../shared/records.ts'
 import { errorText, payloadOf, succeeded } from '../../../shared/results.ts'
+import { invokePythonSafe } from '../python-bridge.ts'
 import { Registry } from '../registry.ts'
 import { fallbackCacheState, waitForRuntimeStop } from '../runtime-stop-coordinator.ts'
 import { log, state } from '../shared.ts'
@@ -75,10 +75,11 @@ export async function prepareRuntimeForUpdateVerified(): Promise<void> {
   throw new RuntimeNotReleased(verdict.reason, { error_en, error_ja }, decision)
 }
 
-/** Without the drive no model needs to be saved, and a show with other models goes on: VTube Studio may stay open. */
+/** Where there surely is no runtime, nothing needs to be saved, and a show with other models goes on. */
 async function stopRuntime(vts: string): Promise<unknown> {
   const mount = state.launcherSettings.virtualDrive || 'O'
-  const skip_vts = (await driveExists(mount)) ? null : true
+  const status = payloadOf(await invokePythonSafe('runtime-mount-status', { vts, mount }, { timeoutMs: 8000 }))
+  const skip_vts = status.launcher_runtime_evidence === false ? true : null
   try {
     return await waitForRuntimeStop(
       { vts, mount, skip_vts, global_edition: true },

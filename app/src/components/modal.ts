@@ -110,7 +110,8 @@ export class Modal<Answer> implements ModalLayer {
       pressedBeside = event.target === this.element
     })
     this.element.addEventListener('click', event => {
-      if (event.target === this.element && pressedBeside) this.close()
+      // a double click that opens the box must not close it again
+      if (event.target === this.element && pressedBeside && event.detail < 2) this.close()
     })
   }
 }

@@ -2,7 +2,7 @@ import { html, nothing, render, type TemplateResult } from 'lit-html'
 import { features } from '../config/features.ts'
 import { configService } from '../services/config-service.ts'
 import { i18n } from '../services/i18n.ts'
-import { keepLocally } from '../services/keep-locally.ts'
+import { readStored, writeStored } from '../services/stored-json.ts'
 import { bindNavDrag } from './nav-drag.ts'
 import { bindNavKeys } from './nav-keys.ts'
 import {
@@ -126,20 +126,11 @@ export abstract class Navigation {
   }
 
   _getNavLayout(): NavLayout {
-    try {
-      return normalizeNavLayout(JSON.parse(localStorage.getItem(LAUNCHER_NAV_LAYOUT_KEY) ?? 'null'))
-    } catch {
-      return this._defaultNavLayout()
-    }
+    return normalizeNavLayout(readStored(LAUNCHER_NAV_LAYOUT_KEY))
   }
 
-  /** A layout that cannot be stored must not keep the user from a page. */
   _saveNavLayout(layout: NavLayout): void {
-    try {
-      keepLocally(LAUNCHER_NAV_LAYOUT_KEY, JSON.stringify(normalizeNavLayout(layout)))
-    } catch (error) {
-      console.warn('[App] navigation layout:', error)
-    }
+    writeStored(LAUNCHER_NAV_LAYOUT_KEY, normalizeNavLayout(layout))
   }
 
   _normalizeNavLayout(raw: unknown): NavLayout {

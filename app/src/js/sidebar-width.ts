@@ -1,4 +1,4 @@
-import { keepLocally } from '../services/keep-locally.ts'
+import { readStored, writeStored } from '../services/stored-json.ts'
 
 export const LAUNCHER_SIDEBAR_WIDTH_KEY = 'vessarine_sidebar_width_v1'
 
@@ -23,7 +23,7 @@ export function bindSidebarResize(): void {
     handle.ariaValueNow = String(width)
     return width
   }
-  const applyAndStore = (value: number) => writeWidth(apply(value))
+  const applyAndStore = (value: number) => writeStored(LAUNCHER_SIDEBAR_WIDTH_KEY, apply(value))
 
   apply(readWidth())
   handle.addEventListener('dblclick', () => applyAndStore(DEFAULT_WIDTH))
@@ -77,16 +77,5 @@ function widthByKey(key: string, width: number): number | null {
 }
 
 function readWidth(): number {
-  try {
-    return Number(localStorage.getItem(LAUNCHER_SIDEBAR_WIDTH_KEY)) || DEFAULT_WIDTH
-  } catch {
-    return DEFAULT_WIDTH
-  }
-}
-
-/** A width that cannot be stored stays in force until the window closes. */
-function writeWidth(width: number): void {
-  try {
-    keepLocally(LAUNCHER_SIDEBAR_WIDTH_KEY, String(width))
-  } catch {}
+  return Number(readStored(LAUNCHER_SIDEBAR_WIDTH_KEY)) || DEFAULT_WIDTH
 }

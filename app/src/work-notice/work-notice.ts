@@ -1,6 +1,7 @@
 import './work-notice.css'
 import { html, nothing, render } from 'lit-html'
 import type { ExclusiveCommand } from '../../bridge/events.ts'
+import { keepUsable, removeUsable } from '../components/modal-layers.ts'
 import { i18n } from '../services/i18n.ts'
 import { showError } from '../utils/toast.ts'
 
@@ -10,6 +11,7 @@ const PATIENCE_MS = 45_000
 const notice = document.createElement('div')
 notice.className = 'work-notice'
 notice.role = 'status'
+notice.popover = 'manual'
 let waiting: ReturnType<typeof setTimeout> | undefined
 let shown: ExclusiveCommand | null = null
 
@@ -24,8 +26,9 @@ window.addEventListener('languageChanged', () => show(shown))
 
 function show(command: ExclusiveCommand | null): void {
   shown = command
-  if (command) document.body.append(notice)
-  else notice.remove()
+  // What waits for it may well cover the page
+  if (command) keepUsable(notice)
+  else removeUsable(notice)
   render(
     command
       ? html`

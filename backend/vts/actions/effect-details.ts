@@ -35,11 +35,13 @@ export type EffectEntry = {
 )
 
 export async function effectsDetail(context: ActionContext): Promise<PanelAnswer<EffectList>> {
-  const { restrictedEffectsAllowed, postProcessingEffects } = await listEffects(context.session)
+  const { restrictedEffectsAllowed, postProcessingEffects, ...stage } = await listEffects(context.session)
   const preset = textOf(context.payload.presetName)
   const stored = preset === '' ? null : await storedValues(context, preset, postProcessingEffects)
-  if (stored?.size === 0) return failed(refusalText(1203))
-  const effects = postProcessingEffects.map(effect => describeEffect(effect, stored))
+  // Where only VTube Studio can read the file, its values are those on stage
+  const isOnStage = stage.presetIsActive && stage.activePreset === preset
+  if (stored?.size === 0 && !isOnStage) return failed(refusalText(1203))
+  const effects = postProcessingEffects.map(effect => describeEffect(effect, stored?.size ? stored : null))
   return { success: true, restrictedAllowed: restrictedEffectsAllowed, effects }
 }
 

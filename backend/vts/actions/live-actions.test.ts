@@ -143,6 +143,19 @@ test('effect presets are applied, also one that only we can read, and all effect
   expect(await bridge.call('activate_pp_preset', { presetName: 'Nowhere' })).toMatchObject({ errorID: 1203 })
 })
 
+test('a preset whose file only VTube Studio can read can be edited on stage, and is kept when it is saved over', async () => {
+  await bridge.call('activate_pp_preset', { presetName: 'Warm evening' })
+  const file = path.join(vts.folders.effects, 'Warm evening.effects.json')
+  const content = readFileSync(file)
+  writeFileSync(file, '{ "Values": "sealed" }')
+  const effects = listIn(await bridge.call('get_pp_effects_detail', { presetName: 'Warm evening' }), 'effects')
+  expect(effects.find(effect => effect.enumID === 'ColorGrading')).toMatchObject({ effectIsActive: true })
+  expect(await bridge.call('save_pp_preset', { pp_preset_name: 'Warm evening' })).toEqual({ success: true })
+  expect(readFileSync(`${file}.corrupt.bak`, 'utf8')).toContain('sealed')
+  writeFileSync(file, content)
+  await bridge.call('deactivate_all_pp')
+})
+
 test('single effect values leave out what is restricted, and can be saved and read as a preset', async () => {
   const values = [
     { configID: 'Bloom_Strength', configValue: '0.25' },

@@ -88,6 +88,7 @@ test('a refused colour is reported and tried again by itself', async () => {
   await vts.addFault('ColorTintRequest', { answer: 0 })
   const result = await sync([colour('eyes.all', 50)])
   expect(result).toMatchObject({ success: false, status: { state: 'degraded' }, applyError: expect.any(String) })
+  expect(result.error_en).toBe('VTube Studio refused this, code 0')
   await vi.waitFor(async () => expect(Object.keys(await tints())).toEqual(['IrisL', 'IrisR']), 4000)
 })
 

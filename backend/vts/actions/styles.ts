@@ -27,6 +27,8 @@ type StyleState =
 export interface StyleStatus {
   readonly state: StyleState
   readonly lastError: string
+  readonly lastError_en?: string | undefined
+  readonly lastError_ja?: string | undefined
 }
 
 export interface AppliedStyles {
@@ -170,10 +172,11 @@ export class ModelStyles {
   }
 
   #statusAfter(error: unknown): StyleStatus {
-    const lastError = failureOf(error)?.error ?? errorText(error)
-    if (error instanceof VtsRefusal && error.errorID === 7) return { state: 'unsupported', lastError }
+    const { error: lastError = errorText(error), error_en, error_ja } = failureOf(error) ?? {}
+    const reason = { lastError, lastError_en: error_en, lastError_ja: error_ja }
+    if (error instanceof VtsRefusal && error.errorID === 7) return { state: 'unsupported', ...reason }
     if (error instanceof VtsRefusal && error.errorID === 250) return { state: 'waiting_model', lastError: '' }
-    return { state: this.#options.session.state === 'connected' ? 'degraded' : 'disconnected', lastError }
+    return { state: this.#options.session.state === 'connected' ? 'degraded' : 'disconnected', ...reason }
   }
 
   async #catalog({ session }: ActionContext): Promise<PanelAnswer<StyleCatalog>> {
@@ -194,7 +197,8 @@ interface StyleActions {
 /** Colours that wait for VTube Studio or a model are on their way, not lost. */
 function answerFor(status: StyleStatus): PanelAnswer<AppliedStyles> {
   if (status.state !== 'degraded') return { success: true, status }
-  return { success: false, status, error: status.lastError, applyError: status.lastError }
+  const { lastError: error, lastError_en: error_en, lastError_ja: error_ja } = status
+  return { success: false, status, error, error_en, error_ja, applyError: error }
 }
 
 export function catalogOf({

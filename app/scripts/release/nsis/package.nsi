@@ -149,7 +149,8 @@ Function .onInit
   System::Call 'kernel32::CreateMutexW(p 0, i 0, w "${APP_ID}.installer") p .r0 ?e'
   Pop $0
   ${If} $0 = 183 ; it exists already
-    FindWindow $0 "#32770" "$(^SetupCaption)"
+    ; each page adds a blank to the title
+    FindWindow $0 "#32770" "$(^SetupCaption) "
     System::Call 'user32::SetForegroundWindow(p r0)'
     !insertmacro tvrEnd
   ${EndIf}

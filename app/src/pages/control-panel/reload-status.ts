@@ -26,6 +26,8 @@ export interface ModelConfigApplyOptions {
 
 export interface ModelConfigApplyResult {
   readonly success: boolean
+  /** The user has ended it. */
+  readonly cancelled?: boolean
   readonly message?: string
   readonly error?: string
   readonly syncResult?: UnknownRecord

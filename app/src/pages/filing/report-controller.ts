@@ -3,14 +3,9 @@ import type { ReportImageFile, ReportPageRead, ReportPageState } from '../../../
 import { failure, type Result } from '../../../../shared/results.ts'
 import { apiService } from '../../services/api-service.ts'
 import { showSuccess, showWarning } from '../../utils/toast.ts'
+import { type FiledLetter, isSameLetter, lastFilingOf, noteFiling, SUBMIT_WATCH_MAX_MS } from './filed-letters.ts'
 import { noSteps, type Step, type StepId, type Steps } from './steps.ts'
 import '../../services/filing-api.ts'
-
-/** Whose letter is filed. */
-export interface FiledLetter {
-  readonly characterName: string
-  readonly orderId: string
-}
 
 export interface FilingSurroundings {
   /** Of the view with the filing page. Fails when there is none. */
@@ -19,9 +14,6 @@ export interface FilingSurroundings {
   /** There is a receipt, for the assistant's own click or for the user's. */
   onRecorded(by: 'assistant' | 'user'): void
 }
-
-/** So long a result on the page is taken for this letter's, and nobody means to file it again. */
-const SUBMIT_WATCH_MAX_MS = 10 * 60 * 1000
 
 /** `marked`: the rest is the user's. `clicked`: the page has not said yet what came of it. */
 export type RunResult =
@@ -37,7 +29,7 @@ export class DouyinReportController {
   folder = ''
   recorded = false
   /** When it was first known that the letter is submitted; 0 before. */
-  #filedAt = 0
+  #filedAt: number
   #hasClicked = false
   #watchedUntil = 0
   readonly letter: FiledLetter
@@ -47,6 +39,7 @@ export class DouyinReportController {
 
   constructor(letter: FiledLetter, surroundings: FilingSurroundings) {
     this.letter = letter
+    this.#filedAt = lastFilingOf(letter)
     this.#surroundings = surroundings
   }
 
@@ -61,9 +54,9 @@ export class DouyinReportController {
   }
 
   /** Being filed, or filed just now: whoever asks for this letter again wants to see what came of it. */
-  isAtWorkOn({ characterName, orderId }: FiledLetter): boolean {
-    const isSame = this.letter.characterName === characterName && this.letter.orderId === orderId
-    return isSame && (this.running !== undefined || Date.now() < this.#filedAt + SUBMIT_WATCH_MAX_MS)
+  isAtWorkOn(letter: FiledLetter): boolean {
+    const isBusy = this.running !== undefined || Date.now() < this.#filedAt + SUBMIT_WATCH_MAX_MS
+    return isBusy && isSameLetter(this.letter, letter)
   }
 
   setImages(files: readonly ReportImageFile[], folder: string): void {
@@ -95,7 +88,7 @@ export class DouyinReportController {
       else this.#setStep('login', 'active', '请在下方页面扫码登录')
     }
     if (page.submitted && submit.status !== 'done') this.#setStep('submit', 'done', '页面已显示提交结果')
-    if (page.submitted && this.steps.upload.status === 'done') this.#filedAt ||= Date.now()
+    if (page.submitted && this.steps.upload.status === 'done') this.#noteFiled()
     if (page.submitted && Date.now() < this.#watchedUntil) await this.recordSubmission(page.submitSuccessText)
     return page
   }
@@ -125,6 +118,7 @@ export class DouyinReportController {
     await this.running
     this.recorded = false
     this.#filedAt = 0
+    noteFiling(this.letter, 0)
     this.#hasClicked = false
     this.#watchedUntil = 0
     this.#setStep('upload', 'pending', '')
@@ -142,11 +136,17 @@ export class DouyinReportController {
       if (!answer.success) return console.warn('[DouyinReport] 记录失败:', answer.error)
       const by = this.#hasClicked ? 'assistant' : 'user'
       this.recorded = true
-      this.#filedAt ||= Date.now()
+      this.#noteFiled()
       this.#setStep('submit', 'done', '报备已提交 ✅')
       showSuccess('抖音报备已提交，等平台审核通过就可以开播了 ✅')
       this.#surroundings.onRecorded(by)
     })
+  }
+
+  #noteFiled(): void {
+    if (this.isFiled) return
+    this.#filedAt = Date.now()
+    noteFiling(this.letter, this.#filedAt)
   }
 
   async #findObstacle(): Promise<string> {
@@ -179,9 +179,11 @@ export class DouyinReportController {
 
   async #clickSubmit(): Promise<RunResult> {
     this.#setStep('submit', 'active', '正在提交…')
+    // before the click, for the launcher may be closed before its answer
+    noteFiling(this.letter, Date.now())
     const answer = await this.#onPage(id => apiService.douyinReportClickSubmit(id))
     if (answer.success) {
-      this.#filedAt ||= Date.now()
+      this.#noteFiled()
       this.#hasClicked = true
       this.#watchedUntil = Date.now() + SUBMIT_WATCH_MAX_MS
       const isDone = 'alreadySubmitted' in answer || answer.submitted
@@ -195,6 +197,7 @@ export class DouyinReportController {
       await this.recordSubmission(page.submitSuccessText)
       return { outcome: 'submitted' }
     }
+    if (!this.isFiled) noteFiling(this.letter, 0)
     const error = answer.error || '自动提交失败'
     const isMarked = (await this.#highlightSubmit()) === ''
     const advice = isMarked ? '已把「提交」按钮标出来，请您点击一下' : '请手动找到「提交」按钮点击'

@@ -7,7 +7,7 @@ const { bridge } = await vi.hoisted(() => import('../models/fake-bridge.ts'))
 const site = vi.hoisted(() => {
   const form = { pageReady: true, uploadedImages: 0, submitted: false, submitSuccessText: '' }
   const network: object | null = null
-  return { form, page: form, network, isSignedIn: true, filed: 0, showsResult: true, canLoad: true }
+  return { form, page: form, network, isSignedIn: true, filed: 0, loads: 0, showsResult: true, canLoad: true }
 })
 
 vi.mock('./filing-webview.ts', () => ({
@@ -16,6 +16,7 @@ vi.mock('./filing-webview.ts', () => ({
     ensure() {}
     getWebContentsId = async () => 7
     async loadAnew() {
+      site.loads += 1
       if (site.canLoad) site.page = site.form
     }
   },
@@ -45,7 +46,8 @@ let panel: DouyinReportPanel
 
 beforeEach(() => {
   vi.useFakeTimers()
-  Object.assign(site, { page: site.form, network: null, isSignedIn: true, filed: 0, showsResult: true, canLoad: true })
+  const untouched = { page: site.form, network: null, filed: 0, loads: 0 }
+  Object.assign(site, { ...untouched, isSignedIn: true, showsResult: true, canLoad: true })
   bridge.reset({
     get douyinReportState() {
       const { page, isSignedIn, network } = site
@@ -121,6 +123,16 @@ test('leaves the click to users who want that, also when they say so late', asyn
   expect(receipts()).toHaveLength(1)
 })
 
+test('a page on which an upload has failed is loaded anew for the next letter, for the picture may still appear', async () => {
+  const failure = { success: false, error: '第 1 张图片没有出现在页面上' }
+  Object.defineProperty(bridge.answers, 'douyinReportUploadImages', { get: () => failure })
+  await panel.open(kohaku)
+  expect([site.loads, panel.status.text]).toEqual([0, expect.stringContaining('自动流程停在「上传素材」')])
+  panel.close()
+  await panel.open(mochi)
+  expect(site.loads).toBe(1)
+})
+
 test('the next letter waits until the one before has left the page', async () => {
   const upload = Promise.withResolvers<object>()
   Object.defineProperty(bridge.answers, 'douyinReportUploadImages', { get: () => upload.promise })
@@ -158,6 +170,29 @@ test.each([0, 100])('the same letter opened again after %i ms is not filed again
   await panel.open(kohaku)
   await vi.advanceTimersByTimeAsync(10_000)
   expect([site.filed, receipts().length, panel.isDone]).toEqual([1, 1, true])
+})
+
+test('nor when the launcher was closed before the result came, until ten minutes later', async () => {
+  site.showsResult = false
+  await panel.open(kohaku)
+  site.page = site.form
+  panel = new DouyinReportPanel()
+  await panel.open(kohaku)
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect([site.filed, panel.status.text]).toEqual([1, expect.stringContaining('没有再次自动填报')])
+  panel.close()
+  await vi.advanceTimersByTimeAsync(600_000)
+  await panel.open(kohaku)
+  expect(site.filed).toBe(2)
+})
+
+test('nor when another letter was filed meanwhile', async () => {
+  for (const letter of [kohaku, mochi, kohaku]) {
+    await panel.open(letter)
+    panel.close()
+  }
+  expect(receipts()).toMatchObject([{ characterName: '琥珀狐' }, { characterName: '糯米兔' }])
+  expect(site.filed).toBe(2)
 })
 
 test('a user who is faster than the assistant is not told to submit again', async () => {

@@ -9,11 +9,14 @@ import { openOutside } from '../../utils/open-outside.ts'
 import { showToast, showWarning } from '../../utils/toast.ts'
 import { DOUYIN_TUTORIAL_URL } from '../letters/guides.ts'
 import { readAutoSubmit, storeAutoSubmit } from './auto-submit.ts'
+import type { FiledLetter } from './filed-letters.ts'
 import { FilingWebview } from './filing-webview.ts'
 import { REPORT_LIST_URL, REPORT_URL } from './report-address.ts'
-import { DouyinReportController, type FiledLetter } from './report-controller.ts'
+import { DouyinReportController } from './report-controller.ts'
 import { filingPanel, type Offer, type PanelActions } from './report-view.ts'
+import { noSteps } from './steps.ts'
 import {
+  filedBeforeStatus,
   filedStatus,
   holdUpOf,
   isOffline,
@@ -145,7 +148,9 @@ export class DouyinReportPanel {
     if (earlier.running) this.#say({ kind: 'info', text: '上一份授权书还在填报，完成后自动继续…' })
     await earlier.running
     const page = this.webview.element?.state.trouble ? null : await earlier.refreshState()
-    if (opening.current && !(page?.success && page.pageReady && isUntouched(page))) await this.webview.loadAnew()
+    // a picture that went up in vain may still appear
+    const isFresh = earlier.steps.upload.status === 'pending' && page?.success && page.pageReady && isUntouched(page)
+    if (opening.current && !isFresh) await this.webview.loadAnew()
   }
 
   async #look(): Promise<void> {
@@ -198,7 +203,11 @@ export class DouyinReportPanel {
   }
 
   #sayFiled(): void {
-    if (this.controller?.steps.submit.status === 'done') this.#showSubmitted(filedStatus)
+    const { upload, submit } = this.controller?.steps ?? noSteps
+    if (upload.status === 'pending') {
+      this.#offer('list', true)
+      this.#say(filedBeforeStatus)
+    } else if (submit.status === 'done') this.#showSubmitted(filedStatus)
     else this.#say(statusAfter({ outcome: 'clicked' }))
   }
 

@@ -27,6 +27,12 @@ export const filedStatus: Status = {
   text: '这份授权书已提交，等待抖音审核即可（下面说明如何查看结果）。',
 }
 
+/** The page knows nothing of it any more. */
+export const filedBeforeStatus: Status = {
+  kind: 'warn',
+  text: '这份授权书几分钟前已提交，或在提交时启动器被关闭。为避免重复报备，没有再次自动填报：请点「查看历史报备记录」确认。如果记录里没有，可以点「改成手动填报」，或 10 分钟后再试。',
+}
+
 export function statusAfter(result: RunResult): Status {
   switch (result.outcome) {
     case 'submitted':

@@ -22,7 +22,9 @@ export class FreeModelsPage {
   campaigns: readonly FreeCampaign[] = []
   initialized = false
   readonly #loads = new Generation()
-  #state: 'loading' | 'loaded' | 'failed' = 'loading'
+  #isLoading = true
+  /** Why there is no list; empty when there is one. */
+  #failure = ''
   #redraw = () => {}
 
   /** The shell calls it on each switch to the page. */
@@ -34,11 +36,14 @@ export class FreeModelsPage {
 
   async loadCampaigns(): Promise<void> {
     const load = this.#loads.begin()
-    this.#show('loading')
+    this.#isLoading = true
+    this.#redraw()
     const answer = await apiService.freeModelList()
     if (!load.current) return
     this.campaigns = answer.success ? answer.campaigns : []
-    this.#show(answer.success ? 'loaded' : 'failed')
+    this.#failure = answer.success ? '' : reasonOf(answer) || i18n.t('freeModels.failed')
+    this.#isLoading = false
+    this.#redraw()
   }
 
   showCampaignDetail(campaign: FreeCampaign): void {
@@ -85,11 +90,6 @@ export class FreeModelsPage {
     showDetail: (campaign: FreeCampaign) => this.showCampaignDetail(campaign),
   }
 
-  #show(state: 'loading' | 'loaded' | 'failed'): void {
-    this.#state = state
-    this.#redraw()
-  }
-
   #view(): TemplateResult {
     const refresh = i18n.t('freeModels.refresh')
     return html`
@@ -106,7 +106,7 @@ export class FreeModelsPage {
   }
 
   #list() {
-    if (this.#state === 'loading') {
+    if (this.#isLoading) {
       return html`
         <div class="empty-state" role="status"><span class="spinner"></span>${i18n.t('freeModels.loading')}</div>
       `
@@ -121,10 +121,9 @@ export class FreeModelsPage {
         ${icon('refresh-cw', '🔄')}${i18n.t('freeModels.refresh')}
       </button>
     `
-    const hasFailed = this.#state === 'failed'
     return html`
       <div class="empty-state">
-        ${icon('gift', '🎁')}${i18n.t(hasFailed ? 'freeModels.failed' : 'freeModels.none')}${hasFailed ? retry : ''}
+        ${icon('gift', '🎁')}${this.#failure || i18n.t('freeModels.none')}${this.#failure ? retry : ''}
       </div>
     `
   }

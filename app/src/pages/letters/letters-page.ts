@@ -6,6 +6,8 @@ import { showView } from '../../components/show-view.ts'
 import { pageContainer } from '../../js/page-containers.ts'
 import { apiService } from '../../services/api-service.ts'
 import { configService } from '../../services/config-service.ts'
+import { reasonOf } from '../../services/user-language.ts'
+import { showWarning } from '../../utils/toast.ts'
 import { showApplyAuthDialog } from './apply/apply-dialog.ts'
 import { charactersIn } from './characters.ts'
 import { downloadSingleAuth } from './download/download-letter.ts'
@@ -52,6 +54,10 @@ export class DouyinPage {
         if (!run.current) return
         records.push(...(await apiService.getAuthRecordsByOrder(orderId)))
       }
+      const missing = known.filter(({ order_id }) => order_id && !records.some(record => record.order_id === order_id))
+      const trouble = await troubleWith(missing[0])
+      if (trouble && run.current) showWarning(`没能读到全部授权状态：${trouble}`)
+      if (trouble) records.push(...missing)
       const unreviewed = known.map(letter => ({ ...letter, is_auth: 0, is_allowed: 1 }))
       show({ kind: 'records', records: records.length > 0 ? records : unreviewed, isLoading: false })
     } catch (error) {
@@ -87,6 +93,14 @@ export class DouyinPage {
       </div>
     `
   }
+}
+
+/** A service that cannot be asked gives as few records as one that knows of none. Empty when it answers. */
+async function troubleWith(letter: LetterRecord | undefined): Promise<string> {
+  if (!letter) return ''
+  const state = await apiService.checkAuthDownloadStatus(letter.order_id ?? '', letter.characterenum ?? '')
+  if (state.success) return '请稍后点「刷新」重试'
+  return state.code?.startsWith('SERVICE_') ? reasonOf(state) : ''
 }
 
 /** As they stand in the VTube Studio folder. */

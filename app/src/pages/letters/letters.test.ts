@@ -57,6 +57,14 @@ describe('a row', () => {
     })
   })
 
+  test('claims nothing of a letter that the service could not be asked for', () => {
+    expect(rowOf({ is_auth: null }, false)).toMatchObject({
+      status: { text: '暂时读不到状态' },
+      isUnread: true,
+      isIncomplete: false,
+    })
+  })
+
   test('says how many use the model, even if nobody does', () => {
     const title = liveCompanionTitle({ live_companion_receipt: { holder_count: 0 } })
     expect(title).toBe('直播伴侣授权已下发\n持有人数: 0\n\n要换主播 / 改抖音ID：点这里')

@@ -36,9 +36,9 @@ export function recordList(list: RecordList) {
 }
 
 function recordItem(record: LetterRecord, isLoading: boolean): TemplateResult {
-  const { status, canDownload, isIncomplete, companion } = rowOf(record, isLoading)
+  const { status, isUnread, canDownload, isIncomplete, companion } = rowOf(record, isLoading)
   const { characterenum: name = '', order_id = '', platform, streamer_name } = record
-  const detail = (text: string | undefined) => (isLoading ? '加载中...' : text || '未填写')
+  const detail = (text: string | undefined) => (isLoading ? '加载中...' : text || (isUnread ? '未读到' : '未填写'))
   return html`
     <div class="record-item ${canDownload ? 'record-item-clickable' : ''} ${isLoading ? 'record-loading' : ''}"
       data-order=${canDownload ? order_id : nothing} data-character=${canDownload ? name : nothing}>
@@ -59,7 +59,7 @@ function recordItem(record: LetterRecord, isLoading: boolean): TemplateResult {
             ? html`<button class="btn btn-sm btn-primary record-download" type="button">${icon('download')}点击下载</button>`
             : nothing
         }
-        <button class="btn btn-sm btn-ghost btn-edit-auth" type="button" data-action="edit" ?disabled=${isLoading}
+        <button class="btn btn-sm btn-ghost btn-edit-auth" type="button" data-action="edit" ?disabled=${isLoading || isUnread}
           ${carrying(record)}>${icon('pencil', '⚙')}编辑</button>
       </div>
     </div>

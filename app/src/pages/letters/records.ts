@@ -17,6 +17,8 @@ export interface LetterPreset {
 /** What a row of the list says and offers. */
 export interface RecordRow {
   readonly status: { readonly text: string; readonly className: string }
+  /** The service could not be asked, so nobody knows where the letter stands. */
+  readonly isUnread: boolean
   readonly canDownload: boolean
   readonly isIncomplete: boolean
   /** Whether the model may be used in Douyin's own program, or could be. */
@@ -28,15 +30,19 @@ export function rowOf(record: LetterRecord, isLoading: boolean): RecordRow {
   const isDouyin = isDouyinPlatform(platform)
   const isApproved = !isLoading && Number(is_auth) === 1
   const canDownload = isApproved && Number(is_allowed) === 1
+  const isUnread = !isLoading && is_auth === null
   const lacksDetails = !streamer_name || (isDouyin && !streamer_id)
+  const mayBeIncomplete = !isLoading && !isUnread && !canDownload && Number(is_auth) !== -1
   return {
-    status: statusOf(is_auth, platform),
+    status: isUnread ? unread : statusOf(is_auth, platform),
+    isUnread,
     canDownload,
-    isIncomplete:
-      !isLoading && !canDownload && Number(is_auth) !== -1 && requiresAuthDocument(platform) && lacksDetails,
+    isIncomplete: mayBeIncomplete && requiresAuthDocument(platform) && lacksDetails,
     companion: isApproved && isDouyin ? (isLiveCompanionAuthorized(record) ? 'authorized' : 'open') : null,
   }
 }
+
+const unread = { text: '暂时读不到状态', className: 'status-pending' }
 
 /** Null stands for a letter that is still being read. */
 export function statusOf(isAuth: LetterRecord['is_auth'], platform: LetterRecord['platform']): RecordRow['status'] {

@@ -23,9 +23,10 @@ function assetRegistryEntry(asset: UnknownRecord, registry: AssetRegistry): Unkn
 }
 
 export function attachRegistryToLivePreset(preset: LivePreset, registry: AssetRegistry): LivePreset {
-  const attach = (dependency: PresetDependency) => {
+  // Always copies: installations write into them, and what they found holds for one use
+  const attach = (dependency: PresetDependency): PresetDependency => {
     const entry = assetRegistryEntry(dependency, registry)
-    return entry ? { ...dependency, assetRegistry: entry } : dependency
+    return { ...dependency, ...(entry && { assetRegistry: entry }) }
   }
   return { ...preset, dependencyAssets: (preset.dependencyAssets ?? []).map(attach) }
 }

@@ -124,6 +124,7 @@ export class PresetCatalogue {
     this.#view.setLoading(true, i18n.t('livePresets.clearingLocalPackages'), { progress: 45 })
     try {
       const result = await apiService.officialPackageClear()
+      this.tellOthers()
       if (!result.success) {
         // All but the one that plays may be gone
         await this.load({ skipRemoteSync: true })
@@ -132,7 +133,6 @@ export class PresetCatalogue {
       this.apply({})
       this.remotePackages = []
       this.#view.render()
-      this.tellOthers()
       showSuccess(i18n.t('livePresets.clearSuccess', { count: result.clearedCount }))
     } finally {
       this.#view.setLoading(false)

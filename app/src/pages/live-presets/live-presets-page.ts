@@ -111,10 +111,10 @@ export class LivePresetsPage {
     return clearStage()
   }
 
-  /** Ends this one and clears the stage. Another that is being prepared comes after that. */
-  endLivePreset(preset: PresetName): Promise<void> {
+  /** Ends this one and clears the stage, unless the next one has it. One that is being prepared comes after that. */
+  async endLivePreset(preset: PresetName): Promise<void> {
     presetStage.end(livePresetRuntimeKey(preset))
-    return clearStage()
+    if (!presetStage.isPlaying) await clearStage()
   }
 
   /** Leaves the stage as it is. False when nothing played. */

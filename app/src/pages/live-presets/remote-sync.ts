@@ -6,6 +6,7 @@ import { features } from '../../config/features.ts'
 import { apiService } from '../../services/api-service.ts'
 import { i18n } from '../../services/i18n.ts'
 import { LivePresetCatalogSources } from '../../services/live-preset-catalog-sources.ts'
+import { readStored, writeStored } from '../../services/stored-json.ts'
 import { showSuccess, showWarning } from '../../utils/toast.ts'
 import type { PresetCatalogue, Syncing } from './catalogue.ts'
 import type { PresetsView, PresetsWork } from './page-parts.ts'
@@ -79,9 +80,9 @@ export class RemoteSync implements Syncing {
     if (presetStage.isPlaying) return undefined
     const stamp = `live_preset_auto_sync_checked_at_${features.getEdition()}`
     const isForced = force || !this.#catalogue.hasLocalOfficialPresets()
-    if (!isSyncDue(Number(localStorage.getItem(stamp)), Date.now(), isForced)) return undefined
+    if (!isSyncDue(Number(readStored(stamp)), Date.now(), isForced)) return undefined
     const result = await this.checkRemoteUpdates({ manual: false, repair })
-    if (result.success) localStorage.setItem(stamp, String(Date.now()))
+    if (result.success) writeStored(stamp, Date.now())
     return result
   }
 

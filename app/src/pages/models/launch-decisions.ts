@@ -69,18 +69,21 @@ const answersThatWaitingWillNotChange = [
   'ENCRYPTED_RUNTIME_NOT_READY',
 ]
 
-export function isFinalAnswer({ code }: Result): boolean {
-  return answersThatWaitingWillNotChange.includes(code ?? '')
+/** `cancelled`: the user has ended it, and wants no other try. */
+export type Answer = Result & { readonly cancelled?: unknown }
+
+export function isFinalAnswer({ code, cancelled }: Answer): boolean {
+  return cancelled === true || answersThatWaitingWillNotChange.includes(code ?? '')
 }
 
 /** Another name of the model is not worth the time while the encrypted models are not there at all. */
-export function needsNoOtherName({ success, code }: Result): boolean {
-  return success || code === 'ENCRYPTED_RUNTIME_NOT_READY'
+export function needsNoOtherName({ success, code, cancelled }: Answer): boolean {
+  return success || cancelled === true || code === 'ENCRYPTED_RUNTIME_NOT_READY'
 }
 
 /** Whether the model could not be shown because the runtime of the encrypted models is not up. */
-export function shouldPrepareEncryptedRuntime(result: Result | undefined): boolean {
-  if (!result || result.success) return false
+export function shouldPrepareEncryptedRuntime(result: Answer | undefined): boolean {
+  if (!result || result.success || result.cancelled === true) return false
   if (isFinalAnswer(result) || result.code === 'VTS_API_NOT_READY') return true
   return /未找到模型|not found|no available model|runtime|运行时|VFS|符号链接|API.*(?:未就绪|not ready)/is.test(
     result.error || result.message || '',
@@ -127,7 +130,7 @@ export function causeOf({ cancelled, code, reason }: BackendResult): Cause {
   if (cancelled) return 'user'
   if (isDamage(code)) return 'damaged files'
   if (code === 'PROJECTION_FILE_IN_USE') return 'held file'
-  return isDriveCode(code) || driveReasons.includes(textOf(reason)) ? 'drive' : 'unknown'
+  return isDriveCode(code) || isDriverReason(reason) ? 'drive' : 'unknown'
 }
 
 export function isDamage(code: unknown): boolean {
@@ -138,7 +141,12 @@ function isDriveCode(code: unknown): boolean {
   return code === 'VFS_START_FAILED' || code === 'DOKAN_RUNTIME_NOT_READY'
 }
 
-const driveReasons = [
+/** Until the user has brought the drive's software in order, no further attempt helps. */
+export function isDriverReason(reason: unknown): boolean {
+  return driverReasons.includes(textOf(reason))
+}
+
+const driverReasons = [
   'dokan_not_installed',
   'dokan_incompatible',
   'dokan_version_incompatible',

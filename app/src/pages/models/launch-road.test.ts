@@ -334,6 +334,11 @@ describe('waiting for VTube Studio', () => {
     await launch(plain, { loadModelViaApi: { success: false, code: 'MODEL_LOAD_REJECTED_BY_VTS' } }, [plain])
     expect(loads()).toBe(2)
   })
+
+  test('ends for good, and without a word, when the user has ended it', async () => {
+    await launch(plain, { loadModelViaApi: cancelled })
+    expect(bridge.journal.slice(-2)).toEqual(load('Inky'))
+  })
 })
 
 test.each([

@@ -4,7 +4,7 @@ import { features } from '../../config/features.ts'
 import { configService } from '../../services/config-service.ts'
 import { i18n } from '../../services/i18n.ts'
 import { VtsStart } from '../../services/vts-start.ts'
-import { type LaunchTarget, modelsLaunchDisplayName, modelsNameMatches } from './launch-decisions.ts'
+import { type Answer, type LaunchTarget, modelsLaunchDisplayName, modelsNameMatches } from './launch-decisions.ts'
 import type { LaunchedModel, LaunchPage } from './launch-page.ts'
 import { modelsFindProjectionFileInUseWarning } from './repair.ts'
 import { modelsPlainReason, modelsResultReason } from './result-reason.ts'
@@ -42,10 +42,10 @@ export class Launch {
     this.heldFile = modelsFindProjectionFileInUseWarning(result) ?? this.heldFile
   }
 
-  /** Ends the launch with a message that names the reason. */
-  fail<Failed extends Result>(result: Failed, show: (message: string) => void, text: string): Failed {
+  /** Ends the launch with a message that names the reason. Nobody has to be told that he has ended it himself. */
+  fail<Failed extends Answer>(result: Failed, show: (message: string) => void, text: string): Failed {
     this.page.hideProgress()
-    show(i18n.t(text, { reason: modelsResultReason(result) }))
+    if (result.cancelled !== true) show(i18n.t(text, { reason: modelsResultReason(result) }))
     return result
   }
 

@@ -33,7 +33,8 @@ export async function waitAndLoadModelViaApi(launch: Launch, name: string, wait:
       const loaded = await apiService.loadModelViaApi(name, launch.start.folder)
       if (loaded.success || isFinalAnswer(loaded)) return loaded
       const text = loaded.error || loaded.message
-      lastFailure = text ? { error: text, error_en: textOf(loaded.error_en) } : (lastFailure ?? notReadyYet)
+      const translations = { error_en: textOf(loaded.error_en), error_ja: textOf(loaded.error_ja) }
+      lastFailure = text ? { error: text, ...translations } : (lastFailure ?? notReadyYet)
     } else {
       lastFailure = error ? { error } : notRunning
     }
@@ -44,8 +45,21 @@ export async function waitAndLoadModelViaApi(launch: Launch, name: string, wait:
 interface Failure {
   readonly error?: string
   readonly error_en?: string
+  readonly error_ja?: string
 }
 
-const notRunning: Failure = { error: 'VTS 未运行', error_en: 'VTube Studio is not running' }
-const notReadyInTime: Failure = { error: 'VTS API 超时未就绪', error_en: 'The VTS API was not ready in time' }
-const notReadyYet: Failure = { error: 'VTS API暂未就绪', error_en: 'The VTS API is not ready yet' }
+const notRunning: Failure = {
+  error: 'VTS 未运行',
+  error_en: 'VTube Studio is not running',
+  error_ja: 'VTube Studio が起動していません',
+}
+const notReadyInTime: Failure = {
+  error: 'VTS API 超时未就绪',
+  error_en: 'The VTS API was not ready in time',
+  error_ja: 'VTS API の準備が時間内に整いませんでした',
+}
+const notReadyYet: Failure = {
+  error: 'VTS API暂未就绪',
+  error_en: 'The VTS API is not ready yet',
+  error_ja: 'VTS API の準備がまだ整っていません',
+}

@@ -1,5 +1,4 @@
 import { html } from 'lit-html'
-import { SingleFlight } from '../../../../shared/async/single-flight.ts'
 import type { ProgressMessage } from '../../../bridge/events.ts'
 import type { BackendResult, ModelCatalogEntry } from '../../../bridge/models.ts'
 import { icon } from '../../components/icon.ts'
@@ -62,7 +61,6 @@ export class ModelsPage implements LaunchPage {
   readonly #container = pageContainer('models')
   readonly #liveModel = new LiveModelWatch(this.#container, () => this.renderModelList())
   readonly #launch = new CurrentLaunch(() => this.renderModelList())
-  readonly #folderChoice = new SingleFlight<void>()
   #scansRunning = 0
   /** Nothing else can begin before it ends. The user may have left its progress in the background. */
   #isResetting = false
@@ -139,9 +137,8 @@ export class ModelsPage implements LaunchPage {
     return modelsState.modelsLoadVtsPath(this)
   }
 
-  /** A second click must not ask the user the same again. */
   async selectVtsDirectory(): Promise<void> {
-    await this.#folderChoice.run(() => modelsState.modelsSelectVtsDirectory(this))
+    await modelsState.modelsSelectVtsDirectory(this)
     void this._maybePromptV1V2Coexist()
   }
 

@@ -85,6 +85,21 @@ test('when the user chooses another folder, the old cards go before anything els
   expect(configService.getVtsPath()).toBe('E:\\Other')
 })
 
+test('two clicks ask for one folder, and a long scan of it does not keep the user from another', async () => {
+  const valid = (path: string) => ({ valid: true, path })
+  bridge.answers = {
+    selectVtsDir: ['E:\\Slow', 'F:\\Other'],
+    validateAndFixVtsPath: [valid('E:\\Slow'), valid('F:\\Other')],
+    scanModelCatalog: [new Promise(() => {}), [b]],
+  }
+  const page = fakePage('D:\\VTS')
+  for (const _click of [1, 2]) void modelsSelectVtsDirectory(page)
+  await vi.waitFor(() => expect(bridge.journal).toContain('scanModelCatalog'))
+  await modelsSelectVtsDirectory(page)
+  expect(page.seen.at(-1)).toBe('B')
+  expect(configService.getVtsPath()).toBe('F:\\Other')
+})
+
 test('a scan that is still under way when the folder changes says nothing about the new one', async () => {
   bridge.answers.scanModelCatalog = [[a]]
   const page = fakePage('D:\\VTS')

@@ -1,3 +1,4 @@
+import { SingleFlight } from '../../../../shared/async/single-flight.ts'
 import { delay } from '../../../../shared/async/time-limit.ts'
 import { isRecord } from '../../../../shared/records.ts'
 import { errorText } from '../../../../shared/results.ts'
@@ -52,19 +53,29 @@ export async function modelsLoadVtsPath(page: CataloguePage): Promise<void> {
   await page.refreshModels()
 }
 
-/** The user's choice of another folder. */
+/** The user's choice of another folder. A second click must not ask the same again. */
 export async function modelsSelectVtsDirectory(page: CataloguePage): Promise<void> {
+  if (folderChoice.running) return
+  if (await folderChoice.run(() => chooseFolder(page))) await page.refreshModels()
+}
+const folderChoice = new SingleFlight<boolean>()
+
+/** False when there is nothing new to scan. */
+async function chooseFolder(page: CataloguePage): Promise<boolean> {
   if (page.vtsPath) {
     const chosen = await modelsVts.modelsSelectVtsDir()
-    if (!chosen) return
+    if (!chosen) return false
     useFolder(page, chosen)
   }
   const folder = page.vtsPath
   const verdict = await modelsVts.modelsValidateAndMaybeFixPath(folder ?? '')
-  if (page.vtsPath !== folder) return
-  if (isRefusal(verdict)) return useNoFolder(page)
+  if (page.vtsPath !== folder) return false
+  if (isRefusal(verdict)) {
+    useNoFolder(page)
+    return false
+  }
   if (verdict.valid && verdict.path) useFolder(page, verdict.path)
-  await page.refreshModels()
+  return true
 }
 
 export function modelsUpdateVtsPathDisplay({ vtsPath, elements }: Pick<ModelsPage, 'vtsPath' | 'elements'>): void {

@@ -1,7 +1,7 @@
 import { textOf } from '../../../../shared/records.ts'
 import { showChoices } from '../../components/choice-dialog.ts'
 import { features } from '../../config/features.ts'
-import { keepLocally } from '../../services/keep-locally.ts'
+import { readStored, writeStored } from '../../services/stored-json.ts'
 import { DOKAN_TEXT, type DokanText } from './dokan-texts.ts'
 import { modelsFailureLanguage } from './failure-language.ts'
 import { paragraphsOf } from './message-paragraphs.ts'
@@ -17,14 +17,14 @@ export interface PromptedPage {
 
 /** Asks which launcher to use when the previous one lies beside VTube Studio. True when the user went back to it. */
 export async function modelsPromptV1V2Coexist(page: PromptedPage): Promise<boolean> {
-  if (!page.vtsPath || page._v1v2PromptShown || isDismissed()) return false
+  if (!page.vtsPath || page._v1v2PromptShown || readStored(dismissedKey) === 1) return false
   page._v1v2PromptShown = true
   const program = await findV1Launcher(page.vtsPath)
   if (program === null) return false
   const isGlobal = features.isGlobal()
   const text = DOKAN_TEXT[modelsFailureLanguage(isGlobal)]
   const answer = await askForLauncher(text, program)
-  if (answer === 'never ask') dismiss()
+  if (answer === 'never ask') writeStored(dismissedKey, 1)
   if (answer !== 'V1' || !(await confirmV1(text))) return false
   await switchToV1(page, isGlobal, text, { skipConfirm: true })
   return true
@@ -65,20 +65,4 @@ async function confirmV1(text: DokanText): Promise<boolean> {
     ],
   }))
   return answer === true
-}
-
-function isDismissed(): boolean {
-  try {
-    return localStorage.getItem(dismissedKey) === '1'
-  } catch {
-    return false
-  }
-}
-
-function dismiss(): void {
-  try {
-    keepLocally(dismissedKey, '1')
-  } catch {
-    // The user is asked once more at the next start
-  }
 }

@@ -57,7 +57,7 @@ export function deliveryView(acts: DeliveryActs, product: ShopProduct, stage: De
 function partsOf(acts: DeliveryActs, product: ShopProduct, stage: DeliveryStage): DeliveryParts {
   switch (stage.kind) {
     case 'payment':
-      return payment(acts, stage)
+      return payment(acts, product, stage)
     case 'download':
       return download(acts, product, stage)
     case 'delivered':
@@ -69,7 +69,7 @@ function partsOf(acts: DeliveryActs, product: ShopProduct, stage: DeliveryStage)
   }
 }
 
-function payment(acts: DeliveryActs, stage: PaymentStage): DeliveryParts {
+function payment(acts: DeliveryActs, product: ShopProduct, stage: PaymentStage): DeliveryParts {
   const { payment_method, amount, order_id, out_trade_no, pay_url = '' } = stage.payment
   const isAlipay = payment_method === 'alipay'
   const method = i18n.t(isAlipay ? 'shop.alipay' : 'shop.wechat')
@@ -85,6 +85,7 @@ function payment(acts: DeliveryActs, stage: PaymentStage): DeliveryParts {
     text: html`
       <p class="dialog-message">${i18n.t('shop.amountDue')}</p>
       <strong class="payment-amount">${yuan(amount)}</strong>
+      <p class="field-hint">${product.product_name}</p>
       <p class="field-hint">${i18n.t('shop.orderNumber', { number: order_id || out_trade_no || '' })}</p>
       <p class="dialog-message">${i18n.t('shop.scanWith')}<strong>${method}</strong>${i18n.t('shop.toScan')}</p>
       ${

@@ -57,7 +57,8 @@ const pending = { success: true, status: 'pending' }
 const paid = { success: true, status: 'paid', result: { order_id: 'A1' } }
 
 let delivery: Delivery
-const findPurchases = vi.fn(async () => true)
+const findPurchases = vi.fn(async () => {})
+const rememberPurchase = (id: number) => async () => configService.savePurchasedProduct(id, { order_id: 'A1' })
 
 beforeEach(() => {
   vi.useFakeTimers()
@@ -102,20 +103,22 @@ test('a payment that never comes ends after 180 checks; a slow one is not asked 
 
 test('whoever leaves before the payment is seen finds the model in the shop', async () => {
   const late = Promise.withResolvers()
-  findPurchases.mockResolvedValueOnce(false)
+  findPurchases.mockResolvedValueOnce().mockImplementationOnce(rememberPurchase(301))
   bridge.answers.shopCheckPayment = late.promise
-  void delivery.showPaymentModal(payment, product, false)
+  void delivery.showPaymentModal(payment, { ...product, product_id: 301 }, false)
   await vi.advanceTimersByTimeAsync(5000)
   windows[0]?.close()
   late.resolve(paid)
   await vi.advanceTimersByTimeAsync(120_000)
   expect(findPurchases).toHaveBeenCalledTimes(2)
   expect([checks(), stages()]).toEqual([1, ['pending']])
+  expect(bridge.journal.at(-1)).toMatch(/^success 云朵绵羊 已支付成功/)
 })
 
 test('a payment without a credential looks for the purchase at once', async () => {
+  findPurchases.mockImplementationOnce(rememberPurchase(302))
   bridge.answers.shopCheckPayment = { success: true, status: 'paid' }
-  void delivery.showPaymentModal(payment, product, false)
+  void delivery.showPaymentModal(payment, { product_id: 302 }, false)
   await vi.advanceTimersByTimeAsync(60_000)
   expect(stages()).toEqual(['pending', 'success', 'failed'])
   expect(findPurchases).toHaveBeenCalledOnce()
@@ -140,6 +143,30 @@ test('a download goes on without its window, refuses another one, and says how i
   await vi.advanceTimersByTimeAsync(0)
   expect(bridge.journal.at(-1)).toBe('error 云朵绵羊 下载失败：连接中断。您可以在商城中重新下载')
   expect([delivery.isDownloading, findPurchases.mock.calls]).toEqual([false, []])
+})
+
+test('two models that were paid for arrive one after the other', async () => {
+  const first = Promise.withResolvers()
+  bridge.answers.shopDownloadModel = [first.promise, { success: true }]
+  void delivery.showPaymentModal(payment, product, false)
+  await vi.advanceTimersByTimeAsync(5000)
+  windows[0]?.close()
+  void delivery.showPaymentModal(payment, { product_id: 240 }, false)
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(bridge.journal.filter(act => act === 'shopDownloadModel')).toHaveLength(1)
+  first.resolve({ success: true })
+  await vi.advanceTimersByTimeAsync(0)
+  expect(stages()?.at(-1)).toBe('delivered')
+})
+
+test('a download that an earlier launcher has left behind is waited for', async () => {
+  bridge.answers.shopDownloadModel = [
+    { success: false, code: 'DOWNLOAD_RUNNING', error: '正在下载' },
+    { success: true },
+  ]
+  void delivery.redownloadProduct(product, { order_id: 'A1', purchasedAt: '' })
+  await vi.advanceTimersByTimeAsync(3000)
+  expect(stages()?.at(-1)).toBe('delivered')
 })
 
 test('a repeated download that fails is no end', async () => {

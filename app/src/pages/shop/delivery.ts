@@ -6,7 +6,7 @@ import { showError, showSuccess, showWarning } from '../../utils/toast.ts'
 import { firstText } from './cloud-disk.ts'
 import type { NextPage } from './delivery-view.ts'
 import { DeliveryWindow } from './delivery-window.ts'
-import { anotherDownload, type DownloadEnd, ModelDownloads } from './model-downloads.ts'
+import { type DownloadEnd, ModelDownloads } from './model-downloads.ts'
 import { neighbours } from './neighbours.ts'
 import { paymentCode } from './payment-code.ts'
 import { PaymentWatch } from './payment-watch.ts'
@@ -19,8 +19,8 @@ const deliveredMs = 5000
 const looksForPayment = [0, 10_000, 60_000]
 
 interface ProductList {
-  /** The shop may know of a purchase before this program does. True when there is a new one. */
-  syncRemotePurchases(): Promise<boolean>
+  /** The shop may know of a purchase before this program does. */
+  syncRemotePurchases(): Promise<unknown>
   /** Something was bought. */
   renderProducts(): void
 }
@@ -51,25 +51,28 @@ export class Delivery {
       onPaid: order => {
         isPaid = true
         window.show({ ...stage, status: 'success' })
-        void (order ? this.#deliver(window, product, order, withLetter) : this.#missCredential(window))
+        void (order ? this.#deliver(window, product, order, withLetter) : this.#missCredential(window, product))
       },
     })
     this.#payment = watch
     await window.open()
     watch.stop()
-    if (!isPaid) await this.#findPurchase()
+    if (!isPaid) await this.#findPurchase(product)
   }
 
   /** Whoever has left may have paid all the same, and must not be offered the model for a second time. */
-  async #findPurchase(): Promise<void> {
+  async #findPurchase({ product_id, product_name = '' }: ShopProduct): Promise<void> {
     for (const pause of looksForPayment) {
       await delay(pause)
-      if (await this.#list.syncRemotePurchases()) return
+      await this.#list.syncRemotePurchases()
+      if (configService.isProductPurchased(product_id)) {
+        return showSuccess(`${product_name} 已支付成功，可以在商城中点「重新下载」获取模型`)
+      }
     }
   }
 
   async redownloadProduct(product: ShopProduct, record: PurchasedProduct): Promise<void> {
-    if (this.isDownloading) return showWarning(anotherDownload)
+    if (this.isDownloading) return showWarning('已有模型正在下载，请等待完成后再试')
     const stage = { kind: 'download', isRepeated: true, progress: { percent: 0, text: '' } } as const
     const window = new DeliveryWindow({ title: i18n.t('shop.downloadAgain'), product, stage, goTo })
     void window.open()
@@ -97,9 +100,9 @@ export class Delivery {
     await this.#download(window, product, { productId, characterName, orderId, productName, isDouyin })
   }
 
-  async #missCredential(window: DeliveryWindow): Promise<void> {
+  async #missCredential(window: DeliveryWindow, product: ShopProduct): Promise<void> {
     window.show({ kind: 'failed', reason: '支付成功，但服务器没有返回下载凭证，请联系客服处理' })
-    await this.#findPurchase()
+    await this.#findPurchase(product)
   }
 
   async #download(window: DeliveryWindow, product: ShopProduct, download: ModelDownload): Promise<void> {

@@ -1,4 +1,6 @@
-import type { ModelDownload } from '../../../../shared/shop.ts'
+import { ExclusiveGate } from '../../../../shared/async/exclusive-gate.ts'
+import { delay } from '../../../../shared/async/time-limit.ts'
+import type { ModelDelivery, ModelDownload } from '../../../../shared/shop.ts'
 import type { ProgressMessage } from '../../../bridge/events.ts'
 import { apiService } from '../../services/api-service.ts'
 import { reasonOf } from '../../services/user-language.ts'
@@ -26,26 +28,43 @@ interface Running {
 /** Brings bought models into the VTube Studio folder, one at a time. */
 export class ModelDownloads {
   #running: Running | null = null
+  readonly #oneByOne = new ExclusiveGate()
 
   constructor() {
     apiService.onProgress(event => this.#follow(event))
   }
 
   get isDownloading(): boolean {
-    return this.#running !== null
+    return this.#oneByOne.pending > 0
   }
 
-  async run(download: ModelDownload, show: (progress: DownloadProgress) => void): Promise<DownloadEnd> {
-    if (this.#running) return { kind: 'failed', reason: anotherDownload }
+  /** Waits until an earlier one has ended: what was paid for just now arrives all the same. */
+  run(download: ModelDownload, show: (progress: DownloadProgress) => void): Promise<DownloadEnd> {
+    if (this.isDownloading) show({ percent: 0, text: '等待上一个模型下载完成...' })
+    return this.#oneByOne.run(() => this.#run(download, show))
+  }
+
+  async #run(download: ModelDownload, show: (progress: DownloadProgress) => void): Promise<DownloadEnd> {
     const progress = { percent: 0, text: '准备下载...' }
-    this.#running = { productId: String(download.productId), meter: new DownloadMeter(), progress, show }
+    const running = { productId: String(download.productId), meter: new DownloadMeter(), progress, show }
+    this.#running = running
     show(progress)
-    const answer = await apiService.shopDownloadModel(download)
+    const answer = await this.#fetch(download, running)
     this.#running = null
     console.log('[Shop] download:', answer.success)
     if (!answer.success) return { kind: 'failed', reason: withoutCode(reasonOf(answer)) || '下载失败' }
     if (!isShopExternalDownloadResult(answer)) return { kind: 'delivered' }
     return { kind: 'cloud-disk', info: getShopExternalDownloadInfo(answer) }
+  }
+
+  /** A launcher that has crashed may have left its own download of this model behind, which still goes on. */
+  async #fetch(download: ModelDownload, running: Running): Promise<ModelDelivery> {
+    for (;;) {
+      const answer = await apiService.shopDownloadModel(download)
+      if (answer.success || answer.code !== 'DOWNLOAD_RUNNING') return answer
+      running.show({ ...running.progress, text: reasonOf(answer) })
+      await delay(3000)
+    }
   }
 
   /** Other parts of the program download too. */
@@ -57,8 +76,6 @@ export class ModelDownloads {
     running.show(running.progress)
   }
 }
-
-export const anotherDownload = '已有模型正在下载，请等待完成后再试'
 
 /** Some reasons begin with a code for programs. */
 function withoutCode(reason: string): string {

@@ -15,6 +15,7 @@ const answers = { shopSendEmailCode: sent, shopVerifyEmailCode: { success: true 
 
 let form: PurchaseForm
 let isOpen: boolean
+let isBought: boolean
 
 beforeEach(() => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
@@ -24,12 +25,15 @@ beforeEach(() => {
 
 function openForm(product: Partial<ShopProduct> = {}): void {
   isOpen = true
+  isBought = false
   form = new PurchaseForm(
     { product_id: 7, ...product },
     {
       isOpen: () => isOpen,
       redraw: () => {},
       focus: field => bridge.journal.push(`focus ${field}`),
+      isBought: async () => isBought,
+      close: () => bridge.journal.push('close'),
       pay: (payment, withLetter) => bridge.journal.push(`pay ${payment.session_token} ${withLetter}`),
     },
   )
@@ -75,6 +79,16 @@ test('an expired code and a refused order lead back to the same button', async (
   expect(await form.verifyPurchaseEmailCode()).toBe(true)
   expect(await confirm()).toEqual(['shopInitPayment', 'error 创建订单失败: gone'])
   expect(await confirm()).toEqual(['shopInitPayment', 'pay S false'])
+})
+
+test('what an earlier order has paid for meanwhile is not ordered again', async () => {
+  await confirm({ email: mail })
+  isBought = true
+  expect(await confirm({ emailCode: '482913' })).toEqual([
+    'shopVerifyEmailCode',
+    'close',
+    expect.stringMatching(/^warning 该商品已购买/),
+  ])
 })
 
 test('a code proves only the address it went to', async () => {

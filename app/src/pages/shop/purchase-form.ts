@@ -29,6 +29,10 @@ export interface PurchaseFormOwner {
   isOpen(): boolean
   redraw(): void
   focus(field: PurchaseField): void
+  /** Also asks the shop: an earlier order may have been paid just now. */
+  isBought(): Promise<boolean>
+  /** Nothing is left to be bought. */
+  close(): void
   /** The shop has taken the order. */
   pay(payment: PaymentInfo, withLetter: boolean): void
 }
@@ -181,6 +185,12 @@ export class PurchaseForm {
   }
 
   async #order(draft: PurchaseDraft, withLetter: boolean): Promise<void> {
+    const isBought = await this.#owner.isBought()
+    if (!this.#owner.isOpen()) return
+    if (isBought) {
+      this.#owner.close()
+      return void showWarning('该商品已购买，无需再次付款，可以点「重新下载」获取模型')
+    }
     const letter = (text: string) => (withLetter ? text.trim() : '')
     const answer = await apiService.shopInitPayment({
       productId: this.product.product_id,

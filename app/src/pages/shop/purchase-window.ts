@@ -1,9 +1,9 @@
 import type { TemplateResult } from 'lit-html'
-import type { PaymentInfo, ShopProduct } from '../../../../shared/shop.ts'
+import type { ShopProduct } from '../../../../shared/shop.ts'
 import { Modal } from '../../components/modal.ts'
 import { i18n } from '../../services/i18n.ts'
 import { DouyinUidTutorialAutoOpen, getDouyinUidTutorial } from '../letters/guide/uid-tutorial.ts'
-import { type PurchaseField, PurchaseForm } from './purchase-form.ts'
+import { type PurchaseField, PurchaseForm, type PurchaseFormOwner } from './purchase-form.ts'
 import { orderFooter, orderForm } from './purchase-view.ts'
 import { shopDialog } from './shop-dialog.ts'
 
@@ -16,11 +16,13 @@ export class PurchaseWindow {
     open: () => getDouyinUidTutorial().open(),
   })
 
-  constructor(product: ShopProduct, pay: (payment: PaymentInfo, withLetter: boolean) => void) {
+  constructor(product: ShopProduct, { isBought, pay }: Pick<PurchaseFormOwner, 'isBought' | 'pay'>) {
     this.#form = new PurchaseForm(product, {
       isOpen: () => this.#modal.isOpen,
       redraw: () => this.#modal.redraw(),
       focus: field => this.#focus(field),
+      isBought,
+      close: () => this.close(),
       pay: (payment, withLetter) => {
         this.close()
         pay(payment, withLetter)

@@ -78,7 +78,13 @@ export class ShopPage {
   }
 
   showPurchaseModal(product: ShopProduct): void {
-    new PurchaseWindow(product, (payment, withLetter) => this.showPaymentModal(payment, product, withLetter)).open()
+    new PurchaseWindow(product, {
+      isBought: async () => {
+        await this.syncRemotePurchases()
+        return configService.isProductPurchased(product.product_id)
+      },
+      pay: (payment, withLetter) => this.showPaymentModal(payment, product, withLetter),
+    }).open()
   }
 
   showPaymentModal(payment: PaymentInfo, product: ShopProduct, withLetter: boolean): void {

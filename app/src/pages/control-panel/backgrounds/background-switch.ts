@@ -114,7 +114,7 @@ export class BackgroundSwitch {
       ...(restartFor.length > 0 ? { payloadPatch: { force_background_restart_ids: restartFor } } : {}),
     })
     if (!result.success) {
-      showWarning(reasonOf(result) || i18n.t('cp.bgSetupFailed'))
+      if (!result.cancelled) showWarning(reasonOf(result) || i18n.t('cp.bgSetupFailed'))
       return false
     }
     const { applyMode, reloadDone, restartDone } = result

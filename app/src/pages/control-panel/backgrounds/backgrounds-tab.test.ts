@@ -140,12 +140,15 @@ describe('one click', () => {
     expect([said().at(-1), triggered()]).toEqual([warning, []])
   })
 
-  test('says why when nothing could be set up', async () => {
-    panel.result = { success: false, error: 'No model loaded' }
+  test.each([
+    [false, ['warning No model loaded']],
+    [true, []],
+  ])('says why when nothing could be set up, unless the user has ended it (%s)', async (cancelled, told) => {
+    panel.result = { success: false, cancelled, error: 'No model loaded' }
     const switching = tab.switchBackground('snow')
     await vi.advanceTimersByTimeAsync(2000)
     await switching
-    expect([said(), triggered()]).toEqual([['warning No model loaded'], []])
+    expect([said(), triggered()]).toEqual([told, []])
   })
 })
 

@@ -1,6 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { icon } from '../../../components/icon.ts'
 import { i18n } from '../../../services/i18n.ts'
+import { readStored, writeStored } from '../../../services/stored-json.ts'
 import { scopeOf } from '../cards/card-hands.ts'
 import { heading } from '../cards/sections.ts'
 import { cameraKind } from './camera-cards.ts'
@@ -9,7 +10,7 @@ const storageKey = 'cp_cameras_official_collapsed'
 
 /** Whether the cameras of live presets are hidden. They are, until the user wants them. */
 export class OfficialFold {
-  #isCollapsed = readFold()
+  #isCollapsed = readStored(storageKey) !== 0
 
   get isCollapsed(): boolean {
     return this.#isCollapsed
@@ -17,19 +18,7 @@ export class OfficialFold {
 
   toggle(): void {
     this.#isCollapsed = !this.#isCollapsed
-    try {
-      localStorage.setItem(storageKey, this.#isCollapsed ? '1' : '0')
-    } catch {
-      // it holds until the page is closed
-    }
-  }
-}
-
-function readFold(): boolean {
-  try {
-    return localStorage.getItem(storageKey) !== '0'
-  } catch {
-    return true
+    writeStored(storageKey, this.#isCollapsed ? 1 : 0)
   }
 }
 

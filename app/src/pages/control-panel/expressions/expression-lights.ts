@@ -84,10 +84,16 @@ export class ExpressionLights {
     return this.#panel.isActive() && this.#panel.currentTab === 'expressions' && !document.hidden
   }
 
-  /** Animations and other hotkeys are over at once, so nothing may say that viewers see them. */
+  /**
+   * Animations and other hotkeys are over at once, so nothing may say that viewers see them. Several hotkeys can stand for
+   * one expression: a folder that has them all would turn it on and off again.
+   */
   #flip(hotkey: LiveHotkey): void {
     if (hotkey.type !== 'ToggleExpression') return
     hotkey.active = !hotkey.active
+    for (const other of this.#panel.hotkeys) {
+      if (other.type === hotkey.type && other.file === hotkey.file) other.active = hotkey.active
+    }
     this.#draw()
   }
 

@@ -166,6 +166,14 @@ test.each([
   expect(milliseconds === 0 || Date.now() - began >= milliseconds).toBe(true)
 })
 
+test('an expression with two hotkeys is turned on once', async () => {
+  Object.assign(panel.hotkeys[1] ?? {}, { file: 'a.exp3.json' })
+  const run = tab.runFolder(folder('ab'))
+  await vi.runAllTimersAsync()
+  await run
+  expect([triggered(), lit()]).toEqual(['a', 'ab'])
+})
+
 test('a folder in a workflow turns nothing off that was turned on elsewhere', async () => {
   panel.currentTab = 'workflow'
   bridge.answers.cpGetExpressionState = { success: true, expressionStates: { 'a.exp3.json': true } }
@@ -236,15 +244,14 @@ test('keys that the user chooses during a reload are not lost with those that it
   expect(panel.hotkeys.map(({ triggers }) => triggers.Trigger1)).toEqual(['F1', 'F2', 'c'])
 })
 
-test('a reload that fails keeps the keys, and says why', async () => {
+test('a reload that fails keeps the keys, and says why unless the user has ended it', async () => {
   await choose('a', 'F1')
-  panel.applyUnifiedModelConfigReload.mockResolvedValueOnce({
-    success: false,
-    error: 'VTube Studio is away',
-    reloadDone: false,
-    restartDone: false,
-    applyMode: 'none',
-  })
+  const failed = { success: false, reloadDone: false, restartDone: false, applyMode: 'none' } as const
+  const told = bridge.journal.length
+  panel.applyUnifiedModelConfigReload.mockResolvedValueOnce({ ...failed, cancelled: true, error: 'User cancelled' })
+  await click('apply-keys')
+  expect(bridge.journal.slice(told).filter(line => line.startsWith('error'))).toEqual([])
+  panel.applyUnifiedModelConfigReload.mockResolvedValueOnce({ ...failed, error: 'VTube Studio is away' })
   await click('apply-keys')
   expect([bridge.journal.at(-1), tab.hasPendingWorkflowReload()]).toEqual(['error VTube Studio is away', true])
 })

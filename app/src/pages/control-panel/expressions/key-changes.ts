@@ -69,6 +69,7 @@ export class KeyChanges {
         reason: 'expression-pending-reload-applied',
         statusBefore,
       })
+      if (result.cancelled) return
       if (!result.success) showError(reasonOf(result) || i18n.t('cp.applyFailed'))
       else if (result.skipped) showToast(reasonOf(result))
       else showSuccess(i18n.t('cp.changesApplied'))

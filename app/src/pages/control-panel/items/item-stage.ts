@@ -66,8 +66,9 @@ export class ItemStage {
 
   /** Keys work while nobody follows the stage, and the user may have taken an item off it by hand. */
   async catchUp(): Promise<void> {
-    const isOld = Date.now() - this.known.readAt > 2000
-    if (isOld && !this.#isWatched) await this.fetch({ includeAvailableFiles: false, silent: true })
+    const { needsRefresh, readAt } = this.known
+    const isOld = !this.#isWatched && Date.now() - readAt > 2000
+    if (needsRefresh || isOld) await this.fetch({ includeAvailableFiles: false, silent: true })
   }
 
   rest(): void {

@@ -74,6 +74,14 @@ test('a key brings an item back that was taken off by hand while another tab was
   expect(onStage()).toEqual(['b'])
 })
 
+test('a key that is pressed right after a change of the model finds its item', async () => {
+  await open(itemOf('fan.png'))
+  bridge.answers.cpLoadItem = { success: true, instanceID: 'a' }
+  tab.onModelChanged()
+  await tab.toggleItem('fan.png')
+  expect(onStage()).toEqual(['a'])
+})
+
 test('of several instances a click removes one, and the item stays on stage', async () => {
   await open(itemOf('fan.png', ['a', 'b']))
   bridge.answers.cpUnloadItem = { success: true, unloadedCount: 1, confirmedBySceneState: false }

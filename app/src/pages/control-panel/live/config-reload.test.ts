@@ -104,6 +104,12 @@ test.each<[string, UnknownRecord, object, (string | undefined)[]]>([
     ['reload'],
   ],
   [
+    'the user ends it',
+    { cpGetModelConfigReloadStatus: pending, cpSyncModelConfig: { success: false, cancelled: true, error: 'No' } },
+    { success: false, cancelled: true, applyMode: 'reload' },
+    ['reload'],
+  ],
+  [
     'our own look afterwards is late: the backend knows better',
     {
       cpGetModelConfigReloadStatus: pending,

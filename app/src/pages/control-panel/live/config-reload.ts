@@ -129,7 +129,8 @@ export class ConfigReload {
     }
     if (notifyTabs) this.emit(statusBefore)
     const error = answer.error || answer.message || '模型配置总重载失败'
-    return { ...notDone, success: false, error, statusAfter: statusBefore, applyMode: statusBefore.applyMode }
+    const { applyMode } = statusBefore
+    return { ...notDone, success: false, cancelled: answer.cancelled, error, statusAfter: statusBefore, applyMode }
   }
 
   async #readContext(

@@ -144,21 +144,21 @@ describe('VTube Studio', () => {
     expect(panel.state.isModelLive).toBe(true)
   })
 
-  test('is back, but not what shows encrypted models to it: the user is told once and not held up again', async () => {
+  test('is back, but not what shows encrypted models to it: the user is told once, and the panel soon works without', async () => {
     await openOn('inky')
-    const failure = { success: false, code: 'VFS_START_FAILED', error: 'No drive' }
     Object.assign(bridge.answers, {
       encryptedRuntimeStatus: { success: true, has_encrypted_models: true },
-      prepareEncryptedRuntime: [failure, failure, { success: true }],
+      prepareEncryptedRuntime: { success: false, code: 'VFS_START_FAILED', error: 'No drive' },
     })
     panel.recovery.start('test', noConnection.error)
+    await vi.advanceTimersByTimeAsync(29_000)
+    expect(panel.recovery.isRunning).toBe(true)
     await vi.advanceTimersByTimeAsync(31_000)
     expect(news('prepare', 'warning')).toEqual([
       'prepareEncryptedRuntime',
       'warning No drive',
       'prepareEncryptedRuntime',
     ])
-    await vi.advanceTimersByTimeAsync(31_000)
     expect(panel.recovery.isRunning).toBe(false)
   })
 

@@ -40,6 +40,12 @@ test.each<[string, object, object, readonly string[]]>([
     [...covered, 'warning No drive', 'uncovered'],
   ],
   [
+    'the user does not want it',
+    { success: true, has_encrypted_models: true },
+    { success: false, cancelled: true, error: 'User cancelled' },
+    [...covered, 'uncovered'],
+  ],
+  [
     'another program holds a model file',
     { success: true, has_encrypted_models: true },
     { success: false, error: 'EBUSY', code: 'PROJECTION_FILE_IN_USE' },
@@ -56,6 +62,7 @@ test.each([
   [{ success: false, cancelled: true }, true],
   [{ success: false, code: 'DECRYPT_FAILED' }, true],
   [{ success: false, code: 'VFS_START_FAILED' }, false],
+  [{ success: false, code: 'VFS_START_FAILED', reason: 'dokan_not_installed' }, true],
 ])('%o lets the panel go on: %s', (failure, isNonBlocking) => {
   expect(isNonBlockingRuntimeFailure(failure)).toBe(isNonBlocking)
 })

@@ -1,12 +1,13 @@
 import { permissionQuestion } from '../../../../../shared/permission-question.ts'
 import { errorText, failure, type Result } from '../../../../../shared/results.ts'
 import { inBoth } from '../../../../../shared/text.ts'
-import { features } from '../../../config/features.ts'
 import { apiService } from '../../../services/api-service.ts'
 import { configService } from '../../../services/config-service.ts'
 import { i18n } from '../../../services/i18n.ts'
+import { VtsStart } from '../../../services/vts-start.ts'
 import { hideLoading, showLoading } from '../../../utils/loading-overlay.ts'
 import { showWarning } from '../../../utils/toast.ts'
+import { isDriverReason } from '../../models/launch-decisions.ts'
 import { modelsPage } from '../../models/models-page.ts'
 import { modelsHandleProjectionFileInUse } from '../../models/repair.ts'
 import { modelsResultReason } from '../../models/result-reason.ts'
@@ -15,6 +16,8 @@ export interface RuntimeReadiness extends Result {
   /** Nothing had to be prepared. */
   readonly isUnchanged?: boolean
   readonly cancelled?: boolean
+  /** Why the drive does not work. */
+  readonly reason?: string
 }
 
 /**
@@ -30,7 +33,7 @@ export async function ensureEncryptedRuntime({ quietly }: { readonly quietly: bo
     if (!status.success || !hasAnything || (status.ready && !status.has_protected_assets)) {
       return { ...status, isUnchanged: true }
     }
-    return await (quietly ? prepareRuntime(folder) : prepareInSight(folder))
+    return await (quietly ? new VtsStart(folder).prepareEncryptedRuntime() : prepareInSight(folder))
   } catch (error) {
     return failure(error)
   }
@@ -39,8 +42,9 @@ export async function ensureEncryptedRuntime({ quietly }: { readonly quietly: bo
 async function prepareInSight(folder: string): Promise<RuntimeReadiness> {
   showLoading(i18n.t('cp.preparingEncryptedRuntime'))
   try {
-    const result = await prepareRuntime(folder)
-    if (!result.success && !modelsHandleProjectionFileInUse(modelsPage, result)) {
+    const result = await new VtsStart(folder).prepareEncryptedRuntime()
+    // Nobody has to be told of his own No
+    if (!result.success && !result.cancelled && !modelsHandleProjectionFileInUse(modelsPage, result)) {
       showWarning(modelsResultReason(result) || i18n.t('cp.encryptedRuntimeFailed'))
     }
     return result
@@ -49,14 +53,9 @@ async function prepareInSight(folder: string): Promise<RuntimeReadiness> {
   }
 }
 
-function prepareRuntime(folder: string) {
-  const isSlow = localStorage.getItem('slow_mode_enabled') === 'true'
-  return apiService.prepareEncryptedRuntime(folder, features.isGlobal(), configService.getUseSteamLaunch(), isSlow)
-}
-
 /** The user said no, or no preparing will help: the panel works without. */
-export function isNonBlockingRuntimeFailure({ cancelled, code }: RuntimeReadiness): boolean {
-  return cancelled === true || code === 'ALL_DAT_CORRUPTED' || code === 'DECRYPT_FAILED'
+export function isNonBlockingRuntimeFailure({ cancelled, code, reason }: RuntimeReadiness): boolean {
+  return cancelled === true || code === 'ALL_DAT_CORRUPTED' || code === 'DECRYPT_FAILED' || isDriverReason(reason)
 }
 
 export interface StartListener {
@@ -72,13 +71,13 @@ export async function ensureVtsStarted(listener: StartListener): Promise<void> {
   if (!folder) return showWarning(i18n.t('models.pleaseSetVts'))
   const waiting = coverUntilStarted(listener)
   try {
-    const result = await apiService.ensureVtsReady(folder, configService.getUseSteamLaunch(), features.isGlobal())
+    const result = await new VtsStart(folder).ensureVtsReady()
     if (result.success || waiting.isOver) return
     const reason = result.error || result.message || i18n.t('cp.startVtsFailed')
     showWarning(reason)
     listener.failed('vts-launch-failed', reason)
   } catch (error) {
-    listener.failed('vts-launch-exception', errorText(error))
+    if (!waiting.isOver) listener.failed('vts-launch-exception', errorText(error))
   } finally {
     waiting.end()
   }

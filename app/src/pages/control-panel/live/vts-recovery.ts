@@ -6,7 +6,7 @@ import { isNoModelResult } from './live-context.ts'
 import { ensureEncryptedRuntime, isNonBlockingRuntimeFailure } from './readiness.ts'
 
 const intervalMs = 2500
-/** Preparing the runtime takes VTube Studio away from everything else, so one that fails is not repeated as often. */
+/** Preparing the runtime takes VTube Studio away from everything else, so one that fails is repeated once, and later. */
 const prepareAgainMs = 30_000
 
 type RecoveryParts = Pick<PanelParts, 'state' | 'registry' | 'screen' | 'guard' | 'context'>
@@ -58,8 +58,11 @@ export class VtsRecovery {
       if (!answer.success && !isNoModelResult(answer)) return this.#tell(answer.error || answer.error_en || '')
       if (!this.isRunning || Date.now() < this.#prepareAfter) return
       // A VTube Studio that the user started again may lack the drive with the encrypted models
-      const runtime = await ensureEncryptedRuntime({ quietly: this.#prepareAfter > 0 })
-      if (!runtime.success && !isNonBlockingRuntimeFailure(runtime)) {
+      const isRepeated = this.#prepareAfter > 0
+      const runtime = await ensureEncryptedRuntime({ quietly: isRepeated })
+      const isMissing = !runtime.success && !isNonBlockingRuntimeFailure(runtime)
+      // Where it fails again the panel works without, as one does that is opened then
+      if (isMissing && (runtime.isUnchanged || !isRepeated)) {
         if (!runtime.isUnchanged) this.#prepareAfter = Date.now() + prepareAgainMs
         return this.#tell(runtime.error || runtime.message || '')
       }

@@ -92,6 +92,22 @@ test('a colour goes out at once, under its own number, and over that of a workfl
   expect(tab.status?.state).toBe('active')
 })
 
+test('groups that are enabled all at once hide no colour', async () => {
+  press('set-model-style-palette', 'custom:twin', '#5fb7ff')
+  press('set-model-style-palette', 'standard:hair.all', '#ff7a9e')
+  press('reset-model-style-group', 'custom:a:b')
+  const inOrder = () => {
+    const { groups: entries } = new StyleRecord().snapshot()
+    const byAge = entries.toSorted((one, other) => one.updatedAt - other.updatedAt)
+    return byAge.map(({ stateKey }) => stateKey).join(' ')
+  }
+  press('enable-all-model-style-groups')
+  expect(inOrder()).toBe('ink:custom:a:b ink:custom:twin ink:standard:hair.all')
+  press('disable-all-model-style-groups')
+  press('enable-all-model-style-groups')
+  expect(inOrder()).toBe('ink:custom:a:b ink:custom:twin ink:standard:hair.all')
+})
+
 test('while VTube Studio is slow, only the newest colour waits', async () => {
   const answers = Array.from({ length: 9 }, () => Promise.withResolvers<object>())
   bridge.answers.cpModelStyleSync = answers.map(({ promise }) => promise)
@@ -139,6 +155,16 @@ test('a failure is shown until the next success, and sent again with the next ed
   expect([tab.status?.state, tab.error]).toEqual(['active', ''])
 })
 
+test('a colour that arrives later is not called both applied and failed', async () => {
+  bridge.answers.cpModelStyleSync = { success: false, error: 'VTube Studio is busy' }
+  tab.onActivate()
+  press('set-model-style-palette', 'standard:hair.all', '#ff7a9e')
+  await vi.advanceTimersByTimeAsync(0)
+  expect(tab.error).toBe('VTube Studio is busy')
+  await vi.advanceTimersByTimeAsync(2500)
+  expect([tab.status?.state, tab.error]).toEqual(['active', ''])
+})
+
 test('a colour that is taken back after a failure gets a number of its own', async () => {
   const record = new StyleRecord()
   const sync = new StyleSync(record, () => {})
@@ -152,6 +178,31 @@ test('a colour that is taken back after a failure gets a number of its own', asy
     [2, ''],
     [3, 'ink:custom:a:b'],
     [4, ''],
+  ])
+})
+
+test('a late answer does not make an older state count as the present one', async () => {
+  const record = new StyleRecord()
+  const sync = new StyleSync(record, () => {})
+  const late = Promise.withResolvers<object>()
+  bridge.answers.cpModelStyleSync = [active, late.promise, active, active]
+  const choose = async (enabled: boolean) => {
+    record.choose('ink', group('a:b'), { enabled })
+    sync.sendSoon(0, 'ink', 'ink:custom:a:b')
+    await vi.advanceTimersByTimeAsync(0)
+  }
+  await choose(true)
+  await choose(false)
+  record.choose('ink', group('a:b'), { enabled: true })
+  await sync.bringBack('ink', '', true)
+  await choose(false)
+  late.resolve(active)
+  await vi.advanceTimersByTimeAsync(0)
+  expect(sent().map(([revision, groups]) => [revision, groups])).toEqual([
+    [2, 'ink:custom:a:b'],
+    [3, ''],
+    [4, 'ink:custom:a:b'],
+    [5, ''],
   ])
 })
 

@@ -179,13 +179,15 @@ export class CPModelStylesTab extends CPTabBase {
     const { groups = [], model } = this.catalog ?? {}
     const isOn = (group: StyleCatalogGroup) => this.#record.settingOf(model?.id ?? '', groupKeyOf(group))?.enabled
     const others = groups.filter(group => (enabled ? group.available && !isOn(group) : isOn(group)))
-    if (others.length > 0) this.#chooseAll(others, { enabled })
+    // Of groups that share art meshes the latest shows, and that is to stay one with a colour
+    const shown = enabled ? groups.filter(isOn) : []
+    if (others.length > 0) this.#chooseAll([...others, ...shown], { enabled })
   }
 
   #chooseAll(groups: readonly StyleCatalogGroup[], choice: StyleChoice): void {
     const { id } = this.catalog?.model ?? {}
     if (!id) return
-    for (const group of groups) this.#record.choose(id, group, choice)
+    this.#record.chooseAll(id, groups, choice)
     this.#sync.sendAll(id)
     this.#redraw()
   }

@@ -54,6 +54,7 @@ export function groupKeyOf(group: StyleCatalogGroup): string {
 
 /** The user's own colours for every model that was ever on stage. */
 export class StyleRecord {
+  #lastEdit = 0
   readonly state: ModelStyleState = cpNormalizeModelStyleState(
     structuredClone(cpStateStore.getUi(CP_MODEL_STYLE_STATE_KEY)),
   )
@@ -94,8 +95,19 @@ export class StyleRecord {
 
   choose(modelID: string, group: StyleCatalogGroup, choice: StyleChoice): void {
     const before = this.settingOf(modelID, groupKeyOf(group))
-    const updatedAt = Math.max(Date.now(), (before?.updatedAt ?? 0) + 1)
-    this.#set(modelID, { ...newSetting(group), ...choiceOf(before), ...choice, updatedAt })
+    this.#lastEdit = Math.max(Date.now(), (before?.updatedAt ?? 0) + 1, this.#lastEdit + 1)
+    this.#set(modelID, { ...newSetting(group), ...choiceOf(before), ...choice, updatedAt: this.#lastEdit })
+  }
+
+  /** Whatever lay over another goes on doing so, and a group that gets no colour hides none. */
+  chooseAll(modelID: string, groups: readonly StyleCatalogGroup[], choice: StyleChoice): void {
+    const height = (group: StyleCatalogGroup) => {
+      const { enabled, color, updatedAt } = this.settingOf(modelID, groupKeyOf(group)) ?? newSetting(group)
+      return enabled || color !== unchanged.color ? updatedAt : 0
+    }
+    for (const group of groups.toSorted((one, other) => height(one) - height(other))) {
+      this.choose(modelID, group, choice)
+    }
   }
 
   #set(modelID: string, setting: ModelStyleGroupSetting): void {

@@ -6,6 +6,7 @@ import { i18n } from '../../../services/i18n.ts'
 import { reasonOf } from '../../../services/user-language.ts'
 import type { StyleRecord } from './style-record.ts'
 import { modelStyleRuntime, type StyleAnswer } from './style-runtime.ts'
+import type { PersonalStyleSnapshot } from './style-snapshot.ts'
 
 interface StyleEdits {
   readonly modelID: string
@@ -49,6 +50,8 @@ export class StyleSync {
 
   showStatus({ state, lastError }: StyleStatus): void {
     this.status = { state, lastError }
+    // The live bridge goes on trying by itself: what had failed has arrived since
+    if (state === 'active' || state === 'idle') this.error = ''
     this.#draw()
   }
 
@@ -72,9 +75,9 @@ export class StyleSync {
     this.stop()
     this.#record.save()
     return this.#inTurn(async () => {
-      const groups = this.#nextRevision()
+      const sent = this.#nextRevision()
       const answer = await modelStyleRuntime.syncSaved({ force: true, clearPresetLayer: true })
-      if (answer.success) this.#sent = groups
+      if (answer.success) this.#remember(sent)
       this.#take(answer)
       return answer
     })
@@ -109,15 +112,14 @@ export class StyleSync {
   }
 
   async #send(stateKeys: ReadonlySet<string>, isForced: boolean): Promise<void> {
-    const sent = this.#nextRevision()
-    const snapshot = this.#record.snapshot()
+    const snapshot = this.#nextRevision()
     const answer = await apiService.cpModelStyleSync({
       ...snapshot,
       ...(stateKeys.size > 0 && { personalOverrideStateKeys: [...stateKeys] }),
       ...(isForced && { forceApply: true }),
     })
     if (answer.success) {
-      this.#sent = sent
+      this.#remember(snapshot)
       modelStyleRuntime.rememberSnapshot(snapshot)
     }
     this.#take(answer)
@@ -127,13 +129,18 @@ export class StyleSync {
     return JSON.stringify(this.#record.snapshot().groups) !== this.#sent
   }
 
-  /** The live bridge takes other colours only under a new number. Gives the groups as text. */
-  #nextRevision(): string {
+  /** The live bridge takes other colours only under a new number. */
+  #nextRevision(): PersonalStyleSnapshot {
     if (this.#isChanged) this.#record.raiseRevision()
     // It may keep them even if it answers with a failure, so until a success everything counts as changed
     this.#sent = ''
     this.#record.save()
-    return JSON.stringify(this.#record.snapshot().groups)
+    return this.#record.snapshot()
+  }
+
+  /** An answer that comes late says nothing about what was sent after it. */
+  #remember({ revision, groups }: PersonalStyleSnapshot): void {
+    if (revision === this.#record.state.revision) this.#sent = JSON.stringify(groups)
   }
 
   #take(answer: StyleAnswer): void {

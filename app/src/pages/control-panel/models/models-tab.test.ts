@@ -100,6 +100,10 @@ test('an encrypted model from a share comes to VTube Studio, and what fails ther
     'warning drive',
     'cpGetAvailableModels',
   ])
+
+  bridge.reset({ cpGetAvailableModels: list, launchAllModels: { success: false, cancelled: true, error: 'No' } })
+  await importShare()
+  expect(bridge.journal.filter(text => text.startsWith('warning'))).toEqual([])
 })
 
 test('an import that failed in part tells both', async () => {

@@ -88,10 +88,13 @@ export class CPPostFXTab extends CPCardTab<string> {
   override onDataRefreshed(): void {
     this._coPanel.onModelConfigReloadStatusChanged(this.cp.getModelConfigReloadState())
     this.#shelf.hasRead = false
-    if (this.isShown()) void this._fetchState({ force: true, silent: true })
+    if (!this.isShown()) return
+    void this._fetchState({ force: true, silent: true })
+    void this._coPanel.follow()
   }
 
   override onVtsLost(): void {
+    this._coPanel.onVtsLost()
     this.showAllOff()
   }
 

@@ -52,7 +52,7 @@ async function creator() {
   })
   const show = launcher.addWorkflow({
     name: 'Show（导入 2）',
-    meta: { shortcut: { code: 'KeyS' } },
+    meta: { shortcut: { code: 'KeyS' }, notes: [{ media: { image: 'C:\\Users\\me\\note.png' } }] },
     steps: [
       step('items', 'item', 'ライト1.png'),
       step('items', 'item', 'ステージ1.png'),
@@ -138,6 +138,20 @@ test('folders of items stay at home, so their members come on stage one by one',
   ])
   const lanes = members.map(({ laneId }) => laneId)
   expect([new Set(lanes).size, lanes.every(lane => tracks.some(({ id }) => id === lane))]).toEqual([2, true])
+})
+
+test('a scene from an earlier package goes into the next one from where it runs', async () => {
+  const { buildItemSceneAssetRecords } = await import('./assets/scenes.ts')
+  const listed = { bindingId: 'hat', kind: 'native_item', sourceRelativePath: 'Hat', contentSha256: 'c'.repeat(64) }
+  const installed = { ...listed, sourceIsDirectory: true, runtimePath: 'D:\\VTS\\TVR_SCENE_Hat' }
+  const page = { bindingId: 'page', kind: 'html_composition', sourceRelativePath: 'Site/pages/a.html' }
+  const opened = { ...page, entry: 'pages/a.html', runtimePath: 'D:\\VTS\\Site\\pages\\a.html' }
+  const itemSceneConfig = { template, bindings: [installed, opened] }
+  const params = { itemSceneBindings: [listed, page], itemSceneConfig }
+  const [, hat, site] = buildItemSceneAssetRecords({ moduleId: 'items', type: 'itemScene', id: 'Party', params })
+  expect(hat?.exportAsset.sourcePath).toBe(installed.runtimePath)
+  expect(site?.exportAsset.sourcePath).toBe('D:\\VTS\\Site')
+  expect(hat?.asset.payloadPath).toMatch(/^payload\/items\/items_content_directory_.*\.zip$/)
 })
 
 test('cameras of one name keep their places, and the group knows its own', async () => {

@@ -25,12 +25,13 @@ async function publish(
   profile: object | null,
   answer: object = {},
   choice: Partial<PublishOptions> | null = {},
-  { targetId = 'hat.png', audios = [] as object[] } = {},
+  { moduleId = 'items', type = 'item', targetId = 'hat.png', meta = {}, audios = [] as object[] } = {},
 ) {
   const launcher = await newLauncher({ items: ['hat.png'] })
+  bridge.answers.cpCoListPresets = { success: true, all: [{ id: 'warm', name: 'Warm', mode: 'static' }] }
   const open = vi.fn(async () => {})
   vi.stubGlobal('accountPage', { profile, open })
-  const show = launcher.addWorkflow({ name: 'Show', steps: [{ moduleId: 'items', type: 'item', targetId }], audios })
+  const show = launcher.addWorkflow({ name: 'Show', steps: [{ moduleId, type, targetId, meta }], audios })
   const rules = { items_hat_png: { runtimeProtection: 'encrypted-vfs' } }
   const given = { title: 'T', version: '1.0.4', scriptIds: [show?.id], presetOptions: {}, assetRules: rules }
   decide.mockResolvedValue(choice && { packageId: 'mine', livePresetId: 'hello', ...given, ...choice })
@@ -42,6 +43,17 @@ async function publish(
   const memory = [loadLivePresetPublishMeta('mine'), loadLivePresetAssetRuleMemory()] as const
   return { said: bridge.journal.at(-1), memory, show, open }
 }
+
+test('a light is packed whole, though no tab has shown it yet, and a deleted one not at all', async () => {
+  const light = { moduleId: 'postfx', type: 'co_light', meta: { assetId: 'light' } }
+  const exported = async (targetId: string) => {
+    const { said } = await publish(creator, done, {}, { ...light, targetId })
+    const [, request] = bridge.calls.findLast(([name]) => name === 'officialPackageExport') ?? []
+    return [said, (request as { readonly assets: readonly object[] }).assets]
+  }
+  expect(await exported('warm')).toMatchObject(['publish.done', [{ assetId: 'light', data: { mode: 'static' } }]])
+  expect(await exported('gone')).toEqual(['warning publish.incomplete\ngone: publish.assetGone', []])
+})
 
 const done = { success: true, outputPath: 'D:\\mine.zip', assetCount: 1, skippedCount: 0, skippedAssets: [] }
 

@@ -15,7 +15,7 @@ export async function startEncryptedModels(
   showSuccess(notice)
   try {
     const answer = await new VtsStart(folder).launchAllModels()
-    if (!answer.success) showWarning(reasonOf(answer) || '启动失败')
+    if (!answer.success && !answer.cancelled) showWarning(reasonOf(answer) || '启动失败')
   } catch (error) {
     showWarning(errorText(error))
   }

@@ -8,7 +8,7 @@ export async function readListsOf(panel: Pick<Panel, 'getTab'>, tabIds: Iterable
   const readers = new Map<string, () => Promise<unknown> | undefined>([
     ['items', () => panel.getTab('items')?._fetchItems({ ...options, includeAvailableFiles: true })],
     ['backgrounds', () => panel.getTab('backgrounds')?._fetchBackgrounds(options)],
-    ['postfx', () => panel.getTab('postfx')?._fetchState(options)],
+    ['postfx', () => Promise.allSettled([panel.getTab('postfx')?._fetchState(options), readOverlays()])],
     ['models', () => panel.getTab('models')?._fetchModels(options)],
   ])
   await Promise.allSettled([...new Set(tabIds)].map(tabId => readers.get(tabId)?.()))

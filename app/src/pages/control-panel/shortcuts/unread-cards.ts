@@ -1,6 +1,6 @@
 import type { Panel } from '../panel.ts'
 import { coLightStore } from '../postfx/overlay/co-light-store.ts'
-import { readListsOf, readOverlays } from '../share/read-lists.ts'
+import { readListsOf } from '../share/read-lists.ts'
 
 /** Tabs read their cards when the user first looks at them, but the cards' keys work before. */
 export function isUnread(page: Panel, tabId: string): boolean {
@@ -11,5 +11,5 @@ export function isUnread(page: Panel, tabId: string): boolean {
 
 export async function readUnread(page: Panel, tabIds: readonly string[]): Promise<void> {
   const unread = tabIds.filter(tabId => isUnread(page, tabId))
-  await Promise.all([readListsOf(page, unread), unread.includes('postfx') && readOverlays()])
+  await readListsOf(page, unread)
 }

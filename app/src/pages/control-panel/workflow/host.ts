@@ -91,9 +91,9 @@ export type EditingHost = Pick<
   | '_currentScript'
   | '_viewMode'
   | '_selectedStepIds'
-  | '_editedStepId'
   | '_clipboardStep'
   | '_renderWithScroll'
+  | '_scrollStepIntoView'
   | '_syncStepState'
 >
 

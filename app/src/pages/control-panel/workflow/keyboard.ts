@@ -24,7 +24,7 @@ export function bindWorkflowKeyboard(host: KeyboardHost): void {
 
 export function pressKey(host: KeyboardHost, event: KeyboardEvent): void {
   const isForOthers = isEditableTarget(event.target) || document.querySelector('dialog:modal, .cp-dialog-overlay')
-  if (!host._contextActive || event.defaultPrevented || isForOthers) return
+  if (!host._contextActive || isForOthers) return
   const script = pressBuiltInKey(host, event) ? null : scriptOfKeys(host.store, event)
   if (script) {
     event.preventDefault()
@@ -46,9 +46,11 @@ function answerTo(host: KeyboardHost, event: KeyboardEvent): (() => boolean) | n
   if (letter === 'c') return () => copySelected(host)
   // A card that was cut is to be put somewhere
   if (letter === 'v') return document.querySelector('.cp-card-reordering') ? null : () => paste(host)
-  const isFree = host._editedStepId === null && host._selectedStepIds.size === 0
+  const isEditing = host._editedStepId !== null
+  const isFree = !isEditing && host._selectedStepIds.size === 0
   if (key === 'Escape' && !isFree) return () => letGo(host)
-  if (key === 'Delete' || key === 'Backspace') return () => removeClips(host, host._selectedStepIds)
+  // Beside a field of the step editor it would take the step away for good
+  if (key === 'Delete' || key === 'Backspace') return isEditing ? null : () => removeClips(host, host._selectedStepIds)
   if ((code !== 'Space' && key !== ' ') || !isFree || isPressedByKeys(target)) return null
   return () => {
     if (!repeat) host._toggleRun()

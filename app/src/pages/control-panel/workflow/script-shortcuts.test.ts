@@ -45,7 +45,8 @@ test('the keys of a workflow open and start it, start it instead of another one,
   const [one, two] = tab.store.listScripts()
   if (!one || !two) throw new Error('No workflows')
   bind(tab.store, one, keys)
-  expect(press(tab, { ctrlKey: true })).toBe(true)
+  // A button of another tab may have the same keys, and has taken them first
+  expect(press(tab, { ctrlKey: true, defaultPrevented: true })).toBe(true)
   await vi.advanceTimersByTimeAsync(200)
   expect([tab._currentScript()?.name, tab._run?.script.name, tab._workflowRunning]).toEqual(['One', 'One', true])
   void tab._triggerWorkflowShortcut(two.id)
@@ -70,4 +71,13 @@ test('Space plays and stops while nothing is chosen; what changes nothing is lef
   tab._contextActive = false
   tab._selectedStepIds = new Set()
   expect(press(tab, space)).toBe(false)
+})
+
+test('Delete takes away what is chosen, but not the step that is being edited', () => {
+  const tab = tabWithShows()
+  const [step] = tab._currentScript()?.steps ?? []
+  tab._openEditor(step?.id ?? null)
+  expect([press(tab, { key: 'Backspace' }), tab._currentScript()?.steps.length]).toEqual([false, 1])
+  tab._editedStepId = null
+  expect([press(tab, { key: 'Backspace' }), tab._currentScript()?.steps.length]).toEqual([true, 0])
 })

@@ -90,7 +90,7 @@ export function stepLength({ durationMs }: Pick<WorkflowStep, 'durationMs'>): nu
 }
 
 /** 0 while the file has not been read. */
-export function audioLength({ trimEndMs, durationMs }: Pick<WorkflowAudioClip, 'trimEndMs' | 'durationMs'>): number {
+function audioLength({ trimEndMs, durationMs }: Pick<WorkflowAudioClip, 'trimEndMs' | 'durationMs'>): number {
   return trimEndMs || durationMs || 0
 }
 

@@ -57,6 +57,8 @@ export class CPWorkflowTab extends CPEditingTab {
 
   #show(place: HTMLElement): void {
     this._contextActive = true
+    // Another tab had the place: the editor has gone, with what stood in its fields
+    if (!place.querySelector('.cp-wf-shell')) this._editedStepId = null
     this.#draw()
     void this.#readTargets()
     this.#materials.draw()

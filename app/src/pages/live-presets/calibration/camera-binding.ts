@@ -1,10 +1,10 @@
 import { recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
 import type { LivePreset } from '../../../../bridge/live-presets.ts'
+import { readStored, writeStored } from '../../../services/stored-json.ts'
 import { type CameraDependency, cameraDependencies } from '../cameras/camera-dependencies.ts'
 import { firstText } from '../first-text.ts'
 import { managedDependencyKey, officialCameraDependencyKey } from '../resources/managed-ids.ts'
 import { simpleHash } from '../simple-hash.ts'
-import { readStored, writeStored } from '../stored-json.ts'
 
 /** The cameras show the author's model, and the user has not saved them for his own yet. */
 export function needsCameraBinding(preset: LivePreset): boolean {

@@ -72,7 +72,7 @@ test('switched off, they are left out of the copy that plays', () => {
   expect(applyLivePresetModelEffectPreference(workflow, preset)).toBe(workflow)
   storage.local.live_preset_model_effect_preferences_v1 = '["damaged"]'
   expect(livePresetModelEffectsEnabled(preset)).toBe(true)
-  expect(switchModelEffects(preset)).toBe(true)
+  expect(switchModelEffects(preset, [preset])).toBe(true)
   const playing = applyLivePresetModelEffectPreference(workflow, preset)
   expect(playing).toMatchObject({
     meta: { modelSpecificEffectsDisabledByUser: true },
@@ -84,5 +84,21 @@ test('switched off, they are left out of the copy that plays', () => {
   })
   expect(workflow.steps[0]?.enabled).toBe(true)
   storage.localFull = true
-  expect([switchModelEffects(preset), livePresetModelEffectsEnabled(preset)]).toEqual([false, false])
+  expect([switchModelEffects(preset, [preset]), livePresetModelEffectsEnabled(preset)]).toEqual([false, false])
+})
+
+test('presets of two packages with one id are switched each for itself, also where an older choice held for both', () => {
+  const both = ['stage', 'other'].map(packageId => presetOf([], { packageId }))
+  const switched = (place: number) => {
+    switchModelEffects(both[place] ?? expect.unreachable(), both)
+    return both.map(livePresetModelEffectsEnabled)
+  }
+  storage.local.live_preset_model_effect_preferences_v1 = '{"show":false}'
+  expect(both.map(livePresetModelEffectsEnabled)).toEqual([false, false])
+  expect([switched(0), switched(1), switched(0), switched(0)]).toEqual([
+    [true, false],
+    [true, true],
+    [false, true],
+    [true, true],
+  ])
 })

@@ -1,7 +1,8 @@
 import { isRecord, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
 import type { LivePreset } from '../../../../bridge/live-presets.ts'
+import { readStored, writeStored } from '../../../services/stored-json.ts'
 import type { WorkflowScript, WorkflowStep } from '../../control-panel/workflow/records.ts'
-import { readStored, writeStored } from '../stored-json.ts'
+import { livePresetRuntimeKey } from '../show/preset-stage.ts'
 import { livePresetModelEffectIdentity } from './model-effect-identity.ts'
 import type { ModelIdentity } from './model-on-stage.ts'
 
@@ -22,15 +23,23 @@ export function normalizeVtsModelName(name: string): string {
 }
 
 /** They are, unless the user has switched them off. */
-export function livePresetModelEffectsEnabled({ livePresetId }: LivePreset): boolean {
-  return livePresetId === '' || preferences()[livePresetId] !== false
+export function livePresetModelEffectsEnabled(preset: LivePreset): boolean {
+  const { livePresetId } = preset
+  const stored = preferences()
+  return livePresetId === '' || (stored[livePresetRuntimeKey(preset)] ?? stored[livePresetId]) !== false
 }
 
-/** True when the choice is stored. */
-export function switchModelEffects(preset: LivePreset): boolean {
-  const { livePresetId } = preset
-  const changed = { ...preferences(), [livePresetId]: !livePresetModelEffectsEnabled(preset) }
-  return livePresetId !== '' && writeStored(storageKey, changed)
+/**
+ * True when the choice is stored: under the preset's id, as ever. `all` are the presets of this computer: where one from
+ * another package has the same id, its own choice is written down beside it and stays as it was.
+ */
+export function switchModelEffects(preset: LivePreset, all: readonly LivePreset[]): boolean {
+  const { livePresetId, packageId } = preset
+  const namesakes = all.filter(other => other.livePresetId === livePresetId && other.packageId !== packageId)
+  const theirs = namesakes.map(other => [livePresetRuntimeKey(other), livePresetModelEffectsEnabled(other)])
+  const { [livePresetRuntimeKey(preset)]: _, ...stored } = preferences()
+  const own = { [livePresetId]: !livePresetModelEffectsEnabled(preset) }
+  return livePresetId !== '' && writeStored(storageKey, { ...stored, ...Object.fromEntries(theirs), ...own })
 }
 
 function preferences(): UnknownRecord {

@@ -74,8 +74,8 @@ test('assets and music that cannot be copied are told, and the rest comes in', a
   }
   bridge.answers.cpImportAssets = { success: false, error: 'disk full' }
   expect((await importForEditing(page, concert))?.audios[0]?.path).toBe(song)
-  expect(bridge.journal).toContain('warning 2 assets of this live preset could not be installed: gone')
-  expect(bridge.journal).toContain('warning 1 assets of this live preset could not be installed: disk full')
+  expect(bridge.journal).toContain("warning 2 of this live preset's assets could not be installed: gone")
+  expect(bridge.journal).toContain("warning 1 of this live preset's assets could not be installed: disk full")
 })
 
 test('a package that cannot be read changes nothing', async () => {

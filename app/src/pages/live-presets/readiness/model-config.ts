@@ -58,7 +58,7 @@ async function makeReady(panel: Panel, hasBackgrounds: boolean, scene: ItemScene
     payloadPatch,
   })
   if (!result.success) {
-    showWarning(reasonOf(result) || i18n.t('livePresets.modelConfigPrepareFailed'))
+    if (!result.cancelled) showWarning(reasonOf(result) || i18n.t('livePresets.modelConfigPrepareFailed'))
     return false
   }
   if (hasBackgrounds) await refreshControlPanelResources(panel, ['backgrounds'])

@@ -1,7 +1,7 @@
 import { html } from 'lit-html'
 import { showChoices } from '../../../components/choice-dialog.ts'
 import { i18n } from '../../../services/i18n.ts'
-import { readStored, writeStored } from '../stored-json.ts'
+import { readStored, writeStored } from '../../../services/stored-json.ts'
 
 const VTS_RESTART_NOTICE_KEY = 'tvr_vts_restart_notice_dismissed_v1'
 

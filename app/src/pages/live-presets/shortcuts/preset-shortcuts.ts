@@ -1,10 +1,10 @@
 import { recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
 import type { LivePreset } from '../../../../bridge/live-presets.ts'
 import { i18n } from '../../../services/i18n.ts'
+import { readStored, writeStored } from '../../../services/stored-json.ts'
 import type { ShortcutRecord } from '../../control-panel/shortcut-record.ts'
 import { openDialog } from '../../control-panel/shortcuts/shortcut-dialog.ts'
 import { type Combination, label, matchesEvent, readShortcut } from '../../control-panel/shortcuts/shortcut-rules.ts'
-import { readStored, writeStored } from '../stored-json.ts'
 
 const storageKey = 'live_preset_shortcut_bindings'
 

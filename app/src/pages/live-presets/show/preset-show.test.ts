@@ -206,6 +206,20 @@ test('to end one preset does not take away the next, which waits until the stage
   ])
 })
 
+test('to end the last preset leaves the next one alone, whose show is about to begin', async () => {
+  void page.enableLivePreset(concert)
+  await pass(6000)
+  const ready = Promise.withResolvers<object>()
+  host.answers.set('own styles', ready.promise)
+  void page.enableLivePreset(beach)
+  await pass(1000)
+  expect(marks()).toEqual(['active', 'running'])
+  await page.endLivePreset(concert)
+  ready.resolve({ success: true })
+  await pass(1000)
+  expect(marks()).toEqual(['', 'running'])
+})
+
 test("the user's own workflow takes the stage too", async () => {
   const script = host.store.createScript('Mine')
   host.store.updateScript(script.id, { steps: showOf('cup.png').workflow.steps as never })

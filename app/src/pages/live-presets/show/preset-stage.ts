@@ -89,12 +89,17 @@ export class PresetStage {
   /** Ends one preset. Another that the user has asked for since still comes. */
   end(key: string): void {
     this.#activeKey = ''
-    this.#empty(use => use.key === key)
+    this.#giveUp(use => use.key === key)
+    if (!this.isRunning(key) || !this.stop()) this.#tell()
   }
 
   #empty(isGivenUp: (use: PresetUse) => boolean): void {
-    for (const use of this.#preparing) if (isGivenUp(use)) this.#preparing.delete(use)
+    this.#giveUp(isGivenUp)
     if (!this.stop()) this.#tell()
+  }
+
+  #giveUp(isGivenUp: (use: PresetUse) => boolean): void {
+    for (const use of this.#preparing) if (isGivenUp(use)) this.#preparing.delete(use)
   }
 
   isPreparing(key: string): boolean {

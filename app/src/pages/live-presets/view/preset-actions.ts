@@ -44,7 +44,7 @@ export async function followPresetAction(page: LivePresetsPage, preset: LivePres
 /** What viewers see does not change in the middle of a show. */
 function toggleLivePresetModelEffects(page: LivePresetsPage, preset: LivePreset): void {
   if (stateOf(page, preset).isOnAir) showWarning(i18n.t('livePresets.modelEffectsStopFirst'))
-  else if (switchModelEffects(preset)) page.view.render()
+  else if (switchModelEffects(preset, page.livePresets)) page.view.render()
 }
 
 /** Hair, eyes and clothes are coloured in the control panel. True when it shows them. */

@@ -114,6 +114,7 @@ test.each([
   [{ ...incomplete, expectedInstanceCount: 0 }, '读取。'],
   [{ success: false, code: 'ITEM_SCENE_TRIGGER_FAILED', reason: 'vts_version_unsupported' }, '未能触发'],
   [{ success: false, code: 'BRIDGE_GONE', error: ' no bridge ' }, 'no bridge'],
+  [{ success: false, cancelled: true, error: 'User cancelled' }, ''],
 ])('the user is told of %j', (outcome, text) => {
   const warning = warningAbout(outcome)
   expect(warning).toContain(text)

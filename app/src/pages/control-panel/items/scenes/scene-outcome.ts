@@ -4,6 +4,8 @@ import { reasonOf } from '../../../../services/user-language.ts'
 /** What is read of the answer to a scene that was to be shown. */
 export interface SceneOutcome {
   readonly success: boolean
+  /** The user has ended it. */
+  readonly cancelled?: boolean
   readonly code?: string
   readonly reason?: string
   readonly error?: string
@@ -20,6 +22,7 @@ export function downgradedLayers({ downgradedBindingIds = [], downgradedBindings
 
 /** What the user must know of it; empty when all is as he wanted it. */
 export function warningAbout(outcome: SceneOutcome): string {
+  if (outcome.cancelled) return ''
   if (!outcome.success) return failureText(outcome)
   const count = downgradedLayers(outcome)
   return count === 0 ? '' : i18n.t('cp.items.sceneModelBindingDowngraded', { count })

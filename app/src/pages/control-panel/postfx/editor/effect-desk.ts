@@ -105,6 +105,7 @@ export type FileSource = 'items' | 'backgrounds'
 
 /** Null for a setting that takes no file. VTube Studio spells the ids in several ways. */
 export function fileSourceOf(effect: ShownEffect, entry: EffectEntry): FileSource | null {
+  if (entry.type !== 'sceneitem' && entry.type !== 'string') return null
   const keys = [
     entry.internalID,
     entry.enumID,

@@ -18,6 +18,7 @@ const bloom = {
     entry('Bloom_Tint', { type: 'color', colorValue: '12ab5640' }),
     entry('Bloom_Strength', { type: 'float', floatValue: 0.5, floatMin: 0, floatMax: 1 }),
     entry('SimpleOverlay_TextureFile', { type: 'sceneitem', sceneItemValue: 'beach.png' }),
+    entry('SimpleOverlay_TextureFileZoom', { type: 'float', floatValue: 0.3, floatMin: 0, floatMax: 1 }),
   ],
 }
 const glitch = {
@@ -155,4 +156,5 @@ test('a new effect starts from the present values, without files', async () => {
   await editor.open('')
   expect(editor.state).toMatchObject({ desk: { effects: [{ effectIsActive: false }, {}] } })
   expect([editor.valueOf('Bloom_Strength'), editor.valueOf('SimpleOverlay_TextureFile')]).toEqual(['0.5', ''])
+  expect(editor.valueOf('SimpleOverlay_TextureFileZoom')).toBe('0.3')
 })

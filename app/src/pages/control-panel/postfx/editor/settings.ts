@@ -12,8 +12,7 @@ export interface SettingsPlace {
 }
 
 export function settingRow(effect: ShownEffect, entry: EffectEntry, place: SettingsPlace): TemplateResult {
-  const takesText = entry.type === 'sceneitem' || entry.type === 'string'
-  const source = takesText ? fileSourceOf(effect, entry) : null
+  const source = fileSourceOf(effect, entry)
   if (source) return fileRow(entry, source, place)
   return html`<div class="cp-value-row">${settingControl(entry, place)}</div>`
 }

@@ -124,6 +124,15 @@ test.each([
   expect(coLightStore.activePresetId).toBe(expected)
 })
 
+test('a VTube Studio that is gone lights nothing, whatever it has said just before', async () => {
+  coLightStore.setPresets([off, game] as never)
+  await panel.follow()
+  const look = panel.follow()
+  panel.onVtsLost()
+  await look
+  expect(coLightStore.activePresetId).toBeNull()
+})
+
 test('while the model must be loaded, workflows know it', () => {
   coLightStore.setPresets([game] as never)
   const strategy = () => panel.getWorkflowExecutionStrategy({ id: 'win_game', type: 'co_light', name: 'Game' })

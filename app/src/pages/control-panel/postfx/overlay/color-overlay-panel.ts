@@ -64,6 +64,13 @@ export class CPColorOverlayPanel {
     void tellSceneLighting(!isOff, `color-overlay-refresh-${isOff ? 'off' : 'on'}`)
   }
 
+  /** Its light is gone with it. */
+  onVtsLost(): void {
+    this.#looks.cancel()
+    this.#store.setActivePresetId(null)
+    this.#onChange()
+  }
+
   /** A failure leaves the last list. */
   async #loadPresets(): Promise<void> {
     const answer = await apiService.cpCoListPresets()
@@ -133,7 +140,7 @@ export class CPColorOverlayPanel {
       ...options,
     })
     if (result.success) this.#store.setNeedsReload(false)
-    else showWarning(reasonOf(result) || '重载失败')
+    else if (!result.cancelled) showWarning(reasonOf(result) || '重载失败')
     return result.success
   }
 

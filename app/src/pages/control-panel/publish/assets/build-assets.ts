@@ -45,8 +45,9 @@ export function needsAsset({ type, meta, raw }: TabResource): boolean {
 }
 
 const filedDomains = ['backgrounds', 'items', 'effects', 'models']
+const settingsDomains = ['cameras', 'colorOverlay']
 
-/** Null for a file that is not on this computer. */
+/** Null for a file that is not on this computer, and for a setting that its creator has deleted. */
 function assetPair(host: AssetTeller, resource: TabResource, { assetRules = {} }: AssetRules): AssetPair | null {
   const assetId = livePresetAssetId(resource)
   const domain = livePresetResourceDomain(resource)
@@ -55,6 +56,7 @@ function assetPair(host: AssetTeller, resource: TabResource, { assetRules = {} }
   const config = host._resourceConfigFromShareResource(moduleId, resource)
   const file = host._assetFromShareResource(moduleId, resource)
   if (!file && filedDomains.includes(domain)) return null
+  if (!resource.raw && settingsDomains.includes(domain)) return null
 
   const asset = packageAsset({
     assetId,

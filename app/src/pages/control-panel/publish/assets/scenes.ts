@@ -50,7 +50,7 @@ interface ScenePart {
 function scenePart(resource: UsedResource, part: UnknownRecord): ScenePart {
   const assetId = itemSceneDependencyAssetId(resource, part)
   const isWeb = itemSceneDependencyDomain(part) === 'webCompositions'
-  const entry = filledText(recordOf(part.contentManifest).entry, pathOf(part).split('/').at(-1))
+  const entry = filledText(recordOf(part.contentManifest).entry, part.entry, pathOf(part).split('/').at(-1))
   return {
     part,
     assetId,

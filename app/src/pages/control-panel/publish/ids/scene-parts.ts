@@ -7,13 +7,12 @@ import type { UsedResource } from './used-resource.ts'
 /** What an item scene shows, as the scenes of the items tab, or of an earlier package, list it. */
 export function itemSceneDependencies(resource: UsedResource): readonly UnknownRecord[] {
   const { itemSceneBindings, itemSceneConfig } = recordOf(resource.params)
-  const lists = [
-    recordOf(resource.raw).dependencies,
-    resource.dependencies,
-    itemSceneBindings,
-    recordOf(itemSceneConfig).bindings,
-  ]
-  return (lists.find(Array.isArray) ?? []).filter(isRecord)
+  const { bindings } = recordOf(itemSceneConfig)
+  const lists = [recordOf(resource.raw).dependencies, resource.dependencies, itemSceneBindings, bindings]
+  const parts = (lists.find(Array.isArray) ?? []).filter(isRecord)
+  // What an earlier package has brought is described in full, and with its place, in the configuration alone
+  const installed = Array.isArray(bindings) ? bindings.filter(isRecord) : []
+  return parts.map(part => ({ ...installed.find(({ bindingId }) => bindingId === part.bindingId), ...part }))
 }
 
 /** What was read from the file itself; empty where nobody has read it yet. */

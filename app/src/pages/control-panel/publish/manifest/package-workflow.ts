@@ -32,7 +32,8 @@ export function buildLivePresetWorkflow(
     origin: { source: 'official_package', packageId, livePresetId },
     stepAssets,
   }
-  const { shortcut: _, ...meta } = recordOf(copy.meta)
+  // Notes of an earlier package show pictures on this computer. The manifest has those of this one
+  const { shortcut: _, notes: _notes, ...meta } = recordOf(copy.meta)
   const audios = WorkflowTimelineModel.getAudios(copy).map(clip => packagedClip(copy, clip, packaged))
   return {
     ...copy,

@@ -1,5 +1,5 @@
 import { isRecord, recordOf, type UnknownRecord } from '../../../../../../shared/records.ts'
-import { readStored, writeStored } from '../../../live-presets/stored-json.ts'
+import { readStored, writeStored } from '../../../../services/stored-json.ts'
 import { wfNow } from '../../workflow/ids.ts'
 import { filledText, lengthOr } from '../../workflow/values.ts'
 import { assetPublishRule } from '../assets/protection.ts'

@@ -13,7 +13,7 @@ import type { CPWorkflowTab } from '../../workflow/workflow-tab.ts'
 import { audioAssetsOf } from '../bundle-assets.ts'
 import { whileTransferring } from '../busy.ts'
 import { BundleContents } from '../contents.ts'
-import { readListsOf, readOverlays } from '../read-lists.ts'
+import { readListsOf } from '../read-lists.ts'
 import { sharedFolders } from '../tab-export.ts'
 import { expandWorkflowShareResources, hasTarget, targetOf } from '../workflows/step-resources.ts'
 import { askForDomains, type ChosenDomains } from './domains.ts'
@@ -46,7 +46,7 @@ async function panelShare(panel: Panel, { domains, includeAssets }: ChosenDomain
   const tabIds = domains.flatMap(({ tabs }) => tabs)
   // Workflows use cards of any tab
   const read = tabIds.includes('workflow') ? ['models', 'items', 'backgrounds', 'postfx'] : tabIds
-  await Promise.all([readListsOf(panel, read), read.includes('postfx') && readOverlays()])
+  await readListsOf(panel, read)
 
   const workflowTab = panel.getTab('workflow')
   const contents = new BundleContents(panel)

@@ -65,6 +65,7 @@ async function importTimelineAudio(host: PlaybackHost): Promise<void> {
     const script = host._currentScript()
     if (!script) return
     const file = await apiService.cpSelectAudioFile(i18n.t('workflow.chooseAudio'))
+    if (!file.success && file.error) throw new Error(file.error)
     if (!file.success || !file.url) return
     const startMs = lengthOr(script.playheadMs)
     const laneId = WorkflowTimelineModel.resolveLaneForClip(script, 'track_1', startMs, 30_000)

@@ -8,11 +8,13 @@ const watched = new WeakSet<HTMLAudioElement>()
 export function readClipFiles(host: PlaybackHost, script: WorkflowScript | null): void {
   for (const clip of WorkflowTimelineModel.getAudios(script)) {
     const element = host._sounds.of(clip)
-    if (!element || watched.has(element)) continue
+    if (!element) continue
+    // Also one that was read while another workflow was on the page
+    if (element.duration) takeLength(host, clip.id, element.duration)
+    if (watched.has(element)) continue
     watched.add(element)
     element.addEventListener('loadedmetadata', () => takeLength(host, clip.id, element.duration))
     element.addEventListener('error', () => noteMissing(host, clip.id))
-    if (element.duration) takeLength(host, clip.id, element.duration)
   }
 }
 
@@ -29,7 +31,7 @@ function takeLength(host: PlaybackHost, clipId: string, seconds: number): void {
 }
 
 function noteMissing(host: PlaybackHost, clipId: string): void {
-  changeClip(host, clipId, clip => (clip.missing ? null : { missing: true }))
+  if (changeClip(host, clipId, clip => (clip.missing ? null : { missing: true }))) host._syncStepState()
 }
 
 /** True when the clip is there and something of it was to be changed. */

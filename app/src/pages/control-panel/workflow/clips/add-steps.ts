@@ -1,5 +1,5 @@
 import { i18n } from '../../../../services/i18n.ts'
-import { showSuccess } from '../../../../utils/toast.ts'
+import { closeToasts, showSuccess } from '../../../../utils/toast.ts'
 import type { CPResource } from '../../resource.ts'
 import type { ClipPlace, WorkflowHost } from '../host.ts'
 import { normalizedStep } from '../normalize.ts'
@@ -20,8 +20,15 @@ export function addResource(host: WorkflowHost, given: CPResource, place: Partia
     ? workflowCreateSpecialStep(type, host._activeModule)
     : workflowCreateStepFromResource(resource, host._activeModule, host.catalog)
   add(host, script, step, { laneId: resource.laneId, startMs: resource.startMs, ...place })
-  showSuccess(i18n.t('workflow.stepAdded'))
+  tellOfStep()
   return true
+}
+
+/** Once for many steps in a row. */
+function tellOfStep(): void {
+  const message = i18n.t('workflow.stepAdded')
+  closeToasts(message)
+  showSuccess(message)
 }
 
 /** A wait, or a pause until the user goes on. */

@@ -24,6 +24,9 @@ export function paste(host: EditingHost): boolean {
   const shiftMs = isTimeline ? lengthOr(script.playheadMs) - earliestOf(copied) : offsetInList
   const pasted = copied.map(clip => shifted(copyOf(clip), shiftMs))
   addClips(host, script, isTimeline ? besideEachOther(script, pasted) : pasted)
+  // The playhead may stand out of view
+  const [first] = stepsIn(pasted)
+  if (first) host._scrollStepIntoView(first.id)
   return true
 }
 

@@ -3,6 +3,7 @@ import type { CPResource } from '../../resource.ts'
 import { CPResourceProtocol } from '../../resource-protocol.ts'
 import { fakeStage } from '../fake-host.ts'
 import type { WorkflowScript } from '../records.ts'
+import { deleteLane } from '../timeline/lanes.ts'
 import { CPWorkflowTab } from '../workflow-tab.ts'
 import { WorkflowTimelineActions as actions, removeClips } from './actions.ts'
 import { insertSpecialStep } from './add-steps.ts'
@@ -10,7 +11,8 @@ import { clipsOf } from './clip.ts'
 import { copySelected, paste } from './clipboard.ts'
 import { WorkflowTimelineSelection as selection } from './selection.ts'
 
-vi.mock('../../../../utils/toast.ts', () => ({ showSuccess: vi.fn(), showWarning: vi.fn(), showToast: vi.fn() }))
+vi.mock('../../../../utils/toast.ts')
+vi.mock('../../dialogs.ts', () => ({ showConfirmDialog: async () => true, showInputDialog: vi.fn() }))
 
 let tab: CPWorkflowTab
 let script: WorkflowScript
@@ -86,6 +88,14 @@ test('what is deleted leaves the selection, and nothing chosen deletes nothing',
   expect(clips()).toEqual(['*B 3000 1', 'C 3500 2', '*song 0 3'])
   removeClips(tab, tab._selectedStepIds)
   expect([clips(), script.audio, tab._selectedStepIds.size]).toEqual([['C 3500 2'], null, 0])
+})
+
+test('what goes with its lane leaves the selection too', async () => {
+  selection.setSelected(tab, ['a', 'c', 'audio:song'])
+  await deleteLane(tab, 'track_2')
+  await deleteLane(tab, 'track_3')
+  expect([clips(), tab._selectedStepIds.size]).toEqual([['*A 1000 1', 'B 3000 1'], 1])
+  expect(script.tracks.map(({ id }) => id)).toEqual(['track_1'])
 })
 
 test('a card is added behind the others of its lane, or where it is dropped', () => {

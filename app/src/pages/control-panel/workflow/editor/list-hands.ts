@@ -87,7 +87,7 @@ function mark(event: DragEvent, row: HTMLElement | null): void {
 }
 
 /** To the place that the other step has. False when nothing moves. */
-export function moveStep(host: EditingHost, stepId: string, targetId: string): boolean {
+function moveStep(host: EditingHost, stepId: string, targetId: string): boolean {
   const script = host._currentScript()
   const order = moved(script?.steps.map(({ id }) => id) ?? [], stepId, targetId)
   if (!script || !order) return false

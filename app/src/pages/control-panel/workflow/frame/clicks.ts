@@ -21,7 +21,10 @@ type Answer = (tab: CPWorkflowTab, data: DOMStringMap, event: MouseEvent) => unk
 /** What the user can click, as selectors. The first that fits has the click. */
 type Clicks = Readonly<Record<string, Answer>>
 
-/** Of a double click: the second one would start again what the first has stopped. */
+/**
+ * Of a double click: the second one would start again what the first has stopped, or take away what has come to the
+ * place of what is gone.
+ */
 const onlyFirst =
   (answer: Answer): Answer =>
   (tab, data, event) =>
@@ -35,8 +38,9 @@ const listClicks: Clicks = {
   '.cp-wf-folder-rename': (tab, { folderId }) => renameFolder(tab, folderId),
   '.cp-wf-folder-move': (tab, { folderId = '', direction }) => moveFolder(tab, folderId, direction === 'up' ? -1 : 1),
   '.cp-wf-folder-delete': (tab, { folderId }) => deleteFolder(tab, folderId),
-  '.cp-wf-script-unfolder': (tab, { scriptId = '' }) =>
-    tab.store.moveScriptToFolder(scriptId) && tab._renderWithScroll(),
+  '.cp-wf-script-unfolder': onlyFirst(
+    (tab, { scriptId = '' }) => tab.store.moveScriptToFolder(scriptId) && tab._renderWithScroll(),
+  ),
   '.cp-wf-script-delete': (tab, { scriptId }) => deleteScript(tab, scriptId),
   '.cp-wf-script-rename': (tab, { scriptId }) => renameScript(tab, scriptId),
   '.cp-wf-script-item': (tab, { scriptId = '' }) => tab._openScript(scriptId),
@@ -53,10 +57,12 @@ const stepClicks: Clicks = {
   '.cp-wf-insert-manual': tab => insertSpecialStep(tab, 'manual'),
   '.cp-wf-chip': (tab, { stepType }) => isSpecial(stepType) && insertSpecialStep(tab, stepType),
   '.cp-wf-track-add-bottom': tab => addLane(tab),
-  '.cp-wf-track-delete': (tab, { laneId = '' }) => deleteLane(tab, laneId),
+  '.cp-wf-track-delete': onlyFirst((tab, { laneId = '' }) => deleteLane(tab, laneId)),
   '.cp-wf-step-config': (tab, { stepId = null }) => tab._openEditor(stepId),
-  '.cp-wf-step-delete': (tab, { stepId }) => removeClips(tab, new Set([clipKey('step', stepId)])),
-  '.cp-wf-audio-delete': (tab, { audioId = '' }) => WorkflowTimelineActions.deleteTimelineAudio(tab, audioId),
+  '.cp-wf-step-delete': onlyFirst((tab, { stepId }) => removeClips(tab, new Set([clipKey('step', stepId)]))),
+  '.cp-wf-audio-delete': onlyFirst((tab, { audioId = '' }) =>
+    WorkflowTimelineActions.deleteTimelineAudio(tab, audioId),
+  ),
   '.cp-wf-step-up': (tab, { stepId = '' }) => stepBeside(tab, stepId, -1),
   '.cp-wf-step-down': (tab, { stepId = '' }) => stepBeside(tab, stepId, 1),
   '.cp-wf-run': onlyFirst(tab => tab._toggleRun()),

@@ -44,11 +44,14 @@ export class ListHands implements EventListenerObject {
 
   #carry(event: DragEvent, list: HTMLElement): void {
     clearMarks(list)
+    const { entry } = this.#held ?? {}
     const place = placeOf(event, list)
-    const move = this.#held && place && moveOf(this.#held.entry, place, ordersOf(this.#host.store))
-    if (!this.#held || !move) return
+    // A row that moves into a folder is drawn anew, and does not tell of its end
+    if (event.type === 'drop') this.#letGo(list)
+    const move = entry && place && moveOf(entry, place, ordersOf(this.#host.store))
+    if (!move) return
     event.preventDefault()
-    if (event.type === 'drop') this.#move(this.#held.entry, move)
+    if (event.type === 'drop') this.#move(entry, move)
     else if (event.type === 'dragover') mark(event, move)
   }
 

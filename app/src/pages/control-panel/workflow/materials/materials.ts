@@ -30,17 +30,12 @@ export class Materials implements EventListenerObject {
   /** What stands in the area: the place of the tab, which draws itself there, or the tools that no tab has. */
   content(): TemplateResult | HTMLElement {
     const { _activeModule: moduleId, catalog } = this.#host
+    if (this.#embedded?.moduleId !== moduleId) this.leave()
     if (moduleId === arrangement.id) return tools()
     const tab = catalog.getTab(moduleId)
     if (!tab) return emptyState({ message: i18n.t('workflow.moduleNotFound') })
-    if (this.#embedded?.moduleId !== moduleId) {
-      this.leave()
-      const place = document.createElement('div')
-      place.className = 'cp-wf-embedded-tab'
-      place.dataset.activeTab = moduleId
-      this.#embedded = { moduleId, tab, place }
-    }
-    return this.#embedded?.place ?? tools()
+    this.#embedded ??= { moduleId, tab, place: placeFor(moduleId) }
+    return this.#embedded.place
   }
 
   /** After its place has come onto the page. */
@@ -128,6 +123,13 @@ export class Materials implements EventListenerObject {
   forgetClick(): void {
     clearTimeout(this.#click)
   }
+}
+
+function placeFor(moduleId: string): HTMLElement {
+  const place = document.createElement('div')
+  place.className = 'cp-wf-embedded-tab'
+  place.dataset.activeTab = moduleId
+  return place
 }
 
 function tools(): TemplateResult {

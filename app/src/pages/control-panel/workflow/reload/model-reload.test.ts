@@ -79,3 +79,9 @@ test.each([
   expect([await run(true), flags()]).toEqual([false, [true, true]])
   expect(showWarning).toHaveBeenCalledTimes(1)
 })
+
+test('a reload that the user ends is no failure to tell of', async () => {
+  answer = { ...reloaded, success: false, cancelled: true, error: 'User cancelled' }
+  expect([await run(false), flags()]).toEqual([false, [true, true]])
+  expect(showWarning).not.toHaveBeenCalled()
+})

@@ -72,7 +72,7 @@ export class WorkflowModelReload {
       statusBefore,
     })
     if (!result.success) {
-      showWarning(reasonOf(result) || i18n.t('workflow.applyConfigFailed'))
+      if (!result.cancelled) showWarning(reasonOf(result) || i18n.t('workflow.applyConfigFailed'))
       return null
     }
     const before = result.statusBefore ?? statusBefore

@@ -21,7 +21,8 @@ export async function playShow(run: WorkflowRun, prepared: WorkflowScript): Prom
   run.beginPlaying()
   while (!run.isOver) {
     const pass = passFrom(catalog, script, from)
-    if (!pass && from > 0 && loops()) {
+    // Stopped while the last step still worked, or left behind the end by hand: the show begins anew
+    if (!pass && from > 0) {
       from = 0
       continue
     }

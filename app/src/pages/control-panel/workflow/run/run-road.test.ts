@@ -113,6 +113,18 @@ test('a show of ten minutes stops and starts again in its middle, ten times over
   expect(FakeAudio.made).toHaveLength(1)
 })
 
+test('a show that was stopped behind its end begins anew', async () => {
+  const script = store('expression on 0 {"durationMs":1000}', 'model slow 0')
+  host.takes.set('slow', 5000)
+  void play()
+  await pass(3000)
+  road.stopRun(host)
+  expect(script.playheadMs).toBeGreaterThan(1000)
+  await pass(5000)
+  expect(await playAll()).toBe(true)
+  expect(host.journal).toContain('0 expression on')
+})
+
 test('a loop keeps its time, and ends where the user stops it', async () => {
   const script = store('expression on 0', 'expression off 2000 {"durationMs":1000}')
   host.store.updateScript(script.id, { meta: { loopPlayback: true }, playheadMs: 2500 })
@@ -176,6 +188,13 @@ test('a model waits for the one on its way, also for that of a show that has bee
   store('model kohaku 0')
   await playAll()
   expect(host.journal[0]).toBe('2000 model kohaku')
+})
+
+test('no show waits for a model that the next one has replaced', async () => {
+  host.takes.set('yuzu', 1000)
+  store('model yuzu 0', 'model momo 500')
+  await playAll()
+  expect(host.journal.filter(entry => entry.endsWith('is there'))).toEqual([expect.stringContaining('momo')])
 })
 
 test('silence of VTube Studio holds no other step up', async () => {

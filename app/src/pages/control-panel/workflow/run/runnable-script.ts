@@ -53,7 +53,7 @@ function lengthOf({ durationMs = 0 }: PlayableStep): number {
 }
 
 /** What the step needs now; the flags that were stored with it may be out of date. */
-export function liveStep(catalog: WorkflowCatalog, step: PlayableStep): PlayableStep {
+function liveStep(catalog: WorkflowCatalog, step: PlayableStep): PlayableStep {
   // Off needs nothing of the model, and its pause would be silence between the rounds of a loop
   if (isAutomaticOverlayOff(step)) return step
   const resource = resourceOf(catalog, { ...step, type: step.targetType || step.type })

@@ -97,6 +97,12 @@ interface Operation {
 
 /** VTube Studio loads one model at a time, and its tab refuses a second. */
 const modelSwitches = new ExclusiveGate()
+let lastModelId = ''
+
+/** False when another model has been asked for since: this one may be gone before anybody sees it ready. */
+export function isLastModel(modelId: string): boolean {
+  return modelId === lastModelId
+}
 
 const operations: Readonly<Record<ExecutionAction, Operation>> = {
   triggerHotkey: { run: async (_tab, id) => (id ? apiService.cpTriggerHotkey(id) : undefined) },
@@ -131,7 +137,10 @@ const operations: Readonly<Record<ExecutionAction, Operation>> = {
   switchModel: {
     needs: 'switchModel',
     holdsStage: true,
-    run: (tab, id, _step, isOver) => modelSwitches.run(async () => (isOver() ? undefined : tab.switchModel(id))),
+    run(tab, id, _step, isOver) {
+      lastModelId = id
+      return modelSwitches.run(async () => (isOver() ? undefined : tab.switchModel(id)))
+    },
   },
   applyModelStyle: {
     needs: 'applyModelStyleForWorkflow',

@@ -81,14 +81,17 @@ export function gripEdge(timeline: Timeline, press: PointerEvent, stepId: string
   const step = host._currentScript()?.steps.find(({ id }) => id === stepId)
   if (!step || host._stepHasFixedDuration(step)) return null
   const from = timeline.pointOf(press)
+  const edges = new EdgeScroll(timeline)
   return {
     slack: 1,
     move(event) {
       const change = Math.round((timeline.pointOf(event).x - from.x) / host._timelineScale())
       const times = resized({ startMs: step.startMs, durationMs: stepLength(step) }, edge, change)
       timeline.hold({ kind: 'edge', stepId, ...times })
+      edges.approach(event, () => this.move(event))
     },
     drop() {
+      edges.leave()
       const held = letGo(timeline)
       const script = host._currentScript()
       if (held?.kind !== 'edge' || !script) return
@@ -97,7 +100,10 @@ export function gripEdge(timeline: Timeline, press: PointerEvent, stepId: string
       host.store.updateScript(script.id, { steps })
       host._renderWithScroll(true)
     },
-    cancel: () => letGo(timeline),
+    cancel() {
+      edges.leave()
+      letGo(timeline)
+    },
   }
 }
 

@@ -1,16 +1,15 @@
 import { i18n } from '../../../../services/i18n.ts'
 import { showWarning } from '../../../../utils/toast.ts'
 import { showConfirmDialog } from '../../dialogs.ts'
-import { clipsOf } from '../clips/clip.ts'
-import type { WorkflowHost } from '../host.ts'
+import { removeClips } from '../clips/actions.ts'
+import { clipsOf, keyOf } from '../clips/clip.ts'
+import type { EditingHost, WorkflowHost } from '../host.ts'
 import type { WorkflowTrack } from '../records.ts'
 import { WorkflowTimelineModel } from '../timeline-model.ts'
 import { workflowTrackNumber } from '../tracks.ts'
 import { numberedLabel } from './lane-labels.ts'
 
-type LaneHost = Pick<WorkflowHost, 'store' | '_currentScript' | '_renderWithScroll'>
-
-export function addLane(host: LaneHost): void {
+export function addLane(host: EditingHost): void {
   const script = host._currentScript()
   if (!script) return
   const tracks = WorkflowTimelineModel.ensureTracks(script)
@@ -21,20 +20,16 @@ export function addLane(host: LaneHost): void {
 }
 
 /** With all that lies on it, which cannot be brought back: so that is asked first. */
-export async function deleteLane(host: LaneHost & Pick<WorkflowHost, 't'>, laneId: string): Promise<void> {
+export async function deleteLane(host: WorkflowHost, laneId: string): Promise<void> {
   const script = host._currentScript()
   const isEmpty = clipsOf(script).every(({ data }) => data.laneId !== laneId)
   if (!script) return
   if (WorkflowTimelineModel.ensureTracks(script).length < 2) return showWarning(i18n.t('workflow.keepOneTrack'))
   if (!isEmpty && !(await isWanted(host))) return
   // The user has had time for other changes
-  const { steps, tracks } = script
-  const audios = WorkflowTimelineModel.getAudios(script).filter(clip => clip.laneId !== laneId)
-  host.store.updateScript(script.id, {
-    steps: steps.filter(step => step.laneId !== laneId),
-    audios,
-    tracks: tracks.filter(({ id }) => id !== laneId),
-  })
+  const clips = clipsOf(script).filter(({ data }) => data.laneId === laneId)
+  removeClips(host, new Set(clips.map(keyOf)))
+  host.store.updateScript(script.id, { tracks: script.tracks.filter(({ id }) => id !== laneId) })
   host._renderWithScroll(true)
 }
 

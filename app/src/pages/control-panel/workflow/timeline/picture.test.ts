@@ -3,7 +3,7 @@ import { normalizedScript } from '../normalize.ts'
 import { clipHeightOf, tickSpacingOf, zoomedScale } from './geometry.ts'
 import { resized } from './grips.ts'
 import { clipsInFrame, type InHand, timelinePicture } from './picture.ts'
-import { stepAtEdge, stepTowards } from './scroll-steps.ts'
+import { partOfStep, stepAtEdge, stepTowards } from './scroll-steps.ts'
 import { barHeights } from './wave.ts'
 
 const scale = 0.12
@@ -111,6 +111,7 @@ test('the view follows the playhead gently, and finds it again after a leap', ()
 
 test('what is dragged to an edge scrolls on, the further out the faster', () => {
   expect([500, 960, 1300, 10].map(place => stepAtEdge(place, 0, 1000, 48))).toEqual([0, 2, 36, -6.84])
+  expect([-2, 0, 16, 500].map(elapsedMs => partOfStep(10, elapsedMs))).toEqual([1, 1, 5, 30])
 })
 
 test('music without a wave form has a made-up one; a silent one is still seen', () => {

@@ -28,8 +28,11 @@ function gentle(overflow: number): number {
   return clamp(overflow * 0.18, 2, 36)
 }
 
-/** Whole pixels, since browsers drop the rest. After a pause the view does not leap. */
+/**
+ * Whole pixels, since browsers drop the rest. After a pause the view does not leap. A frame counts from its beginning,
+ * which can lie before the event that asked for it: the view still goes on.
+ */
 export function partOfStep(step: number, elapsedMs: number): number {
-  const part = step * Math.min(3, elapsedMs / stepMs)
+  const part = step * clamp(elapsedMs / stepMs, 0.01, 3)
   return part < 0 ? Math.floor(part) : Math.ceil(part)
 }

@@ -32,10 +32,17 @@ function pressOnClips(timeline: Timeline, event: KeyboardEvent): boolean {
   const { host } = timeline
   const to = directions[event.key]
   if (!to) return event.key === 'Enter' && !event.repeat && host._openEditor(host._selectedStepId)
-  if (!event.altKey) choose(timeline, to)
-  else if (to === 'up' || to === 'down') changeLane(host, to)
-  else WorkflowTimelineActions.moveSelectedClipsByDelta(host, strideOf(event, to))
+  if (event.altKey) shift(host, event, to)
+  else choose(host, to)
+  // It may have left the view
+  const [chosen] = chosenClips(host)
+  if (chosen) timeline.reveal(chosen)
   return true
+}
+
+function shift(host: WorkflowHost, event: KeyboardEvent, to: Direction): void {
+  if (to === 'up' || to === 'down') changeLane(host, to)
+  else WorkflowTimelineActions.moveSelectedClipsByDelta(host, strideOf(event, to))
 }
 
 function pressOnPlayhead({ playhead }: Timeline, event: KeyboardEvent): boolean {
@@ -53,13 +60,9 @@ function strideOf({ shiftKey }: KeyboardEvent, to: Direction): number {
   return signs[to] * (shiftKey ? fineStride : stride)
 }
 
-function choose(timeline: Timeline, to: Direction): void {
-  const { host } = timeline
-  const chosen = chosenClips(host)[0] ?? null
-  const next = neighbourOf(host._currentScript(), chosen, to)
-  if (!next) return
-  WorkflowTimelineSelection.setSelected(host, [keyOf(next)])
-  timeline.reveal(next)
+function choose(host: WorkflowHost, to: Direction): void {
+  const next = neighbourOf(host._currentScript(), chosenClips(host)[0] ?? null, to)
+  if (next) WorkflowTimelineSelection.setSelected(host, [keyOf(next)])
 }
 
 /** A single clip goes to the next lane; several keep theirs, as when they are dragged. */
@@ -74,7 +77,7 @@ function changeLane(host: WorkflowHost, to: 'up' | 'down'): void {
 }
 
 /** On the same lane the one before or behind it, else the nearest in time on the next lane that has any. */
-export function neighbourOf(script: WorkflowScript | null, clip: Clip | null, to: Direction): Clip | null {
+function neighbourOf(script: WorkflowScript | null, clip: Clip | null, to: Direction): Clip | null {
   const clips = [...clipsOf(script)].sort((one, other) => one.data.startMs - other.data.startMs)
   if (!clip) return clips[0] ?? null
   const onLane = (laneId: string) => clips.filter(({ data }) => data.laneId === laneId)

@@ -1,4 +1,4 @@
-import { keepLocally } from '../../services/keep-locally.ts'
+import { keepLocally } from './keep-locally.ts'
 
 /** What the page keeps for itself. Null for what is not there or cannot be read. */
 export function readStored(key: string): unknown {
@@ -15,7 +15,7 @@ export function writeStored(key: string, value: unknown): boolean {
     keepLocally(key, JSON.stringify(value))
     return true
   } catch (error) {
-    console.warn('[LivePresets] not stored:', key, error)
+    console.warn('[Page] not stored:', key, error)
     return false
   }
 }
