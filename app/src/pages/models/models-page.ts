@@ -69,6 +69,11 @@ export class ModelsPage implements LaunchPage {
     return this.#launch.promise
   }
 
+  /** The progress box belongs to a launch or a reset. */
+  get isBusy(): boolean {
+    return this.#launch.running || this.#isResetting
+  }
+
   /** Runs once; the shell calls it on every switch to the page. */
   async init(): Promise<void> {
     if (this._initialized) return

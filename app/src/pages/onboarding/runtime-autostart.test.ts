@@ -7,7 +7,7 @@ const { bridge, modelEntry } = await vi.hoisted(() => import('../models/fake-bri
 const page = vi.hoisted(() => ({
   models: [] as ModelCatalogEntry[],
   launchResult: undefined as unknown,
-  running: null as Promise<unknown> | null,
+  isBusy: false,
   journal: [] as string[],
 }))
 
@@ -16,8 +16,8 @@ vi.mock('../models/models-page.ts', () => ({
     get models() {
       return page.models
     },
-    get _launchPromise() {
-      return page.running
+    get isBusy() {
+      return page.isBusy
     },
     showProgress: () => page.journal.push('progress'),
     hideProgress: () => page.journal.push('done'),
@@ -44,7 +44,7 @@ beforeEach(() => {
   configService.setRuntimeAutostartEnabled(false)
   configService.setRuntimeAutostartReminderDismissed(false)
   page.models = [mochi, yuzu]
-  page.running = null
+  page.isBusy = false
   page.journal = []
 })
 
@@ -73,8 +73,8 @@ test.each([
   expect(configService.isRuntimeAutostartReminderDismissed()).toBe(true)
 })
 
-test('a launch that runs already keeps its progress box', async () => {
-  page.running = new Promise(() => {})
+test('a launch or a reset that runs already keeps its progress box', async () => {
+  page.isBusy = true
   expect(await enableRuntimeAndLaunchModel()).toEqual({ success: true, launched: false })
   expect(page.journal).toEqual([])
   expect(configService.isRuntimeAutostartEnabled()).toBe(true)

@@ -42,8 +42,7 @@ export interface LightMode {
 
 /** Turns the start with Windows on, and launches one model: the runtime has to have shown it once. */
 export async function enableRuntimeAndLaunchModel(): Promise<LightMode> {
-  // A launch that runs already shows a model, and the progress box tells of it
-  if (modelsPage._launchPromise) {
+  if (modelsPage.isBusy) {
     await enableLightMode()
     return { success: true, launched: false }
   }
