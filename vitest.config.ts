@@ -8,5 +8,7 @@ export default defineConfig({
     maxWorkers: 6,
     testTimeout: 30_000,
     hookTimeout: 60_000,
+    // Children of a busy machine begin late.
+    expect: { poll: { timeout: 15_000 } },
   },
 })

@@ -84,10 +84,11 @@ test('one item is placed, turned round, put behind the model and kept off it', a
 }, 60_000)
 
 test('files are copied, deleted, brought in, and films get a page', async () => {
-  await user.clickOn(`${card('mug.png')} [data-cp-action=duplicate-item]`)
+  for (const _click of ['one', 'too many']) await user.clickOn(`${card('mug.png')} [data-cp-action=duplicate-item]`)
   await eventually(() => page(`document.querySelector('${card('mug.png')}').nextElementSibling.title`)).toBe(
     'mug_copy_1.png',
   )
+  expect(readdirSync(vts.folders.items)).not.toContain('mug_copy_2.png')
   await user.clickOn(`${card('mug_copy_1.png')} [data-cp-action=delete-item-asset]`)
   await user.clickOn('.cp-dialog-btn.primary')
   await eventually(() => readdirSync(vts.folders.items)).not.toContain('mug_copy_1.png')

@@ -76,11 +76,33 @@ test('cards are dragged to another place and into folders; other things on the p
   const before = (await cards()) as string[]
   await drag(card('Velvet Noctis'), card('Ember'))
   expect(await cards()).toEqual(['Karaoke', '+', 'Velvet Noctis', '*Ember', 'Inky', 'Morel', 'Nimbus'])
+  await focus(card('Morel'))
+  await press('Control+x')
   await drag('[data-cp-tab=settings]', '.cp-folder-card')
   await drag(card('Inky'), '.cp-folder-card')
   const count = `document.querySelector('.cp-folder-card .cp-card-file').textContent`
   expect(await page(count)).toBe('2 models')
   expect(before).toHaveLength(7)
+})
+
+test('favourites: a double click means one card, whatever slides under the pointer, and folders swallow none', async () => {
+  const star = (name: string) => `${card(name)} .cp-favorite-btn`
+  const click = (selector: string, detail: number) =>
+    page(
+      `document.querySelector('${selector}').dispatchEvent(new MouseEvent('click', { bubbles: true, detail: ${detail} }))`,
+    )
+  await click(star('Morel'), 1)
+  await click(star('Nimbus'), 2)
+  const favorites = `[...document.querySelectorAll('.is-favorite')].map(star => star.closest('.cp-card').title)`
+  expect(await page(favorites)).toEqual(['Morel'])
+
+  // Beside a favourite folder the card stays where it is, and out of the folder
+  await click('.cp-folder-card .cp-favorite-btn', 1)
+  await focus(card('Morel'))
+  await press('Alt+ArrowLeft')
+  expect(await page(`document.querySelector('.cp-folder-card .cp-card-file').textContent`)).toBe('2 models')
+  await click('.cp-folder-card .cp-favorite-btn', 1)
+  await click(star('Morel'), 1)
 })
 
 test('a key belongs to the card that got it last, and works as its click does', async () => {
@@ -94,7 +116,10 @@ test('a key belongs to the card that got it last, and works as its click does', 
   expect(
     await page(`[...document.querySelectorAll('.cp-card-shortcut-label')].map(label => label.textContent)`),
   ).toEqual(['Ctrl+Shift+F'])
+  await page(`controlPanelPage._switchTab('settings')`)
+  await focus('#cp-card-width')
   await press('Control+Shift+F')
+  await page(`controlPanelPage._switchTab('models')`)
   await eventually(cards).toContain('*Nimbus')
 })
 
@@ -116,6 +141,18 @@ test('after a look at an empty stage every model can be called, also the last on
   await eventually(cards).not.toContainEqual(expect.stringMatching(/^\*/))
   await user.clickOn(card('Nimbus'))
   await eventually(cards).toContain('*Nimbus')
+})
+
+test('a new folder goes to the model that is on stage by then', async () => {
+  await page(`controlPanelPage._switchTab('expressions')`)
+  await user.clickOn('[data-cp-action=create-folder]')
+  await eventually(() => page('document.activeElement.value')).toBeTruthy()
+  await vts.user.loadModel('Ember')
+  await page('controlPanelPage.refreshModelContext()')
+  await user.type('Duet')
+  await press('Enter')
+  await eventually(() => page(`document.querySelector('.cp-folder-card')?.title`)).toBe('Duet')
+  await page(`controlPanelPage._switchTab('models')`)
 })
 
 test('the workflow tab shows the cards inside itself, where they draw themselves', async () => {

@@ -96,11 +96,14 @@ function tryClaim(name: string): (() => void) | null {
   } catch (error) {
     database.close()
     // the low byte tells the kind of error
-    if ((Number((error as { readonly errcode?: number }).errcode) & 0xff) !== sqliteBusy) throw error
+    const kind = Number((error as { readonly errcode?: number }).errcode) & 0xff
+    if (kind === sqliteFull) throw Object.assign(new Error('The disk is full'), { code: 'ENOSPC' })
+    if (kind !== sqliteBusy) throw error
     return null
   }
 }
 const sqliteBusy = 5
+const sqliteFull = 13
 
 function claimName(place: string): string {
   const resolved = path.resolve(place)

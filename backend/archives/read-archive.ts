@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
-import { closeSync, openSync } from 'node:fs'
-import { mkdir, stat } from 'node:fs/promises'
+import { closeSync, mkdirSync, openSync } from 'node:fs'
+import { stat } from 'node:fs/promises'
 import path from 'node:path'
 import type { Readable } from 'node:stream'
 import { text } from 'node:stream/consumers'
@@ -55,7 +55,7 @@ export class Archive {
   async unpack(file: ArchivedFile, target: string, onBytes = (_bytes: number) => {}): Promise<string> {
     const entry = this.#entries.get(file.path)
     if (!entry) throw damaged()
-    await mkdir(path.dirname(target), { recursive: true })
+    mkdirSync(path.dirname(target), { recursive: true })
     const hash = createHash('sha256')
     const output = openSync(target, 'wx')
     try {
@@ -109,7 +109,7 @@ async function listEntries(zip: ZipFile): Promise<readonly Entry[]> {
 }
 
 /** Far above any real archive, and far below what would fill a disk. */
-const limits = { entries: 50_000, growth: 100, smallest: 64 * 1024 ** 2 }
+const limits = { entries: 300_000, growth: 100, smallest: 64 * 1024 ** 2 }
 
 function harmless(entries: readonly Entry[], archiveSize: number): ReadonlyMap<string, Entry> {
   const named = entries.map(entry => ({ entry, name: readableName(entry) }))

@@ -55,7 +55,7 @@ export const installItem: Install = async (staged, rules, { items: folder }) => 
   const { stem, ending } = isFolder
     ? { stem: rules.targetName || staged.name, ending: '' }
     : wantedName(rules.targetName, staged.name)
-  if (!isFolder && !itemEndings.includes(ending)) throw wrongKind()
+  if (!isFolder && !isItemFile(staged.name)) throw wrongKind()
   const placed = await place(staged.path, { folder, stem, ending }, rules)
   return imported(placed, placed.name, stem + ending)
 }
@@ -81,7 +81,9 @@ export function imported(placed: Placed, installedResourceId: string, requestedN
   }
 }
 
-const itemEndings: readonly string[] = ['.png', '.jpg', '.gif', '.mp4', '.webm']
+export function isItemFile(name: string): boolean {
+  return /\.(png|jpe?g|gif|mp4|webm)$/i.test(name)
+}
 
 /** VTube Studio does not look for the ending ".jpeg". A name that the caller wants keeps the ending of the file. */
 function wantedName(targetName: string, ownName: string) {
@@ -93,7 +95,7 @@ function wantedName(targetName: string, ownName: string) {
   return { stem: targetName === '' ? own.name : stem, ending }
 }
 
-async function readPreset(file: string): Promise<object> {
+export async function readPreset(file: string): Promise<object> {
   const text = await readFile(file, 'utf8')
   try {
     const preset = parseForeignJson(text)
@@ -104,7 +106,7 @@ async function readPreset(file: string): Promise<object> {
   throw wrongKind()
 }
 
-function requireModelFile(file: string): void {
+export function requireModelFile(file: string): void {
   try {
     readProduct(file)
   } catch (error) {

@@ -18,6 +18,8 @@ export interface PlacingRules {
   readonly renameOnConflict: boolean
   /** Names the asset of a package: it gets the same other name each time, and may replace its own earlier version there. */
   readonly collisionKey: string
+  /** The key stands for this very content, so whatever differs there is the user's own change and stays. */
+  readonly keepsChanges?: true
 }
 
 export interface Placed {
@@ -59,7 +61,7 @@ export async function place(source: string, destination: Destination, rules: Pla
   for (const other of [ofPackage, name].filter(other => present.includes(other))) {
     if ((await digestOf(source)) === (await digestOf(path.join(folder, other)))) return placedAs(other, true)
   }
-  if (present.includes(ofPackage)) return moveTo(ofPackage)
+  if (present.includes(ofPackage)) return rules.keepsChanges ? placedAs(ofPackage, true) : moveTo(ofPackage)
   if (isFree(name)) return moveTo(name)
   if (!rules.renameOnConflict) {
     throw new ActionFailure({

@@ -5,6 +5,7 @@ import { unpackArchive } from '../archives/read-archive.ts'
 import { isSealedFolder, isSealedPayload, unsealPayload } from '../protected/sealed-payload.ts'
 import { withUnfinished } from '../unfinished.ts'
 import type { Installation } from '../vts/installation.ts'
+import { isItemFile } from './install.ts'
 
 /** A file or folder that is to become an asset: a copy of our own, on the disk where it will have its place. */
 export interface StagedAsset {
@@ -63,7 +64,7 @@ async function modelsIn(folder: string, name: string): Promise<StagedAsset[]> {
 async function itemsIn(folder: string, name: string): Promise<StagedAsset[]> {
   const { files, folders } = await contentOf(folder)
   if (files.some(isModel) || areFrames(files)) return [{ path: folder, name }]
-  const loose = files.filter(file => /\.(png|jpe?g|gif|mp4|webm)$/i.test(file))
+  const loose = files.filter(isItemFile)
   const below = await Promise.all(folders.map(inner => itemsIn(path.join(folder, inner), inner)))
   return [...loose.map(file => ({ path: path.join(folder, file), name: file })), ...below.flat()]
 }

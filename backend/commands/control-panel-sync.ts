@@ -33,8 +33,10 @@ export const syncModelConfig = folderCommand((installation, { args, log }) =>
 /** Switches to a background that may not have its hotkey yet. */
 export const writeBackgroundAndTrigger = folderCommand((installation, { args, log }) =>
   withOneShotSession(installation, log, async session => {
-    const name = backgroundKey(textOf(args.record.trigger_bg_name))
-    const background = (await readBackgrounds(installation.backgrounds)).find(file => backgroundKey(file.name) === name)
+    const name = textOf(args.record.trigger_bg_name)
+    const files = await readBackgrounds(installation.backgrounds)
+    const background =
+      files.find(file => file.name === name) ?? files.find(file => backgroundKey(file.name) === backgroundKey(name))
     if (!background)
       return failed({ zh: '找不到该背景', en: 'There is no such background', ja: 'その背景はありません' })
     await waitWhileBusy(session, installation, log)

@@ -8,6 +8,7 @@ import { CommandArguments } from '../arguments.ts'
 import type { CommandResult } from '../command.ts'
 import { seal } from '../models/sealed-file.ts'
 import { takeWarnings } from '../notices.ts'
+import { driveClaim, endHolder } from '../runtime/claim.ts'
 import { hotkeysOf, withTriggers } from '../vts/hotkey-plan.ts'
 import { changeModelFile, listModelFiles } from '../vts/model-file.ts'
 import { commands } from './index.ts'
@@ -61,6 +62,53 @@ test('a damaged cache gives way to the state before, and the user is told from w
   expect(readFileSync(noteOf('Yuzu'), 'utf8')).toBe('older')
   expect(takeWarnings().warning_en).toMatch(/^Yuzu: .* Those of \d{4}-.*Yuzu\.cache\.corrupt\.bak$/)
   expect(readFileSync(`${cache}.corrupt.bak`).equals(damaged)).toBe(true)
+})
+
+test('a model that VTube Studio has left half saved starts from the last whole state', async () => {
+  await run('prepare-encrypted-runtime')
+  writeFileSync(noteOf('Yuzu'), 'kept')
+  await run('stop')
+  await run('prepare-encrypted-runtime')
+  writeFileSync(path.join(path.dirname(noteOf('Yuzu')), 'Yuzu.vtube.json'), '{"Name": "Yu')
+  await run('prepare-encrypted-runtime')
+  expect(takeWarnings().warning_en).toContain('Yuzu')
+  expect(await run('launch-all')).toMatchObject({ success: true })
+  expect(await run('load-model', '--product', 'Yuzu')).toMatchObject({ success: true })
+  expect(readFileSync(noteOf('Yuzu'), 'utf8')).toBe('kept')
+})
+
+test('a session ends when the computer is switched off, and its state can be restored', async () => {
+  await run('prepare-encrypted-runtime')
+  writeFileSync(noteOf('Yuzu'), 'monday')
+  await endHolder(driveClaim('O'))
+  await vts.start()
+  await run('prepare-encrypted-runtime')
+  expect(readFileSync(noteOf('Yuzu'), 'utf8')).toBe('monday')
+  writeFileSync(noteOf('Yuzu'), 'tuesday')
+  expect(await run('restore-previous')).toMatchObject({ mode: 'previous_restored' })
+  await run('prepare-encrypted-runtime')
+  expect(readFileSync(noteOf('Yuzu'), 'utf8')).toBe('monday')
+})
+
+test('a reset of one model leaves the settings of another one that has its name', async () => {
+  const twin = path.join(vts.folder, 'Yuzu_v2.dat')
+  writeFileSync(twin, readFileSync(path.join(vts.folder, 'Yuzu.dat')))
+  await run('prepare-encrypted-runtime')
+  for (const model of ['Yuzu', 'Yuzu_v2']) writeFileSync(noteOf(model), 'mine')
+  await run('reset-model', '--model', 'Yuzu')
+  await run('prepare-encrypted-runtime')
+  expect(['Yuzu', 'Yuzu_v2'].map(model => existsSync(noteOf(model)))).toEqual([false, true])
+  rmSync(twin)
+})
+
+test('a reset is not undone by what an earlier drive letter still holds', async () => {
+  await run('prepare-encrypted-runtime')
+  writeFileSync(noteOf('Yuzu'), 'mine')
+  await endHolder(driveClaim('O'))
+  await run('reset', '--mount', 'Q')
+  await run('prepare-encrypted-runtime', '--mount', 'Q')
+  expect(existsSync(noteOf('Yuzu'))).toBe(false)
+  await run('stop', '--mount', 'Q')
 })
 
 test('a model with a very long name is there like any other; one without files is named and left out', async () => {

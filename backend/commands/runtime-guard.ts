@@ -1,7 +1,15 @@
+import { isSamePath } from '../../platform/files.ts'
 import { delay } from '../../shared/async/time-limit.ts'
 import { errorText } from '../../shared/results.ts'
 import type { Command } from '../command.ts'
-import { belongsTo, readAutostart, registerAutostart, unregisterAutostart } from '../runtime/autostart.ts'
+import {
+  type Autostart,
+  belongsTo,
+  readAutostart,
+  registerAutostart,
+  unregisterAutostart,
+} from '../runtime/autostart.ts'
+import { isCutOff } from '../runtime/cut-off.ts'
 import { serveDrive } from '../runtime/drive.ts'
 import { resultOf } from '../runtime/failures.ts'
 import { prepareRuntime } from '../runtime/prepare.ts'
@@ -73,7 +81,7 @@ export const runtimeAutostart: Command = async ({ args, log }) => {
   const { vtsFolder, letter, plainTextures } = settings
   const options = { slowMode: false, confirmCleanup: false, resident: true, progress: () => {} }
   // right after the sign-in, disks and drivers may not be there yet
-  for (let attempt = 1; attempt <= 5; attempt += 1) {
+  for (let attempt = 1; attempt <= 5 && !(await isAnotherUp(settings)); attempt += 1) {
     try {
       await prepareRuntime({ vtsFolder, letter, plainTextures, ...options })
       await guardRuntime({ vtsFolder, letter, ...usualPace, log })
@@ -84,4 +92,13 @@ export const runtimeAutostart: Command = async ({ args, log }) => {
     }
   }
   return null
+}
+
+/** Since the sign-in the user may have started models in another way; they may be on air, and must not give way. */
+async function isAnotherUp({ vtsFolder, letter }: Autostart): Promise<boolean> {
+  for (const runtime of await allRuntimes()) {
+    const isOurs = runtime.mode === 'drive' && runtime.letter === letter && isSamePath(runtime.vtsFolder, vtsFolder)
+    if (!isOurs && !(await isCutOff(runtime))) return true
+  }
+  return false
 }

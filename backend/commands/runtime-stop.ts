@@ -7,14 +7,17 @@ export const stop: Command = context => stopRuntime(requestOf(context))
 
 export const reset: Command = context =>
   afterStop(context, '重置中...', async ({ args, log }) => {
-    const result = await resetAllModels(args.vtsFolder)
+    const result = await resetAllModels()
     if (!args.flag('clean_vtube_hotkeys')) return result
     return { ...result, vtube_hotkeys_cleaned: await cleanHotkeys(args.vtsFolder, log) }
   })
 
 export const resetModel: Command = async context => {
   const { vtsFolder } = context.args
-  const names = await findNamedModels(vtsFolder, context.args.text('model'))
+  const model = context.args.text('model').trim()
+  const named = await findNamedModels(vtsFolder, model)
+  // a file's own name means that model alone, though others may be called so in VTube Studio
+  const names = named.includes(model) ? [model] : named
   if (names.length > 0) return afterStop(context, '正在重置模型缓存...', () => resetOneModel(vtsFolder, names))
   return {
     success: false,

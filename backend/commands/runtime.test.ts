@@ -201,6 +201,16 @@ test('slow mode lays real folders out and needs no drive', async () => {
   expect(await run('prepare-encrypted-runtime')).toMatchObject({ success: true, slow_mode: false })
 })
 
+test.each([
+  { before: ['--use_slow_mode'], after: [] },
+  { before: [], after: ['--use_slow_mode'] },
+])('slow mode changes when VTube Studio is closed, not on air: $before → $after', async ({ before, after }) => {
+  await run('launch-all', ...before)
+  expect(await run('prepare-encrypted-runtime', ...after)).toMatchObject({ slow_mode: before.length > 0 })
+  await vts.quit()
+  expect(await run('prepare-encrypted-runtime', ...after)).toMatchObject({ slow_mode: after.length > 0 })
+})
+
 test('a model file that another program holds is renewed another time', async () => {
   await run('prepare-encrypted-runtime')
   const editor = await openInEditor('Mochi')
@@ -243,6 +253,14 @@ test('Windows brings the runtime up without a launcher, and leaves it until that
   expect(await run('runtime-mount-status', ...onNewLetter)).toMatchObject({ active: false, watchdog_active: false })
 })
 
+test('Windows does not take away what the user has started otherwise in the meantime', async () => {
+  await run('runtime-register-autostart')
+  await run('launch-all', '--use_slow_mode')
+  await endOf(start('runtime-autostart', '--hidden'))
+  expect(await run('check-slow-mode')).toMatchObject({ enabled: true })
+  await run('runtime-unregister-autostart')
+})
+
 test('a foreign drive on the letter stays untouched', async () => {
   mkdirSync(driveRoot('O'), { recursive: true })
   writeFileSync(path.join(driveRoot('O'), 'holiday.jpg'), '')
@@ -266,6 +284,7 @@ test('models of the previous launcher go only when the user agrees', async () =>
   mkdirSync(modelFolder('Old'), { recursive: true })
   writeFileSync(path.join(modelFolder('Old'), 'kestrow_model.json'), '{}')
   expect(await run('prepare-encrypted-runtime')).toMatchObject({ code: 'OLD_MODELS_DETECTED', old_models: ['Old'] })
+  await run('reset')
   expect(existsSync(modelFolder('Old'))).toBe(true)
   expect(await run('prepare-encrypted-runtime', '--confirm_cleanup')).toMatchObject({ success: true })
   expect(existsSync(modelFolder('Old'))).toBe(false)
@@ -302,6 +321,20 @@ test('a model on stage stays when its new file is damaged', async () => {
   writeFileSync(file, whole)
   expect((await run('prepare-encrypted-runtime')).corrupted_files).not.toContain(file)
   expect(readFileSync(path.join(modelFolder('Mochi'), 'note.txt'), 'utf8')).toBe('mine')
+})
+
+test('a model whose file is deleted stays until VTube Studio is closed', async () => {
+  const file = path.join(vts.folder, 'Mochi.dat')
+  const whole = readFileSync(file)
+  await run('launch-all')
+  rmSync(file)
+  await run('prepare-encrypted-runtime')
+  expect(await vts.isRunning()).toBe(true)
+  expect(existsSync(path.join(modelFolder('Mochi'), 'Mochi.vtube.json'))).toBe(true)
+  await vts.quit()
+  await run('prepare-encrypted-runtime')
+  expect(existsSync(modelFolder('Mochi'))).toBe(false)
+  writeFileSync(file, whole)
 })
 
 test('one file that cannot be read does not keep the others from starting', async () => {

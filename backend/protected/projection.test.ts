@@ -48,3 +48,15 @@ test('an asset whose new version is damaged stays as it was, and goes with the o
   await hideProtectedAssets(runtime)
   expect(existsSync(path.join(items, 'mug.png'))).toBe(false)
 })
+
+test('an asset that was deleted in VTube Studio is forgotten, but none when VTube Studio itself is gone', async () => {
+  keep('cup.png', 'a cup')
+  keep('fan.png', 'a fan')
+  const shown = async () => (await showProtectedAssets(runtime)).map(({ fileName }) => fileName)
+  await shown()
+  rmSync(path.join(items, 'cup.png'))
+  expect(await shown()).not.toContain('cup.png')
+  rmSync(path.join(folder, 'VTube Studio_Data'), { recursive: true })
+  expect(await shown()).toContain('fan.png')
+  expect(readFileSync(path.join(items, 'fan.png'), 'utf8')).toBe('a fan')
+})

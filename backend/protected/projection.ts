@@ -35,10 +35,11 @@ export async function showProtectedAssets(runtime: RuntimeRecord): Promise<reado
     const { domain, fileName, stamp } = asset
     const earlier = before.find(known => known.domain === domain && known.fileName === fileName)
     const place = placeOf(runtime, asset)
-    const isThere = (await lstat(place).catch(() => null)) !== null
+    const isThere = await exists(place)
     const isUpToDate = earlier?.stamp === stamp
-    if (isUpToDate && !isThere) await forgetProtectedAsset(asset)
-    else if (isUpToDate) visible.push({ asset, shown: earlier })
+    if (isUpToDate && isThere) visible.push({ asset, shown: earlier })
+    // without its folder, VTube Studio was removed or moved, and the user has deleted nothing
+    else if (isUpToDate && (await exists(path.dirname(place)))) await forgetProtectedAsset(asset)
     // a file of the user's own stays
     else if (!isThere || earlier || (await isLeftBehind(place, asset, runtime))) {
       const shown = (await tryToShow(runtime, asset, place)) ?? earlier
@@ -57,6 +58,10 @@ export async function hideProtectedAssets(runtime: RuntimeRecord): Promise<void>
       (await isLinkIntoDrive(place, runtime)) || (shown.copy !== '' && shown.copy === (await fileStamp(place)))
     if (isOurs) await rm(place, { recursive: true, force: true }).catch(() => {})
   }
+}
+
+async function exists(place: string): Promise<boolean> {
+  return (await lstat(place).catch(() => null)) !== null
 }
 
 /** One that is damaged or in use must not keep everything else from VTube Studio. */

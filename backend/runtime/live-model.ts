@@ -99,6 +99,17 @@ export function isLaidOut({ folder, snapshot }: LivePlace): boolean {
   return existsSync(folder) && existsSync(snapshot)
 }
 
+/** False when VTube Studio was ended while it saved: it no longer lists the model. One that it is saving now is whole soon. */
+export async function isUsable({ folder }: LivePlace): Promise<boolean> {
+  for (let attempt = 1; ; attempt += 1) {
+    const names = readdirSync(folder).filter(isConfiguration)
+    const configurations = names.flatMap(name => readIfThere(folder, name))
+    if (configurations.every(({ content }) => isWhole(String(content)))) return true
+    if (attempt === 5) return false
+    await delay(200)
+  }
+}
+
 /** When the newest file was written; one from this very moment may not be complete. */
 export function lastChangeIn({ folder }: LivePlace): number {
   return Math.max(0, ...Object.values(stampsIn(folder)).map(stamp => Number(stamp.split(':')[1])))
@@ -131,23 +142,41 @@ async function readChanges(folder: string, original: Snapshot['original']) {
     const stamps = stampsIn(folder)
     const changes = Object.keys(stamps)
       .filter(name => original[name] !== stamps[name])
-      .map(name => ({ path: name, content: readFileSync(path.join(folder, name)) }))
+      .flatMap(name => readIfThere(folder, name))
     if (attempt === 20 || sameStamps(stamps, stampsIn(folder))) return { stamps, changes }
     await delay(100)
   }
 }
 
+/** Image editors remove their own files at any moment. */
+function readIfThere(folder: string, name: string): SealedEntry[] {
+  try {
+    return [{ path: name, content: readFileSync(path.join(folder, name)) }]
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return []
+    throw error
+  }
+}
+
 function checkConfigurations(changes: readonly SealedEntry[], removed: readonly string[], present: Stamps): void {
-  const isConfiguration = (name: string) => name.endsWith(configurationEnding)
   if (removed.some(isConfiguration) && !Object.keys(present).some(isConfiguration)) {
     throw new UnusableModel('The configuration of the model is missing')
   }
   for (const { path: name, content } of changes.filter(change => isConfiguration(change.path))) {
-    try {
-      parseForeignJson(String(content))
-    } catch {
-      throw new UnusableModel(`${name} is damaged`)
-    }
+    if (!isWhole(String(content))) throw new UnusableModel(`${name} is damaged`)
+  }
+}
+
+function isConfiguration(name: string): boolean {
+  return name.endsWith(configurationEnding)
+}
+
+function isWhole(configuration: string): boolean {
+  try {
+    parseForeignJson(configuration)
+    return true
+  } catch {
+    return false
   }
 }
 
@@ -161,9 +190,10 @@ function writeEntry(folder: string, { path: name, content }: SealedEntry): void 
 function stampsIn(folder: string): Stamps {
   const files = readdirSync(folder, { recursive: true, withFileTypes: true }).filter(entry => entry.isFile())
   return Object.fromEntries(
-    files.map(entry => {
+    files.flatMap(entry => {
       const file = path.join(entry.parentPath, entry.name)
-      return [path.relative(folder, file).split(path.sep).join('/'), stampOf(statSync(file))]
+      const found = statSync(file, { throwIfNoEntry: false })
+      return found ? [[path.relative(folder, file).split(path.sep).join('/'), stampOf(found)]] : []
     }),
   )
 }

@@ -1,21 +1,21 @@
-import { randomBytes } from 'node:crypto'
-import { isSamePath, ownFileName } from '../../platform/files.ts'
+import { ownFileName } from '../../platform/files.ts'
 import type { Progress } from '../command.ts'
 import { checkModel, fileStamp, findModelFiles, stemOf } from '../models/encrypted-models.ts'
 import { DamagedFile } from '../models/sealed-file.ts'
 import { listProtectedAssets, type ProtectedAsset } from '../protected/assets.ts'
 import { showProtectedAssets } from '../protected/projection.ts'
+import { installationAt, runningProgram } from '../vts/installation.ts'
 import { runtimeClaim, withClaim } from './claim.ts'
 import { type DamagedModel, damagedFailure, describeDamaged } from './damaged-models.ts'
 import { isDriveUp, startDrive, stopDrive } from './drive.ts'
 import { RuntimeFailure } from './failures.ts'
 import { findOldModels, removeOldModels } from './first-generation.ts'
-import { findHeldFile, isLaidOut, removeModel, setTexturesEditable, unpackModel } from './live-model.ts'
+import { findHeldFile, isLaidOut, isUsable, removeModel, unpackModel } from './live-model.ts'
 import { loadChanges, removeUnfinished } from './model-cache.ts'
-import { ownProgram } from './program.ts'
+import { openRuntime } from './open-runtime.ts'
 import { freeFolderName, livePlaceOf, makeLinks } from './projection.ts'
-import { allRuntimes, forgetRuntime, type LiveModel, type RuntimeRecord, saveRuntime } from './record.ts'
-import { keepModel, releaseRuntime } from './release.ts'
+import { forgetRuntime, type LiveModel, type RuntimeRecord, saveRuntime } from './record.ts'
+import { keepModel, releaseRuntime, tellDiscarded } from './release.ts'
 import { startStandIn } from './watchdog-stand-in.ts'
 
 export interface PrepareRequest {
@@ -62,32 +62,6 @@ export async function prepareRuntime(request: PrepareRequest): Promise<Prepared>
   })
 }
 
-/** The runtime that is there already, or a new one. What is in its way is saved and taken away. */
-async function openRuntime(request: PrepareRequest): Promise<RuntimeRecord> {
-  const { vtsFolder, letter, plainTextures, resident } = request
-  const mode = request.slowMode ? 'slow' : 'drive'
-  let existing: RuntimeRecord | null = null
-  for (const runtime of await allRuntimes()) {
-    const isSamePlace = isSamePath(runtime.vtsFolder, vtsFolder)
-    if (isSamePlace && runtime.letter === letter && runtime.mode === mode) existing = runtime
-    else if (isSamePlace || runtime.letter === letter) await releaseRuntime(runtime)
-  }
-  if (existing && existing.plainTextures !== plainTextures) {
-    const places = existing.models.map(model => livePlaceOf(existing, model))
-    for (const place of places.filter(isLaidOut)) await setTexturesEditable(place, plainTextures)
-  }
-  return {
-    ...(existing ?? { session: randomBytes(6).toString('hex'), models: [], damaged: {} }),
-    vtsFolder,
-    letter,
-    mode,
-    plainTextures,
-    program: ownProgram(),
-    resident: resident || (existing?.resident ?? false),
-    preparedAt: Date.now(),
-  }
-}
-
 async function bringUp(opened: RuntimeRecord, files: readonly string[], request: PrepareRequest): Promise<Prepared> {
   const { progress } = request
   await startStandIn(opened)
@@ -103,7 +77,7 @@ async function bringUp(opened: RuntimeRecord, files: readonly string[], request:
   progress({ message: '验证文件完整性...', percent: 15, scope: 'encrypted_model' })
   const plan = await planModels(opened, files)
   for (const model of opened.models.filter(before => !plan.kept.includes(before))) {
-    await keepModel(opened, model)
+    if ((await keepModel(opened, model)) === 'unusable') tellDiscarded([model.name])
     removeModel(livePlaceOf(opened, model))
   }
   const runtime = await layOut(opened, plan, progress)
@@ -129,11 +103,11 @@ interface Plan {
 }
 
 /**
- * Finds out which models stay as they are. One whose model file has changed is laid out anew, unless the new file is
- * damaged or the live model is in use: it may be on air.
+ * Finds out which models stay as they are. One whose model file has changed, or which VTube Studio has left half saved,
+ * is laid out anew, unless the model file is damaged or the live model is in use: it may be on air.
  */
 async function planModels(runtime: RuntimeRecord, files: readonly string[]): Promise<Plan> {
-  const kept: LiveModel[] = []
+  const kept = await modelsWithoutFile(runtime, files)
   const missing: string[] = []
   const damaged: Record<string, string> = {}
   let heldFile: string | null = null
@@ -141,7 +115,7 @@ async function planModels(runtime: RuntimeRecord, files: readonly string[]): Pro
     const name = stemOf(file)
     const stamp = await fileStamp(file)
     const live = runtime.models.find(model => model.name === name && isLaidOut(livePlaceOf(runtime, model)))
-    if (live?.stamp === stamp) {
+    if (live?.stamp === stamp && (await isUsable(livePlaceOf(runtime, live)))) {
       kept.push(live)
       continue
     }
@@ -154,6 +128,14 @@ async function planModels(runtime: RuntimeRecord, files: readonly string[]): Pro
     else if (fault === null) missing.push(file)
   }
   return { kept, missing, damaged, heldFile }
+}
+
+/** Whose model file was deleted. Until VTube Studio is closed they may be on air, and it could not load them again. */
+async function modelsWithoutFile(runtime: RuntimeRecord, files: readonly string[]): Promise<LiveModel[]> {
+  const names = files.map(stemOf)
+  const found = runtime.models.filter(model => !names.includes(model.name) && isLaidOut(livePlaceOf(runtime, model)))
+  const isRunning = found.length > 0 && (await runningProgram(installationAt(runtime.vtsFolder))) !== null
+  return isRunning ? found : []
 }
 
 /** Decrypts the models that are not there yet. Damaged ones are left out and remembered. */

@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto'
 import { rmSync } from 'node:fs'
 import { readdir, rm } from 'node:fs/promises'
 import path from 'node:path'
@@ -67,6 +68,10 @@ export function withRuntime(
     const runtime = await findRuntime(letter, vtsFolder)
     if (runtime) await act(runtime)
   })
+}
+
+export function newSession(): string {
+  return randomBytes(6).toString('hex')
 }
 
 export async function saveRuntime(runtime: RuntimeRecord): Promise<void> {

@@ -1,5 +1,6 @@
 import path from 'node:path'
 import { delay } from '../../shared/async/time-limit.ts'
+import { tellUser } from '../notices.ts'
 import { hideProtectedAssets } from '../protected/projection.ts'
 import { installationAt } from '../vts/installation.ts'
 import { restoreWaitingKeys } from '../vts/waiting-keys.ts'
@@ -47,6 +48,17 @@ export async function keepModel(runtime: RuntimeRecord, model: LiveModel): Promi
       await delay(200)
     }
   }
+}
+
+/** For callers whose user goes on with the models. */
+export function tellDiscarded(models: readonly string[]): void {
+  if (models.length === 0) return
+  const names = models.join(', ')
+  tellUser({
+    zh: `${names}：VTube Studio 中的模型设置已损坏或丢失，已恢复为上次保存的状态`,
+    en: `${names}: the settings in VTube Studio were damaged or missing. The state that was saved last is back`,
+    ja: `${names}：VTube Studio 内のモデル設定が破損または消失していたため、前回保存した状態に戻しました`,
+  })
 }
 
 async function keepAll(runtime: RuntimeRecord): Promise<Kept> {

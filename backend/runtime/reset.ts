@@ -14,12 +14,12 @@ import { backUpChanges, changedModels, forgetChanges, loadChanges, restoreBefore
 
 /** These follow a stop: no runtime is up, and all changes are in the cache. */
 
-export async function resetAllModels(vtsFolder: string): Promise<CommandResult> {
+/** Models of the previous launcher stay: the user may be on the way back to it. */
+export async function resetAllModels(): Promise<CommandResult> {
   const models = await changedModels()
   const backup = await backUpChanges('reset', models)
   await forgetKeys(models)
   for (const model of models) await forgetChanges(model)
-  removeOldModels(vtsFolder, findOldModels(vtsFolder))
   return { success: true, ...(backup && { recovery_backup: backup }) }
 }
 

@@ -1,12 +1,12 @@
 import { errorText } from '../../shared/results.ts'
 import type { CommandResult } from '../command.ts'
-import { closeProgram, installationAt } from '../vts/installation.ts'
+import { closeProgram, installationAt, runningProgram } from '../vts/installation.ts'
 import { runtimeClaim, withClaim } from './claim.ts'
 import { resultOf } from './failures.ts'
 import { fallbackOf } from './model-cache.ts'
 import { removeLinks } from './projection.ts'
-import { findRuntime } from './record.ts'
-import { type Kept, releaseRuntime } from './release.ts'
+import { allRuntimes, findRuntime } from './record.ts'
+import { type Kept, releaseRuntime, tellDiscarded } from './release.ts'
 import { clearStage } from './vts-stage.ts'
 
 export interface StopRequest {
@@ -35,18 +35,29 @@ export async function stopRuntime(
       if (runtime && keepVts) {
         await clearStage(runtime, log).catch(error => log(`The stage was not cleared: ${errorText(error)}`))
       }
-      const stopped = runtime ? describeStop(await releaseRuntime(runtime)) : nothingToStop
+      const kept = runtime ? await releaseRuntime(runtime) : null
       // of an earlier run that nobody remembers
       if (folder) removeLinks(folder, letter)
-      return afterwards ? afterwards() : stopped
+      if (!afterwards) return kept ? describeStop(kept) : nothingToStop
+      await releaseLeftovers()
+      return afterwards()
     })
   })
   return result.success ? result : { ...result, runtimeWasActive: true, cacheCommitted: false, vfsUnmounted: false }
 }
 
+/** All models share one cache: what lies behind another letter or folder would be saved over the change some day. */
+async function releaseLeftovers(): Promise<void> {
+  for (const runtime of await allRuntimes()) {
+    const isOnAir = (await runningProgram(installationAt(runtime.vtsFolder))) !== null
+    if (!isOnAir) await releaseRuntime(runtime)
+  }
+}
+
 const nothingToStop = { success: true, runtimeWasActive: false, cacheCommitted: true, vfsUnmounted: true }
 
 function describeStop({ saved, discarded }: Kept): CommandResult {
+  tellDiscarded(discarded)
   return {
     success: true,
     runtimeWasActive: true,

@@ -105,7 +105,7 @@ async function firstThere(files: readonly string[], isSealed = false): Promise<A
   return null
 }
 
-function isAudio(file: string): boolean {
+export function isAudio(file: string): boolean {
   return /\.(mp3|wav|ogg|m4a|aac|flac|opus)$/i.test(file)
 }
 

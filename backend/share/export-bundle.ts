@@ -1,4 +1,4 @@
-import { readdir, stat } from 'node:fs/promises'
+import { stat } from 'node:fs/promises'
 import path from 'node:path'
 import * as v from 'valibot'
 import { flag, listOf } from '../../shared/outside-records.ts'
@@ -7,7 +7,8 @@ import type { Progress } from '../command.ts'
 import type { Installation } from '../vts/installation.ts'
 import { type AssetSource, findAsset, type ListedAsset, listedAsset } from './asset-source.ts'
 import { assetsFile, type BundledAsset, manifestFile } from './bundle.ts'
-import { type PackedFile, packAsset } from './pack-asset.ts'
+import { isInstallable } from './installable.ts'
+import { filesOf, type PackedFile, packFiles } from './pack-asset.ts'
 
 export const exportRequest = v.object({
   manifest: v.looseObject({}),
@@ -36,11 +37,12 @@ export async function exportBundle(
   await writeArchive(request.output_path, async archive => {
     const packedBefore = new Map<string, readonly PackedFile[]>()
     const assets: BundledAsset[] = []
-    for (const [index, { asset, source }] of found.entries()) {
+    for (const [index, { asset, source, files: relative }] of found.entries()) {
       const fileName = path.basename(source.path).replace(/\.sealed$/, '')
       // two clips may play one file
       const files =
-        packedBefore.get(source.path) ?? (await packAsset(archive, source, `assets/${index}/${fileName}`, onPiece))
+        packedBefore.get(source.path) ??
+        (await packFiles(archive, { source: source.path, files: relative }, `assets/${index}/${fileName}`, onPiece))
       packedBefore.set(source.path, files)
       const { isFolder, isSealed } = source
       assets.push({
@@ -62,20 +64,25 @@ export async function exportBundle(
 interface FoundAsset {
   readonly asset: ListedAsset & Pick<BundledAsset, 'domain'>
   readonly source: AssetSource
+  /** Known before the archive is begun, which may come to lie in the same folder. */
+  readonly files: readonly string[]
 }
 
 async function findAll(assets: readonly ListedAsset[], installation: Installation): Promise<readonly FoundAsset[]> {
   const found: FoundAsset[] = []
   for (const asset of assets) {
     const source = await findAsset(asset, installation)
-    if (source) found.push({ asset: asset as FoundAsset['asset'], source })
+    if (!source || !(await isInstallable(asset.domain, source))) continue
+    const files = await filesOf(source)
+    if (files.length > 0) found.push({ asset: asset as FoundAsset['asset'], source, files })
   }
   return found
 }
 
 /** Tells the page a few times a second how far the packing has come. */
 async function progressOver(found: readonly FoundAsset[], progress: (progress: Progress) => void) {
-  const sizes = await Promise.all([...new Set(found.map(({ source }) => source.path))].map(sizeOf))
+  const paths = found.flatMap(({ source, files }) => files.map(file => path.join(source.path, file)))
+  const sizes = await Promise.all([...new Set(paths)].map(async file => (await stat(file)).size))
   const total = sizes.reduce((sum, size) => sum + size, 0)
   let packed = 0
   let told = 0
@@ -86,12 +93,4 @@ async function progressOver(found: readonly FoundAsset[], progress: (progress: P
     const percent = Math.min(99, Math.floor((100 * packed) / total))
     progress({ scope: 'share_bundle', message: '正在打包素材...', percent, downloaded: packed, total })
   }
-}
-
-async function sizeOf(place: string): Promise<number> {
-  const entry = await stat(place)
-  if (!entry.isDirectory()) return entry.size
-  const names = await readdir(place)
-  const sizes = await Promise.all(names.map(name => sizeOf(path.join(place, name))))
-  return sizes.reduce((sum, size) => sum + size, 0)
 }

@@ -5,6 +5,7 @@ import { shareModel } from '../assets/install-model.ts'
 import { keepProtectedAsset } from '../protected/keep.ts'
 import { isSealedPayload } from '../protected/sealed-payload.ts'
 import type { Installation } from '../vts/installation.ts'
+import { isAudio } from './asset-source.ts'
 import { damagedBundle } from './bundle.ts'
 import type { UnpackedAsset } from './unpack-assets.ts'
 
@@ -33,6 +34,7 @@ export async function installShared(
   assets: readonly UnpackedAsset[],
   installation: Installation,
 ): Promise<readonly InstalledShared[]> {
+  if (!assets.every(isWhatItSays)) throw damagedBundle()
   const installed = new Map<string, Installed>()
   const outcomes: InstalledShared[] = []
   try {
@@ -45,20 +47,30 @@ export async function installShared(
       outcomes.push({ asset: { domain, id, name, fileName, targetPath, ...encrypted }, wasThere })
     }
   } catch (error) {
-    for (const { targetPath, wasThere } of installed.values()) {
-      if (!wasThere) await rm(targetPath, { recursive: true, force: true })
-    }
+    const added = [...installed.values()].filter(({ wasThere }) => !wasThere)
+    // VTube Studio may be reading one of them
+    const options = { recursive: true, force: true, maxRetries: 5, retryDelay: 100 }
+    await Promise.allSettled(added.map(({ targetPath }) => rm(targetPath, options)))
     throw error
   }
   return outcomes
 }
 
+/** Whoever has made the bundle: nothing else may get among VTube Studio's files, or ours. */
+function isWhatItSays({ asset: { domain, isFolder, isSealed }, staged }: UnpackedAsset): boolean {
+  if (domain === 'audio') return !isFolder && isAudio(staged.name)
+  if (isSealed) return !isFolder
+  return domain === 'items' || isFolder === (domain === 'models')
+}
+
 async function install({ asset, staged, digest }: UnpackedAsset, installation: Installation): Promise<Installed> {
   const { domain, isSealed } = asset
   const rules = { targetName: '', renameOnConflict: true, collisionKey: digest }
+  // Nobody edits encrypted files: one that differs is damaged
+  const changeable = { ...rules, keepsChanges: true } as const
   if (domain === 'audio') return installAudio(staged, digest)
   if (domain === 'models')
-    return isSealed ? installModelFile(staged, rules, installation) : shareModel(staged, rules, installation)
+    return isSealed ? installModelFile(staged, rules, installation) : shareModel(staged, changeable, installation)
   if (isSealed) {
     if (!isSealedPayload(staged.path)) throw damagedBundle()
     const kept = await keepProtectedAsset(
@@ -69,5 +81,5 @@ async function install({ asset, staged, digest }: UnpackedAsset, installation: I
     return { fileName: kept.fileName, targetPath: kept.sealed, wasThere: kept.wasThere }
   }
   const installers = { items: installItem, backgrounds: installBackground, effects: installEffect }
-  return installers[domain](staged, rules, installation)
+  return installers[domain](staged, changeable, installation)
 }

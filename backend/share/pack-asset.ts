@@ -13,12 +13,26 @@ export interface PackedFile {
 /** Packs a file under the path, or a folder with everything below it. `onPiece` hears of the bytes. */
 export async function packAsset(
   archive: NewArchive,
-  { path: source, isFolder }: AssetSource,
+  source: AssetSource,
+  place: string,
+  onPiece: (bytes: number) => void,
+): Promise<readonly PackedFile[]> {
+  return packFiles(archive, { source: source.path, files: await filesOf(source) }, place, onPiece)
+}
+
+/** Relative to the asset; a single file is the asset itself. */
+export async function filesOf({ path: source, isFolder }: AssetSource): Promise<readonly string[]> {
+  return isFolder ? filesBelow(source) : ['']
+}
+
+export async function packFiles(
+  archive: NewArchive,
+  { source, files }: { readonly source: string; readonly files: readonly string[] },
   place: string,
   onPiece: (bytes: number) => void,
 ): Promise<readonly PackedFile[]> {
   const packed: PackedFile[] = []
-  for (const relative of isFolder ? await filesBelow(source) : ['']) {
+  for (const relative of files) {
     const target = relative ? `${place}/${relative}` : place
     const { sha256 } = await archive.addFile(target, path.join(source, relative), onPiece)
     packed.push({ path: target, sha256 })

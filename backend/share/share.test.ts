@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { zipSync } from 'fflate'
@@ -42,7 +43,7 @@ async function run(name: string, { vts, data }: Streamer, record: object) {
 const manifest = { schema: 'cp_bundle', type: 'cp_tab_share', tabId: 'items', exportedAt: 1 }
 const share = (assets: readonly object[], members: object = {}) =>
   run('cp-export-share', giver, { manifest, include_assets: true, assets, output_path: bundle, ...members })
-const take = (members: object = {}): Promise<ImportedShare & { readonly success: boolean }> =>
+const take = (members: object = {}): Promise<ImportedShare & { readonly success: boolean; readonly error?: string }> =>
   run('cp-import-share', taker, {
     bundle_path: bundle,
     expected_type: 'cp_tab_share',
@@ -104,6 +105,27 @@ test('every kind of asset arrives, and a second import changes nothing', async (
   const second = await take()
   expect(second).toMatchObject({ importedCount: 0, skippedCount: 8 })
   expect(second.skipped.map(({ id, targetPath }) => [id, targetPath])).toEqual(Object.entries(places))
+  expect(belongings()).toEqual(before)
+})
+
+test('saved into a folder that it packs, a bundle leaves itself out, and whatever has no files', async () => {
+  newFile(giver, 'beak', 'VTube Studio_Data/StreamingAssets/Items/Duck/duck.model3.json')
+  mkdirSync(items(giver, 'Hollow'))
+  const saved = items(giver, 'Duck/duck.zip')
+  const assets = ['Duck', 'Hollow'].map(name => ({ domain: 'items', id: name, fileName: name }))
+  expect(await share(assets, { output_path: saved })).toEqual({ success: true, assetCount: 1, skippedCount: 1 })
+  expect(await take({ bundle_path: saved })).toMatchObject({ success: true, importedCount: 1 })
+  expect(readdirSync(items(taker, 'Duck'))).toEqual(['duck.model3.json'])
+})
+
+test('what the taker has changed since keeps its changes when he imports again', async () => {
+  newFile(taker, '{"PresetName":"mine"}', 'VTube Studio_Data/StreamingAssets/Effects/dusk.effects.json')
+  newFile(giver, '{"PresetName":"dusk"}', 'VTube Studio_Data/StreamingAssets/Effects/dusk.effects.json')
+  await share([{ domain: 'effects', id: 'dusk', fileName: 'dusk.effects.json' }])
+  const place = (await take()).imported[0]?.targetPath ?? ''
+  writeFileSync(place, '{"PresetName":"dusk","Bloom":1}')
+  const before = belongings()
+  expect((await take()).skipped).toMatchObject([{ targetPath: place }])
   expect(belongings()).toEqual(before)
 })
 
@@ -181,22 +203,49 @@ test('cut off or damaged anywhere, it changes nothing', async () => {
   expect(belongings()).toEqual(before)
 })
 
+test('files that nobody could install stay at home, so that all others arrive', async () => {
+  newFile(giver, 'tail', 'VTube Studio_Data/StreamingAssets/Items/Fox/fox.model3.json')
+  newFile(giver, 'no preset', 'VTube Studio_Data/StreamingAssets/Effects/torn.effects.json')
+  newFile(giver, 'no model', 'Torn.dat')
+  const names = { models: 'Torn', effects: 'torn', items: 'Fox' }
+  const assets = Object.entries(names).map(([domain, name]) => ({ domain, id: name, name, fileName: name }))
+  expect(await share(assets)).toMatchObject({ assetCount: 1, skippedCount: 2 })
+  expect(await take()).toMatchObject({ success: true, importedCount: 1 })
+})
+
+/** A bundle that no launcher has made. All its files hold an "x". */
+function forge(...assets: readonly { readonly file: string; readonly [member: string]: unknown }[]): void {
+  const sha256 = createHash('sha256').update('x').digest('hex')
+  const listed = assets.map(({ file, ...members }) => {
+    return { domain: 'items', id: 'a', fileName: 'a.png', files: [{ path: file, sha256 }], ...members }
+  })
+  const content = (value: object) => Buffer.from(JSON.stringify(value))
+  const files = Object.fromEntries(assets.map(({ file }) => [file, Buffer.from('x')]))
+  const records = { 'assets.json': { schema: 'cp_bundle_assets', assets: listed }, 'manifest.json': manifest }
+  const described = Object.entries(records).map(([name, record]) => [name, content(record)])
+  writeFileSync(bundle, zipSync({ ...files, ...Object.fromEntries(described) }))
+}
+
+test('when one asset cannot be installed, those before it go again', async () => {
+  forge({ file: 'assets/0/good.png' }, { file: 'assets/1/bad.effects.json', domain: 'effects' })
+  const before = belongings()
+  expect(await take()).toMatchObject({ success: false })
+  expect(belongings()).toEqual(before)
+})
+
 test.each<[string, string, object]>([
   ['a way out of the archive', 'assets/0/../../../evil.png', {}],
   ['a file of another asset', 'manifest.json', {}],
   ['a domain of its own', 'assets/0/a.png', { domain: 'system32' }],
   ['a program', 'assets/0/a.exe', {}],
+  ['a program as music', 'assets/0/a.exe', { domain: 'audio' }],
+  ['a model that is no folder', 'assets/0/a.png', { domain: 'models' }],
+  ['a background that is one', 'assets/0/a.png/b.png', { domain: 'backgrounds', isFolder: true }],
 ])('%s is refused', async (_case, file, members) => {
-  const listed = { domain: 'items', id: 'a', fileName: 'a.png', files: [{ path: file, sha256: '' }], ...members }
-  const content = (value: object) => Buffer.from(JSON.stringify(value))
-  const files = {
-    'manifest.json': content(manifest),
-    'assets.json': content({ schema: 'cp_bundle_assets', assets: [listed] }),
-    [file === 'manifest.json' ? 'assets/0/a.png' : file]: Buffer.from('x'),
-  }
-  writeFileSync(bundle, zipSync(files))
+  forge({ file, ...members })
   const before = belongings()
-  const { importedCount = 0 } = await take()
+  const { importedCount = 0, error = '' } = await take()
   expect(importedCount).toBe(0)
+  expect(error).not.toMatch(/E[A-Z]+:/)
   expect(belongings()).toEqual(before)
 })

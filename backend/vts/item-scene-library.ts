@@ -52,7 +52,7 @@ interface SceneDependency {
 export async function readSavedScenes(installation: Installation, lookAgain: boolean): Promise<readonly SavedScene[]> {
   const files = await readdir(installation.itemScenes).catch(() => [])
   const saved = files.filter(file => file.endsWith(sceneEnding) && file !== sceneSlot.name + sceneEnding)
-  return Promise.all(
+  const read = await Promise.all(
     saved.map(async fileName => {
       const file = path.join(installation.itemScenes, fileName)
       const { mtimeMs, size } = await stat(file).catch(() => ({ mtimeMs: 0, size: 0 }))
@@ -64,8 +64,14 @@ export async function readSavedScenes(installation: Installation, lookAgain: boo
       return scene
     }),
   )
+  return read.map(scene => (isOnlyOne(scene, read) ? scene : { ...scene, name: scene.sceneKey }))
 }
 const scenes = new Map<string, { readonly version: string; readonly scene: SavedScene }>()
+
+/** The copy of a file still has the first one's name inside. */
+function isOnlyOne({ name }: SavedScene, all: readonly SavedScene[]): boolean {
+  return all.filter(other => other.name === name).length === 1
+}
 
 function isDigested(dependency: SceneDependency): boolean {
   return dependency.contentSha256 !== '' || dependency.sourceRelativePath === ''

@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { copyFileSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import type { UnknownRecord } from '../../../shared/records.ts'
@@ -66,6 +66,14 @@ describe('saved scenes', () => {
     })
     expect(scene.portableTemplate?.bindings[0]?.targetModelID).toBe(inky)
     expect(JSON.stringify(scene.portableTemplate)).not.toContain('ItemInstanceUUID')
+  })
+
+  test('that were copied by hand are told apart by their files', async () => {
+    const copy = path.join(vts.folders.itemScenes, 'Tea_Time 2.itemscene.json')
+    copyFileSync(path.join(vts.folders.itemScenes, 'Tea_Time.itemscene.json'), copy)
+    const names = (await scenes()).map(({ name }) => name)
+    rmSync(copy)
+    expect(names).toEqual(expect.arrayContaining(['Tea_Time', 'Tea_Time 2']))
   })
 
   test('a page in the Items folder takes along what it names', async () => {

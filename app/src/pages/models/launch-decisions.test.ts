@@ -11,6 +11,7 @@ import {
   modelsLaunchDisplayName,
   modelsNameMatches,
   namesToTry,
+  nameToReset,
   shouldPrepareEncryptedRuntime,
   stopsLaunch,
 } from './launch-decisions.ts'
@@ -124,4 +125,11 @@ test('a clicked model is found again by its file, then by its name and kind', ()
   expect(findAgain([namesake, moved, mochi], mochi.path, mochi)).toBe(mochi)
   expect(findAgain([namesake, moved], mochi.path, mochi)).toBe(moved)
   expect(findAgain([namesake, moved], mochi.path)).toBeUndefined()
+})
+
+test('a reset names one model, also where two have one name in VTube Studio', () => {
+  const named = (name: string, model_name: string) => modelEntry(name, { model_name, source_type: 'encrypted' })
+  const models = [named('Mochi', 'Mochi'), named('Mochi_v2', 'Mochi'), named('yuzu', 'Yuzu')]
+  const names = models.map(({ path, model_name }) => nameToReset(models, path, model_name))
+  expect(names).toEqual(['Mochi', 'Mochi_v2', 'Yuzu'])
 })

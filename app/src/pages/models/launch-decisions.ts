@@ -63,6 +63,14 @@ export function findAgain(models: Entries, path: string, clicked?: ModelCatalogE
   return models.find(entry => entry.path === path) ?? models.find(moved)
 }
 
+/** Several models may have one name in VTube Studio. Where it would mean others too, the file's own name is told. */
+export function nameToReset(models: Entries, path: string, modelName: string): string {
+  const isMeantToo = (entry: ModelCatalogEntry) =>
+    entry.source_type === 'encrypted' && entry.path !== path && modelsNameMatches(entry, modelName)
+  const own = models.find(entry => entry.path === path)?.name
+  return own && models.some(isMeantToo) ? own : modelName
+}
+
 const answersThatWaitingWillNotChange = [
   'MODEL_NOT_AVAILABLE_IN_VTS',
   'MODEL_LOAD_REJECTED_BY_VTS',

@@ -1,3 +1,4 @@
+import { nameToReset } from './launch-decisions.ts'
 import type { ModelsPage } from './models-page.ts'
 import type { Percent, Task } from './progress-box.ts'
 
@@ -22,12 +23,15 @@ export function modelsHideProgress({ progress }: WithProgress): void {
 
 /** One listener for all cards, also for those that are drawn later. */
 export function modelsBindModelListEvents(
-  page: Pick<ModelsPage, 'elements' | 'launchModel' | 'resetModelCache'>,
+  page: Pick<ModelsPage, 'models' | 'elements' | 'launchModel' | 'resetModelCache'>,
 ): void {
   page.elements.modelList.onclick = event => {
     const button = (event.target as Element).closest<HTMLElement>('.btn-launch, .btn-reset')
     if (button?.dataset.path !== undefined) void page.launchModel(button.dataset.path)
-    if (button?.dataset.model !== undefined) void page.resetModelCache(button.dataset.model)
+    if (button?.dataset.model !== undefined) {
+      const path = button.closest<HTMLElement>('.model-card')?.dataset.path ?? ''
+      void page.resetModelCache(nameToReset(page.models, path, button.dataset.model))
+    }
   }
 }
 

@@ -108,6 +108,14 @@ describe('one click', () => {
     expect(panel.applied).toEqual([])
   })
 
+  test('brings the very file that was clicked, though another has nearly the same name', async () => {
+    costs = { beach: 'ready', 'beach.png': 'ready' }
+    bridge.answers.cpListBackgrounds = list()
+    await tab._fetchBackgrounds({ force: true })
+    await tab.switchBackground('beach.png')
+    expect(triggered()).toEqual(['key beach.png'])
+  })
+
   test('sets up one that needs it, and then brings it', async () => {
     const switching = tab.switchBackground('snow')
     await vi.advanceTimersByTimeAsync(500)

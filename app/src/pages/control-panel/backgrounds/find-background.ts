@@ -12,7 +12,8 @@ export function findBackground(backgrounds: readonly Background[], id: string): 
   if (key === '') return null
   const isMeant = ({ nameNoExt, fileName, filePath, hotkeyID, rawName }: Background) =>
     hotkeyID === id || [nameNoExt, fileName, filePath, hotkeyID, rawName].some(name => backgroundKey(name) === key)
-  return backgrounds.find(isMeant) ?? null
+  // `beach.png.png` must not bring `beach.png`
+  return backgrounds.find(({ nameNoExt }) => nameNoExt === id) ?? backgrounds.find(isMeant) ?? null
 }
 
 /** What switching to a background costs the viewers. */

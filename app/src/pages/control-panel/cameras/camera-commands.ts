@@ -6,7 +6,7 @@ import { showSuccess, showWarning } from '../../../utils/toast.ts'
 import { neighbours } from '../neighbours.ts'
 import { askForBodyType } from './body-type-dialog.ts'
 import { askForCamera, type CameraAnswer, secondsOrUsual } from './camera-dialog.ts'
-import { cameraName } from './camera-name.ts'
+import { cameraName, renaming } from './camera-name.ts'
 import { CAMERA_DEFAULT_TIME, type CameraRecord } from './camera-record.ts'
 import type { CameraStore } from './camera-store.ts'
 import { blankDraft, draftOf, type GuideDraft, guidePatch } from './guides/guide-draft.ts'
@@ -87,7 +87,8 @@ export async function askAndChangeCamera({ store, redraw }: CameraDesk, cameraId
   })
   if (!answer) return
   const { name, seconds: timeInSeconds, guide } = answer
-  const changed = store.updateCamera(cameraId, { name, timeInSeconds, ...(guide ? guidePatch(guide, camera) : {}) })
+  const named = guide ? { name, ...guidePatch(guide, camera) } : renaming(camera, name)
+  const changed = store.updateCamera(cameraId, { ...named, timeInSeconds })
   redraw()
   if (changed.success) showSuccess(i18n.t('cp.cameras.updated'))
 }

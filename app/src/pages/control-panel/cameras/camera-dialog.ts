@@ -31,7 +31,7 @@ export interface CameraAnswer {
 /** Undefined when the user backs out. */
 export async function askForCamera(question: CameraQuestion): Promise<CameraAnswer | undefined> {
   let redraw = () => {}
-  const editor = question.guide && new GuideEditor(question.guide, () => redraw())
+  const editor = question.guide && new GuideEditor(question.guide, question.name, () => redraw())
   return showModal<CameraAnswer>({
     layer: 'cp-dialog-overlay',
     content: modal => {
@@ -54,7 +54,7 @@ function cameraForm(question: CameraQuestion, editor: GuideEditor | null, modal:
         <div class="cp-dialog-subtitle">${question.subtitle}</div>
       </header>
       <div class="cp-cam-form ${editor ? 'has-guide' : ''}">
-        ${nameField(question)}${timeField(question)}${editor?.framing()}${editor?.names()}
+        ${nameField(question, editor)}${timeField(question)}${editor?.framing()}${editor?.names()}
         ${question.asksForExpressions ? expressionsBox() : nothing}
       </div>
       <div class="cp-dialog-buttons">
@@ -76,13 +76,16 @@ function answerIn(form: HTMLFormElement, editor: GuideEditor | null): CameraAnsw
   }
 }
 
-function nameField({ name, guide }: CameraQuestion): TemplateResult {
+function nameField({ name }: CameraQuestion, editor: GuideEditor | null): TemplateResult {
   const placeholder = i18n.t('cp.cameras.namePlaceholder')
   return field({
     id: 'cp-camera-name',
     label: i18n.t('cp.cameras.cameraName'),
-    control: html`<input class="input" id="cp-camera-name" name="name" maxlength="40" value=${name} placeholder=${placeholder} />`,
-    ...(guide ? { hint: i18n.t('cp.cameras.cameraNameHelp') } : {}),
+    control: html`
+      <input class="input" id="cp-camera-name" name="name" maxlength="40" value=${name} placeholder=${placeholder}
+        @input=${({ currentTarget }: InputEvent) => editor?.rename((currentTarget as HTMLInputElement).value)} />
+    `,
+    ...(editor ? { hint: i18n.t('cp.cameras.cameraNameHelp') } : {}),
   })
 }
 

@@ -1,6 +1,7 @@
 import { isRecord, textOf } from '../../../../../shared/records.ts'
 import { i18n } from '../../../services/i18n.ts'
 import type { CameraRecord } from './camera-record.ts'
+import type { CameraPatch } from './camera-store.ts'
 import { OfficialCameraGuides } from './guides/official-guides.ts'
 
 /**
@@ -15,4 +16,14 @@ export function cameraName(camera: CameraRecord): string {
   const localized = names.map(texts => OfficialCameraGuides.localized(texts))
   const telling = localized.find(name => name !== '' && (isTyped || name !== framing))
   return telling || camera.name || textOf(camera.title) || camera.id || i18n.t('cp.tabCameras')
+}
+
+/** Where a name in the user's language would hide the new one, it gives way, also to later news of its package. */
+export function renaming(camera: CameraRecord, name: string): CameraPatch {
+  if (name === camera.name || cameraName({ ...camera, name }) === name) return { name }
+  return {
+    name,
+    nameI18n: { ...camera.nameI18n, [i18n.getLanguage()]: name },
+    meta: { ...camera.meta, isRenamed: true },
+  }
 }

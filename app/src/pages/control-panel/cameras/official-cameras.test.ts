@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import type { Folder } from '../folder-store.ts'
-import { cameraName } from './camera-name.ts'
+import { cameraName, renaming } from './camera-name.ts'
 import { normalizedCamera } from './camera-record.ts'
 import { splitCameras } from './official-cameras.ts'
 
@@ -38,4 +38,14 @@ test.each([
   ['one in another language', { name: 'Far', nameI18n: { 'ja-JP': '遠い' } }, '遠い'],
 ])('a camera shows %s', (_case, camera, expected) => {
   expect(cameraName(normalizedCamera(camera))).toBe(expected)
+})
+
+test.each([
+  ['its own name', { name: 'Far' }],
+  ['a translation', { name: 'Far', nameI18n: { 'zh-CN': '远', 'ja-JP': '遠い' } }],
+  ['one that came with its framing', { cameraGuide: { nameI18n: { 'zh-CN': '远' } } }],
+])('a camera that showed %s shows the new one once it is renamed', (_case, given) => {
+  const camera = normalizedCamera(given)
+  expect(cameraName({ ...camera, ...renaming(camera, 'Near') })).toBe('Near')
+  expect(cameraName({ ...camera, ...renaming(camera, camera.name) })).toBe(cameraName(camera))
 })

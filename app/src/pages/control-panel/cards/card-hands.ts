@@ -45,7 +45,7 @@ export class CardHands implements EventListenerObject {
     if (event.type === 'dragstart') this.#lift(event, card)
     else if (event.type === 'dragend') this.#letGo()
     else if (event.type === 'dragleave') this.#mark(cardAt(event.relatedTarget) === this.#marked ? this.#marked : null)
-    else if (!card || !this.#dropOn(card)) this.#mark(null)
+    else if (!card || !carriesCard(event) || !this.#dropOn(card)) this.#mark(null)
     else {
       event.preventDefault()
       if (event.type === 'drop') this.#put(card, area, event)
@@ -98,7 +98,7 @@ export class CardHands implements EventListenerObject {
   #mark(target: HTMLElement | null): void {
     if (target === this.#marked) return
     this.#marked?.classList.remove('cp-card-reorder-over', 'drag-over')
-    target?.classList.add(target.dataset.folderId === undefined ? 'cp-card-reorder-over' : 'drag-over')
+    target?.classList.add(isFolder(target) ? 'drag-over' : 'cp-card-reorder-over')
     this.#marked = target
   }
 
@@ -135,16 +135,27 @@ export class CardHands implements EventListenerObject {
 
   #move(card: HTMLElement, side: (typeof neighbours)[keyof typeof neighbours], area: HTMLElement, event: Event): void {
     const neighbour = card[side] as HTMLElement | null
-    if (neighbour && this.#take(card)) this.#put(neighbour, area, event)
+    // A card beside a folder has reached the end of its kind, and must not fall into it
+    if (neighbour && isFolder(neighbour) === isFolder(card) && this.#take(card)) this.#put(neighbour, area, event)
   }
+}
+
+function isFolder({ dataset }: HTMLElement): boolean {
+  return dataset.folderId !== undefined
 }
 
 /** Alt and one of these keys move a card by one place. */
 const neighbours = { ArrowLeft: 'previousElementSibling', ArrowRight: 'nextElementSibling' } as const
 
+/** What is held may be a card that was cut, or one that left the page in mid-air, while something else is dragged. */
+function carriesCard({ dataTransfer }: DragEvent): boolean {
+  return dataTransfer?.types.some(type => type === idType || type === folderType) ?? false
+}
+
 /** True for a card that lands among those of its own grid, where it only changes the order. */
 export function isInternalCardReorderDrop(event: DragEvent): boolean {
-  const scope = held?.spot.kind === 'item' ? held.scope : event.dataTransfer?.getData(scopeType)
+  // The data can be read only once it is dropped
+  const scope = carriesCard(event) && held?.spot.kind === 'item' ? held.scope : event.dataTransfer?.getData(scopeType)
   const grid = (event.target as Element | null)?.closest?.<HTMLElement>('[data-cp-reorder-scope]')
   return Boolean(scope) && grid?.dataset.cpReorderScope === scope
 }

@@ -267,7 +267,7 @@ export abstract class CPCardTab<Card> extends CPTabBase {
   }
 
   async createFolder(): Promise<void> {
-    if (await askForFolder(this.#folderPlace())) this.redraw()
+    if (await askForFolder(() => this.#folderPlace())) this.redraw()
   }
 
   async renameFolder(folderId: string): Promise<void> {

@@ -12,11 +12,13 @@ export interface FolderPlace {
   readonly texts: FolderTexts
 }
 
-/** True when there is a new folder. */
-export async function askForFolder({ tab, store, key, texts }: FolderPlace): Promise<boolean> {
+/** True when there is a new folder. Another model may have come on stage before the user has found a name. */
+export async function askForFolder(placeNow: () => FolderPlace): Promise<boolean> {
+  const { tab, texts } = placeNow()
   const { createTitle, createPrompt, createDefault, created, duplicate } = texts
   const name = await showInputDialog(tab, tab.t(createTitle), tab.t(createPrompt), tab.t(createDefault))
   if (!name) return false
+  const { store, key } = placeNow()
   const { success } = store.createFolder(key, name)
   if (!success) showWarning(tab.t(duplicate))
   else if (created) showSuccess(tab.t(created))

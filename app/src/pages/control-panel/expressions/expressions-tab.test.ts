@@ -244,6 +244,14 @@ test('keys that the user chooses during a reload are not lost with those that it
   expect(panel.hotkeys.map(({ triggers }) => triggers.Trigger1)).toEqual(['F1', 'F2', 'c'])
 })
 
+test('keys that the model has already do not wait for ever', async () => {
+  await choose('a', 'a')
+  const upToDate = { success: true, skipped: true, reloadDone: false, restartDone: false, applyMode: 'none' } as const
+  panel.applyUnifiedModelConfigReload.mockResolvedValueOnce(upToDate)
+  await click('apply-keys')
+  expect(tab.hasPendingWorkflowReload()).toBe(false)
+})
+
 test('a reload that fails keeps the keys, and says why unless the user has ended it', async () => {
   await choose('a', 'F1')
   const failed = { success: false, reloadDone: false, restartDone: false, applyMode: 'none' } as const
@@ -271,6 +279,11 @@ test('another model never gets the keys of the one before, not even a copy with 
   await click('apply-keys')
   expect([bridge.journal.at(-1), panel.hotkeys[0]?.triggers]).toEqual(['warning cp.expressions.otherModel', keys('a')])
   expect(panel.applyUnifiedModelConfigReload).not.toHaveBeenCalled()
+
+  panel.status = { ...cleanStatus, modelID: 'copy' }
+  await choose('a', 'F1')
+  tab.onModelChanged()
+  expect([bridge.journal.at(-1), tab.hasPendingWorkflowReload()]).toEqual(['warning cp.expressions.otherModel', false])
 
   bridge.answers = { cpGetCurrentModel: { success: true, model: { modelID: 'third' } } }
   await tab.clearAllTriggers()

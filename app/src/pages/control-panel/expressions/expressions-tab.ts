@@ -66,7 +66,7 @@ export class CPExpressionsTab extends CPCardTab<LiveHotkey> {
   }
 
   override onModelChanged(): void {
-    this.#keys.forget()
+    this.#keys.leaveModel()
   }
 
   override onDataRefreshed(): void {

@@ -61,6 +61,7 @@ export class KeyChanges {
     try {
       const statusBefore = await cp.refreshModelConfigReloadState({ notifyTabs: true })
       if (this.isEmpty) return
+      const applied = this.updates
       const result = await cp.applyUnifiedModelConfigReload({
         reloadWait: 4.5,
         rerenderShell: true,
@@ -70,6 +71,8 @@ export class KeyChanges {
         statusBefore,
       })
       if (result.cancelled) return
+      // Keys that the model had all along take no reload to be done with
+      if (result.success && !this.isEmpty) this.drop(applied)
       if (!result.success) showError(reasonOf(result) || i18n.t('cp.applyFailed'))
       else if (result.skipped) showToast(reasonOf(result))
       else showSuccess(i18n.t('cp.changesApplied'))
@@ -96,16 +99,17 @@ export class KeyChanges {
   }
 
   /** Another model is on stage: these keys are not for it. */
-  forget(): void {
+  leaveModel(): void {
+    if (this.isEmpty) return
     this.#staged.clear()
+    this.#tellOfOtherModel()
   }
 
   forgetUnlessFor({ success, modelID }: ModelConfigReloadStatus): void {
     if (!success || !modelID || !this.#staged.isForOtherModel(modelID)) return
     this.#restore()
-    this.forget()
+    this.leaveModel()
     this.#tab.redraw()
-    this.#tellOfOtherModel()
   }
 
   async clearAll(): Promise<void> {
@@ -122,7 +126,7 @@ export class KeyChanges {
     const answer = stage.success ? await apiService.cpClearAllTriggers() : stage
     if (!answer.success) return showError(reasonOf(answer) || i18n.t('cp.clearAllTriggersFailed'))
     showSuccess(i18n.t('cp.clearAllTriggersDone', { count: answer.cleared }))
-    this.forget()
+    this.#staged.clear()
     const redraws = { rerenderShell: true, rerenderActiveTab: false, notifyTabs: true }
     await cp.refreshModelContext({ ...redraws, reason: 'expression-triggers-cleared' })
   }

@@ -8,6 +8,7 @@ type RoutedParts = Pick<PanelParts, 'root' | 'state' | 'registry' | 'lock' | 'sh
 export function bindRouting(parts: RoutedParts, panel: Panel): void {
   const { root, state, registry, lock } = parts
   const currentTab = () => registry.getTab(state.currentTab)
+  holdStrayClicks(root)
 
   root.addEventListener('click', event => {
     const target = event.target as HTMLElement
@@ -43,6 +44,21 @@ export function bindRouting(parts: RoutedParts, panel: Panel): void {
     CPCardShortcuts.handleKeydown(panel, event).catch(error => console.warn('[CP] card shortcut failed:', error))
   }
   document.addEventListener('keydown', pressKey, { capture: true })
+}
+
+/**
+ * The first click of a double click can move the cards, as when it makes one a favourite. The card that then lies under the
+ * pointer must not get the second.
+ */
+function holdStrayClicks(root: HTMLElement): void {
+  let clicked: Element | null = null
+  const hold = (event: MouseEvent) => {
+    const card = (event.target as Element).closest('.cp-card')
+    if (event.detail < 2) clicked = card
+    else if (card && card !== clicked) event.stopPropagation()
+  }
+  root.addEventListener('click', hold, { capture: true })
+  root.addEventListener('dblclick', hold, { capture: true })
 }
 
 /** Tabs listen to these themselves. */

@@ -39,6 +39,7 @@ export class CPItemsTab extends CPWorkflowItemsTab {
   readonly #scenes: SceneCards
   readonly #preview = new HoverPreview()
   readonly #folderRuns = new SingleFlightByKey<void>()
+  readonly #copies = new SingleFlightByKey<void>()
 
   constructor(cp: Panel) {
     super(cp)
@@ -150,7 +151,7 @@ export class CPItemsTab extends CPWorkflowItemsTab {
       'import-items': () => importItems(this.stage.known),
     },
     card: {
-      'duplicate-item': id => duplicateItem(id, this.stage.known),
+      'duplicate-item': id => this.#copies.run(id, () => duplicateItem(id, this.stage.known)),
       'delete-item-asset': id => deleteItem(this, id, this.stage.known),
       'edit-item-alias': id => this.askForAlias(id, this.t('cp.items.editAliasTitle'), id),
       'open-layer-dialog': id => openLayerDialog(this.stage, id),

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { delay } from '../../../../../shared/async/time-limit.ts'
 import type { UnknownRecord } from '../../../../../shared/records.ts'
 import { FakePanel, hotkeysOf, noConnection } from './fake-panel.ts'
 import { cleanStatus } from './reload-status-rules.ts'
@@ -146,4 +147,13 @@ test('a look that fails does not make waiting work seem done', async () => {
     { success: true, needsReload: false },
     { success: false, needsReload: false, applyMode: 'none' },
   ])
+})
+
+test('an answer that comes late does not undo what a later look has seen', async () => {
+  const late = delay(5000).then(() => pending)
+  bridge.reset({ cpGetModelConfigReloadStatus: [late, cleanStatus] })
+  const looks = Promise.all([panel.reload.refresh(), panel.reload.refresh({ notifyTabs: false })])
+  await vi.runAllTimersAsync()
+  expect(await looks).toMatchObject([{ needsReload: true }, { needsReload: false }])
+  expect([panel.reload.status.applyMode, told]).toEqual(['none', ['none']])
 })

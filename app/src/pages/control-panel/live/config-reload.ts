@@ -21,6 +21,8 @@ type ReloadParts = Pick<PanelParts, 'registry' | 'screen' | 'guard' | 'context'>
 export class ConfigReload {
   readonly #parts: ReloadParts
   #status: ModelConfigReloadStatus | null = null
+  #asked = 0
+  #answered = 0
 
   constructor(parts: ReloadParts) {
     this.#parts = parts
@@ -48,10 +50,16 @@ export class ConfigReload {
     readonly notifyTabs?: boolean
     readonly payload?: UnknownRecord
   } = {}): Promise<ModelConfigReloadStatus> {
+    this.#asked += 1
+    const number = this.#asked
     const answer = await apiService.cpGetModelConfigReloadStatus(payload)
     const status = answer.success ? answer : statusAfterFailedRead(this.status, answer.error ?? '')
-    if (notifyTabs) this.emit(status)
-    else this.#status = status
+    // A late answer may be about the model before, whose staged keys the tabs would then drop
+    if (number > this.#answered) {
+      this.#answered = number
+      this.#status = status
+    }
+    if (notifyTabs) this.emit(this.#status)
     return status
   }
 

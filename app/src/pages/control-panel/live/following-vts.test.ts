@@ -172,9 +172,11 @@ describe('VTube Studio', () => {
 
   test('is not taken for lost while the model is loaded anew for us', async () => {
     await openOn('inky')
-    panel.guard.begin()
+    for (const _apply of ['this one', 'the next']) panel.guard.begin()
     bridge.answers.cpGetCurrentModel = noConnection
-    await vi.advanceTimersByTimeAsync(20_000)
+    await vi.advanceTimersByTimeAsync(9000)
+    panel.guard.end()
+    await vi.advanceTimersByTimeAsync(11_000)
     expect(news()).toEqual([])
 
     panel.guard.end()

@@ -1,17 +1,19 @@
 import { CPAssetPolicy } from '../asset-policy.ts'
 import type { Panel } from '../panel.ts'
 import type { TabResource } from '../resource.ts'
-import { assetOf, type BundleAsset, placesIn } from './bundle-assets.ts'
+import { type AssetPlaces, assetOf, type BundleAsset, placesIn } from './bundle-assets.ts'
 import { type ResourceConfig, resourceConfigOf } from './resource-configs.ts'
 
 /** Everything that the resources of a bundle need on another computer, each once. */
 export class BundleContents {
-  readonly #panel: Pick<Panel, 'getTab' | 'modelInfo'>
+  readonly #panel: Pick<Panel, 'getTab'>
+  readonly #places: AssetPlaces
   readonly #assets = new Map<string, BundleAsset>()
   readonly #configs = new Map<string, ResourceConfig>()
 
   constructor(panel: Pick<Panel, 'getTab' | 'modelInfo'>) {
     this.#panel = panel
+    this.#places = placesIn(panel)
   }
 
   get assets(): readonly BundleAsset[] {
@@ -25,14 +27,14 @@ export class BundleContents {
   /** A resource may forbid that its file travels; what refers to it still does. */
   take(tabId: string, resource: TabResource): void {
     if (!CPAssetPolicy.canExportResource(resource)) return
-    const asset = assetOf(tabId, resource, placesIn(this.#panel))
+    const asset = assetOf(tabId, resource, this.#places)
     if (asset && CPAssetPolicy.canBundleAsset(resource, asset)) this.takeAsset(asset)
     this.#takeConfig(tabId, resource)
   }
 
   /** The user brings his whole panel elsewhere: nothing stays behind. */
   takeWhole(tabId: string, resource: TabResource): void {
-    const asset = assetOf(tabId, resource, placesIn(this.#panel))
+    const asset = assetOf(tabId, resource, this.#places)
     if (asset) this.takeAsset(asset)
     this.#takeConfig(tabId, resource)
   }

@@ -76,7 +76,18 @@ function inScript(script: unknown, inTab: InTab): unknown {
 const targets = ['targetId', 'resourceId', 'targetName', 'resourceName']
 
 function withTarget(step: UnknownRecord, inTab: InTab): unknown {
-  return eachMember(step, (value, name) => (targets.includes(name) ? inTab(step.moduleId, value) : value))
+  return eachMember(step, (value, name) => {
+    if (name === 'params') return withSceneFiles(value, inTab)
+    return targets.includes(name) ? inTab(step.moduleId, value) : value
+  })
+}
+
+/** Item scenes name the file of each layer; their templates have digests and stay as they are. */
+function withSceneFiles(value: unknown, inTab: InTab): unknown {
+  if (Array.isArray(value)) return value.map(entry => withSceneFiles(entry, inTab))
+  return eachMember(value, (member, name) =>
+    name === 'sourceRelativePath' ? inTab('items', member) : withSceneFiles(member, inTab),
+  )
 }
 
 /** What is no record, or no list, stays as it is. */

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { SharedAsset, ShareExport } from '../../../../bridge/control-panel.ts'
+import { savedScene } from '../items/fake-items.ts'
 import type { WorkflowAudioClip } from '../workflow/records.ts'
 import type { BundleAsset } from './bundle-assets.ts'
 import { type FakeLauncher, newLauncher } from './fake-launcher.ts'
@@ -113,6 +114,67 @@ test('a whole panel works on another computer, beside what is there', async () =
     ['Show（导入 3）', 'here C:\\slow\\song.mp3'],
     ['Show（导入 4）', 'here C:\\fast\\song.mp3'],
   ])
+})
+
+test('key combinations that are in use here keep their cards and workflows', async () => {
+  const keys = (code: string) => ({ shortcut: { code, key: code, label: code } })
+  const giver = await newLauncher({ items: ['hat.png', 'fan.png'] })
+  giver.userData.setMeta('items', 'shortcut:item:hat.png', keys('F1'))
+  giver.userData.setMeta('items', 'shortcut:item:fan.png', keys('F2'))
+  for (const code of ['F5', 'F6']) giver.addWorkflow({ name: code, meta: keys(code) })
+  const share = await exportedBy(giver.panel.exportControlPanelShare)
+  const taker = await newLauncher({ items: ['hat.png', 'fan.png'] })
+  taker.userData.setMeta('backgrounds', 'shortcut:background:beach', keys('F1'))
+  taker.addWorkflow({ name: 'Mine', meta: keys('F5') })
+  bridge.answers.cpImportShare = installed(share)
+  await taker.panel.importControlPanelShare()
+  const boundTo = (id: string) => taker.userData.getMeta('items', `shortcut:item:${id}`)
+  expect([boundTo('hat.png'), boundTo('fan.png')]).toEqual([{}, keys('F2')])
+  expect(taker.workflows().map(({ name, meta }) => [name, meta.shortcut])).toEqual([
+    ['Mine', keys('F5').shortcut],
+    ['F5（导入）', null],
+    ['F6（导入）', keys('F6').shortcut],
+  ])
+})
+
+test('item scenes show the files that came along, and not a scene of their name that is here', async () => {
+  const sceneOf = (contentSha256: string) => ({
+    ...savedScene,
+    dependencies: [{ ...savedScene.dependencies[0], sourceRelativePath: 'hat.png', contentSha256 }],
+  })
+  const itemsWith = (scene: object) => ({ ...(bridge.answers.cpGetItems as object), itemScenes: [scene] })
+  const giver = await newLauncher({ items: ['hat.png'] })
+  const { isSourceBackedLocalItemSceneStep } = await import('../workflow/run/item-scene-steps.ts')
+  bridge.answers.cpGetItems = itemsWith(sceneOf('red'))
+  await giver.tab('items')._fetchItems()
+  const scene = giver.tab('items').resolveWorkflowResource(savedScene.sceneKey, 'itemScene')
+  giver.addWorkflow({ steps: [{ ...scene, targetId: scene?.id }] })
+  const share = await exportedBy(giver.panel.exportControlPanelShare)
+
+  for (const [here, followsHere] of [
+    ['blue', false],
+    ['red', true],
+  ] as const) {
+    const taker = await newLauncher({ items: ['hat.png', 'hat_2.png'] })
+    bridge.answers.cpGetItems = itemsWith(sceneOf(here))
+    bridge.answers.cpImportShare = installed(share, ['hat.png'])
+    await taker.panel.importControlPanelShare()
+    const step = taker.workflows()[0]?.steps[0]
+    expect(step?.params.itemSceneBindings).toMatchObject([{ sourceRelativePath: 'hat_2.png' }])
+    expect(step && isSourceBackedLocalItemSceneStep(step)).toBe(followsHere)
+  }
+})
+
+test('expressions bring the model that they were chosen for, whatever is on stage by then', async () => {
+  const { panel, tab } = await newLauncher({ modelID: 'kohaku' })
+  const expressions = tab('expressions')
+  vi.spyOn(expressions, '_showShareSelectionDialog').mockImplementation(async (_tabId, resources) => {
+    Object.assign(panel, { modelInfo: { ...panel.modelInfo, modelID: 'ink', vtsModelName: 'ink.vtube.json' } })
+    return { resources, includeAssets: true }
+  })
+  const options = { ...expressions._shareOptions(), advanced: true }
+  const { assets } = await exportedBy(() => expressions.exportTabShare('expressions', options))
+  expect(assets.map(({ id }) => id)).toEqual(['kohaku'])
 })
 
 test('encrypted models come up once, however many workflows the panel brings', async () => {

@@ -15,13 +15,15 @@ import { askWhatToShare } from './selection-dialog.ts'
 /** Writes the tab's cards, folders and settings into a file for others. */
 export async function exportTab(tab: CPTabBase, tabId: TabId, options: TabShareExport): Promise<void> {
   const offered = tab.listWorkflowResources()
+  // VTube Studio may show another model by the time that the user has chosen
+  const contents = new BundleContents(tab.cp)
   const choice = options.advanced ? await tab._showShareSelectionDialog(tabId, offered) : everything(offered)
   if (!choice) return
   const answer = await whileTransferring(i18n.t('cp.share.exporting'), () =>
     apiService.cpExportShare({
       title: i18n.t('cp.share.exportTitle'),
       defaultName: `${tabId}-share.zip`,
-      ...tabShare(tab, tabId, options, choice),
+      ...tabShare(tab, tabId, contents, options, choice),
     }),
   )
   if (answer.cancelled) return showWarning(i18n.t('cp.share.exportCancelled'))
@@ -53,8 +55,13 @@ export async function askForResources(resources: readonly TabResource[]): Promis
   return { resources: chosen, includeAssets: choice.includeAssets }
 }
 
-function tabShare(tab: CPTabBase, tabId: TabId, folders: TabFolders, { resources, includeAssets }: ChosenResources) {
-  const contents = new BundleContents(tab.cp)
+function tabShare(
+  tab: CPTabBase,
+  tabId: TabId,
+  contents: BundleContents,
+  folders: TabFolders,
+  { resources, includeAssets }: ChosenResources,
+) {
   for (const resource of tab._expandShareResources(resources)) contents.take(tabId, resource)
   const manifest = {
     schema: 'cp_bundle',

@@ -6,6 +6,7 @@ import type { TabId } from '../panel.ts'
 import type { CPTabBase, TabShareImport } from '../tab-base.ts'
 import { cpUserData, dataOf } from '../user-data.ts'
 import { whileBusy } from './busy.ts'
+import { withFreeShortcuts } from './free-shortcuts.ts'
 import { chooseJsonFile } from './json-file.ts'
 import { mergeFolders } from './merge-folders.ts'
 import { type Names, renamed } from './names-here.ts'
@@ -72,7 +73,7 @@ export async function applyTabShare(
   // Camera folders come with their ids; the ones of the same name then find them there
   await tab._applyImportedResourceConfigs(tabId, Array.isArray(resourceConfigs) ? resourceConfigs : [])
   const names = folderStore ? mergeFolders(folderStore, folderKey, folders) : noNames
-  if (config) cpUserData.importTab(tabId, renamed(config, names))
+  if (config) cpUserData.importTab(tabId, withFreeShortcuts(renamed(config, names)))
   await afterImport(manifest, share)
   return names
 }

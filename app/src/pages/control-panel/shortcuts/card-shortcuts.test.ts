@@ -116,10 +116,12 @@ test('a key works before its tab was opened, and says so when VTube Studio does 
   expect(journal).toEqual(['warning cp.waitingForVts', 'play models model a:b'])
 })
 
-test('while a card runs, no other begins', async () => {
+test('while a card runs, no other begins, and a key that is held runs it once', async () => {
   bind({ tabId: 'items', key: resourceKey('item', 'hat') }, keyF)
   const running = press()
   expect(await press()).toBe(false)
   expect(await running).toBe(true)
+  expect(await press({ ...keyF, repeat: true })).toBe(true)
+  expect(journal).toEqual(['toggle hat'])
   expect(await press()).toBe(true)
 })

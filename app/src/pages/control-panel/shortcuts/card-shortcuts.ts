@@ -16,7 +16,7 @@ import {
 } from './bindings.ts'
 import { runAction, runCard } from './run.ts'
 import { openDialog } from './shortcut-dialog.ts'
-import { isEditableTarget, label } from './shortcut-rules.ts'
+import { isEditableTarget, isSpare, label } from './shortcut-rules.ts'
 import { isUnread, readUnread } from './unread-cards.ts'
 
 /** The tabs whose cards can be bound, in the order in which their bindings are tried. */
@@ -56,7 +56,7 @@ export class CPCardShortcutManager {
 
   /** True when the key press was meant for a card or an action, which then runs to its end. */
   async handleKeydown(page: Panel, event: KeyboardEvent): Promise<boolean> {
-    if (event.defaultPrevented || this.#isTriggering || isTaken(event.target)) return false
+    if (event.defaultPrevented || this.#isTriggering || isTaken(event)) return false
     const bindings = bindingsOf(event)
     const action = bindings.find(binding => actionIdOf(binding) !== null)
     const cards = action ? [] : cardBindings(bindings, page)
@@ -64,6 +64,8 @@ export class CPCardShortcutManager {
     if (!action && !mayRun) return false
     event.preventDefault()
     event.stopPropagation()
+    // Held a moment too long, a key would make an item flicker in front of the viewers
+    if (event.repeat) return true
     if (action) await runAction(page, action.tabId, actionIdOf(action) ?? '')
     else await this.#run(page, cards)
     return true
@@ -91,8 +93,9 @@ export class CPCardShortcutManager {
 }
 
 /** The user types, or a dialog waits for him. */
-function isTaken(target: EventTarget | null): boolean {
-  return isEditableTarget(target) || document.querySelector('.cp-dialog-overlay') !== null
+function isTaken(event: KeyboardEvent): boolean {
+  const isTyping = isEditableTarget(event.target) && !isSpare(event)
+  return isTyping || document.querySelector('.cp-dialog-overlay') !== null
 }
 
 /** Cards answer only where the user sees the panel. Workflows have keys of their own. */

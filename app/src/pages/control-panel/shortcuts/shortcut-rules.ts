@@ -54,3 +54,9 @@ export function isEditableTarget(target: EventTarget | null): boolean {
 }
 
 const editable = 'input, textarea, select, [contenteditable="true"], [contenteditable=""], [role="textbox"]'
+
+/** A slider or switch keeps the focus after a click, but has no use for keys other than those that move it. */
+export function isSpare({ target, code }: KeyboardEvent): boolean {
+  const isOperated = /^(Arrow|Page|Home$|End$|Space$|Tab$)/.test(code)
+  return !isOperated && (target as Element).matches('[type="range"], [type="checkbox"]')
+}

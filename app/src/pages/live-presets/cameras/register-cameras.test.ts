@@ -4,6 +4,7 @@ vi.hoisted(() => import('../../models/fake-bridge.ts'))
 
 import { blankState } from '../../../services/cp-state.ts'
 import { cpStateStore } from '../../../services/cp-state-store.ts'
+import { cameraName, renaming } from '../../control-panel/cameras/camera-name.ts'
 import { CameraStore } from '../../control-panel/cameras/camera-store.ts'
 import { presetOf, settingOf } from '../fake-presets.ts'
 import { registerCameraDependencies } from './register-cameras.ts'
@@ -34,6 +35,18 @@ test('a camera that the user has fitted to his model keeps its place when its pr
     meta: { packageId: 'stage', source: 'official_live_preset' },
   })
   expect(again.installedResourceId).toBe('official_close_face')
+})
+
+test('a camera that the user has renamed keeps its new name when its preset comes again', () => {
+  const typed = { id: 'cam_2', nameI18n: { 'zh-CN': '舞台' }, meta: { cameraGuideNamesExplicit: true } }
+  const preset = () => presetOf([settingOf('cameras', 'stage', typed)])
+  registerCameraDependencies(preset(), store)
+  const [camera] = store.getCameras()
+  if (!camera) throw new Error('The camera is missing')
+  expect(cameraName(camera)).toBe('舞台')
+  store.updateCamera(camera.id, renaming(camera, 'Mine'))
+  registerCameraDependencies(preset(), store)
+  expect(store.getCameras().map(cameraName)).toEqual(['Mine'])
 })
 
 test("a camera of the user's own is never touched: the official one gets another id", () => {

@@ -81,7 +81,7 @@ function newsFor(known: UnknownRecord, { name, source, nameI18n, bindingHintI18n
   return {
     name: known.name || name,
     source: known.source || source,
-    ...(nameI18n && { nameI18n }),
+    ...(nameI18n && !own.isRenamed && { nameI18n }),
     ...(bindingHintI18n && { bindingHintI18n }),
     ...(cameraGuide && { cameraGuide }),
     meta: {

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { normalizedCamera } from '../camera-record.ts'
-import { blankDraft, draftOf, finished, type GuideDraft, guidePatch, withGuide } from './guide-draft.ts'
+import { blankDraft, draftOf, finished, type GuideDraft, guidePatch, withCameraName, withGuide } from './guide-draft.ts'
 import { normalizedPose } from './guide-pose.ts'
 import { OfficialCameraGuides } from './official-guides.ts'
 
@@ -15,6 +15,14 @@ test('a framing names only what has no name yet, and brings its own place of the
   expect(i18n.nameI18n).toEqual({ 'en-US': 'Mine', 'ja-JP': '上半身', 'zh-CN': '半身镜头' })
   expect(guidePose).toEqual({ x: 50, y: 56, scale: 34 })
   expect(withGuide(typed, '').i18n).toBe(typed.i18n)
+})
+
+test('a Chinese name goes along with the camera it was taken from, but not one that was typed', () => {
+  const nameAfter = (chinese: string, before: string) => {
+    const draft = { ...blankDraft, i18n: { nameI18n: { 'zh-CN': chinese }, hintI18n: {} } }
+    return withCameraName(draft, before, 'Near').i18n.nameI18n['zh-CN']
+  }
+  expect([nameAfter('Far', 'Far'), nameAfter('远', 'Far'), nameAfter('', '')]).toEqual(['Near', '远', ''])
 })
 
 test('every hint fits into its field', () => {
@@ -55,4 +63,7 @@ test('what is stored: nothing for other users, a framing of his own, an official
     nameI18n: {},
     cameraGuide: { key: half, safeKey: 'official_half_body', layout: 'half-body', namesExplicit: false },
   })
+
+  const emptied = guidePatch(own, normalizedCamera({ bindingHintI18n: { 'ja-JP': 'old' } }))
+  expect(emptied.bindingHintI18n).toEqual({})
 })

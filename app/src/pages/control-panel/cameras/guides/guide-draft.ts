@@ -57,6 +57,13 @@ export function withGuide(draft: GuideDraft, officialGuideKey: string): GuideDra
   }
 }
 
+/** A Chinese name that only repeats the camera's own goes along with it. */
+export function withCameraName(draft: GuideDraft, before: string, name: string): GuideDraft {
+  const { nameI18n } = draft.i18n
+  if (before === '' || nameI18n['zh-CN'] !== before) return draft
+  return { ...draft, i18n: { ...draft.i18n, nameI18n: { ...nameI18n, 'zh-CN': name } } }
+}
+
 function filled(texts: TextsByLanguage, others: TextsByLanguage): TextsByLanguage {
   const isWritten = ([, text]: readonly [string, unknown]) => textOf(text).trim() !== ''
   return { ...others, ...Object.fromEntries(Object.entries(texts).filter(isWritten)) }
@@ -81,7 +88,12 @@ export function guidePatch(draft: Partial<GuideDraft>, camera?: Pick<CameraRecor
   const guide = guideOf({ officialGuideKey })
   const pose = guidePose && normalizedPose(guidePose, usualPose(guide))
   const isTemplate = [camera?.source, camera?.meta?.source].includes('official_camera_template')
-  return { ...(guide ? officialPatch(guide, i18n, pose) : ownPatch(i18n, pose)), ...(isTemplate ? { source: '' } : {}) }
+  return {
+    // Hints that the creator has emptied must not stay
+    ...(camera ? { bindingHintI18n: {} } : {}),
+    ...(guide ? officialPatch(guide, i18n, pose) : ownPatch(i18n, pose)),
+    ...(isTemplate ? { source: '' } : {}),
+  }
 }
 
 function officialPatch(guide: CameraGuideEntry, i18n: GuideDraft['i18n'], pose: GuidePose | undefined): CameraPatch {

@@ -5,21 +5,23 @@ import { select } from '../../../../components/select.ts'
 import type { Language } from '../../../../config/features.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import { guideDiagram } from './guide-diagram.ts'
-import { type GuideDraft, guideOf, withGuide } from './guide-draft.ts'
+import { type GuideDraft, guideOf, withCameraName, withGuide } from './guide-draft.ts'
 import { OfficialCameraGuides } from './official-guides.ts'
 import { PoseHand } from './pose-hand.ts'
 
 /** A creator's part of the camera dialogs: the framing, and what it is called in each language. */
 export class GuideEditor {
   draft: GuideDraft
+  #cameraName: string
   readonly #redraw: () => void
   readonly #hand = new PoseHand(
     () => this.draft.guidePose,
     guidePose => this.#change({ guidePose }),
   )
 
-  constructor(draft: GuideDraft, redraw: () => void) {
+  constructor(draft: GuideDraft, cameraName: string, redraw: () => void) {
     this.draft = draft
+    this.#cameraName = cameraName
     this.#redraw = redraw
   }
 
@@ -84,6 +86,12 @@ export class GuideEditor {
       <input class="input" id=${id} maxlength=${length} .value=${live(all[texts][language] ?? '')} @input=${write} />
     `
     return field({ id, label, control })
+  }
+
+  /** While the creator types the name of the camera. */
+  rename(name: string): void {
+    this.#change(withCameraName(this.draft, this.#cameraName, name))
+    this.#cameraName = name
   }
 
   #change(change: Partial<GuideDraft>): void {

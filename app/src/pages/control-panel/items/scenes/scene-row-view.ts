@@ -2,7 +2,7 @@ import { html, nothing, type TemplateResult } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { slider } from '../../../../components/slider.ts'
 import { fillIn } from '../../../../services/i18n.ts'
-import { type RowFlag, type RowNumber, type SceneRow, shortcuts } from './scene-rows.ts'
+import { isUsableNumber, type RowFlag, type RowNumber, type SceneRow, shortcuts } from './scene-rows.ts'
 
 type Lookup = (key: string) => string
 type Change = (row: SceneRow) => void
@@ -15,6 +15,7 @@ export function sceneRow(row: SceneRow, place: number, t: Lookup, onChange: Chan
     onChange({ ...row, numbers: { ...numbers, ...change }, flags: { ...flags, ...more } })
   const number = (name: RowNumber, label: string, limits: Limits) => html`
     <input class="input" type="number" aria-label=${label} min=${limits.min} max=${limits.max} step=${limits.step}
+      aria-invalid=${isUsableNumber(name, Number(numbers[name])) ? 'false' : 'true'}
       .value=${live(numbers[name])}
       @input=${(event: Event) => setNumbers({ [name]: (event.currentTarget as HTMLInputElement).value })} />
   `

@@ -86,7 +86,10 @@ function editOf({ item, numbers, flags }: SceneRow, place: number): SceneEditorE
 }
 
 function isUsable(edit: SceneEditorEdit): boolean {
-  const { size, order } = edit
-  const isLayer = Number.isInteger(order) && Math.abs(order) <= 30
-  return rowNumbers.every(name => Number.isFinite(edit[name])) && size > 0 && isLayer
+  return rowNumbers.every(name => isUsableNumber(name, edit[name]))
+}
+
+export function isUsableNumber(name: RowNumber, value: number): boolean {
+  if (name === 'order') return Number.isInteger(value) && Math.abs(value) <= 30
+  return Number.isFinite(value) && (name !== 'size' || value > 0)
 }

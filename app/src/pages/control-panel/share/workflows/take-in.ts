@@ -2,11 +2,13 @@ import { isRecord, recordOf, type UnknownRecord } from '../../../../../../shared
 import type { ImportedShare, SharedAsset } from '../../../../../bridge/control-panel.ts'
 import { WorkflowAudioService } from '../../workflow/audio/audio-service.ts'
 import type { WorkflowScript } from '../../workflow/records.ts'
+import { scriptOfKeys, shortcutOf } from '../../workflow/script-shortcuts.ts'
 import { WorkflowTimelineModel } from '../../workflow/timeline-model.ts'
 import { startEncryptedModels } from '../encrypted-models.ts'
 import { readListsOf } from '../read-lists.ts'
 import { annotateImportedScript } from './annotate.ts'
 import { applyImportedWorkflowResourceConfigs } from './config-routing.ts'
+import { keepForeignScenes } from './foreign-scenes.ts'
 import type { ShareHost } from './host.ts'
 import { type CopyOptions, importedCopy } from './imported-copy.ts'
 
@@ -44,6 +46,9 @@ export async function takeInWorkflows(
     const script = importedCopy(normalized, taken, names)
     if (!script) return []
     taken.add(script.name)
+    const keys = shortcutOf(script)
+    if (keys && scriptOfKeys(host.store, keys)) script.meta.shortcut = null
+    keepForeignScenes(host, script)
     annotateImportedScript(host, script, manifest)
     return { oldId: normalized.id, script }
   })

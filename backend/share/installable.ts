@@ -1,0 +1,17 @@
+import { isItemFile, readPreset, requireModelFile } from '../assets/install.ts'
+import { isSealedPayload } from '../protected/sealed-payload.ts'
+import type { AssetSource } from './asset-source.ts'
+
+/** A single damaged file among hundreds would keep the other computer from taking in the whole bundle. */
+export async function isInstallable(domain: string, { path: file, isFolder, isSealed }: AssetSource): Promise<boolean> {
+  try {
+    if (isSealed && domain !== 'models') return isSealedPayload(file)
+    if (isSealed) requireModelFile(file)
+    else if (domain === 'effects') await readPreset(file)
+    else if (domain === 'items') return isFolder || isItemFile(file)
+    else return isFolder === (domain === 'models')
+    return true
+  } catch {
+    return false
+  }
+}
