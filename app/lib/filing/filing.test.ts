@@ -144,10 +144,13 @@ describe('an upload', () => {
   })
 
   test('does not wait for pictures once somebody has signed out', async () => {
-    page.onAct = () => page.change({ uploadedImages: 0, loginModalVisible: true })
-    const begun = Date.now()
+    let given = 0
+    page.onAct = () => {
+      given = Date.now()
+      page.change({ uploadedImages: 0, loginModalVisible: true })
+    }
     expect(await soon(uploadImages(page.id, await pictures('1.png', '2.png')))).toMatchObject({ uploaded: 0, total: 2 })
-    expect(Date.now() - begun).toBeLessThan(5000)
+    expect(Date.now() - given).toBeLessThan(5000)
   })
 
   test('gives nothing to a page that the user has gone to meanwhile', async () => {
