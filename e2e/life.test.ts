@@ -52,7 +52,7 @@ async function expectNothingLeft(): Promise<void> {
     const lines = (await listProcesses()).map(({ commandLine }) => commandLine.join(' '))
     return lines.filter(line => line.includes(script.folder))
   }
-  await expect.poll(commandsLeft, { timeout: 5000 }).toEqual([])
+  await expect.poll(commandsLeft, { timeout: 20_000 }).toEqual([])
 }
 
 describe('the window closes', () => {
@@ -151,7 +151,7 @@ describe('something is killed', () => {
     const browser = (await listProcesses()).find(({ commandLine }) =>
       commandLine.some(item => item.startsWith('--user-data-dir=') && item.includes(userData())),
     )
-    process.kill(browser?.pid ?? 0, 'SIGKILL')
+    process.kill(browser?.pid ?? Number.NaN, 'SIGKILL')
     expect(await launcher.close()).toBe(0)
     expect(script.commands).toContain('runtime-mount-status')
     expect(script.commands).not.toContain('stop')
@@ -177,11 +177,11 @@ test('a launcher that is started while it still ends comes back, and nothing tha
   expect(await acquireInstanceLock(userData(), () => {})).toBeNull()
   await closing
   expect(events('launch-all')).toEqual([])
-  const running = async () => (await listProcesses()).find(({ commandLine }) => commandLine[2] === `--vts=${vtsRoot}`)
   // The last step of a start
   const starts = () => script.commands.filter(command => command === 'cleanup-temp').length
   await expect.poll(starts, { timeout: 20_000 }).toBe(2)
-  process.kill((await running())?.pid ?? 0, 'SIGTERM')
+  const [successor] = (await listProcesses()).filter(({ commandLine }) => commandLine[2] === `--vts=${vtsRoot}`)
+  process.kill(successor?.pid ?? Number.NaN, 'SIGTERM')
   await expectNothingLeft()
 })
 

@@ -100,8 +100,10 @@ export class AppWindow implements ShellWindow {
   }
 
   async close(): Promise<void> {
-    this.#browser.page.tell('Page.close')
-    await this.#moments.closed.promise
+    const closed = this.#moments.closed.promise.then(() => true)
+    // A page that is just being loaded can lose the request
+    do this.#browser.page.tell('Page.close')
+    while (!(await Promise.race([closed, delay(1000)])))
   }
 
   pictureAddress(path: string): string {

@@ -16,7 +16,8 @@ export interface Visit {
 /** A shop as large sites have it: it refuses frames in every way there is, and remembers its visitors. */
 export async function startWebShop() {
   const visits: Visit[] = []
-  const server = createServer((request, response) => answer(request, response, visits))
+  const pictures: string[] = []
+  const server = createServer((request, response) => answer(request, response, { visits, pictures }))
   await once(server.listen(0, '127.0.0.1'), 'listening')
   const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`
   return {
@@ -29,6 +30,8 @@ export async function startWebShop() {
       japaneseGuide: `${address}guide/ja`,
     },
     visits,
+    /** That pages have asked for. Whichever asks has arrived itself. */
+    pictures,
     async stop() {
       server.closeAllConnections()
       await new Promise(resolve => server.close(resolve))
@@ -36,12 +39,20 @@ export async function startWebShop() {
   }
 }
 
-function answer(request: IncomingMessage, response: ServerResponse, visits: Visit[]): void {
+interface Seen {
+  readonly visits: Visit[]
+  readonly pictures: string[]
+}
+
+function answer(request: IncomingMessage, response: ServerResponse, { visits, pictures }: Seen): void {
   const { pathname } = new URL(request.url ?? '/', 'http://shop')
   const [, first = '', name = ''] = pathname.split('/')
   if (first === 'silent') return
   if (first === 'gone') return void request.socket.destroy()
-  if (first === 'pictures') return void sendPicture(response, name)
+  if (first === 'pictures') {
+    pictures.push(name)
+    return void sendPicture(response, name)
+  }
   if (first === 'favicon.ico') return void response.writeHead(404).end()
   if (request.headers['sec-fetch-dest'] !== 'document') return void response.writeHead(403).end('No frames')
 

@@ -112,10 +112,11 @@ it('remembers the visitor when the launcher starts again', async () => {
 })
 
 it('shows a site in one window of its own, too, also for a double click', async () => {
-  for (const path of ['/items/yuzu', '/items/ember']) {
-    const site = { ...options, store: 'guides', address: new URL(path, shop.address).href }
+  for (const item of ['yuzu', 'ember']) {
+    const site = { ...options, store: 'guides', address: `${shop.address}items/${item}` }
+    const before = shop.pictures.length
     await Promise.all([shell.openSiteWindow(site), shell.openSiteWindow(site)])
-    await vi.waitFor(() => expect(shop.visits.at(-1)?.path).toBe(path), 10_000)
+    await vi.waitFor(() => expect(shop.pictures.slice(before)).toContain(`${item}.svg`), 10_000)
   }
   expect(shop.visits.at(-1)?.visitsBefore).toBe(1)
 })
