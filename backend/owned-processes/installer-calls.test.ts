@@ -74,10 +74,9 @@ test('finds and ends the programs of one exact installation, and none that only 
   expect((await call('check', {})).code).toBe(0)
 
   const stop = await call('stop', { InstallDir, Kinds: 'vts,backend,vfs', VtsRoot: path.join(home, 'VTube Studio') })
-  expect([stop.code, JSON.parse(stop.output)]).toEqual([
-    0,
-    { success: true, stopped: [studio.pid, bridge.pid, watchdog.pid, drive.pid], remaining: [], errors: [] },
-  ])
+  const { stopped, ...rest } = JSON.parse(stop.output)
+  expect([stop.code, rest]).toEqual([0, { success: true, remaining: [], errors: [] }])
+  expect(stopped.sort()).toEqual([studio.pid, bridge.pid, watchdog.pid, drive.pid].sort())
   expect([launcher, ...strangers].map(child => child.signalCode)).toEqual([null, null, null])
   expect((await call('check-runtime', { InstallDir: installation })).code).toBe(0)
 })
