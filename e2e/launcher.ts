@@ -80,6 +80,16 @@ const startOfPage = `Promise.race([app.started, new Promise(resolve => setTimeou
 /** For tests that have seen the shortcuts of a model: the guide would wait for its user after each launch. */
 export const withoutGuide = 'void (globalModelOnboarding.handleAfterLaunch = async () => {})'
 
+/** From now on the page's `heard` has every sound that it plays. */
+export const keepSounds = `(() => {
+  window.heard = []
+  const { play } = HTMLMediaElement.prototype
+  HTMLMediaElement.prototype.play = function () {
+    if (this instanceof HTMLAudioElement) heard.push(this)
+    return play.call(this)
+  }
+})()`
+
 /** Real input, as from the user's hands. */
 export function userOf(launcher: Launcher) {
   const program = programs.get(launcher)

@@ -3,7 +3,7 @@ import path from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type SimulatedServices, startServices } from '../simulators/services/index.ts'
 import type { SimulatedVts } from '../simulators/vts/index.ts'
-import { type Launcher, startLauncher, startSimulatedVts, userOf } from './launcher.ts'
+import { keepSounds, type Launcher, startLauncher, startSimulatedVts, userOf } from './launcher.ts'
 
 /** A streamer who has nothing yet: the presets come by themselves, and one click makes a show of the model on stage. */
 
@@ -31,15 +31,8 @@ afterAll(async () => {
 }, 60_000)
 
 async function openPresets(): Promise<void> {
-  await page(`(() => {
-    window.heard = []
-    const { play } = HTMLMediaElement.prototype
-    HTMLMediaElement.prototype.play = function () {
-      if (this instanceof HTMLAudioElement) heard.push(this)
-      return play.call(this)
-    }
-    return app.switchPage('live-presets')
-  })()`)
+  await page(keepSounds)
+  await page(`app.switchPage('live-presets')`)
 }
 
 /** A show takes the time that VTube Studio needs for each of its parts. */

@@ -8,7 +8,7 @@ import { type SimulatedServices, startServices } from '../simulators/services/in
 import { writeSnowScene } from '../simulators/services/live-presets/snow-scene.ts'
 import { tune } from '../simulators/services/live-presets/tune.ts'
 import type { SimulatedVts } from '../simulators/vts/index.ts'
-import { type Launcher, startLauncher, startSimulatedVts, userOf } from './launcher.ts'
+import { keepSounds, type Launcher, startLauncher, startSimulatedVts, userOf } from './launcher.ts'
 import { eventually } from './panel.ts'
 import { BackendScript } from './script.ts'
 
@@ -202,15 +202,8 @@ test('a streamer plays it', async () => {
     rmSync(path.join(models, 'Ember'), { recursive: true })
   })
   await page(`apiService.officialPackageImport({ packagePath: ${JSON.stringify(file('show.zip'))} })`)
-  await page(`(() => {
-    window.heard = []
-    const { play } = HTMLMediaElement.prototype
-    HTMLMediaElement.prototype.play = function () {
-      if (this instanceof HTMLAudioElement) heard.push(this)
-      return play.call(this)
-    }
-    return app.switchPage('live-presets')
-  })()`)
+  await page(keepSounds)
+  await page(`app.switchPage('live-presets')`)
   await eventually(() => page(`document.querySelectorAll('[data-live-preset-id]').length`)).toBe(1)
   await user.clickOn('[data-live-preset-id] [data-action="enable"]')
   // VTube Studio knows new backgrounds only after a restart

@@ -27,7 +27,7 @@ export function campaignCard(campaign: FreeCampaign, acts: CampaignActs): Templa
   const title = campaignTitle(campaign)
   return html`
     <article class="model-card campaign-card ${isActive ? '' : 'is-expired'}" data-campaign-id=${campaignId(campaign)}>
-      <button class="campaign-cover" type="button" title=${title} @click=${() => acts.showDetail(campaign)}>
+      <button class="cover-button campaign-cover" type="button" title=${title} @click=${() => acts.showDetail(campaign)}>
         <span class="model-icon-wrap">
           <img class="model-icon-img" src=${getCoverUrl(campaign)} alt="" loading="lazy" @error=${showPlaceholder} />
         </span>

@@ -10,7 +10,7 @@ export function productCard(product: ShopProduct, isBought: boolean, redraw: () 
   const name = product.product_name ?? ''
   return html`
     <article class="model-card product-card" data-product-id=${product.product_id}>
-      <button class="product-cover" type="button" title=${name}>${cover(product, redraw)}</button>
+      <button class="cover-button" type="button" title=${name}>${cover(product, redraw)}</button>
       <div class="product-tags">
         ${isBought ? html`<span class="badge badge-free">${i18n.t('shop.isBought')}</span>` : nothing}
         ${stockTag(product, product.stock === 1 ? 'is-single' : 'is-plain')}
