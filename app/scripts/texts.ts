@@ -90,7 +90,7 @@ function havePlacesFor(key: string, texts: readonly string[]): boolean {
 }
 
 function placeholdersIn(text: string): Set<string> {
-  return new Set(text.match(/\{\w+\}/g))
+  return new Set([...text.matchAll(/\{(\w+)(?:\|[^{}|]*\|[^{}|]*)?\}/g)].map(([, name = '']) => name))
 }
 
 function isMessage(key: string): boolean {

@@ -4,7 +4,10 @@ import { type FakeStorage, useFakeStorage } from './fake-storage.ts'
 
 const files: Record<string, unknown> = {
   'i18n/zh-CN.json': { app: { title: '启动器' } },
-  'i18n/en-US.json': { app: { title: 'Launcher' }, models: { found: '{count} of {count}, {rest}' } },
+  'i18n/en-US.json': {
+    app: { title: 'Launcher' },
+    models: { found: '{count} of {count}, {rest}', kept: '{count} {count|model is|models are} kept' },
+  },
   'i18n/ja-JP.json': { app: { title: 'ランチャー' } },
 }
 let storage: FakeStorage
@@ -57,6 +60,8 @@ describe('looking a text up', () => {
     ['fallback', 'app', 'fallback'],
     ['3 of 3, {rest}', 'models.found', { count: 3, other: 1 }],
     ['$& of $&, {rest}', 'models.found', { count: '$&' }],
+    ['1 model is kept', 'models.kept', { count: 1 }],
+    ['0 models are kept', 'models.kept', { count: '0' }],
     ['{rest} of {rest}, none', 'models.found', { count: '{rest}', rest: 'none' }],
   ])('"%s" for %s', async (text, key, params) => {
     expect((await start('global')).t(key, params)).toBe(text)

@@ -67,10 +67,19 @@ export const i18n = {
   },
 }
 
-/** Puts values into the places that a text has for them. A value may have braces of its own, such as a model's name. */
+/**
+ * Puts values into the places that a text has for them. A value may have braces of its own, such as a model's name.
+ * `{count} {count|step|steps}` takes the word that fits the number.
+ */
 export function fillIn(text: string, values: TextParameters): string {
-  return text.replace(/\{(\w+)\}/g, (place, name) => (Object.hasOwn(values, name) ? `${values[name]}` : place))
+  return text.replace(/\{(\w+)(?:\|([^{}|]*)\|([^{}|]*))?\}/g, (place, name, one?: string, other?: string) => {
+    if (!Object.hasOwn(values, name)) return place
+    if (one === undefined || other === undefined) return `${values[name]}`
+    return plurals.select(Number(values[name])) === 'one' ? one : other
+  })
 }
+/** The other languages have one form for all numbers. */
+const plurals = new Intl.PluralRules('en-US')
 
 /** All texts of a group in the current language. */
 export function textsIn(group: string): UnknownRecord {
