@@ -14,12 +14,27 @@ export interface Question<Members> {
   readonly session: string | null
 }
 
+/** Only silence has a limit: the pictures of a letter may take minutes to come. */
 const patience = 20_000
+const largestAnswer = 256 * 1024 * 1024
 
 /** Asks a web service of the maker. Throws a `ServiceFailure` for everything but a success that can be understood. */
 export async function ask<Members extends object>(question: Question<Members>): Promise<Members & Success> {
-  const response = await send(question)
-  const answer = await readAnswer(response)
+  const silence = new AbortController()
+  const limit = setTimeout(() => silence.abort(new DOMException('Nothing comes', 'TimeoutError')), patience)
+  try {
+    const response = await send(question, silence.signal)
+    return understood(question, response, await readAnswer(response, () => limit.refresh()))
+  } finally {
+    clearTimeout(limit)
+  }
+}
+
+function understood<Members extends object>(
+  question: Question<Members>,
+  response: Response,
+  answer: unknown,
+): Members & Success {
   if (isRecord(answer) && answer.success === false) throw refusalOf(answer, question)
   if (!response.ok) throw new ServiceFailure('broken')
   const { success, output } = v.safeParse(question.answer, answer)
@@ -27,7 +42,7 @@ export async function ask<Members extends object>(question: Question<Members>): 
   return { ...output, success: true }
 }
 
-async function send({ service, request, content, session }: Question<unknown>): Promise<Response> {
+async function send({ service, request, content, session }: Question<unknown>, signal: AbortSignal): Promise<Response> {
   const address = addressOf(service, request)
   try {
     return await fetch(address, {
@@ -36,19 +51,28 @@ async function send({ service, request, content, session }: Question<unknown>): 
       body: JSON.stringify(content),
       // A password follows nobody to another address.
       redirect: 'error',
-      signal: AbortSignal.timeout(patience),
+      signal,
     })
   } catch (error) {
     throw lostConnection(error)
   }
 }
 
-async function readAnswer(response: Response): Promise<unknown> {
-  const text = await response.text().catch(error => {
-    throw lostConnection(error)
-  })
+async function readAnswer({ body }: Response, onPiece: () => void): Promise<unknown> {
+  const pieces: Uint8Array[] = []
+  let size = 0
   try {
-    return JSON.parse(text)
+    for await (const piece of body ?? []) {
+      onPiece()
+      pieces.push(piece)
+      size += piece.length
+      if (size > largestAnswer) return null
+    }
+  } catch (error) {
+    throw lostConnection(error)
+  }
+  try {
+    return JSON.parse(Buffer.concat(pieces).toString())
   } catch {
     return null
   }

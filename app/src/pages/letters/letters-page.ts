@@ -1,6 +1,6 @@
 import { html, type TemplateResult } from 'lit-html'
 import { Generation } from '../../../../shared/async/generation.ts'
-import type { LetterRecord } from '../../../../shared/letters.ts'
+import type { LetterRecord, LetterState } from '../../../../shared/letters.ts'
 import { icon } from '../../components/icon.ts'
 import { showView } from '../../components/show-view.ts'
 import { pageContainer } from '../../js/page-containers.ts'
@@ -14,7 +14,7 @@ import { downloadSingleAuth } from './download/download-letter.ts'
 import { showDownloadAuthDialog } from './download/find-letter.ts'
 import { letterForm } from './letter-form.ts'
 import { letterGuide } from './letter-guide.ts'
-import { buildRecordPreset, isLiveCompanionAuthorized, recordPresetAttributes } from './records.ts'
+import { buildRecordPreset, isLiveCompanionAuthorized, type ListedLetter, recordPresetAttributes } from './records.ts'
 import { type RecordList, recordList } from './records-view.ts'
 import '../../services/letters-api.ts'
 import './apply-verification.ts'
@@ -49,7 +49,7 @@ export class DouyinPage {
       const known = await knownLetters()
       if (known.length === 0) return void show({ kind: 'empty' })
       show({ kind: 'records', records: known, isLoading: true })
-      const records: LetterRecord[] = []
+      const records: ListedLetter[] = []
       for (const orderId of new Set(known.flatMap(({ order_id }) => order_id || []))) {
         if (!run.current) return
         records.push(...(await apiService.getAuthRecordsByOrder(orderId)))
@@ -57,9 +57,8 @@ export class DouyinPage {
       const missing = known.filter(({ order_id }) => order_id && !records.some(record => record.order_id === order_id))
       const trouble = await troubleWith(missing[0])
       if (trouble && run.current) showWarning(`没能读到全部授权状态：${trouble}`)
-      if (trouble) records.push(...missing)
-      const unreviewed = known.map(letter => ({ ...letter, is_auth: 0, is_allowed: 1 }))
-      show({ kind: 'records', records: records.length > 0 ? records : unreviewed, isLoading: false })
+      if (trouble) records.push(...missing.map(letter => ({ ...letter, isUnread: true })))
+      show({ kind: 'records', records: records.length > 0 ? records : known, isLoading: false })
     } catch (error) {
       console.error('[Douyin] 加载授权记录失败:', error)
       show({ kind: 'empty' })
@@ -95,15 +94,20 @@ export class DouyinPage {
   }
 }
 
-/** A service that cannot be asked gives as few records as one that knows of none. Empty when it answers. */
+/** A service that cannot be asked gives as few records as one that knows of none. Empty when there are none. */
 async function troubleWith(letter: LetterRecord | undefined): Promise<string> {
   if (!letter) return ''
   const state = await apiService.checkAuthDownloadStatus(letter.order_id ?? '', letter.characterenum ?? '')
-  if (state.success) return '请稍后点「刷新」重试'
+  if (state.success) return isReviewed(state) ? '请稍后点“刷新”重试' : ''
   return state.code?.startsWith('SERVICE_') ? reasonOf(state) : ''
 }
 
-/** As they stand in the VTube Studio folder. */
+/** Such a letter has a record, even if it did not come. */
+function isReviewed({ can_download, is_auth }: LetterState & { readonly success: true }): boolean {
+  return can_download === true || Math.abs(Number(is_auth)) === 1
+}
+
+/** As they stand in the VTube Studio folder: nobody has looked at them yet. */
 async function knownLetters(): Promise<readonly LetterRecord[]> {
   const vtsPath = configService.getVtsPath()
   if (!vtsPath) return []
@@ -111,8 +115,8 @@ async function knownLetters(): Promise<readonly LetterRecord[]> {
   return characters.map(({ name, orderId }) => ({
     characterenum: name,
     order_id: orderId,
-    is_auth: null,
-    is_allowed: null,
+    is_auth: 0,
+    is_allowed: 1,
   }))
 }
 

@@ -37,6 +37,7 @@ describe('a row', () => {
     ['refused', { ...approved, is_auth: -1, streamer_name: '' }, '已拒绝', {}],
     ['for TT', { ...approved, is_auth: 0, platform: 'TT语音', streamer_id: '' }, 'TT授权书审核中', {}],
     ['without details', { is_auth: 0, is_allowed: 1 }, '抖音授权书审核中', { incomplete: true }],
+    ['not looked at by anybody yet', { ...approved, is_auth: null }, '抖音授权书审核中', {}],
     ['of a platform that wants none', { ...approved, platform: '快手' }, '该平台无需授权书', { download: true }],
   ])('of a letter that is %s', (_case, record, text, { download = false, incomplete = false, companion = null }) => {
     expect(rowOf(record, false)).toMatchObject({
@@ -58,7 +59,7 @@ describe('a row', () => {
   })
 
   test('claims nothing of a letter that the service could not be asked for', () => {
-    expect(rowOf({ is_auth: null }, false)).toMatchObject({
+    expect(rowOf({ isUnread: true }, false)).toMatchObject({
       status: { text: '暂时读不到状态' },
       isUnread: true,
       isIncomplete: false,

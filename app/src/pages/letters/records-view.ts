@@ -4,12 +4,12 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import type { LetterRecord } from '../../../../shared/letters.ts'
 import { icon } from '../../components/icon.ts'
 import { characterName } from './characters.ts'
-import { liveCompanionTitle, recordPresetAttributes, rowOf } from './records.ts'
+import { type ListedLetter, liveCompanionTitle, recordPresetAttributes, rowOf } from './records.ts'
 
 /** `unread`: before the first visit. */
 export type RecordList =
   | { readonly kind: 'unread' | 'loading' | 'empty' }
-  | { readonly kind: 'records'; readonly records: readonly LetterRecord[]; readonly isLoading: boolean }
+  | { readonly kind: 'records'; readonly records: readonly ListedLetter[]; readonly isLoading: boolean }
 
 export function recordList(list: RecordList) {
   if (list.kind === 'records') {
@@ -35,7 +35,7 @@ export function recordList(list: RecordList) {
   `
 }
 
-function recordItem(record: LetterRecord, isLoading: boolean): TemplateResult {
+function recordItem(record: ListedLetter, isLoading: boolean): TemplateResult {
   const { status, isUnread, canDownload, isIncomplete, companion } = rowOf(record, isLoading)
   const { characterenum: name = '', order_id = '', platform, streamer_name } = record
   const detail = (text: string | undefined) => (isLoading ? '加载中...' : text || (isUnread ? '未读到' : '未填写'))

@@ -14,6 +14,11 @@ export interface LetterPreset {
   readonly mail?: string
 }
 
+export interface ListedLetter extends LetterRecord {
+  /** Known from the order alone: the service could not be asked. */
+  readonly isUnread?: boolean
+}
+
 /** What a row of the list says and offers. */
 export interface RecordRow {
   readonly status: { readonly text: string; readonly className: string }
@@ -25,16 +30,16 @@ export interface RecordRow {
   readonly companion: 'authorized' | 'open' | null
 }
 
-export function rowOf(record: LetterRecord, isLoading: boolean): RecordRow {
+export function rowOf(record: ListedLetter, isLoading: boolean): RecordRow {
   const { is_auth, is_allowed, platform, streamer_name, streamer_id } = record
   const isDouyin = isDouyinPlatform(platform)
   const isApproved = !isLoading && Number(is_auth) === 1
   const canDownload = isApproved && Number(is_allowed) === 1
-  const isUnread = !isLoading && is_auth === null
+  const isUnread = !isLoading && record.isUnread === true
   const lacksDetails = !streamer_name || (isDouyin && !streamer_id)
   const mayBeIncomplete = !isLoading && !isUnread && !canDownload && Number(is_auth) !== -1
   return {
-    status: isUnread ? unread : statusOf(is_auth, platform),
+    status: isLoading ? loading : isUnread ? unread : statusOf(is_auth, platform),
     isUnread,
     canDownload,
     isIncomplete: mayBeIncomplete && requiresAuthDocument(platform) && lacksDetails,
@@ -42,15 +47,15 @@ export function rowOf(record: LetterRecord, isLoading: boolean): RecordRow {
   }
 }
 
+const loading = { text: '加载中...', className: 'status-pending' }
 const unread = { text: '暂时读不到状态', className: 'status-pending' }
 
-/** Null stands for a letter that is still being read. */
-export function statusOf(isAuth: LetterRecord['is_auth'], platform: LetterRecord['platform']): RecordRow['status'] {
+function statusOf(isAuth: LetterRecord['is_auth'], platform: LetterRecord['platform']): RecordRow['status'] {
   if (!requiresAuthDocument(platform)) return { text: '该平台无需授权书', className: 'status-not-required' }
   if (isAuth === 1) return { text: '已通过', className: 'status-approved' }
   if (isAuth === -1) return { text: '已拒绝', className: 'status-rejected' }
   const kind = /tt/i.test(platform ?? '') ? 'TT' : '抖音'
-  return { text: isAuth === null ? '加载中...' : `${kind}授权书审核中`, className: 'status-pending' }
+  return { text: `${kind}授权书审核中`, className: 'status-pending' }
 }
 
 export function isLiveCompanionAuthorized({ live_companion_state }: LetterRecord): boolean {
