@@ -5,10 +5,11 @@ import { acquireInstanceLock, openShell } from '../platform/shell/index.ts'
 import { delay } from '../shared/async/time-limit.ts'
 import { errorText, payloadOf } from '../shared/results.ts'
 import { DebugLogger } from './debug-logger.ts'
+import { goesOnAsUser, warnAdministrator } from './lib/administrator.ts'
 import { endAttachedBackends } from './lib/backend-process.ts'
 import { reportCrash } from './lib/diagnostics.ts'
 import { type ChannelModuleEntry, registerIpcModules } from './lib/framework.ts'
-import { createWindow, revealMainWindow } from './lib/main-window.ts'
+import { createWindow, revealForSecondStart } from './lib/main-window.ts'
 import { callPython } from './lib/python-bridge.ts'
 import { finishAfterWindow } from './lib/quit.ts'
 import { Registry } from './lib/registry.ts'
@@ -42,9 +43,10 @@ main().catch(async error => {
 let isWantedAgain = false
 
 async function main(): Promise<void> {
+  if (await goesOnAsUser()) return
   const lock = await acquireInstanceLock(userDataFolder(), () => {
     if (state.isQuitting) isWantedAgain = true
-    else revealMainWindow()
+    else void revealForSecondStart()
   })
   if (!lock) return
   process.on('uncaughtException', error => void reportCrash(error))
@@ -54,6 +56,7 @@ async function main(): Promise<void> {
   const shell = openShell({ userData: userDataFolder() })
   state.shell = shell
   startLogger()
+  warnAdministrator()
   state.currentVtsRoot = folderFromCommandLine(process.argv)
   applySavedSettings()
   Registry.registerLauncher()

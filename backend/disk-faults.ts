@@ -1,21 +1,27 @@
 import { errorText } from '../shared/results.ts'
 import type { Failure } from './vts/action.ts'
-import { ActionFailure, failureOf, type Text } from './vts/errors.ts'
+import { ActionFailure, failed, failureOf, type Text } from './vts/errors.ts'
 
 /** One operation of several that failed, in all languages, for the result that tells of them. */
 export function failedOne(error: unknown): Failure {
-  try {
-    explainDisk(error)
-  } catch (explained) {
-    return failureOf(explained) ?? { success: false, error: errorText(explained) }
-  }
+  return failureOf(error) ?? diskFailureOf(error) ?? { success: false, error: errorText(error) }
 }
 
-/** Gives the user a reason that he can do something about, where the disk refuses. */
+/** Gives the user a reason that he can do something about, where the disk refuses; null for any other fault. */
+export function diskFailureOf(error: unknown): Failure | null {
+  const text = reasonOf(error)
+  return text && failed(text)
+}
+
+/** As `diskFailureOf`, for work that goes on to throw. */
 export function explainDisk(error: unknown): never {
-  const { code = '' } = error as NodeJS.ErrnoException
-  const text = reasons[code]
+  const text = reasonOf(error)
   throw text ? new ActionFailure(text) : error
+}
+
+function reasonOf(error: unknown): Text | null {
+  const { code = '' } = error as NodeJS.ErrnoException
+  return reasons[code] ?? null
 }
 
 const full: Text = {
@@ -35,7 +41,7 @@ const inUse: Text = {
 }
 const missing: Text = { zh: '找不到该文件', en: 'The file is not there', ja: 'ファイルがありません' }
 
-const reasons: Readonly<Record<string, Text>> = {
+const reasons: Readonly<Record<string, Text | undefined>> = {
   ENOSPC: full,
   EDQUOT: full,
   EACCES: refused,

@@ -1,12 +1,13 @@
 import { writeSync } from 'node:fs'
+import { endMarks } from '../shared/backend-calls.ts'
 import type { CommandResult, Progress } from './command.ts'
 
 export function writeLine(value: object): void {
   writeText(`${spacedJson(value)}\n`)
 }
 
-export function writeText(text: string | Buffer): void {
-  writeWhole(1, text)
+export function writeText(text: string): void {
+  writeWhole(1, Buffer.from(text))
 }
 
 export function writeProgress(progress: Progress): void {
@@ -18,20 +19,27 @@ export function writeResult(result: CommandResult): void {
 }
 
 export function writeLog(text: string): void {
-  writeWhole(2, `${text}\n`)
+  writeWhole(2, Buffer.from(`${text}\n`))
+}
+
+/** Nothing more comes from this command, although the process goes on. */
+export function writeEnd(exitCode: number): void {
+  const mark = Buffer.of(exitCode === 0 ? endMarks.done : endMarks.failed)
+  writeWhole(2, mark)
+  writeWhole(1, mark)
 }
 
 /** The uninstaller looks for the text `"success": true`, so separators carry a blank. */
-export function spacedJson(value: object): string {
-  return JSON.stringify(value, null, 1).replace(/,\n */g, ', ').replace(/\n */g, '')
+function spacedJson(value: object): string {
+  return JSON.stringify(value, null, 1).replace(/\n */g, ' ')
 }
 
 /**
  * Writes past `process.stdout`, which would make the pipe refuse when it is full. A reader that has gone away never ends
  * a command: a stop must still save the model cache.
  */
-function writeWhole(stream: 1 | 2, text: string | Buffer): void {
-  let rest = typeof text === 'string' ? Buffer.from(text) : text
+function writeWhole(stream: 1 | 2, bytes: Buffer): void {
+  let rest = bytes
   try {
     while (rest.length > 0) rest = rest.subarray(writeSome(stream, rest))
   } catch {

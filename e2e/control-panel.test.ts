@@ -44,11 +44,16 @@ test('it opens on the running model and follows VTube Studio, whatever happens t
   await eventually('.cp-model-name').toBe('Nimbus')
 
   await vts.quit()
-  await user.clickOn('.cp-btn-refresh')
-  await eventually('.cp-cover [role="alert"]').toMatch(/connection lost/)
+  await eventually('.vts-away strong').toBe('VTube Studio is not running.')
   expect(await textOf('.cp-model .badge-live')).toBeNull()
 
   await vts.start()
+  await eventually('.cp-model .badge-live').toBe('Model Loaded')
+  expect(await textOf('.cp-cover')).toBeNull()
+
+  await vts.quit()
+  await eventually('.vts-away .btn').toBe('Start VTube Studio')
+  await user.clickOn('.vts-away .btn')
   await eventually('.cp-model .badge-live').toBe('Model Loaded')
   expect(await textOf('.cp-cover')).toBeNull()
 }, 60_000)

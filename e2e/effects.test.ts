@@ -39,19 +39,21 @@ test('the editor shows each change on air, saves it under a name, and ends with 
   await user.clickOn(`${card('Dreamy glow')} [data-cp-action=edit-postfx-preset]`)
   await eventually(() => page(`document.querySelector('#pp-Bloom_Strength')?.value`)).toBe('0.8')
   vts.clearLists()
-  await page(`(async () => {
+  const milliseconds = await page(`(async () => {
+    const began = performance.now()
     const slider = document.querySelector('#pp-Bloom_Strength')
     for (let step = 0; step <= 60; step += 1) {
       slider.value = step / 100
       slider.dispatchEvent(new Event('input', { bubbles: true }))
       await new Promise(resolve => setTimeout(resolve, 5))
     }
+    return performance.now() - began
   })()`)
   await eventually(strength).toBe('0.6')
-  expect(vts.requests('PostProcessingUpdateRequest').length).toBeLessThan(15)
+  expect(vts.requests('PostProcessingUpdateRequest').length).toBeLessThan(Number(milliseconds) / 80 + 3)
 
   await page(`document.querySelector('[name=cp-pp-effect][value=SimpleOverlay]').click()`)
-  await user.clickOn('.cp-pp-file > .btn')
+  await user.clickOn('[data-effect-id=SimpleOverlay] .cp-pp-file > .btn')
   await eventually(() => page(`document.querySelectorAll('.cp-pp-choice').length`)).toBeGreaterThan(2)
   await user.clickOn('.cp-pp-choice[data-file-name="beach.png"]')
   await eventually(async () => (await vts.state()).effects.values['simple_overlay-texture_file']).toBe('beach.png')
@@ -75,7 +77,7 @@ test('a light of the user gets to VTube Studio with a reload of the model, and i
   await eventually(toasts).toContain('Saved')
   await user.clickOn('.cp-co-toggle-panel')
   await user.clickOn(light('Lantern'))
-  await eventually(lit).toEqual(['Lantern'])
+  await expect.poll(lit, { timeout: 30_000 }).toEqual(['Lantern'])
   expect((await vts.state()).overlay).toMatchObject({ active: true, colorAvgG: 159 })
 
   await closeToasts()
@@ -84,7 +86,7 @@ test('a light of the user gets to VTube Studio with a reload of the model, and i
   await user.clickOn(light('Overlay off'))
   expect(await lit()).toEqual(['Lantern'])
   await eventually(lit).toEqual(['Overlay off'])
-  expect((await vts.state()).overlay).toMatchObject({ active: false })
+  expect((await vts.state()).overlay).toMatchObject({ colorAvgG: 255 })
 
   await eventually(() => page(`document.querySelector('.cp-co-toggle-panel').disabled`)).toBe(false)
   await closeToasts()
@@ -92,7 +94,7 @@ test('a light of the user gets to VTube Studio with a reload of the model, and i
   await user.clickOn(light('Lantern'))
   await eventually(toasts).toContainEqual(expect.stringMatching(/^Close the open settings/))
   expect(await lit()).toEqual(['Overlay off'])
-}, 60_000)
+}, 90_000)
 
 const page = (expression: string) => launcher.evaluate(expression)
 

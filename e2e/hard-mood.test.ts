@@ -1,38 +1,50 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import type { SimulatedVts } from '../simulators/vts/index.ts'
 import { type Launcher, startLauncher, startSimulatedVts } from './launcher.ts'
 import { panelOf } from './panel.ts'
 
-/** A VTube Studio that answers early, holds on to what it has, and says nothing while a big model loads. */
+/** The evening on which everything goes wrong that VTube Studio is able to do. */
 
 const nimbus = 'f0c5a11e000000000000000000000002'
 
-let vts: SimulatedVts
-let launcher: Launcher
-const panel = panelOf(() => launcher)
+describe('a VTube Studio that answers early, holds on to what it has, and says nothing while a big model loads', () => {
+  let vts: SimulatedVts
+  let launcher: Launcher
+  const panel = panelOf(() => launcher)
 
-beforeAll(async () => {
-  vts = await startSimulatedVts({ settings: { itemSettleTime: 2000, silentWhileLoading: true, modelLoadTime: 13_000 } })
-  launcher = await startLauncher({ vtsRoot: vts.folder })
+  beforeAll(async () => {
+    vts = await startSimulatedVts({
+      settings: { itemSettleTime: 2000, silentWhileLoading: true, modelLoadTime: 13_000 },
+    })
+    launcher = await startLauncher({ vtsRoot: vts.folder })
+  })
+
+  afterAll(async () => {
+    await launcher?.close()
+    expect(vts.crashes()).toEqual([])
+    await vts.stop()
+  })
+
+  test('an item gives way to itself and is taken away, both right after it was loaded', async () => {
+    const mug = { fileName: 'mug.png', fadeTime: 0 }
+    expect(await panel('cpLoadItem', mug)).toMatchObject({ success: true, unloadedCount: 0 })
+    const { instanceID, unloadedCount } = await panel('cpLoadItem', mug)
+    expect(unloadedCount).toBe(1)
+    expect(await panel('cpUnloadItem', instanceID)).toMatchObject({ success: true, confirmedBySceneState: true })
+  })
+
+  test('a model that takes longer than a request may last is loaded once, and the panel goes on', async () => {
+    const loaded = { success: true, model: { modelID: nimbus } }
+    expect(await panel('cpLoadModel', nimbus)).toMatchObject(loaded)
+    expect(await panel('cpGetHotkeys')).toMatchObject(loaded)
+    expect(vts.requests('ModelLoadRequest')).toHaveLength(1)
+  }, 60_000)
 })
 
-afterAll(async () => {
-  await launcher?.close()
-  expect(vts.crashes()).toEqual([])
-  await vts.stop()
-})
-
-test('an item gives way to itself and is taken away, both right after it was loaded', async () => {
-  const mug = { fileName: 'mug.png', fadeTime: 0 }
-  expect(await panel('cpLoadItem', mug)).toMatchObject({ success: true, unloadedCount: 0 })
-  const { instanceID, unloadedCount } = await panel('cpLoadItem', mug)
-  expect(unloadedCount).toBe(1)
-  expect(await panel('cpUnloadItem', instanceID)).toMatchObject({ success: true, confirmedBySceneState: true })
-})
-
-test('a model that takes longer than a request may last is loaded once, and the panel goes on', async () => {
-  const loaded = { success: true, model: { modelID: nimbus } }
-  expect(await panel('cpLoadModel', nimbus)).toMatchObject(loaded)
-  expect(await panel('cpGetHotkeys')).toMatchObject(loaded)
-  expect(vts.requests('ModelLoadRequest')).toHaveLength(1)
-}, 60_000)
+// A streamer does the same on such an evening as on any other.
+for (const journey of ['avatar-tabs', 'effects', 'items', 'stage']) {
+  describe(journey, async () => {
+    process.env.VTS_MOOD = 'hardest'
+    await import(`./${journey}.test.ts`)
+  })
+}

@@ -1,9 +1,9 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
-import { listProcesses } from '../platform/processes.ts'
 import { acquireInstanceLock } from '../platform/shell/instance-lock.ts'
 import { type Launcher, startLauncher, userOf } from './launcher.ts'
+import { listProcesses } from './processes.ts'
 import { BackendScript } from './script.ts'
 import type { ScriptedAnswer } from './scripted-backend.ts'
 
@@ -124,9 +124,39 @@ describe('the window closes', () => {
   })
 })
 
+describe('the page hangs', () => {
+  /** The page says nothing any more, as in an endless loop. */
+  const hang = (launcher: Launcher) => launcher.evaluate('void setTimeout(() => { for (;;) {} })')
+
+  test.each<[string, (launcher: Launcher) => unknown]>([
+    ['its user', () => {}],
+    ['a desktop session that ends', launcher => process.kill(userOf(launcher).processId, 'SIGTERM')],
+  ])('%s closes the window all the same', async (_, end) => {
+    const launcher = await open()
+    await hang(launcher)
+    end(launcher)
+    expect(await launcher.close()).toBe(0)
+  })
+
+  test('it comes back by itself with all that it had, and a second start opens it anew', async () => {
+    const launcher = await open()
+    const mark = () => launcher.evaluate('String(window.mark)').catch(() => 'crashed')
+    await launcher.evaluate('void (window.mark = 1)')
+    await hang(launcher)
+    expect(await mark()).toBe('1')
+    await hang(launcher)
+    await expect(open()).rejects.toThrow('ended with code 0')
+    await expect.poll(mark, { timeout: 10_000 }).toBe('undefined')
+  })
+})
+
 describe('something is killed', () => {
   test('settings survive the main process, and nothing of it goes on', async () => {
+    const earlier = { 'HKCU\\SOFTWARE\\Tavrin\\VTubeStudio': { VirtualDrive: 'R' } }
+    mkdirSync(userData())
+    writeFileSync(path.join(userData(), 'registry.json'), JSON.stringify(earlier))
     const launcher = await open()
+    expect(await launcher.evaluate('configService.getVirtualDrive()')).toBe('R')
     await launcher.evaluate('configService.setVirtualDrive("X")')
     process.kill(userOf(launcher).processId, 'SIGKILL')
     await expectNothingLeft()

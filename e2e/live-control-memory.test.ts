@@ -2,10 +2,10 @@ import { chmodSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSyn
 import os from 'node:os'
 import path from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { listProcesses } from '../platform/processes.ts'
-import { findBrowser } from '../platform/shell/find-browser.ts'
+import { findBrowsers } from '../platform/shell/find-browser.ts'
 import type { SimulatedVts } from '../simulators/vts/index.ts'
 import { type Launcher, startLauncher, startSimulatedVts, userOf } from './launcher.ts'
+import { listProcesses } from './processes.ts'
 
 /** Seconds of traffic, as dense as it can be. `TRAFFIC_SECONDS=600` stands for some days of a panel that is open. */
 const seconds = Number(process.env.TRAFFIC_SECONDS ?? 12)
@@ -125,7 +125,7 @@ for item; do
   case $item in --js-flags=*) item="$item --expose-gc" ;; esac
   set -- "$@" "$item"
 done
-exec ${findBrowser()} --js-flags=--expose-gc --enable-precise-memory-info "$@"
+exec ${findBrowsers()[0]} --js-flags=--expose-gc --enable-precise-memory-info "$@"
 `
   writeFileSync(file, script)
   chmodSync(file, 0o755)

@@ -23,6 +23,7 @@ beforeAll(async () => {
 
 beforeEach(async () => {
   await vts.clearFaults()
+  await eventually(async () => (await vts.state()).loadingModel).toBe(false)
   if ((await vts.state()).model?.id !== inky) await vts.user.loadModel(inky)
   vts.clearLists()
 })
@@ -114,6 +115,7 @@ describe('expressions and keys', () => {
 
   /** VTube Studio saves what it has loaded, whatever the file held. */
   async function keysInVts() {
+    await eventually(async () => (await vts.state()).model?.id).toBe(inky)
     await vts.user.changeModelSettings()
     const file = JSON.parse(readFileSync(path.join(vts.folders.models, 'Inky/Inky.vtube.json'), 'utf8'))
     const keys = (file.Hotkeys as { Name: string; Triggers: Record<string, string> }[]).map(({ Name, Triggers }) => [

@@ -90,3 +90,15 @@ test('a second show takes the place of the first, also after the page has gone i
   await eventually(onStage).toEqual(['evening room', ...parts])
   await eventually(() => offerOf('tea_time')).toBe('deactivate')
 }, 120_000)
+
+test('while VTube Studio is closed nothing is called played, and the user learns what helps', async () => {
+  await user.clickOn(buttonOf('tea_time'))
+  await eventually(() => offerOf('tea_time')).toBe('enable')
+  await vts.quit()
+  await page(`document.querySelectorAll('.toast').forEach(toast => toast.remove())`)
+  await user.clickOn(buttonOf('tea_time'))
+  const toasts = () => page(`[...document.querySelectorAll('.toast')].map(toast => toast.textContent)`)
+  await eventually(toasts).toEqual(['VTube Studio is not running. Start it, then try again.'])
+  await eventually(() => offerOf('tea_time')).toBe('enable')
+  await vts.start()
+}, 60_000)

@@ -1,11 +1,11 @@
 import { cpSync } from 'node:fs'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { listProcesses } from '../platform/processes.ts'
 import type { UnknownRecord } from '../shared/records.ts'
 import type { SimulatedVts } from '../simulators/vts/index.ts'
 import { type Launcher, startLauncher, startSimulatedVts } from './launcher.ts'
 import { eventually, panelOf } from './panel.ts'
+import { listProcesses } from './processes.ts'
 
 /** What the streamer notices when something between the panel and VTube Studio breaks: as little as possible. */
 

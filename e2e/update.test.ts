@@ -109,6 +109,26 @@ test('an installer that was changed on its way never starts; a whole one does, o
   await eventually(hasEnded).toBe(true)
 })
 
+test('closing the launcher ends a download, but not an installation that has begun', async () => {
+  services.releases.bytesPerSecond = 100_000
+  await start(script.answerDialogs({}), script.program)
+  await press('Enter')
+  const progress = () => page(`document.querySelector('.loading-overlay [role=status]')?.textContent ?? ''`)
+  await eventually(async () => /\d%/.test(String(await progress()))).toBe(true)
+  await launcher.close()
+  expect([await opened(), await readdir(file('temp', 'vessarine-update'))]).toEqual([[], []])
+
+  services.releases.bytesPerSecond = 0
+  const stops = () => script.starts.filter(({ command }) => command === 'stop').length
+  script.answer({ stop: { delayMs: 1500, lines: [{ success: true, runtimeWasActive: false }] } })
+  const before = stops()
+  await start(script.answerDialogs({}), script.program)
+  await press('Enter')
+  await eventually(stops).toBe(before + 1)
+  await launcher.close()
+  expect(await opened()).toEqual([file('temp', 'vessarine-update', 'update-setup.exe')])
+})
+
 test('the previous launcher comes into the VTube Studio folder and takes over', async () => {
   services.v1Hosts.program = signed
   await start(script.answerDialogs({ 切り替えました: 'OK' }))

@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, test } from 'vitest'
 import { type Launcher, startLauncher, userOf } from './launcher.ts'
 import { eventually } from './panel.ts'
 import { BackendScript } from './script.ts'
@@ -20,8 +20,8 @@ test('a command that holds up everything else can be ended, also while what wait
   await launcher.evaluate(`void (Date.now = (now => () => now() + 60_000)(Date.now))`)
   await launcher.evaluate(`(showLoading('Please wait'),
     void apiService.prepareEncryptedRuntime(modelsPage.vtsPath, true, false, false).then(answer => { outcome = answer }))`)
-  await eventually(() => launcher.evaluate(`document.querySelector('.work-notice button') !== null`)).toBe(true)
-  await userOf(launcher).clickOn('.work-notice button')
+  await eventually(() => launcher.evaluate(`document.querySelector('.toast button') !== null`)).toBe(true)
+  await userOf(launcher).clickOn('.toast button')
   await eventually(() => launcher.evaluate('globalThis.outcome')).toMatchObject({ success: false, cancelled: true })
-  expect(await launcher.evaluate(`document.querySelector('.work-notice')`)).toBeNull()
+  await eventually(() => launcher.evaluate(`document.querySelector('.toast button')`)).toBeNull()
 })

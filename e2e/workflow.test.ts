@@ -3,7 +3,7 @@ import os from 'node:os'
 import path from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { SimulatedVts } from '../simulators/vts/index.ts'
-import { type Launcher, startLauncher, startSimulatedVts, userOf } from './launcher.ts'
+import { keepSounds, type Launcher, startLauncher, startSimulatedVts, userOf } from './launcher.ts'
 import { eventually } from './panel.ts'
 
 const userData = mkdtempSync(path.join(os.tmpdir(), 'workflow-'))
@@ -49,6 +49,23 @@ test('a newcomer finds a show of which nothing is missing, and one click plays i
   // The second click of a double click would take back the first
   await page(`for (const detail of [1, 2]) fire(MouseEvent, 'click', document.querySelector('.cp-wf-run'), { detail })`)
   await eventually(() => page(`controlPanelPage.getTab('workflow')._workflowRunning`)).toBe(true)
+  await page(`controlPanelPage.getTab('workflow')._stopRun()`)
+})
+
+test('music that begins late is back in its place within seconds', async () => {
+  await page(keepSounds)
+  await page(`(() => {
+    const { play } = HTMLMediaElement.prototype
+    HTMLMediaElement.prototype.play = function () {
+      HTMLMediaElement.prototype.play = play
+      return new Promise(resolve => setTimeout(() => resolve(play.call(this)), 250))
+    }
+  })()`)
+  await user.clickOn('.cp-wf-run')
+  const lag = () =>
+    page<number>(`heard[0] ? controlPanelPage.getTab('workflow')._run.playheadMs - 1000 * heard[0].currentTime : NaN`)
+  await eventually(lag).toBeGreaterThan(150)
+  await eventually(lag).toBeLessThan(100)
   await page(`controlPanelPage.getTab('workflow')._stopRun()`)
 })
 

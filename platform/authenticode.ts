@@ -1,9 +1,8 @@
-import { execFile } from 'node:child_process'
 import { createHash, type Hash, verify, X509Certificate } from 'node:crypto'
 import { createReadStream } from 'node:fs'
 import { open } from 'node:fs/promises'
-import { promisify } from 'node:util'
 import { DerElement } from './der.ts'
+import { runPowerShell } from './powershell.ts'
 
 /**
  * Who signed a program, as its certificate names them; null when it is unsigned, was changed since, or Windows does not
@@ -114,17 +113,10 @@ async function addRange(hash: Hash, file: string, start: number, end: number): P
   for await (const piece of createReadStream(file, { start, end: end - 1 })) hash.update(piece)
 }
 
-const question =
-  '$s = Get-AuthenticodeSignature -LiteralPath $env:SIGNED_FILE; [Console]::Out.Write($s.Status.ToString())'
+/** Managed computers let PowerShell call its own commands, and nothing else. */
+const question = '"$((Get-AuthenticodeSignature -LiteralPath $env:SIGNED_FILE).Status)"'
 
 /** Only a plain "Valid" counts: no answer is a failure, too. */
 async function isTrusted(file: string): Promise<boolean> {
-  const { PSModulePath: _, ...environment } = process.env
-  const run = promisify(execFile)('powershell.exe', ['-NoProfile', '-NonInteractive', '-Command', question], {
-    env: { ...environment, SIGNED_FILE: file },
-    windowsHide: true,
-    timeout: 60_000,
-  })
-  const { stdout } = await run
-  return stdout.trim() === 'Valid'
+  return (await runPowerShell(question, { SIGNED_FILE: file })).output.trim() === 'Valid'
 }

@@ -1,6 +1,9 @@
+import { rename } from 'node:fs/promises'
 import path from 'node:path'
-import { expect, test } from 'vitest'
-import { insideFolder, isInside } from './files.ts'
+import { expect, test, vi } from 'vitest'
+import { insideFolder, isInside, renamePatiently } from './files.ts'
+
+vi.mock('node:fs/promises', { spy: true })
 
 const folder = path.resolve('models')
 
@@ -24,3 +27,12 @@ test.each<[string, boolean]>([
 ])('knows whether %j lies inside', (way, expected) =>
   expect(isInside(folder, path.resolve(folder, way))).toBe(expected),
 )
+
+test('a file that a guard of the computer holds for a while is renamed all the same', async () => {
+  const release = Date.now() + 2000
+  vi.mocked(rename).mockImplementation(async () => {
+    if (Date.now() < release) throw Object.assign(new Error('Held'), { code: 'EPERM' })
+  })
+  await renamePatiently('new.exe', 'launcher.exe')
+  expect(Date.now()).toBeGreaterThanOrEqual(release)
+})

@@ -110,17 +110,23 @@ export function isTemporaryName(name: string): boolean {
   return /\.tmp_\d+_[0-9a-f]{8}$/.test(name)
 }
 
-/** Windows refuses a rename while another program reads the file; that passes within moments. */
+/** Windows refuses a rename while another program reads what is there, as those do that guard a computer. */
 export async function renamePatiently(from: string, to: string): Promise<void> {
-  const deadline = Date.now() + 1000
+  const began = Date.now()
   for (;;) {
     try {
       return await rename(from, to)
     } catch (error) {
-      if (!isRefusal(error) || Date.now() > deadline) throw error
+      if (!isRefusal(error) || Date.now() - began > (await patienceFor(from))) throw error
       await delay(40)
     }
   }
+}
+
+/** New folders are read file by file. */
+async function patienceFor(place: string): Promise<number> {
+  const entry = await stat(place).catch(() => null)
+  return entry?.isDirectory() ? 30_000 : 10_000
 }
 
 function renameFirmly(from: string, to: string): void {

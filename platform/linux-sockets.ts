@@ -1,31 +1,34 @@
-import { readdirSync, readFileSync, readlinkSync, statSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, readlinkSync, statSync } from 'node:fs'
 
 /** The process of this user that listens at an abstract address, which begins with a zero byte. */
 export function processAt(address: string): number | null {
   const isListening = (flags = '') => (Number.parseInt(flags, 16) & 0x10000) !== 0
   const found = rowsOf('unix').find(row => row[7] === address.replace('\0', '@') && isListening(row[3]))
-  if (!found) return null
-  const pid = readdirSync('/proc').find(name => /^\d+$/.test(name) && holds(name, found[6]))
+  const [pid] = found ? holdersOf([found[6]]) : []
   const user = statSync(`/proc/${pid}`, { throwIfNoEntry: false })?.uid
-  return user === process.getuid?.() ? Number(pid) : null
+  return pid !== undefined && user === process.getuid?.() ? pid : null
 }
 
-export function listensOnPort(pid: number, port: number): boolean {
+export function processesOnPort(port: number): number[] {
   const ending = `:${port.toString(16).toUpperCase().padStart(4, '0')}`
   const listening = '0A'
-  const rows = rowsOf('tcp').filter(row => row[1]?.endsWith(ending) && row[3] === listening)
-  return rows.some(row => holds(String(pid), row[9]))
+  const rows = [...rowsOf('tcp'), ...rowsOf('tcp6')].filter(row => row[1]?.endsWith(ending) && row[3] === listening)
+  return rows.length > 0 ? holdersOf(rows.map(row => row[9])) : []
 }
 
 /** The kernel's table of sockets; only their numbers lead to the processes that have them open. */
-function rowsOf(table: 'unix' | 'tcp'): string[][] {
-  const lines = readFileSync(`/proc/net/${table}`, 'utf8').split('\n')
+function rowsOf(table: 'unix' | 'tcp' | 'tcp6'): string[][] {
+  const file = `/proc/net/${table}`
+  const lines = existsSync(file) ? readFileSync(file, 'utf8').split('\n') : []
   return lines.map(line => line.trim().split(/\s+/))
 }
 
-function holds(pid: string, socket = ''): boolean {
-  const folder = `/proc/${pid}/fd`
-  return filesIn(folder).some(file => targetOf(`${folder}/${file}`) === `socket:[${socket}]`)
+function holdersOf(sockets: readonly (string | undefined)[]): number[] {
+  const links = sockets.map(socket => `socket:[${socket}]`)
+  const holds = (folder: string) => filesIn(folder).some(file => links.includes(targetOf(`${folder}/${file}`)))
+  return readdirSync('/proc')
+    .filter(name => /^\d+$/.test(name) && holds(`/proc/${name}/fd`))
+    .map(Number)
 }
 
 /** Processes end and close their files meanwhile, and those of others cannot be looked into. */

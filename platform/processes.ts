@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process'
 import { readdirSync, readFileSync, readlinkSync } from 'node:fs'
 import { realpath } from 'node:fs/promises'
+import path from 'node:path'
 import { delay } from '../shared/async/time-limit.ts'
 
 /** A process id alone may have been given to another program meanwhile; the start time tells them apart. */
@@ -11,9 +12,12 @@ export interface ProcessIdentity {
 }
 
 export interface RunningProcess extends ProcessIdentity {
-  /** Full path of the program file. For a script outside Windows: of its interpreter. */
+  /** Full path of the program file, outside Windows also of a script; a bare name where the system hides the rest. */
   readonly program: string
-  readonly commandLine: readonly string[]
+  /**
+   * It runs as administrator, or for somebody else, and we do not: it sees none of our drives, and we cannot close it.
+   */
+  readonly isOutOfReach: boolean
 }
 
 export interface DetachedStart {
@@ -22,31 +26,38 @@ export interface DetachedStart {
   readonly hasWindow: boolean
 }
 
-/** All processes that this user may look at. */
-export async function listProcesses(): Promise<RunningProcess[]> {
-  const ids = windows ? (await windows()).listProcessIds() : linuxProcessIds()
-  const found = await Promise.all(ids.map(describe))
-  return found.filter(process => process !== null).filter(({ program }) => program !== '')
+/**
+ * Running programs by their file names. Of all others only the name is looked at: programs that guard games and accounts
+ * watch who opens them.
+ */
+export async function findPrograms(isWanted: (fileName: string, pid: number) => boolean): Promise<RunningProcess[]> {
+  if (windows) return (await windows()).findPrograms(isWanted)
+  return linuxProcessIds().flatMap(pid => {
+    const found = describeOnLinux(pid)
+    const program = found?.files.find(file => isWanted(path.basename(file), pid))
+    return found && program ? [{ pid, startedAt: found.startedAt, program, isOutOfReach: false }] : []
+  })
 }
 
-/** Processes of exactly this program file; outside Windows a script counts by its path in the command line. */
+/** Processes of exactly this program file. One that hides where it lies may be one. */
 export async function findProcesses(programFile: string): Promise<RunningProcess[]> {
   // the system names the file itself, also for a program in a linked folder
-  const files = [programFile, await realpath(programFile).catch(() => programFile)]
-  const running = await listProcesses()
-  if (windows) {
-    const names = files.map(file => file.toLowerCase())
-    return running.filter(({ program }) => names.includes(program.toLowerCase()))
-  }
-  return running.filter(({ program, commandLine }) =>
-    [program, ...commandLine.slice(0, 3)].some(name => files.includes(name)),
-  )
+  const files = [programFile, await realpath(programFile).catch(() => programFile)].map(comparable)
+  const names = files.map(file => path.basename(file))
+  const running = await findPrograms(name => names.includes(comparable(name)))
+  return running.filter(({ program }) => [...files, ...names].includes(comparable(program)))
+}
+
+/** Empty when the process has ended, or does not let us look. */
+export async function commandLineOf({ pid }: ProcessIdentity): Promise<readonly string[]> {
+  if (windows) return (await windows()).commandLineOf(pid)
+  return describeOnLinux(pid)?.commandLine ?? []
 }
 
 /** What to remember of a process to find exactly it again; null when it has ended. */
 export async function identityOf(pid: number): Promise<ProcessIdentity | null> {
-  const running = await describe(pid)
-  return running && { pid, startedAt: running.startedAt }
+  const startedAt = windows ? (await windows()).startTimeOf(pid) : describeOnLinux(pid)?.startedAt
+  return startedAt ? { pid, startedAt } : null
 }
 
 export async function isRunning(identity: ProcessIdentity): Promise<boolean> {
@@ -95,8 +106,9 @@ export function startDetached(program: string, items: readonly string[], start: 
 
 const windows = process.platform === 'win32' ? () => import('./windows-processes.ts') : null
 
-async function describe(pid: number): Promise<RunningProcess | null> {
-  return windows ? (await windows()).describeProcess(pid) : describeOnLinux(pid)
+/** Windows takes letter case for nothing. */
+function comparable(file: string): string {
+  return windows ? file.toLowerCase() : file
 }
 
 function linuxProcessIds(): number[] {
@@ -106,13 +118,15 @@ function linuxProcessIds(): number[] {
 }
 
 /** The kernel makes these files from memory: read at once, hundreds of processes take three milliseconds. */
-function describeOnLinux(pid: number): RunningProcess | null {
+function describeOnLinux(pid: number) {
   try {
     const status = readFileSync(`/proc/${pid}/stat`, 'utf8')
     const fields = status.slice(status.lastIndexOf(')') + 2).split(' ')
     if (fields[0] === 'Z') return null
     const commandLine = readFileSync(`/proc/${pid}/cmdline`, 'utf8').split('\0').slice(0, -1)
-    return { pid, program: programOf(pid), commandLine, startedAt: startTime(Number(fields[19])) }
+    // a script stands behind its interpreter
+    const files = [programOf(pid), ...commandLine.slice(0, 3)]
+    return { files, commandLine, startedAt: startTime(Number(fields[19])) }
   } catch {
     return null
   }

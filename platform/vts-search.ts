@@ -3,7 +3,7 @@ import { readFile } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
 import { errorText } from '../shared/results.ts'
-import { listProcesses } from './processes.ts'
+import { findPrograms, type RunningProcess } from './processes.ts'
 import { readMachineRegistryText, readRegistryText } from './registry.ts'
 
 export interface FoundVts {
@@ -35,12 +35,14 @@ export async function searchVts(log: Log = () => {}): Promise<FoundVts | null> {
 
 /** The folders of all VTube Studios that run now. */
 export async function runningVtsFolders(): Promise<string[]> {
+  return (await runningVts()).map(({ program }) => path.dirname(program)).filter(isVtsFolder)
+}
+
+/** Also those that do not let us see where they lie. */
+export async function runningVts(): Promise<RunningProcess[]> {
   try {
-    const running = await listProcesses()
-    // Outside Windows the program may be a script, which stands behind its interpreter.
-    const files = running.flatMap(({ program, commandLine }) => [program, ...commandLine.slice(0, 3)])
-    const programs = files.filter(file => path.isAbsolute(file) && /vtube studio[^\\/]*\.exe$/i.test(file))
-    return programs.map(path.dirname).filter(isVtsFolder)
+    const named = await findPrograms(name => /vtube studio.*\.exe$/i.test(name))
+    return named.filter(({ program }) => !path.isAbsolute(program) || isVtsFolder(path.dirname(program)))
   } catch (error) {
     console.error('[validate-vts] running process:', errorText(error))
     return []

@@ -34,6 +34,6 @@ function declare() {
   const kernel = loadKoffi().load('kernel32.dll')
   return {
     queryDosDevice: kernel.func('uint32_t __stdcall QueryDosDeviceW(str16 device, _Out_ void* target, uint32_t n)'),
-    defineDosDevice: kernel.func('bool __stdcall DefineDosDeviceW(uint32_t flags, str16 device, str16 target)'),
+    defineDosDevice: kernel.func('int32_t __stdcall DefineDosDeviceW(uint32_t flags, str16 device, str16 target)'),
   }
 }

@@ -1,31 +1,45 @@
 import { loadKoffi } from './koffi.ts'
 import type { RunningProcess } from './processes.ts'
 
-const readAccess = 0x1410
+/** For the name, the start time and the end; programs that run as administrator grant it too. */
+const lookAccess = 0x1000
 const endAccess = 0x0001
+const memoryAccess = 0x0010
 const closeWindowMessage = 0x0010
 
-/** Ids of all processes. */
-export function listProcessIds(): number[] {
-  const ids = Buffer.alloc(4 * 16_384)
-  const length = [0]
-  calls().enumProcesses(ids, ids.length, length)
-  return Array.from({ length: (length[0] ?? 0) / 4 }, (_, index) => ids.readUInt32LE(index * 4)).filter(id => id > 0)
+export function findPrograms(isWanted: (fileName: string, pid: number) => boolean): RunningProcess[] {
+  const named = listProcesses().filter(({ name, pid }) => isWanted(name, pid))
+  return named.map(describeProgram).filter(({ program }) => program !== '')
+}
+
+function describeProgram({ pid, name }: NamedProcess): RunningProcess {
+  const seen = withProcess(pid, lookAccess, handle => ({
+    program: hasEnded(handle) ? '' : programOf(handle),
+    startedAt: creationTime(handle),
+  }))
+  // What others run in sessions of their own is nobody's business here.
+  const hidden = { program: sessionOf(pid) === sessionOf(process.pid) ? name : '', startedAt: 0 }
+  return { pid, ...(seen ?? hidden), isOutOfReach: !isInReach(pid) }
+}
+
+/** True when this program may end the process. */
+export function isInReach(pid: number): boolean {
+  return withProcess(pid, endAccess, () => true) ?? false
 }
 
 /** Null when the process has ended or belongs to somebody else. */
-export function describeProcess(pid: number): RunningProcess | null {
-  return withProcess(pid, readAccess, handle => {
-    const program = programOf(handle)
-    if (program === null || hasEnded(handle)) return null
-    return { pid, program, startedAt: startTimeOf(handle), commandLine: splitCommandLine(commandLineOf(handle)) }
-  })
+export function startTimeOf(pid: number): number | null {
+  return withProcess(pid, lookAccess, handle => (hasEnded(handle) ? null : creationTime(handle)))
+}
+
+export function commandLineOf(pid: number): string[] {
+  return splitCommandLine(withProcess(pid, lookAccess | memoryAccess, readCommandLine) ?? '')
 }
 
 /** The start time is read through the same handle that ends the process, so the id cannot change hands in between. */
 export function endProcessNow(pid: number, startedAt: number): void {
-  withProcess(pid, readAccess | endAccess, handle => {
-    if (startTimeOf(handle) === startedAt) calls().terminateProcess(handle, 1)
+  withProcess(pid, lookAccess | endAccess, handle => {
+    if (creationTime(handle) === startedAt) calls().terminateProcess(handle, 1)
     return null
   })
 }
@@ -37,7 +51,7 @@ export function closeWindowsOf(pid: number): void {
     const owner = [0]
     windowProcessId(window, owner)
     if (owner[0] === pid && isWindowVisible(window)) postMessage(window, closeWindowMessage, 0, 0)
-    return true
+    return 1
   }, 0)
 }
 
@@ -77,6 +91,33 @@ export function splitCommandLine(line: string): string[] {
   return items
 }
 
+interface NamedProcess {
+  readonly pid: number
+  readonly name: string
+}
+
+/** Windows tells the names without opening a single process. An empty list would pass for "nothing runs". */
+function listProcesses(): NamedProcess[] {
+  const { takeSnapshot, firstProcess, nextProcess, closeHandle } = calls()
+  const [processes, entrySize, nameAt] = [2, 568, 44]
+  const snapshot = takeSnapshot(processes, 0)
+  const entry = Buffer.alloc(entrySize)
+  entry.writeUInt32LE(entrySize)
+  const found: NamedProcess[] = []
+  for (let isThere = firstProcess(snapshot, entry); isThere; isThere = nextProcess(snapshot, entry)) {
+    found.push({ pid: entry.readUInt32LE(8), name: entry.toString('utf16le', nameAt).split('\0', 1)[0] ?? '' })
+  }
+  closeHandle(snapshot)
+  if (!found.some(({ pid }) => pid === process.pid)) throw new Error('Windows does not tell which programs run')
+  return found
+}
+
+/** Of the desktop that a process belongs to; null when it has ended. */
+function sessionOf(pid: number): number | null {
+  const session = [0]
+  return calls().sessionOf(pid, session) ? (session[0] ?? null) : null
+}
+
 function withProcess<Result>(pid: number, access: number, use: (handle: number) => Result | null): Result | null {
   const handle = calls().openProcess(access, 0, pid)
   if (!handle) return null
@@ -93,21 +134,21 @@ function hasEnded(handle: number): boolean {
   return Boolean(calls().exitCodeOf(handle, code)) && code[0] !== stillActive
 }
 
-function programOf(handle: number): string | null {
+function programOf(handle: number): string {
   const text = Buffer.alloc(65_536)
   const length = [text.length / 2]
-  if (!calls().programName(handle, 0, text, length)) return null
+  if (!calls().programName(handle, 0, text, length)) return ''
   return text.toString('utf16le', 0, (length[0] ?? 0) * 2)
 }
 
-function startTimeOf(handle: number): number {
+function creationTime(handle: number): number {
   const times = [Buffer.alloc(8), Buffer.alloc(8), Buffer.alloc(8), Buffer.alloc(8)] as const
   calls().processTimes(handle, ...times)
   return Number(times[0].readBigUInt64LE() / 10_000n) - 11_644_473_600_000
 }
 
 /** Windows keeps the text in the process's own memory; a 64-bit layout, as all programs that we look for have. */
-function commandLineOf(handle: number): string {
+function readCommandLine(handle: number): string {
   const basics = Buffer.alloc(48)
   if (calls().queryProcess(handle, 0, basics, basics.length, null) !== 0) return ''
   const parameters = readMemory(handle, basics.readBigUInt64LE(8) + 0x20n, 8)?.readBigUInt64LE()
@@ -131,11 +172,12 @@ function declare() {
   const koffi = loadKoffi()
   const kernel = koffi.load('kernel32.dll')
   const user = koffi.load('user32.dll')
-  const windowVisitor = koffi.proto('bool __stdcall WindowVisitor(intptr_t window, intptr_t value)')
+  const windowVisitor = koffi.proto('int32_t __stdcall WindowVisitor(intptr_t window, intptr_t value)')
   return {
-    enumProcesses: koffi
-      .load('psapi.dll')
-      .func('int32_t __stdcall EnumProcesses(_Out_ void* p, uint32_t n, _Out_ uint32_t* got)'),
+    takeSnapshot: kernel.func('intptr_t __stdcall CreateToolhelp32Snapshot(uint32_t what, uint32_t pid)'),
+    firstProcess: kernel.func('int32_t __stdcall Process32FirstW(intptr_t snapshot, _Inout_ void* entry)'),
+    nextProcess: kernel.func('int32_t __stdcall Process32NextW(intptr_t snapshot, _Inout_ void* entry)'),
+    sessionOf: kernel.func('int32_t __stdcall ProcessIdToSessionId(uint32_t pid, _Out_ uint32_t* session)'),
     openProcess: kernel.func('intptr_t __stdcall OpenProcess(uint32_t access, int32_t inherit, uint32_t pid)'),
     closeHandle: kernel.func('int32_t __stdcall CloseHandle(intptr_t h)'),
     exitCodeOf: kernel.func('int32_t __stdcall GetExitCodeProcess(intptr_t h, _Out_ uint32_t* code)'),
@@ -154,9 +196,9 @@ function declare() {
       .func(
         'int32_t __stdcall NtQueryInformationProcess(intptr_t h, uint32_t c, _Out_ void* b, uint32_t n, _Out_ uint32_t* r)',
       ),
-    enumWindows: user.func('EnumWindows', 'bool', [koffi.pointer(windowVisitor), 'intptr_t']),
+    enumWindows: user.func('EnumWindows', 'int32_t', [koffi.pointer(windowVisitor), 'intptr_t']),
     windowProcessId: user.func('uint32_t __stdcall GetWindowThreadProcessId(intptr_t h, _Out_ uint32_t* pid)'),
-    isWindowVisible: user.func('bool __stdcall IsWindowVisible(intptr_t h)'),
-    postMessage: user.func('bool __stdcall PostMessageW(intptr_t h, uint32_t message, uintptr_t w, intptr_t l)'),
+    isWindowVisible: user.func('int32_t __stdcall IsWindowVisible(intptr_t h)'),
+    postMessage: user.func('int32_t __stdcall PostMessageW(intptr_t h, uint32_t message, uintptr_t w, intptr_t l)'),
   }
 }

@@ -20,7 +20,15 @@ function call(name: 'CryptProtectData' | 'CryptUnprotectData', content: Uint8Arr
   const pointer = koffi.pointer(blob)
   const operation = koffi
     .load('crypt32.dll')
-    .func('__stdcall', name, 'bool', [pointer, 'void *', 'void *', 'void *', 'void *', 'uint32_t', koffi.out(pointer)])
+    .func('__stdcall', name, 'int32_t', [
+      pointer,
+      'void *',
+      'void *',
+      'void *',
+      'void *',
+      'uint32_t',
+      koffi.out(pointer),
+    ])
   const made: Partial<Blob> = {}
   const withoutQuestions = 1
   const input = { size: content.length, data: content }

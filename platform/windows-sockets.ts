@@ -1,6 +1,7 @@
 import { loadKoffi } from './koffi.ts'
+import { isInReach } from './windows-processes.ts'
 
-/** The process that serves a named pipe. Those of other users cannot be ended, whoever they are. */
+/** The process that serves a named pipe; none of another user, nor of an administrator beside us. */
 export function processAt(address: string): number | null {
   const { waitNamedPipe, createFile, pipeServer, closeHandle } = calls()
   if (!waitNamedPipe(address, 1000)) return null
@@ -9,19 +10,25 @@ export function processAt(address: string): number | null {
   const pipe = createFile(address, readAccess, 0, null, openExisting, 0, 0)
   if (Number(pipe) === -1) return null
   const pid = [0]
-  const isKnown = pipeServer(pipe, pid)
+  pipeServer(pipe, pid)
   closeHandle(pipe)
-  return isKnown ? (pid[0] ?? null) : null
+  return pid[0] && isInReach(pid[0]) ? pid[0] : null
 }
 
-export function listensOnPort(pid: number, port: number): boolean {
-  const table = Buffer.alloc(1024 * 1024)
-  const [ipv4, listeners] = [2, 3]
-  if (calls().tcpTable(table, [table.length], false, ipv4, listeners, 0) !== 0) return false
-  // after the number of rows: state, local address, local port, two of the other side, process
-  const rows = Array.from({ length: table.readUInt32LE(0) }, (_, index) => 4 + index * 24)
-  return rows.some(row => table.readUInt16BE(row + 8) === port && table.readUInt32LE(row + 20) === pid)
+export function processesOnPort(port: number): number[] {
+  return tables.flatMap(({ family, rowSize, portAt, pidAt }) => {
+    const table = Buffer.alloc(1024 * 1024)
+    const listeners = 3
+    if (calls().tcpTable(table, [table.length], 0, family, listeners, 0) !== 0) return []
+    const rows = Array.from({ length: table.readUInt32LE(0) }, (_, index) => 4 + index * rowSize)
+    return rows.filter(row => table.readUInt16BE(row + portAt) === port).map(row => table.readUInt32LE(row + pidAt))
+  })
 }
+/** Of the two versions of the Internet protocol. */
+const tables = [
+  { family: 2, rowSize: 24, portAt: 8, pidAt: 20 },
+  { family: 23, rowSize: 56, portAt: 20, pidAt: 52 },
+]
 
 function calls() {
   declared ??= declare()
@@ -33,16 +40,16 @@ function declare() {
   const koffi = loadKoffi()
   const kernel = koffi.load('kernel32.dll')
   return {
-    waitNamedPipe: kernel.func('bool __stdcall WaitNamedPipeW(str16 name, uint32_t milliseconds)'),
+    waitNamedPipe: kernel.func('int32_t __stdcall WaitNamedPipeW(str16 name, uint32_t milliseconds)'),
     createFile: kernel.func(
       'intptr_t __stdcall CreateFileW(str16 name, uint32_t access, uint32_t share, void* s, uint32_t how, uint32_t f, intptr_t t)',
     ),
-    pipeServer: kernel.func('bool __stdcall GetNamedPipeServerProcessId(intptr_t pipe, _Out_ uint32_t* pid)'),
-    closeHandle: kernel.func('bool __stdcall CloseHandle(intptr_t h)'),
+    pipeServer: kernel.func('int32_t __stdcall GetNamedPipeServerProcessId(intptr_t pipe, _Out_ uint32_t* pid)'),
+    closeHandle: kernel.func('int32_t __stdcall CloseHandle(intptr_t h)'),
     tcpTable: koffi
       .load('iphlpapi.dll')
       .func(
-        'uint32_t __stdcall GetExtendedTcpTable(_Out_ void* t, _Inout_ uint32_t* n, bool sorted, uint32_t family, int kind, uint32_t r)',
+        'uint32_t __stdcall GetExtendedTcpTable(_Out_ void* t, _Inout_ uint32_t* n, int32_t sorted, uint32_t family, int kind, uint32_t r)',
       ),
   }
 }

@@ -23,3 +23,19 @@ export function listOf<Entry extends v.GenericSchema>(entry: Entry) {
     ),
   )
 }
+
+/** Far above what people set up by hand. */
+const most = { levels: 100, members: 50_000, steps: 5000, characters: 100_000 }
+
+/**
+ * True for a record that nobody has set up: copying, storing or drawing it would keep the program busy for ever, or end in
+ * an overflow. Asked of everything that a stranger can have written, before any of it is used.
+ */
+export function isBoundless(content: unknown, name = '', levelsLeft = most.levels): boolean {
+  // Pictures and music may stand in a record as they are
+  if (typeof content === 'string') return content.length > most.characters && !content.startsWith('data:')
+  if (typeof content !== 'object' || content === null) return false
+  const members = Object.entries(content)
+  if (levelsLeft === 0 || members.length > (name === 'steps' ? most.steps : most.members)) return true
+  return members.some(([member, value]) => isBoundless(value, member, levelsLeft - 1))
+}

@@ -61,8 +61,13 @@ export const modelRequests = {
   detectVts: positional<[], VtsDetection>(),
   /** An empty list when the folder cannot be read. */
   scanModelCatalog: positional<[vtsRoot: string, globalEdition: boolean], readonly ModelCatalogEntry[]>(),
-  checkVtsRunning: positional<[], VtsRunning>(),
-  ensureVtsReady: positional<[vtsRoot: string, useSteam: boolean, globalEdition: boolean], BackendResult>(),
+  /** Any, or the one in this folder. */
+  checkVtsRunning: positional<[vtsRoot?: string], VtsRunning>(),
+  /** With `keepsOpen` a running VTube Studio that lets no plugins in gives the code `VTS_API_OFF` and is not restarted. */
+  ensureVtsReady: positional<
+    [vtsRoot: string, useSteam: boolean, globalEdition: boolean, keepsOpen?: boolean],
+    BackendResult
+  >(),
   encryptedRuntimeStatus: positional<[vtsRoot: string], EncryptedRuntimeStatus>(),
   prepareEncryptedRuntime: positional<
     [vtsRoot: string, globalEdition: boolean, useSteam: boolean, useSlowMode: boolean],

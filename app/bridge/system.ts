@@ -41,6 +41,8 @@ export const systemRequests = {
    * disk; what is not is kept, and the next request tries again, also one without changes.
    */
   changeSharedState: positional<[changes: readonly Change[]], Result>(),
+  /** For the page's first moment, when the settings name no letter. */
+  readVirtualDriveSync: synchronous<[], string>(),
   getAppVersion: positional<[], string>(),
   setStopModelOnLauncherExit: positional<[value: boolean], Result>(),
   /** Earlier name of the same setting. */

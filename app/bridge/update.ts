@@ -34,5 +34,7 @@ export const updateRequests = {
     { readonly installerPath?: string; readonly backupPath?: string },
     Result & { readonly backupPath: string }
   >(),
+  /** Brings the previous launcher onto this computer; the models stay on stage meanwhile. */
+  fetchV1Launcher: positional<[vtsRoot: string, isCN: boolean], V1SwitchResult>(),
   switchToV1Launcher: positional<[vtsRoot: string, isCN: boolean], V1SwitchResult>(),
 }

@@ -2,6 +2,7 @@ import { stat } from 'node:fs/promises'
 import { pathToFileURL } from 'node:url'
 import type { PanelAnswer } from '../../backend/vts/action.ts'
 import type { FileFilter } from '../../platform/shell/types.ts'
+import { isLocalPath } from '../../shared/local-path.ts'
 import { isRecord, textOf, type UnknownRecord } from '../../shared/records.ts'
 import type {
   AssetImport,
@@ -15,7 +16,9 @@ import type {
   ShareExport,
   ShareImport,
 } from '../bridge/control-panel.ts'
+import { type UnfinishedImport, unfinishedImportKey } from '../bridge/unfinished-import.ts'
 import { localJson, localJsonViaFile } from '../lib/panel-routes.ts'
+import { changeSharedRendererState } from '../lib/renderer-state.ts'
 import { underRuntimeWatchdog } from '../lib/runtime-watchdog.ts'
 import { state } from '../lib/shared.ts'
 import { untilStopped } from '../lib/stoppable-transfer.ts'
@@ -120,6 +123,12 @@ export async function importShare(payload: ShareImport): Promise<PanelAnswer<Cho
   if (/\.json$/i.test(bundle_path)) return { success: true, jsonOnly: true, filePath: bundle_path }
 
   const { global_edition: _, ...request } = payload
+  const unfinished: UnfinishedImport = {
+    bundlePath: bundle_path,
+    types: textOf(payload.expected_type).split('|'),
+    tabId: textOf(payload.expected_tab_id),
+  }
+  await changeSharedRendererState([{ path: [unfinishedImportKey], value: unfinished }])
   const result = await guardedByWatchdog(payload, () =>
     untilStopped(() => localJson<InstalledShare>('cp-import-share', { ...request, bundle_path })),
   )
@@ -143,11 +152,20 @@ export async function selectAudioFile(title?: string): Promise<PanelAnswer<Audio
     filters: music,
     several: false,
   })
-  const path = chosen?.[0]
-  if (!path) return { success: false, cancelled: true }
+  if (!chosen?.[0]) return { success: false, cancelled: true }
+  const name = chosen[0].split(/[\\/]/).at(-1) || 'audio'
+  const path = isLocalPath(chosen[0]) ? chosen[0] : await localCopyOf(chosen[0])
+  if (!path) return { success: false, error: `Not copied: ${name}` }
   const size = await stat(path).then(
     found => found.size,
     () => 0,
   )
-  return { success: true, path, url: pathToFileURL(path).href, name: path.split(/[\\/]/).at(-1) || 'audio', size }
+  return { success: true, path, url: pathToFileURL(path).href, name, size }
+}
+
+/** Whoever reads the workflow later cannot know that the user himself has chosen a file on another computer. */
+async function localCopyOf(file: string): Promise<string> {
+  const answer = await localJson<ImportedAssets>('cp-import-assets', { domain: 'audio', source_paths: [file] })
+  const [copy] = answer.success ? answer.results : []
+  return copy?.success ? copy.targetPath : ''
 }

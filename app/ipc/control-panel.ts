@@ -1,4 +1,4 @@
-import type { PanelAnswer } from '../../backend/vts/action.ts'
+import type { Failure, PanelAnswer } from '../../backend/vts/action.ts'
 import { delay } from '../../shared/async/time-limit.ts'
 import { liveLimitOf } from '../../shared/live-limits.ts'
 import { isRecord } from '../../shared/records.ts'
@@ -68,12 +68,20 @@ const ownHandlers: Handlers<Unrouted<ControlPanelRequests>> = {
 
 /** A load whose answer got lost may still have worked: the model that VTube Studio shows decides. */
 async function loadModelResilient(modelId: string): Promise<PanelAnswer<LoadedModel>> {
-  const load = await liveVtsRetry<LoadedModel>('load_model', { model_id: modelId ?? '' }, { attempts: 2, delayMs: 650 })
+  const retry = { attempts: 2, delayMs: 650, isFinal: isRefusal }
+  const load = await liveVtsRetry<LoadedModel>('load_model', { model_id: modelId ?? '' }, retry)
   if (load.success) return load
-  await delay(900)
-  const current = await liveVtsRetry<LoadedModel>('get_current_model', {}, { attempts: 3, delayMs: 500 })
+  const isSilent = !isRefusal(load)
+  if (isSilent) await delay(900)
+  const patience = { attempts: isSilent ? 3 : 1, delayMs: 500 }
+  const current = await liveVtsRetry<LoadedModel>('get_current_model', {}, patience)
   if (!current.success || !modelId || current.model.modelID !== modelId) return load
   return { success: true, recovered: true, modelID: modelId, model: current.model, previousError: load.error ?? '' }
+}
+
+/** VTube Studio itself has said no, and the user can do something about it. */
+function isRefusal({ data }: Failure): boolean {
+  return isRecord(data) && typeof data.errorID === 'number'
 }
 
 /** The bridge gives itself 24 s to show or take back a scene; its answer comes as it is. */

@@ -44,7 +44,7 @@ export function register(): void {
   registerHandlers(modelRequests, {
     detectVts: () => orFailure(detectVts()),
     scanModelCatalog,
-    checkVtsRunning: () => orFailure(checkVtsRunning() as Promise<BackendResult>, { vts_running: false }),
+    checkVtsRunning: vtsRoot => orFailure(checkVtsRunning(vtsRoot) as Promise<BackendResult>, { vts_running: false }),
     checkSlowModeStatus: () => orFailure(ask('check-slow-mode'), { enabled: false, active_models: [] }),
     encryptedRuntimeStatus(vtsRoot) {
       rememberFolder(vtsRoot)
@@ -56,12 +56,13 @@ export function register(): void {
       return orFailure(ask('repair-model', args), { code: 'REPAIR_BACKEND_FAILED' })
     },
 
-    ensureVtsReady: (vtsRoot, useSteam, globalEdition) =>
+    ensureVtsReady: (vtsRoot, useSteam, globalEdition, keepsOpen) =>
       runtimeAction(vtsRoot, globalEdition, { probeRuntimeOnSuccess: true }, context =>
         bringUp('ensure-vts-ready', {
           ...placeOf(context),
           ...switches({ use_steam: useSteam }),
           ...editionOf(context),
+          ...switches({ keep_vts_open: keepsOpen }),
         }),
       ),
     async prepareEncryptedRuntime(vtsRoot, globalEdition, useSteam, useSlowMode) {

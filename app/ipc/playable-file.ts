@@ -1,14 +1,27 @@
 import { fileURLToPath } from 'node:url'
+import type { StoragePlace } from '../../backend/commands/live-presets.ts'
 import type { PanelAnswer } from '../../backend/vts/action.ts'
+import { isInside } from '../../platform/files.ts'
+import { isLocalPath } from '../../shared/local-path.ts'
 import { failure } from '../../shared/results.ts'
+import { invoke } from '../lib/panel-routes.ts'
 import { state } from '../lib/shared.ts'
 
 /** Workflows name their music by the addresses of the files, which the page itself cannot open. */
 export async function playableFile(fileAddress: string): Promise<PanelAnswer<{ readonly address: string }>> {
   try {
-    const address = await state.mainWindow?.shareFile(fileURLToPath(fileAddress))
+    const file = fileURLToPath(fileAddress)
+    if (!isLocalPath(file) && !(await isWhereUserKeepsFiles(file))) throw new Error('The file lies on another computer')
+    const address = await state.mainWindow?.shareFile(file)
     return address ? { success: true, address } : { success: false, error: 'The window is gone' }
   } catch (error) {
     return failure(error)
   }
+}
+
+/** He may have VTube Studio, or the live presets, on a server of his own. */
+async function isWhereUserKeepsFiles(file: string): Promise<boolean> {
+  const store = await invoke<StoragePlace>('official-storage-info')
+  const folders = [state.currentVtsRoot, store.success && store.storageRoot]
+  return folders.some(folder => folder && isInside(folder, file))
 }

@@ -79,11 +79,11 @@ test('Windows startup: arguments, and the folder that is missing', async () => {
     global_edition: true,
     plainTextureFiles: false,
     edition: 'global',
-    updateToken: 'SECRET',
+    updateToken: ' TOKEN ',
   }
   expect(await ask('setRuntimeAutostart', payload)).toMatchObject({ success: true, enabled: true, error: '' })
   const [start] = script.starts
-  expect(start?.items).not.toContain('SECRET')
+  expect(start?.items.slice(-2)).toEqual(['--update_token', 'TOKEN'])
   expect(start?.items.slice(0, 6)).toEqual([
     '--vts',
     '/VTS',

@@ -30,6 +30,7 @@ export function register(): void {
     readSharedStateSync: key => readSharedRendererStateKey(key),
     writeSharedStateSync: (key, value) => ({ success: writeSharedRendererStateKey(key, value) }),
     changeSharedState: changeSharedRendererState,
+    readVirtualDriveSync: currentDrive,
 
     getVirtualDrive() {
       const mount = currentDrive()
@@ -41,8 +42,8 @@ export function register(): void {
     },
 
     setRuntimeAutostart,
-    getRuntimeAutostart() {
-      const command = Registry.getRuntimeAutostartCommand()
+    async getRuntimeAutostart() {
+      const command = await Registry.getRuntimeAutostartCommand()
       return { ...success, enabled: Boolean(command), command }
     },
 
@@ -173,11 +174,11 @@ async function setRuntimeAutostart(payload: RuntimeAutostartRequest): Promise<Ru
     const answer = enabled
       ? await registerAutostart(common, payload)
       : await callPython('runtime-unregister-autostart', { ...common, stop_runtime: true })
-    return autostartAnswer(enabled, answer)
+    return await autostartAnswer(enabled, answer)
   } catch (error) {
     return {
       success: false,
-      enabled: Registry.getRuntimeAutostartCommand() !== null,
+      enabled: (await Registry.getRuntimeAutostartCommand()) !== null,
       command: null,
       error: errorText(error) || autostartFailure,
     }
@@ -185,22 +186,21 @@ async function setRuntimeAutostart(payload: RuntimeAutostartRequest): Promise<Ru
 }
 
 function registerAutostart(common: BackendArguments, payload: RuntimeAutostartRequest): Promise<unknown> {
-  const args = {
+  return callPython('runtime-register-autostart', {
     ...common,
     launcher_exe: process.execPath,
     launcher_version: appVersion(),
     update_api_url: trimmed(payload.updateApiUrl),
     update_edition: trimmed(payload.edition),
-  }
-  const token = trimmed(payload.updateToken)
-  return callPython('runtime-register-autostart', args, token ? { environment: { QUOREL_UPDATE_TOKEN: token } } : {})
+    update_token: trimmed(payload.updateToken),
+  })
 }
 
 const autostartFailure = 'Failed to update Windows startup settings.'
 
-function autostartAnswer(enabled: boolean, answer: unknown): RuntimeAutostartAnswer {
-  if (!enabled) Registry.setRuntimeAutostart(false)
-  const detected = Registry.getRuntimeAutostartCommand()
+async function autostartAnswer(enabled: boolean, answer: unknown): Promise<RuntimeAutostartAnswer> {
+  if (!enabled) await Registry.setRuntimeAutostart(false)
+  const detected = await Registry.getRuntimeAutostartCommand()
   const done = succeeded(answer) && (enabled || detected === null)
   return {
     success: done,

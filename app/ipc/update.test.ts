@@ -5,7 +5,7 @@ import os from 'node:os'
 import path from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { signerOf } from '../../platform/authenticode.ts'
-import type { MessageBox } from '../../platform/shell/types.ts'
+import type { MessageBox, Shell } from '../../platform/shell/types.ts'
 import type { UpdateDownloadResult } from '../bridge/update.ts'
 import { makeAuthority } from '../scripts/release/fixtures/certificates.ts'
 import { makeStandIn } from '../scripts/release/fixtures/stand-in.ts'
@@ -103,6 +103,18 @@ test.each(['unsigned.exe', 'theirs.exe', 'changed.exe', 'page.exe', 'missing.exe
     expect([await isThere(), state.isUpdating]).toEqual([false, false])
   },
 )
+
+test('an installer that does not start is no failed download', async () => {
+  const refuse = async () => Promise.reject(new Error('Windows cannot open it (code 5)'))
+  vi.spyOn(state.shell as Shell, 'openPath').mockImplementation(refuse)
+  onTestFinished(() => void vi.restoreAllMocks())
+  const result = await ask('downloadUpdate', address('ours.exe'), 'https://releases.example/')
+  expect(result).toMatchObject({
+    openedReleasePage: true,
+    error: expect.stringMatching(/^安装程序未能启动.*已打开发布页面/),
+  })
+  expect([await isThere(), state.isUpdating]).toEqual([false, false])
+})
 
 test.each([
   ['closed for a runtime, which may hold changes', { success: true, launcher_runtime_evidence: true }, null],

@@ -5,6 +5,7 @@ import { textOf } from '../../shared/records.ts'
 import { errorText, failure } from '../../shared/results.ts'
 import { registerHandlers } from '../bridge/host.ts'
 import { type UpdateDownloadResult, updateRequests, type V1SwitchResult } from '../bridge/update.ts'
+import { toTheEnd, windowClosed } from '../lib/last-works.ts'
 import { pageLanguage } from '../lib/page-language.ts'
 import { log, state } from '../lib/shared.ts'
 import {
@@ -22,7 +23,7 @@ import {
 import { launchInstaller, quitForUpdate } from '../lib/update/installer-start.ts'
 import { pruneRuntimeRecoveryBackups } from '../lib/update/recovery-backups.ts'
 import { prepareRuntimeForUpdateVerified, RuntimeNotReleased } from '../lib/update/runtime-handover.ts'
-import { switchToV1Launcher } from '../lib/v1-launcher/switch.ts'
+import { fetchV1Launcher, switchToV1Launcher } from '../lib/v1-launcher/switch.ts'
 
 export function register(): void {
   void pruneRuntimeRecoveryBackups().then(
@@ -37,17 +38,16 @@ export function register(): void {
     downloadUpdate: (addresses, releasePage, globalEdition) =>
       download.run(() => {
         stopping = new AbortController()
-        return downloadUpdate(addresses, releasePage, {
-          language: pageLanguage(globalEdition),
-          signal: stopping.signal,
-        })
+        const signal = AbortSignal.any([stopping.signal, windowClosed])
+        return toTheEnd(downloadUpdate(addresses, releasePage, { language: pageLanguage(globalEdition), signal }))
       }),
     async stopUpdateDownload() {
       stopping.abort()
       return { success: true }
     },
-    continueUpdateAfterRuntimeBackup: continueUpdate,
-    switchToV1Launcher: (vtsRoot, isCN) => v1Switch.run(() => switchToV1Launcher(vtsRoot, isCN)),
+    continueUpdateAfterRuntimeBackup: decision => toTheEnd(continueUpdate(decision)),
+    fetchV1Launcher: (vtsRoot, isCN) => v1Switch.run(() => toTheEnd(fetchV1Launcher(vtsRoot, isCN))),
+    switchToV1Launcher: (vtsRoot, isCN) => v1Switch.run(() => toTheEnd(switchToV1Launcher(vtsRoot, isCN))),
   })
 }
 
@@ -57,30 +57,42 @@ async function downloadUpdate(
   surroundings: Parameters<typeof downloadInstaller>[2],
 ): Promise<UpdateDownloadResult> {
   const file = path.join(updateFolder(), UPDATE_INSTALLER_FILENAME)
-  let hasStarted = false
+  let isDownloaded = false
   try {
     await makeRoom()
     await downloadInstaller(file, addresses, surroundings)
+    isDownloaded = true
     const size = await validateInstallerFile(file)
     surroundings.signal.throwIfAborted()
-    await prepareRuntimeForUpdateVerified()
-    await launchInstaller(file, size)
-    hasStarted = true
-    quitForUpdate()
+    await install(file, size)
     return { success: true, message: '更新下载完成，正在安装...' }
   } catch (error) {
     log().error('[Update] 下载更新失败:', errorText(error))
-    state.isUpdating = hasStarted
     if (!(error instanceof RuntimeNotReleased)) {
       await rm(file, { force: true }).catch(() => {})
       if (error === surroundings.signal.reason) return { success: false, cancelled: true }
-      return afterFailedDownload(error, textOf(releasePage).trim() || sourcesIn(addresses)[0]?.address)
+      const trouble = isDownloaded ? errorText(error) : '所有下载源均失败'
+      return leadToReleasePage(error, trouble, textOf(releasePage).trim() || sourcesIn(addresses)[0]?.address)
     }
     const answer = { ...failure(error), ...error.translations }
     if (error.decision) return { ...answer, requiresRuntimeDecision: true, installerPath: file, ...error.decision }
     // Nobody may install by hand either while the runtime could still hold unsaved changes.
     await rm(file, { force: true }).catch(() => {})
     return answer
+  }
+}
+
+/** The installer replaces the programs of the runtime. `isLossKnown`: the user goes on without his last changes. */
+async function install(file: string, size: number, { isLossKnown = false } = {}): Promise<void> {
+  try {
+    await prepareRuntimeForUpdateVerified().catch(error => {
+      if (!(isLossKnown && error instanceof RuntimeNotReleased && error.decision)) throw error
+    })
+    await launchInstaller(file, size)
+    quitForUpdate()
+  } catch (error) {
+    state.isUpdating = false
+    throw error
   }
 }
 
@@ -94,15 +106,15 @@ async function makeRoom(): Promise<void> {
   await assertUpdateDownloadSpace(folder, estimate)
 }
 
-async function afterFailedDownload(error: unknown, wayByHand: unknown): Promise<UpdateDownloadResult> {
+async function leadToReleasePage(error: unknown, trouble: string, wayByHand = ''): Promise<UpdateDownloadResult> {
   if ((error as NodeJS.ErrnoException).code === UPDATE_TEMP_DISK_SPACE_LOW) {
     return { ...failure(error), insufficientDiskSpace: true }
   }
-  const page = URL.parse(String(wayByHand ?? '').trim())
+  const page = URL.parse(wayByHand)
   if (!state.shell || (page?.protocol !== 'http:' && page?.protocol !== 'https:')) return failure(error)
   try {
     await state.shell.openExternal(page.href)
-    return { success: false, openedReleasePage: true, error: '所有下载源均失败，已打开发布页面，请手动下载安装包' }
+    return { success: false, openedReleasePage: true, error: `${trouble}，已打开发布页面，请手动下载安装包` }
   } catch {
     return failure(error)
   }
@@ -114,14 +126,9 @@ async function continueUpdate(decision: { readonly installerPath?: string; reado
   try {
     const file = validateDownloadedInstallerPath(decision.installerPath)
     const size = await validateInstallerFile(file)
-    await prepareRuntimeForUpdateVerified().catch(error => {
-      if (!(error instanceof RuntimeNotReleased && error.decision)) throw error
-    })
-    await launchInstaller(file, size)
-    quitForUpdate()
+    await install(file, size, { isLossKnown: true })
     return { success: true, backupPath }
   } catch (error) {
-    state.isUpdating = false
     return { ...failure(error), ...(error instanceof RuntimeNotReleased ? error.translations : {}), backupPath }
   }
 }

@@ -34,3 +34,8 @@ export class Lines {
 export function bounded(text: string, longest: number): string {
   return text.length > longest ? '…' : text
 }
+
+/** Some readers, Node's own among them, also end a line at the Unicode separators, so these travel escaped. */
+export function jsonLine(value: object): string {
+  return `${JSON.stringify(value).replaceAll('\u2028', '\\u2028').replaceAll('\u2029', '\\u2029')}\n`
+}

@@ -3,6 +3,7 @@ import { once } from 'node:events'
 import os from 'node:os'
 import path from 'node:path'
 import { withTimeLimit } from '../../shared/async/time-limit.ts'
+import { argumentsFromInput } from '../../shared/backend-calls.ts'
 import { errorText } from '../../shared/results.ts'
 import { LastingOutput } from './lasting-output.ts'
 import { CONFIG, log } from './shared.ts'
@@ -14,28 +15,33 @@ export interface CommandLine {
   readonly items: readonly string[]
 }
 
-interface BackendRun {
+export interface BackendCall {
+  readonly action: string
+  readonly args: BackendArguments
+}
+
+export interface BackendRun {
   readonly onOutput: (bytes: Buffer) => void
   readonly onErrorOutput: (bytes: Buffer) => void
   /** The process goes on when the launcher ends, and can still write. */
   readonly outlivesLauncher: boolean
   /** Ends the process; one that outlives the launcher is only waited for no longer. */
   readonly signal: AbortSignal
-  readonly environment?: Readonly<Record<string, string>>
 }
 
 /** Runs a backend process to its end and gives its exit code. Fails when it cannot start, or with the signal's reason. */
-export async function runBackendProcess(line: CommandLine, run: BackendRun): Promise<number | null> {
+export async function runBackendProcess({ action, args }: BackendCall, run: BackendRun): Promise<number | null> {
   const lasting = run.outlivesLauncher ? new LastingOutput(run.onOutput, run.onErrorOutput) : null
+  // Every program can read a command line, with the passwords in it. Another backend knows no other way.
+  const line = backendCommandLine(action, CONFIG.isOwnBackend ? { [argumentsFromInput]: true } : args)
   try {
-    const env = run.environment
-    const child = spawnBackend(line, { detached: lasting !== null, stdio: lasting?.stdio ?? 'pipe', env })
+    const child = spawnBackend(line, { detached: lasting !== null, stdio: lasting?.stdio ?? 'pipe' })
     child.stdin?.on('error', () => {})
-    child.stdin?.end()
+    child.stdin?.end(CONFIG.isOwnBackend ? JSON.stringify(argumentItems(args)) : '')
     child.stdout?.on('data', run.onOutput)
     child.stderr?.on('data', run.onErrorOutput)
     if (!lasting) endWithLauncher(child)
-    return await untilEnded(child, run)
+    return await unlessAborted(child, exitCodeOf(child), run)
   } finally {
     lasting?.end()
   }
@@ -62,21 +68,23 @@ export function spawnBackend({ program, items }: CommandLine, options: SpawnOpti
   return spawn(program, items, {
     ...options,
     cwd: CONFIG.pythonWorkDir,
-    env: { ...backendEnvironment(), ...options.env },
+    env: backendEnvironment(),
     windowsHide: true,
   })
 }
 
 export function backendCommandLine(action: string, args: BackendArguments): CommandLine {
-  const named = Object.entries(args).flatMap(([key, value]) => {
+  const items = [action, ...argumentItems(args)]
+  const isScript = /\.[cm]?[jt]s$/i.test(CONFIG.pythonBackend)
+  if (!CONFIG.useExeBackend && isScript) return { program: process.execPath, items: [CONFIG.pythonBackend, ...items] }
+  return { program: CONFIG.pythonBackend, items }
+}
+
+export function argumentItems(args: BackendArguments): readonly string[] {
+  return Object.entries(args).flatMap(([key, value]) => {
     if (value === null || value === undefined) return []
     return value === true ? [`--${key}`] : [`--${key}`, String(value)]
   })
-  const isScript = /\.[cm]?[jt]s$/i.test(CONFIG.pythonBackend)
-  if (!CONFIG.useExeBackend && isScript) {
-    return { program: process.execPath, items: [CONFIG.pythonBackend, action, ...named] }
-  }
-  return { program: CONFIG.pythonBackend, items: [action, ...named] }
 }
 
 function backendEnvironment(): NodeJS.ProcessEnv {
@@ -87,17 +95,21 @@ function backendEnvironment(): NodeJS.ProcessEnv {
   return environment
 }
 
-async function untilEnded(child: ChildProcess, { signal, outlivesLauncher }: BackendRun): Promise<number | null> {
-  const ended = exitCodeOf(child)
+/** Waits for what the process does. When the signal comes first, the process ends. */
+export async function unlessAborted<Outcome>(
+  child: ChildProcess,
+  outcome: Promise<Outcome>,
+  { signal, outlivesLauncher }: BackendRun,
+): Promise<Outcome> {
   const aborted = Promise.withResolvers<never>()
   const abort = () => aborted.reject(signal.reason)
   signal.addEventListener('abort', abort)
   try {
-    return await Promise.race([ended, aborted.promise])
+    return await Promise.race([outcome, aborted.promise])
   } catch (error) {
     if (signal.aborted) {
       log().warn(errorText(signal.reason), child.pid)
-      if (!outlivesLauncher) await endChild(child, ended)
+      if (!outlivesLauncher) await endChild(child)
     }
     throw error
   } finally {
@@ -106,13 +118,14 @@ async function untilEnded(child: ChildProcess, { signal, outlivesLauncher }: Bac
 }
 
 /** Ends the process through its own handle only, and waits until it has gone, at most 2 s. */
-async function endChild(child: ChildProcess, ended: Promise<unknown>): Promise<void> {
+export async function endChild(child: ChildProcess): Promise<void> {
   const error = () => new Error('It has not ended in time')
   const end = () => child.kill('SIGKILL')
+  const ended = once(child, 'close')
   if (child.kill()) await withTimeLimit(ended, { milliseconds: 2000, error, end }).catch(() => {})
 }
 
-function exitCodeOf(child: ChildProcess): Promise<number | null> {
+export function exitCodeOf(child: ChildProcess): Promise<number | null> {
   return new Promise((resolve, reject) => {
     child.on('error', error => {
       // A running process reports here that a signal did not reach it.

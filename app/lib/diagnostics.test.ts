@@ -47,11 +47,14 @@ test.each([
   expect(box.message).toContain(part)
 })
 
-test('why another launcher keeps this one from starting is told in the language of the box', async () => {
+test('what its user can do something about is told in the language of the box', async () => {
   const { lockTroubles } = await import('../../platform/shell/instance-lock.ts')
+  const { browserTroubles } = await import('../../platform/shell/find-browser.ts')
   const { startupErrorBox } = await import('./startup-error.ts')
-  const diagnostics = { windowsVersion: '11', backendExists: true, issues: [lockTroubles.silent] }
-  expect(startupErrorBox(diagnostics, 'ja').message).toContain('- ランチャーはすでに起動していますが応答しません')
+  const issues = [lockTroubles.silent, browserTroubles.disobedient]
+  const { message } = startupErrorBox({ windowsVersion: '11', backendExists: true, issues }, 'ja')
+  expect(message).toContain('- ランチャーはすでに起動していますが応答しません')
+  expect(message).toContain('- ブラウザーがランチャーの操作を受け付けません')
 })
 
 test('a crash while quitting is written down but shows nothing', async () => {

@@ -2,8 +2,10 @@ import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
+import { desktopFolder } from '../../platform/desktop-folder.ts'
 import { showErrorBox } from '../../platform/shell/index.ts'
 import { errorText } from '../../shared/results.ts'
+import type { Text } from '../../shared/text.ts'
 import { chosenLanguage, languageOf } from './page-language.ts'
 import { CONFIG, isPackaged, state } from './shared.ts'
 import { startupErrorBox } from './startup-error.ts'
@@ -48,19 +50,22 @@ export async function reportCrash(error: unknown, issues: readonly string[] = []
 
 /** A process that ends must wait for it. */
 export function showStartupError(diagnostics: Diagnostics): Promise<void> {
-  const { title, message } = startupErrorBox(diagnostics, languageOf(chosenLanguage(), systemLanguage()))
+  const { title, message } = startupErrorBox(diagnostics, languageOfBoxes())
   return showErrorBox(title, message)
 }
 
-function systemLanguage(): string {
-  return process.platform === 'win32' ? new Intl.DateTimeFormat().resolvedOptions().locale : (process.env.LANG ?? '')
+/** For what is shown outside the page. */
+export function languageOfBoxes(): keyof Text {
+  const ofSystem =
+    process.platform === 'win32' ? new Intl.DateTimeFormat().resolvedOptions().locale : (process.env.LANG ?? '')
+  return languageOf(chosenLanguage(), ofSystem)
 }
 
 function writeCrashLog(stack: string): void {
   try {
     const details = JSON.stringify(runSystemDiagnostics(), null, 2)
     const text = `Crash at ${new Date().toISOString()}\n${stack}\n\nDiagnostics:\n${details}`
-    const desktop = path.join(os.homedir(), 'Desktop')
+    const desktop = desktopFolder()
     mkdirSync(desktop, { recursive: true })
     writeFileSync(path.join(desktop, 'launcher_crash_log.txt'), text)
   } catch {

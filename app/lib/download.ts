@@ -1,4 +1,6 @@
 import { open, rm } from 'node:fs/promises'
+import http, { type IncomingMessage, type OutgoingHttpHeaders } from 'node:http'
+import https from 'node:https'
 import { withTimeLimit } from '../../shared/async/time-limit.ts'
 
 /** Optional tokens for the release services, which answer without one too, only less often. Never part of the program. */
@@ -31,12 +33,19 @@ interface Limit {
   readonly text: string
 }
 
+/** The server cannot be reached, or has hung up in the middle. */
+export class ConnectionLost extends Error {
+  constructor(cause: NodeJS.ErrnoException) {
+    super(cause.message || cause.code, { cause })
+  }
+}
+
 /** Writes one file as it arrives. What a failed download has written is gone. */
 export async function downloadFile(file: string, address: string, rules: DownloadRules): Promise<void> {
   const ending = new AbortController()
   try {
     const response = await follow(address, rules, ending)
-    const length = Number(response.headers.get('content-length')) || 0
+    const length = Number(response.headers['content-length']) || 0
     await rules.mayBegin?.(length)
     await write(file, response, length, rules, ending)
   } finally {
@@ -44,36 +53,51 @@ export async function downloadFile(file: string, address: string, rules: Downloa
   }
 }
 
-async function follow(first: string, rules: DownloadRules, ending: AbortController): Promise<Response> {
+async function follow(first: string, rules: DownloadRules, ending: AbortController): Promise<IncomingMessage> {
   const signal = AbortSignal.any([ending.signal, ...(rules.signal ? [rules.signal] : [])])
   let address = rules.addressOf(first)
   for (let redirects = 0; redirects <= rules.mostRedirects; redirects += 1) {
-    // Compressed on the way, a file would not have the length that the server tells.
-    const headers = { 'User-Agent': 'Vessarine/2.0', 'Accept-Encoding': 'identity' }
-    const asking = fetch(address, { headers, redirect: 'manual', signal })
-    const response = await within(asking, rules.patience?.connect, ending)
-    if (response.status === 200) return response
-    await response.body?.cancel()
-    if (!rules.redirectStatuses.includes(response.status)) throw new Error(`HTTP ${response.status}`)
-    const location = response.headers.get('location')
-    if (!location) throw new Error(rules.texts.withoutLocation(response.status))
-    address = rules.addressOf(new URL(location, address).href)
+    const response = await within(ask(address, {}, signal), rules.patience?.connect, ending)
+    const { statusCode: status = 0, headers } = response
+    if (status === 200) return response
+    response.destroy()
+    if (!rules.redirectStatuses.includes(status)) throw new Error(`HTTP ${status}`)
+    if (!headers.location) throw new Error(rules.texts.withoutLocation(status))
+    address = rules.addressOf(new URL(headers.location, address).href)
   }
   throw new Error(rules.texts.tooManyRedirects)
 }
 
+/** Unlike `fetch`, which gives a server 10 s for the connection, this leaves the patience to the caller. */
+export function ask(address: URL, headers: OutgoingHttpHeaders, signal: AbortSignal): Promise<IncomingMessage> {
+  const { get } = address.protocol === 'https:' ? https : http
+  // Compressed on the way, a file would not have the length that the server tells.
+  const options = { headers: { 'User-Agent': 'Vessarine/2.0', 'Accept-Encoding': 'identity', ...headers }, signal }
+  return new Promise((resolve, reject) => {
+    get(address, options, resolve).on('error', error => reject(new ConnectionLost(error)))
+  })
+}
+
+export async function* piecesOf(response: IncomingMessage): AsyncGenerator<Buffer> {
+  try {
+    yield* response
+  } catch (error) {
+    throw new ConnectionLost(error as NodeJS.ErrnoException)
+  }
+}
+
 async function write(
   file: string,
-  { body }: Response,
+  response: IncomingMessage,
   length: number,
   rules: DownloadRules,
   ending: AbortController,
 ): Promise<void> {
   const handle = await open(file, rules.isNewFile ? 'wx' : 'w')
   try {
-    const pieces = (body ?? new Blob([]).stream()).getReader()
+    const pieces = piecesOf(response)
     for (let received = 0; ; ) {
-      const { value, done } = await within(pieces.read(), rules.patience?.data, ending)
+      const { value, done } = await within(pieces.next(), rules.patience?.data, ending)
       if (done) break
       await handle.appendFile(value)
       received += value.length

@@ -24,8 +24,8 @@ export class LastingOutput {
     this.#timer = setInterval(() => this.#read(50), 100).unref()
   }
 
-  get stdio(): ['ignore', ...number[]] {
-    return ['ignore', ...this.#streams.map(stream => stream.writeEnd)]
+  get stdio(): ['pipe', ...number[]] {
+    return ['pipe', ...this.#streams.map(stream => stream.writeEnd)]
   }
 
   /** Hands out the rest. */

@@ -3,7 +3,7 @@ import type { Shell, ShellWindow } from '../../platform/shell/types.ts'
 import { errorText } from '../../shared/results.ts'
 import { answerRequest, answerSynchronously } from '../bridge/host.ts'
 import { openInSystem } from './external-links.ts'
-import { shopHosts } from './outside-hosts.ts'
+import { playerHost, shopHosts } from './outside-hosts.ts'
 import { pageFolder } from './page-folder.ts'
 import { state } from './shared.ts'
 
@@ -39,7 +39,13 @@ export async function createWindow(shell: Shell, onClosed: () => void): Promise<
   return window
 }
 
-/** Brings the window to the user, also when the program is started a second time. */
+/** Whoever starts the program again may do so because its window does nothing any more. */
+export async function revealForSecondStart(): Promise<void> {
+  await revealMainWindow()
+  await state.mainWindow?.hurry().catch(reportFailure)
+}
+
+/** Brings the window to the user. */
 export async function revealMainWindow(): Promise<void> {
   const window = state.mainWindow
   if (!window || window.destroyed) return
@@ -72,12 +78,15 @@ function reportFailure(error: unknown): void {
   if (!state.mainWindow?.destroyed) console.warn('[Window] 强制前台失败:', errorText(error))
 }
 
+/** What the page itself needs: a slip of ours must not give a stranger's text the bridge, or a way out for what it finds. */
 const contentPolicy = [
   "default-src 'self'",
-  "script-src 'self' 'unsafe-inline'",
-  "style-src 'self' 'unsafe-inline'",
-  "connect-src 'self' https:",
-  `img-src 'self' data: blob: file: ${shopHosts()}`,
-  `media-src 'self' data: blob: file: ${shopHosts()}`,
-  "frame-src 'self' http: https:",
+  "style-src-attr 'unsafe-inline'",
+  `img-src 'self' data: blob: ${shopHosts()}`,
+  `media-src 'self' data: blob: ${shopHosts()}`,
+  // players of video sites, as products name them
+  `frame-src https: ${playerHost()}`,
+  "object-src 'none'",
+  "base-uri 'none'",
+  "form-action 'none'",
 ].join('; ')

@@ -86,14 +86,21 @@ function liveFailure(answer: unknown, fallbackError: string): Failure {
   }
 }
 
+interface Retry {
+  readonly attempts: number
+  readonly delayMs: number
+  /** Another try would not change this. */
+  readonly isFinal?: (answer: Failure) => boolean
+}
+
 export async function liveVtsRetry<Members extends object>(
   action: string,
   payload: object,
-  { attempts, delayMs }: { readonly attempts: number; readonly delayMs: number },
+  { attempts, delayMs, isFinal = () => false }: Retry,
 ): Promise<PanelAnswer<Members>> {
   for (let attempt = 1; ; attempt += 1) {
     const answer = await liveVts<Members>(action, payload)
-    if (answer.success || attempt >= attempts) return answer
+    if (answer.success || attempt >= attempts || isFinal(answer)) return answer
     await delay(delayMs)
   }
 }

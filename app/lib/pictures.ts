@@ -4,7 +4,7 @@ import { state } from './shared.ts'
 
 const pictureMembers = new Set(['thumbnailFileUrl', 'iconBase64', 'frames'])
 
-/** Big pictures come from the backend as addresses of files, which the page cannot open: gives it ones that it can. */
+/** Pictures come from the backend as addresses of files, which the page cannot open: gives it ones that it can. */
 export function withPictureAddresses<Answer>(answer: Answer): Answer {
   return converted(answer, false) as Answer
 }
@@ -18,9 +18,11 @@ function converted(value: unknown, isPicture: boolean): unknown {
   )
 }
 
+/** What stands behind a question mark tells one state of the file from the next. */
 function addressFor(fileAddress: string): string {
   try {
-    return state.mainWindow?.pictureAddress(fileURLToPath(fileAddress)) ?? fileAddress
+    const address = state.mainWindow?.pictureAddress(fileURLToPath(fileAddress))
+    return address ? address + new URL(fileAddress).search : fileAddress
   } catch {
     // one damaged address costs its picture, not the whole list
     return fileAddress

@@ -4,12 +4,8 @@ import { errorText, failure } from '../../shared/results.ts'
 import type { ProgressMessage } from '../bridge/events.ts'
 import { FloodGate } from './backend-flood.ts'
 import { adaptUnifiedResponse, CommandOutput, ErrorOutput, extractResult } from './backend-output.ts'
-import {
-  type BackendArguments,
-  backendCommandLine,
-  runBackendProcess,
-  startDetachedBackend,
-} from './backend-process.ts'
+import { type BackendArguments, type BackendRun, backendCommandLine, startDetachedBackend } from './backend-process.ts'
+import { runBackendCommand } from './backend-short-commands.ts'
 import { withExclusiveCommand } from './live-bridge/exclusive-commands.ts'
 import { maskArgument, maskOutput } from './log-masking.ts'
 import { CONFIG, log, normalizeVirtualDrive, sendToPage, state } from './shared.ts'
@@ -21,8 +17,6 @@ export interface CallOptions {
   readonly timeoutMs?: number
   /** The command goes on when the main process ends, and can still write. */
   readonly outlivesLauncher?: boolean
-  /** For secrets: other programs can read a command line. */
-  readonly environment?: Readonly<Record<string, string>>
 }
 
 /** Code of an error that a call's own time limit made. */
@@ -39,7 +33,7 @@ export function callPython(action: string, args: BackendArguments = {}, options:
 async function run(
   action: string,
   args: BackendArguments,
-  { timeoutMs, outlivesLauncher = false, environment }: CallOptions,
+  { timeoutMs, outlivesLauncher = false }: CallOptions,
   ending: AbortSignal,
 ): Promise<unknown> {
   logStart(action, args)
@@ -47,13 +41,13 @@ async function run(
   const output = new CommandOutput(message => progress.add(message))
   const errors = new ErrorOutput()
   const signal = AbortSignal.any([ending, limitOf(action, timeoutMs)])
-  const exitCode = await runBackendProcess(backendCommandLine(action, args), {
+  const run: BackendRun = {
     onOutput: bytes => output.add(bytes),
     onErrorOutput: bytes => errors.add(bytes),
     outlivesLauncher,
     signal,
-    environment,
-  }).catch(error => {
+  }
+  const exitCode = await runBackendCommand({ action, args }, run).catch(error => {
     if (signal.aborted) throw error
     log().error(`[${action}] 启动后端失败:`, errorText(error))
     throw new Error(`启动后端失败: ${errorText(error)}`)

@@ -1,6 +1,7 @@
 import { isRecord } from '../../shared/records.ts'
 import { errorText, payloadOf, succeeded } from '../../shared/results.ts'
 import { endAttachedBackends } from './backend-process.ts'
+import { finishWorks } from './last-works.ts'
 import { callPython } from './python-bridge.ts'
 import { Registry } from './registry.ts'
 import { isVerifiedStop, waitForRuntimeStop } from './runtime-stop-coordinator.ts'
@@ -11,8 +12,8 @@ import { vtsLiveBridge } from './vts-live-bridge.ts'
 export async function finishAfterWindow(): Promise<void> {
   state.isQuitting = true
   console.log('窗口关闭，清理资源...')
-  await vtsLiveBridge.closeAll()
-  // An update stops the runtime itself before it hands over to the installer.
+  await Promise.all([vtsLiveBridge.closeAll(), finishWorks()])
+  // An update has stopped the runtime itself, and its installer is there
   if (state.isUpdating) return
   // Nobody waits for these any more, and one that hangs would hold up the stop.
   await endAttachedBackends()

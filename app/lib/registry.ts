@@ -1,6 +1,6 @@
-import { spawnSync } from 'node:child_process'
 import { existsSync, rmSync } from 'node:fs'
 import path from 'node:path'
+import { runPowerShell } from '../../platform/powershell.ts'
 import { deleteRegistryValue, readRegistryText, writeRegistryText } from '../../platform/registry.ts'
 import { errorText } from '../../shared/results.ts'
 import { DEFAULT_VIRTUAL_DRIVE, driveLetter } from '../../shared/virtual-drive.ts'
@@ -47,32 +47,31 @@ export const Registry = {
   getVirtualDrive: (): string | null => driveLetter(Registry.read(VTS_KEY, 'VirtualDrive') ?? ''),
 
   /** Removes the startup entry in every form; the backend makes it. */
-  setRuntimeAutostart(_enabled: false): boolean {
+  async setRuntimeAutostart(_enabled: false): Promise<boolean> {
     const removed = [
       Registry.remove(RUN_KEY, RUNTIME_AUTOSTART_NAME),
-      Registry.unregisterRuntimeScheduledTask(),
+      await Registry.unregisterRuntimeScheduledTask(),
       Registry.unregisterRuntimeStartupShortcut(),
     ]
     return removed.includes(true)
   },
 
   /** What starts the runtime at log-on, or null. */
-  getRuntimeAutostartCommand(): string | null {
-    if (Registry.hasRuntimeScheduledTask()) return `[scheduled-task] ${RUNTIME_AUTOSTART_NAME}`
+  async getRuntimeAutostartCommand(): Promise<string | null> {
+    if (await Registry.hasRuntimeScheduledTask()) return `[scheduled-task] ${RUNTIME_AUTOSTART_NAME}`
     if (Registry.hasRuntimeStartupShortcut()) return `[startup-shortcut] ${runtimeStartupShortcutPath()}`
     return Registry.read(RUN_KEY, RUNTIME_AUTOSTART_NAME)
   },
 
-  unregisterRuntimeScheduledTask: (): boolean =>
-    runPowerShell(
+  unregisterRuntimeScheduledTask: (): Promise<boolean> =>
+    isConfirmed(
       `Unregister-ScheduledTask -TaskName '${RUNTIME_AUTOSTART_NAME}' -Confirm:$false -ErrorAction SilentlyContinue; exit 0`,
-    ) === 0,
+    ),
 
-  hasRuntimeScheduledTask: (): boolean =>
-    runPowerShell(
+  hasRuntimeScheduledTask: (): Promise<boolean> =>
+    isConfirmed(
       `if (Get-ScheduledTask -TaskName '${RUNTIME_AUTOSTART_NAME}' -ErrorAction SilentlyContinue) { exit 0 } else { exit 1 }`,
-      [1],
-    ) === 0,
+    ),
 
   unregisterRuntimeStartupShortcut(): boolean {
     const shortcut = runtimeStartupShortcutPath()
@@ -99,16 +98,12 @@ function runtimeStartupShortcutPath(): string | null {
   return path.join(APPDATA, ...startup, `${RUNTIME_AUTOSTART_NAME}.lnk`)
 }
 
-/** Gives the exit code, or null when it did not run. Exit codes that are answers are not reported. */
-function runPowerShell(script: string, answers: readonly number[] = []): number | null {
-  if (process.platform !== 'win32') return null
-  const items = ['-NoProfile', '-NonInteractive', '-ExecutionPolicy', 'Bypass', '-Command', script]
-  const run = spawnSync('powershell.exe', items, { encoding: 'utf8', windowsHide: true, timeout: 15_000 })
-  if (run.error) console.error('[Registry] PowerShell exception:', run.error.message)
-  else if (run.status !== 0 && !answers.includes(run.status ?? -1)) {
-    console.error('[Registry] PowerShell failed:', run.stderr || run.stdout || run.status)
-  }
-  return run.status
+/** Exit code 0 means yes, 1 means no. */
+async function isConfirmed(script: string): Promise<boolean> {
+  if (process.platform !== 'win32') return false
+  const { exitCode, output, errors } = await runPowerShell(script)
+  if (exitCode !== 0 && exitCode !== 1) console.error('[Registry] PowerShell failed:', errors || output || exitCode)
+  return exitCode === 0
 }
 
 function reported(success: boolean, message: string, name: string): boolean {

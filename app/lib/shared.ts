@@ -45,11 +45,13 @@ export const CONFIG = isPackaged
       pythonBackend: path.join(resources, 'backend', 'backend.exe'),
       pythonWorkDir: resources,
       useExeBackend: true,
+      isOwnBackend: true,
     }
   : {
       pythonBackend: process.env.LAUNCHER_BACKEND || path.join(sourceTree, 'backend', 'main.ts'),
       pythonWorkDir: sourceTree,
       useExeBackend: false,
+      isOwnBackend: !process.env.LAUNCHER_BACKEND,
     }
 
 /** The debug log, or the console where there is none. */

@@ -1,3 +1,4 @@
+import { browserTroubles } from '../../platform/shell/find-browser.ts'
 import { lockTroubles } from '../../platform/shell/instance-lock.ts'
 import type { Text } from '../../shared/text.ts'
 import type { Diagnostics } from './diagnostics.ts'
@@ -6,7 +7,7 @@ import type { Diagnostics } from './diagnostics.ts'
 export function startupErrorBox(diagnostics: Diagnostics, language: keyof Text): { title: string; message: string } {
   const { title, opening, system, windows, backend, present, missing, problems, noBackend, advice } = texts[language]
   const issues = diagnostics.issues.map(
-    issue => `- ${runningAlready[issue]?.[language] ?? issue.replace(texts.zh.noBackend, noBackend)}`,
+    issue => `- ${knownTroubles[issue]?.[language] ?? issue.replace(texts.zh.noBackend, noBackend)}`,
   )
   const message = [
     opening,
@@ -21,8 +22,18 @@ export function startupErrorBox(diagnostics: Diagnostics, language: keyof Text):
   return { title, message: message.join('\n') }
 }
 
-/** Why another launcher keeps this one from starting. */
-const runningAlready: Readonly<Record<string, Text>> = {
+/** Whose reason the user can do something about. */
+const knownTroubles: Readonly<Record<string, Text>> = {
+  [browserTroubles.missing]: {
+    zh: '未找到可以显示启动器的浏览器，请安装 Microsoft Edge 或 Google Chrome',
+    en: browserTroubles.missing,
+    ja: 'ランチャーを表示できるブラウザーが見つかりません。Microsoft Edge または Google Chrome をインストールしてください',
+  },
+  [browserTroubles.disobedient]: {
+    zh: '浏览器不接受启动器的控制。在受管理的电脑上，策略 RemoteDebuggingAllowed 和 DeveloperToolsAvailability 会禁止这种控制，请让管理员为 Microsoft Edge 或 Google Chrome 放行',
+    en: browserTroubles.disobedient,
+    ja: 'ブラウザーがランチャーの操作を受け付けません。管理されたパソコンではポリシー RemoteDebuggingAllowed と DeveloperToolsAvailability がこれを禁止します。管理者に Microsoft Edge または Google Chrome での許可を依頼してください',
+  },
   [lockTroubles.silent]: {
     zh: '启动器已在运行但没有响应，请先在任务管理器中结束它，再重新启动',
     en: lockTroubles.silent,

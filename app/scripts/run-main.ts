@@ -26,6 +26,8 @@ export async function runMainProcess(start: MainProcessStart): Promise<ChildProc
     env: {
       // What the runtime compiles once is there for the next start.
       NODE_COMPILE_CACHE: path.join(os.tmpdir(), 'launcher-compile-cache'),
+      // as a release has it built in
+      NODE_USE_SYSTEM_CA: '1',
       ...start.environment,
       LAUNCHER_PAGE: pageFolder,
     },

@@ -22,7 +22,7 @@ test.each([
     const damaged = Buffer.from(whole)
     damaged[index] = (damaged[index] ?? 0) ^ 0x10
     writeFileSync(archive, damaged)
-    const isRefused = await unpackArchive(archive, folder).then(
+    const isRefused = await unpackArchive(archive, folder, () => true).then(
       () => false,
       () => true,
     )
@@ -38,7 +38,7 @@ test.each([
 ])('a %s is refused, and nothing is unpacked', async (_kind, mode) => {
   const special = [Buffer.from('/etc/passwd'), { os: 3, attrs: (mode << 16) >>> 0 }] as const
   writeFileSync(archive, zipSync({ 'a.bin': content, b: [...special] }))
-  await expect(unpackArchive(archive, folder)).rejects.toThrow('not allowed')
+  await expect(unpackArchive(archive, folder, () => true)).rejects.toThrow('not allowed')
   expect(existsSync(folder)).toBe(false)
 })
 

@@ -84,11 +84,12 @@ export class Archive {
   }
 }
 
-/** Unpacks everything into a folder of its own, which the caller removes when this fails. */
-export async function unpackArchive(file: string, folder: string): Promise<void> {
+/** Unpacks what is wanted into a folder of its own, which the caller removes when this fails. */
+export async function unpackArchive(file: string, folder: string, isWanted: (path: string) => boolean): Promise<void> {
   await withArchive(file, async archive => {
-    await requireSpace(folder, archive.files)
-    for (const entry of archive.files) await archive.unpack(entry, path.join(folder, entry.path))
+    const files = archive.files.filter(entry => isWanted(entry.path))
+    await requireSpace(folder, files)
+    for (const entry of files) await archive.unpack(entry, path.join(folder, entry.path))
   })
 }
 

@@ -114,7 +114,7 @@ export function requireModelFile(file: string): void {
   }
 }
 
-function wrongKind(): ActionFailure {
+export function wrongKind(): ActionFailure {
   return new ActionFailure({
     zh: '不支持此文件类型',
     en: 'Files of this kind cannot be used here',

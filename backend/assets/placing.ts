@@ -1,5 +1,5 @@
 import { createHash, randomBytes } from 'node:crypto'
-import { readdir, rename, rm, stat } from 'node:fs/promises'
+import { readdir, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { insideFolder, renamePatiently } from '../../platform/files.ts'
 import { whileClaimed } from '../../platform/shared-file.ts'
@@ -82,11 +82,11 @@ export async function replaceEntry(source: string, target: string): Promise<void
   if (!isFolder) return renamePatiently(source, target)
   // beside VTube Studio's own folders: inside them it would be one more asset
   const aside = path.join(path.dirname(path.dirname(target)), `.replaced_${randomBytes(6).toString('hex')}`)
-  await rename(target, aside)
+  await renamePatiently(target, aside)
   try {
     await renamePatiently(source, target)
   } catch (error) {
-    await rename(aside, target)
+    await renamePatiently(aside, target)
     throw error
   }
   await rm(aside, { recursive: true, force: true })

@@ -5,6 +5,7 @@ import { unpackArchive } from '../archives/read-archive.ts'
 import { isSealedFolder, isSealedPayload, unsealPayload } from '../protected/sealed-payload.ts'
 import { withUnfinished } from '../unfinished.ts'
 import type { Installation } from '../vts/installation.ts'
+import { belongsToFigure } from './file-kinds.ts'
 import { isItemFile } from './install.ts'
 
 /** A file or folder that is to become an asset: a copy of our own, on the disk where it will have its place. */
@@ -37,19 +38,19 @@ export async function stageFile(file: string, staging: string): Promise<StagedAs
 export async function stageItems(file: string, staging: string): Promise<readonly StagedAsset[]> {
   const { name } = path.parse(file)
   if (await isArchive(file)) {
-    await unpackArchive(file, staging)
+    await unpackArchive(file, staging, belongsToFigure)
     return itemsIn(staging, name)
   }
   const staged = await stageFile(file, staging)
   if (!isSealedFolder(file)) return [staged]
   const folder = path.join(staging, 'folder')
-  await unpackArchive(staged.path, folder)
+  await unpackArchive(staged.path, folder, belongsToFigure)
   return itemsIn(folder, name)
 }
 
 /** The models of an archive. */
 export async function stageModels(file: string, staging: string): Promise<readonly StagedAsset[]> {
-  await unpackArchive(file, staging)
+  await unpackArchive(file, staging, belongsToFigure)
   return modelsIn(staging, path.parse(file).name)
 }
 

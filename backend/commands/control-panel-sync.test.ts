@@ -119,6 +119,15 @@ test('a background that came while VTube Studio runs takes one restart, and the 
   expect(vts.runs().starts).toHaveLength(3)
 })
 
+test('of two that run for a duo stream only the one that we talk to restarts', async () => {
+  await start({ runsTwice: true })
+  await vts.start()
+  await vts.second.user.loadModel('Ember')
+  expect(await sync({ force_background_restart_ids: ['beach'] })).toMatchObject({ success: true, restartDone: true })
+  expect(vts.runs()).toMatchObject({ starts: [{}, {}, {}], ends: [{}] })
+  expect([(await vts.state()).model?.name, (await vts.second.state()).model?.name]).toEqual(['Inky', 'Ember'])
+})
+
 test('when VTube Studio takes no model back, a restart brings the avatar on stage again', async () => {
   await start({ savesModelOnUnload: true, refusesLoadWithoutModel: true })
   expect(await impatientSync()).toMatchObject({ success: true, restartDone: true, statusAfter: clean })

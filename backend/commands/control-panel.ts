@@ -1,5 +1,6 @@
 import { failure } from '../../shared/results.ts'
 import type { Command, CommandContext } from '../command.ts'
+import { diskFailureOf } from '../disk-faults.ts'
 import type { PanelAnswer } from '../vts/action.ts'
 import { failed, failureOf, stackOf, texts } from '../vts/errors.ts'
 import { type Installation, installationAt } from '../vts/installation.ts'
@@ -13,7 +14,7 @@ export function panelCommand<Members extends object>(
       const answer: PanelAnswer = await run(context)
       return answer
     } catch (error) {
-      const known = failureOf(error)
+      const known = failureOf(error) ?? diskFailureOf(error)
       if (!known) context.log(stackOf(error))
       return known ?? failure(error)
     }

@@ -10,6 +10,7 @@ import { isRecord, textOf, type UnknownRecord } from '../../shared/records.ts'
 import { errorText } from '../../shared/results.ts'
 import { normalizeVirtualDrive } from '../../shared/virtual-drive.ts'
 import type { Command } from '../command.ts'
+import { diskFailureOf } from '../disk-faults.ts'
 import { takeWarnings } from '../notices.ts'
 import type { Action, ActionContext, PanelAnswer } from '../vts/action.ts'
 import { createActions } from '../vts/actions/index.ts'
@@ -124,7 +125,7 @@ export class LiveBridge {
     try {
       return await withTimeLimit(action(this.#contextFor(work, payload, milliseconds)), { milliseconds, error })
     } catch (error) {
-      const failure = failureOf(error)
+      const failure = failureOf(error) ?? diskFailureOf(error)
       this.#log(`${name}: ${failure ? errorText(error) : stackOf(error)}`)
       return failure ?? failed(texts.ownFault)
     }

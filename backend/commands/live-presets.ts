@@ -3,7 +3,6 @@ import { packageNeedsUpdate } from '../../shared/live-preset-updates.ts'
 import { listOf, text } from '../../shared/outside-records.ts'
 import { errorText } from '../../shared/results.ts'
 import type { Command, CommandContext } from '../command.ts'
-import { explainDisk } from '../disk-faults.ts'
 import { type Catalogue, catalogueEntry, catalogueRequest, readCatalogue } from '../packages/catalogue.ts'
 import { type ExportedPackage, exportPackage, exportRequest } from '../packages/export.ts'
 import { importPackage } from '../packages/install.ts'
@@ -132,6 +131,6 @@ function storeCommand<Members extends object>(
 ): Command {
   return panelCommand(async context => {
     await removeAbandoned()
-    return run(context).catch(explainDisk)
+    return run(context)
   })
 }

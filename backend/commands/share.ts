@@ -1,5 +1,4 @@
 import * as v from 'valibot'
-import { explainDisk } from '../disk-faults.ts'
 import { type InstalledAsset, type InstalledAssets, installAssets, installRequest } from '../packages/install-assets.ts'
 import { type ExportedShare, exportBundle, exportRequest } from '../share/export-bundle.ts'
 import { type ImportedShare, importBundle, importRequest } from '../share/import-bundle.ts'
@@ -12,13 +11,13 @@ export type { ExportedShare, ImportedShare, InstalledAsset, InstalledAssets, Sha
 export const exportShare = folderCommand<ExportedShare>(async (installation, { args, progress }) => {
   await removeAbandoned()
   const request = v.parse(exportRequest, args.record)
-  return { success: true, ...(await exportBundle(request, installation, progress).catch(explainDisk)) }
+  return { success: true, ...(await exportBundle(request, installation, progress)) }
 })
 
 export const importShare = folderCommand<ImportedShare>(async (installation, { args, progress }) => {
   await removeAbandoned()
   const request = v.parse(importRequest, args.record)
-  const imported = await importBundle(request, installation, args.driveLetter, progress).catch(explainDisk)
+  const imported = await importBundle(request, installation, args.driveLetter, progress)
   return { success: true, ...imported }
 })
 

@@ -1,4 +1,4 @@
-import { isVtsFolder, runningVtsFolders, searchVts } from '../../platform/vts-search.ts'
+import { isVtsFolder, runningVts, searchVts } from '../../platform/vts-search.ts'
 import type { Command } from '../command.ts'
 import { closeProgram, installationAt, runningProgram, startProgram } from '../vts/installation.ts'
 
@@ -18,14 +18,14 @@ export const checkVts: Command = async ({ args }) => {
   if (args.vtsFolder !== '') {
     return { success: true, vts_running: (await runningProgram(installationAt(args.vtsFolder))) !== null }
   }
-  return { success: true, vts_running: (await runningVtsFolders()).length > 0 }
+  return { success: true, vts_running: (await runningVts()).length > 0 }
 }
 
 /** `prepare-encrypted-runtime` and `launch-all` start it. */
 export const restartVts: Command = async ({ args }) => {
   const installation = installationAt(args.vtsFolder)
-  await closeProgram(installation)
-  await startProgram(installation, args.flag('use_steam'))
+  const others = await closeProgram(installation, args.number('port', 0))
+  await startProgram(installation, args.flag('use_steam'), others)
   return null
 }
 
@@ -40,5 +40,7 @@ export const ensureVtsReady: Command = async ({ args, progress, log }) => {
     }
   }
   const { makeReady } = await import('../vts/readiness.ts')
-  return makeReady(installationAt(folder), { throughSteam: args.flag('use_steam'), progress, log })
+  const { resultOf } = await import('../runtime/failures.ts')
+  const options = { throughSteam: args.flag('use_steam'), keepsOpen: args.flag('keep_vts_open'), progress, log }
+  return resultOf(() => makeReady(installationAt(folder), options))
 }

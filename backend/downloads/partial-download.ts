@@ -13,7 +13,7 @@ export interface DownloadWatch {
   onConnect(): void
   /** Bytes, and bytes for each second. A total of 0: the server does not tell. */
   onProgress(downloaded: number, total: number, speed: number): void
-  /** Called before the first byte is written. Throws when there is no room for so many. */
+  /** Called before the first byte is written, and now and then afterwards. Throws when there is no room for so many. */
   requireRoom(bytes: number): Promise<void>
 }
 
@@ -21,6 +21,7 @@ export interface DownloadWatch {
 export class PartialDownload {
   readonly file: string
   readonly #address: URL
+  #isLengthKnown = true
 
   /** `content` is the same text for the same file alone: some servers offer it at another address each time. */
   constructor(folder: string, address: URL, content: string) {
@@ -39,6 +40,8 @@ export class PartialDownload {
         return await this.#goOn(before, watch)
       } catch (error) {
         if (isRefusal(error)) throw notOffered()
+        // what may never come to an end is not kept on a full disk
+        if (isFinal(error) && !this.#isLengthKnown) await this.remove()
         if (isFinal(error)) throw error
         const hasGained = (await this.#received()) > before
         if (hasGained) lastGain = Date.now()
@@ -68,13 +71,16 @@ export class PartialDownload {
       if (response === 'nothing left') return
       const start = response.status === 206 ? received : 0
       const length = Number(response.headers.get('content-length'))
-      await watch.requireRoom(length)
+      this.#isLengthKnown = length > 0
+      const room = new RoomWatch(length, watch)
+      await room.look(0)
       await replaceFile(this.#noteFile, JSON.stringify({ version: versionOf(response) }))
       const total = length > 0 ? start + length : 0
       const meter = new SpeedMeter((gained, speed) => watch.onProgress(start + gained, total, speed))
-      await this.#write(response, start, bytes => {
+      await this.#write(response, start, async bytes => {
         silence.gain(bytes)
         meter.add(bytes)
+        await room.look(bytes)
       })
       if (total > 0 && (await this.#received()) !== total) throw new Error('The answer ended too early')
     } finally {
@@ -83,12 +89,12 @@ export class PartialDownload {
   }
 
   /** Each piece is on the disk before the next one is asked for: what has come is kept when the connection breaks. */
-  async #write({ body }: Response, start: number, onPiece: (bytes: number) => void): Promise<void> {
+  async #write({ body }: Response, start: number, onPiece: (bytes: number) => Promise<void>): Promise<void> {
     const file = await open(this.file, start > 0 ? 'a' : 'w')
     try {
       for await (const piece of body ?? []) {
         await file.appendFile(piece)
-        onPiece(piece.length)
+        await onPiece(piece.length)
       }
     } finally {
       await file.close()
@@ -145,6 +151,30 @@ function versionOf({ headers }: Response): string {
   const mark = headers.get('etag') ?? ''
   return mark.startsWith('"') ? mark : (headers.get('last-modified') ?? '')
 }
+
+/** Looks for room at the start and again and again: the user may be recording on the same disk. */
+class RoomWatch {
+  readonly #length: number
+  readonly #watch: DownloadWatch
+  #gained = 0
+  #nextLook = 0
+
+  /** A length of 0: the server does not tell. */
+  constructor(length: number, watch: DownloadWatch) {
+    this.#length = length
+    this.#watch = watch
+  }
+
+  async look(gained: number): Promise<void> {
+    this.#gained += gained
+    if (this.#gained < this.#nextLook) return
+    this.#nextLook = this.#gained + 64 * 1024 ** 2
+    await this.#watch.requireRoom(this.#length > 0 ? this.#length - this.#gained : leftFree)
+  }
+}
+
+/** What a download of unknown length leaves on the disk. */
+const leftFree = 512 * 1024 ** 2
 
 /** Tells how much has come, and how fast, a few times a second. */
 class SpeedMeter {

@@ -12,7 +12,7 @@ import {
 } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
-import { pathToFileURL } from 'node:url'
+import { fileURLToPath } from 'node:url'
 import UPNG from 'upng-js'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { ModelCatalogEntry } from '../../shared/model-catalog.ts'
@@ -41,7 +41,7 @@ test('lists encrypted, plain and damaged models', () => {
     is_free: false,
     metadata: { product_name: '糯米兔' },
   })
-  expect(mochi?.iconBase64).toMatch(/^data:image\/png;base64,/)
+  expect(pictureOf(mochi).toString('latin1', 1, 4)).toBe('PNG')
   expect(mochi?.size).toBe(statSync(path.join(vts, 'Mochi.dat')).size)
   expect(bare).toMatchObject({ source_type: 'plain', model_name: 'rig_test_04' })
   expect(bare).not.toHaveProperty('iconBase64')
@@ -107,8 +107,7 @@ test('a large icon is made small once, and the size of a plain model is that of 
   expect(statSync(icon).size).toBeGreaterThan(1_000_000)
 
   const shown = find('rig_test_04')
-  expect(shown?.iconBase64).toMatch(/^data:image\/png;base64,/)
-  expect(shown?.iconBase64?.length).toBeLessThan(80_000)
+  expect(pictureOf(shown).length).toBeLessThan(60_000)
   const files = readdirSync(folder, { recursive: true }).map(name => statSync(path.join(folder, String(name))))
   expect(shown?.size).toBe(files.filter(entry => entry.isFile()).reduce((total, { size }) => total + size, 0))
 
@@ -119,16 +118,24 @@ test('a large icon is made small once, and the size of a plain model is that of 
   decode.mockRestore()
 })
 
-test('what cannot be made small is shown from its own file', () => {
+test('what cannot be made small is shown from its own file, and a new picture has a new address', () => {
   const icon = path.join(models, 'rig_test_04', 'big icon.png')
   writeFileSync(icon, Buffer.alloc(100_000, 'not a picture'))
-  expect(find('rig_test_04')?.iconBase64).toBe(pathToFileURL(icon).href)
+  const before = find('rig_test_04')
+  expect(pictureOf(before)).toEqual(readFileSync(icon))
+  writeFileSync(icon, noise(20))
+  expect(pictureOf(find('rig_test_04'))).toEqual(readFileSync(icon))
+  expect(find('rig_test_04')?.iconBase64).not.toBe(before?.iconBase64)
 })
 
 /** Compresses as badly as a painted picture, or worse. */
 function noise(side: number): Buffer {
   const pixels = randomBytes(side * side * 4).map(value => value & 0x3f)
   return Buffer.from(UPNG.encode([pixels.buffer.slice(pixels.byteOffset) as ArrayBuffer], side, side, 0))
+}
+
+function pictureOf(entry: ModelCatalogEntry | undefined): Buffer {
+  return readFileSync(fileURLToPath(entry?.iconBase64 ?? ''))
 }
 
 function find(name: string): ModelCatalogEntry | undefined {

@@ -1,50 +1,33 @@
-import { readdirSync, type Stats, statSync } from 'node:fs'
+import { type Dirent, readdirSync, type Stats, statSync } from 'node:fs'
 import path from 'node:path'
 import type { ModelCatalogEntry } from '../../shared/model-catalog.ts'
-import { spacedJson } from '../output.ts'
 import { installationAt } from '../vts/installation.ts'
-import { loadCatalogue, placesOf, type ReadPlace, saveCatalogue } from './catalogue-memory.ts'
+import { catalogueFolder, loadCatalogue, type ReadPlace, saveCatalogue } from './catalogue-memory.ts'
 import { isModelFile, readProduct, stampOf, stemOf } from './encrypted-models.ts'
+import { Icons } from './icons.ts'
 import { configurationEnding, readPlainModels } from './plain-models.ts'
 import { DamagedFile } from './sealed-file.ts'
-import { noPicture, SmallPictures } from './small-pictures.ts'
-
-/** Lists the models of a VTube Studio folder, encrypted ones first. */
-export function scanCatalogue(vtsFolder: string, projected?: ReadonlySet<string>): ModelCatalogEntry[] {
-  return JSON.parse(catalogueText(vtsFolder, projected).toString())
-}
 
 /**
- * The same list as JSON. While no model has changed the text of the last scan serves as it is: reading a thousand icons
- * costs little, carrying them through objects a lot. `projected` names the model folders that the runtime has put there
- * itself. Files are asked and read directly: for small ones that is several times faster than through the thread pool,
- * and nobody else waits here.
+ * Lists the models of a VTube Studio folder, encrypted ones first. `projected` names the model folders that the runtime has
+ * put there itself. Files are asked and read directly: for small ones that is several times faster than through the thread
+ * pool, and nobody else waits here.
  */
-export function catalogueText(vtsFolder: string, projected: ReadonlySet<string> = new Set()): Buffer {
-  const found = [...modelFiles(vtsFolder), ...modelFolders(vtsFolder, projected)]
+export function scanCatalogue(vtsFolder: string, projected: ReadonlySet<string> = new Set()): ModelCatalogEntry[] {
   const known = loadCatalogue(vtsFolder)
-  const isSame = (place: Place, before: Pick<ReadPlace, 'path' | 'stamp' | 'files'> | undefined) =>
-    before?.path === place.path && before.stamp !== '' && before.stamp === place.stampWith(before.files)
-  const isAsBefore = known?.places.length === found.length
-  if (isAsBefore && found.every((place, index) => isSame(place, known.places[index]))) return known.text
-
-  const before = known ? placesOf(known) : []
-  const byPath = new Map(before.map(place => [place.path, place]))
-  const pictures = new SmallPictures(before)
-  const places = found.map(place => {
-    const earlier = byPath.get(place.path)
-    return earlier && isSame(place, earlier) ? earlier : place.read(pictures)
+  const byPath = new Map(known.map(place => [place.path, place]))
+  const icons = new Icons(path.join(catalogueFolder(vtsFolder), 'icons'))
+  const places = [...modelFiles(vtsFolder), ...modelFolders(vtsFolder, projected)].map(place => {
+    const before = byPath.get(place.path)
+    const isSame = before !== undefined && before.stamp !== '' && before.stamp === place.stampWith(before.files)
+    return isSame ? before : place.read(icons)
   })
-  const entries = withOwnNames(places.flatMap(place => place.entries))
-  const text = Buffer.from(`[${entries.map(entryText).join(', ')}]`)
-  saveCatalogue(vtsFolder, places, text)
-  return text
-}
-
-/** Icons are data addresses, which stand in JSON as they are; going through millions of their letters takes longest. */
-function entryText({ iconBase64, ...entry }: ModelCatalogEntry): string {
-  const text = spacedJson(entry)
-  return iconBase64 ? `${text.slice(0, -1)}, "iconBase64": "${iconBase64}"}` : text
+  const entries = places.flatMap(place => place.entries)
+  if (places.length !== known.length || places.some((place, index) => place !== known[index])) {
+    icons.keepOnly(entries)
+    saveCatalogue(vtsFolder, places)
+  }
+  return withOwnNames(entries)
 }
 
 /** The page asks for a model by its product name, so each name is given once: "Mochi", then "Mochi (2)". */
@@ -63,7 +46,7 @@ interface Place {
   readonly path: string
   /** The stamp that the place has now, if it still consists of the same files. */
   stampWith(files: readonly string[]): string
-  read(pictures: SmallPictures): ReadPlace
+  read(icons: Icons): ReadPlace
 }
 
 function modelFiles(vtsFolder: string): Place[] {
@@ -71,7 +54,7 @@ function modelFiles(vtsFolder: string): Place[] {
     .filter(isModelFile)
     .map(entry => {
       const file = path.join(vtsFolder, entry.name)
-      return { path: file, stampWith: () => stampAt(file), read: () => readModelFile(file) }
+      return { path: file, stampWith: () => stampAt(file), read: icons => readModelFile(file, icons) }
     })
 }
 
@@ -82,51 +65,50 @@ function modelFolders(vtsFolder: string, projected: ReadonlySet<string>): Place[
     .map(entry => {
       const folder = path.join(models, entry.name)
       const stampWith = (files: readonly string[]) => [folder, ...files].map(stampAt).join(' ')
-      return { path: folder, stampWith, read: pictures => readModelFolder(folder, stampWith, pictures) }
+      return { path: folder, stampWith, read: icons => readModelFolder(folder, stampWith, icons) }
     })
 }
 
-function readModelFolder(folder: string, stampWith: Place['stampWith'], pictures: SmallPictures): ReadPlace {
+function readModelFolder(folder: string, stampWith: Place['stampWith'], icons: Icons): ReadPlace {
   const names = listFolder(folder).map(file => file.name)
   const configurations = names.filter(name => name.endsWith(configurationEnding)).map(name => path.join(folder, name))
   // taken before the files are read: what is written meanwhile shows at the next scan
   const stamp = stampWith(configurations)
   const models = readPlainModels(folder, names)
-  const icons = models.flatMap(({ icon }) => icon ?? [])
-  const stampOfAll = [stamp, ...icons.map(stampAt)].join(' ')
+  const pictures = models.flatMap(({ icon }) => icon ?? [])
+  const stampOfAll = [stamp, ...pictures.map(stampAt)].join(' ')
   const size = sizeOf(folder)
-  const made = models.map(({ icon }) => (icon ? pictures.of(icon, stampAt(icon)) : noPicture))
-  return {
-    path: folder,
-    stamp: made.some(({ address, source }) => address !== '' && source === '') ? '' : stampOfAll,
-    files: [...configurations, ...icons],
-    pictures: made.map(({ source }) => source),
-    entries: models.map(({ entry }, index) => {
-      const address = made[index]?.address
-      return { ...entry, size, ...(address && { iconBase64: address }) }
-    }),
-  }
+  let isFinal = true
+  const entries = models.map(({ entry, icon: file }) => {
+    const facts = file ? factsAt(file) : undefined
+    const icon = file && facts && icons.ofFile(file, facts)
+    if (icon && !icon.isFinal) isFinal = false
+    return { ...entry, size, ...(icon && { iconBase64: icon.address }) }
+  })
+  return { path: folder, stamp: isFinal ? stampOfAll : '', files: [...configurations, ...pictures], entries }
 }
 
-/** Of everything in the folder. */
+/** Of everything in the folder. Asked to go through the folders itself, Node looks at each file twice. */
 function sizeOf(folder: string): number {
-  return listFolder(folder, true)
-    .filter(entry => entry.isFile())
-    .reduce((total, { parentPath, name }) => total + (factsAt(path.join(parentPath, name))?.size ?? 0), 0)
+  return entriesIn(folder).reduce((total, entry) => {
+    const place = path.join(folder, entry.name)
+    if (entry.isDirectory()) return total + sizeOf(place)
+    return total + (entry.isFile() ? (factsAt(place)?.size ?? 0) : 0)
+  }, 0)
 }
 
-function readModelFile(file: string): ReadPlace {
+function readModelFile(file: string, icons: Icons): ReadPlace {
   const stamp = stampAt(file)
   try {
-    return { path: file, stamp, files: [], pictures: [''], entries: [readEncryptedModel(file)] }
+    return { path: file, stamp, files: [], entries: [readEncryptedModel(file, icons)] }
   } catch (error) {
     // a file that could not be read at all is looked at again next time
     const [keptStamp, text] = error instanceof DamagedFile ? [stamp, damagedText] : ['', unreadableText]
-    return { path: file, stamp: keptStamp, files: [], pictures: [''], entries: [damagedEntry(file, text)] }
+    return { path: file, stamp: keptStamp, files: [], entries: [damagedEntry(file, text)] }
   }
 }
 
-function readEncryptedModel(file: string): ModelCatalogEntry {
+function readEncryptedModel(file: string, icons: Icons): ModelCatalogEntry {
   const { icon, ...metadata } = readProduct(file)
   const facts = factsOf(file)
   return {
@@ -136,7 +118,7 @@ function readEncryptedModel(file: string): ModelCatalogEntry {
     author: metadata.author,
     is_free: metadata.is_free,
     metadata,
-    ...(icon && { iconBase64: icon }),
+    ...(icon && { iconBase64: icons.ofPicture(icon) }),
   }
 }
 
@@ -174,13 +156,17 @@ function factsAt(file: string): Stats | undefined {
   }
 }
 
-function listFolder(folder: string, recursive = false) {
+/** As the user's file manager sorts: "Outfit 2" before "Outfit 10". */
+function listFolder(folder: string): Dirent[] {
+  return entriesIn(folder).sort((a, b) => byName.compare(a.name, b.name))
+}
+
+function entriesIn(folder: string): Dirent[] {
   try {
-    return readdirSync(folder, { withFileTypes: true, recursive }).sort((a, b) => byName.compare(a.name, b.name))
+    return readdirSync(folder, { withFileTypes: true })
   } catch {
     return []
   }
 }
 
-/** As the user's file manager sorts: "Outfit 2" before "Outfit 10". */
 const byName = new Intl.Collator(undefined, { sensitivity: 'base', numeric: true })

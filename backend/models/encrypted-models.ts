@@ -3,6 +3,7 @@ import { readdir, readFile, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { isPlainFileName, replaceFile } from '../../platform/files.ts'
 import { textOf, type UnknownRecord } from '../../shared/records.ts'
+import { belongsToFigure } from '../assets/file-kinds.ts'
 import { DamagedFile, readDescription, readEntries, type SealedEntry, seal } from './sealed-file.ts'
 
 /** What a model file tells without being decrypted. */
@@ -85,12 +86,16 @@ export function checkModel(file: string): void {
   for (const entry of readModel(file)) void entry
 }
 
-/** The model's files. A path that would lead out of the model's folder counts as damage, and so does a model of none. */
+/**
+ * The model's files, without any that no model has. A path that would lead out of the model's folder counts as damage, and
+ * so does a model of no files.
+ */
 export function* readModel(file: string): Generator<SealedEntry> {
   let isEmpty = true
   for (const entry of readEntries(file)) {
     if (!entry.path.split('/').every(isPlainFileName))
       throw new DamagedFile('The model names a place outside its folder')
+    if (!belongsToFigure(entry.path)) continue
     isEmpty = false
     yield entry
   }

@@ -1,4 +1,4 @@
-import { readFileSync, statSync } from 'node:fs'
+import { readFileSync, type Stats, statSync } from 'node:fs'
 import path from 'node:path'
 import UPNG from 'upng-js'
 
@@ -10,14 +10,18 @@ export function smallPicture(file: string): string | null {
   return pictureAsItIs(file) ?? shrunkPicture(file)
 }
 
-/** Null for a picture that is not small; takes hardly any time. */
-export function pictureAsItIs(file: string): string | null {
+/** Null for a picture that is not small. */
+function pictureAsItIs(file: string): string | null {
   const type = imageTypes[path.extname(file).toLowerCase()]
   try {
-    return type && statSync(file).size <= smallEnough ? dataAddress(type, readFileSync(file)) : null
+    return type && isSmall(statSync(file)) ? dataAddress(type, readFileSync(file)) : null
   } catch {
     return null
   }
+}
+
+export function isSmall({ size }: Pick<Stats, 'size'>): boolean {
+  return size <= 24 * 1024
 }
 
 function shrunkPicture(file: string): string | null {
@@ -38,7 +42,6 @@ const imageTypes: Readonly<Record<string, string>> = {
   '.jpg': 'image/jpeg',
   '.jpeg': 'image/jpeg',
 }
-const smallEnough = 24 * 1024
 const longestFile = 32 * 1024 ** 2
 const mostPixels = 16_000_000
 const cardWidth = 192

@@ -1,10 +1,13 @@
-import { listProcesses, type RunningProcess } from '../../platform/processes.ts'
+import path from 'node:path'
+import { commandLineOf, findPrograms, type RunningProcess } from '../../platform/processes.ts'
 import { type Kind, keyOf, kindsIn, ownedPrograms } from './owned-programs.ts'
 import type { Parameters } from './parameters.ts'
 import { fullPath, namesOf } from './paths.ts'
 
 export interface OwnedProcess extends RunningProcess {
   readonly kind: Kind
+  /** Not of VTube Studio: its memory is its own. */
+  readonly commandLine: readonly string[]
 }
 
 /** Finds the processes that the parameters select, each time anew. */
@@ -15,14 +18,15 @@ export async function inventoryOf(parameters: Parameters): Promise<() => Promise
     vtsFolders: await namesOf(fullPath(parameters.VtsRoot)),
     launcherName: parameters.LauncherName,
   })
+  const names = new Set([...programs.keys()].map(program => path.basename(program)))
   return async () => {
-    const running = await listProcesses()
-    // an empty list would pass for "nothing runs"
-    if (!running.some(({ pid }) => pid === process.pid)) throw new Error('The list of processes is incomplete')
-    return running.flatMap(found => {
+    const running = await findPrograms(name => names.has(name.toLowerCase()))
+    const owned = running.map(async found => {
       const kind = programs.get(keyOf(found.program))
-      return kind ? [{ ...found, kind }] : []
+      if (!kind) return []
+      return [{ ...found, kind, commandLine: kind === 'vts' ? [] : await commandLineOf(found) }]
     })
+    return (await Promise.all(owned)).flat()
   }
 }
 

@@ -1,6 +1,7 @@
 import { createHash, randomUUID } from 'node:crypto'
-import { copyFile, lstat, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { copyFile, lstat, readFile, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
+import { renamePatiently } from '../../platform/files.ts'
 import type { Parameters } from './parameters.ts'
 import { fullPath, isSameName } from './paths.ts'
 
@@ -34,7 +35,7 @@ export async function replaceUninstaller(parameters: Parameters): Promise<Replac
     }
     // at every moment there is an uninstaller in its place
     if (backup) await copyFile(target, backup)
-    await rename(copy, target).catch(async error => {
+    await renamePatiently(copy, target).catch(async error => {
       if (backup) await rm(backup, { force: true })
       throw error
     })

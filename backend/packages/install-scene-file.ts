@@ -2,6 +2,7 @@ import { copyFile, mkdir, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { isPlainFileName } from '../../platform/files.ts'
 import { unpackArchive } from '../archives/read-archive.ts'
+import { belongsToFigure, belongsToPage } from '../assets/file-kinds.ts'
 import { unlessInstalled } from '../assets/installed-before.ts'
 import { replaceEntry } from '../assets/placing.ts'
 import { innerFolder, withStaging } from '../assets/staging.ts'
@@ -26,7 +27,7 @@ export async function installSceneFile(
   await unlessInstalled(file, { place, isArchive, entry: isWeb ? entry : '' }, async () => {
     await withStaging(installation, async staging => {
       const copy = path.join(staging, 'copy')
-      if (isArchive) await unpackArchive(file, copy)
+      if (isArchive) await unpackArchive(file, copy, isWeb ? belongsToPage : belongsToFigure)
       else await copyFile(file, copy)
       if (isWeb) await requireEntry(copy, entry)
       await mkdir(path.dirname(place), { recursive: true })

@@ -1,7 +1,7 @@
 import path from 'node:path'
 import * as v from 'valibot'
 import { isPlainFileName } from '../../platform/files.ts'
-import { flag, listOf, optionalText, text } from '../../shared/outside-records.ts'
+import { flag, isBoundless, listOf, optionalText, text } from '../../shared/outside-records.ts'
 import { ActionFailure } from '../vts/errors.ts'
 
 /** What stands in the `manifest.json` of a package. Members that nothing here reads are passed on as they are. */
@@ -65,11 +65,20 @@ export const packageManifest = manifest
 /** Throws an `ActionFailure` when this is no manifest of a package that we can read. */
 export function parseManifest(content: string | null): PackageManifest {
   const { success, output } = v.safeParse(v.pipe(v.string(), v.parseJson(), manifest), content ?? '')
+  if (success && isBoundless(output)) throw boundlessPackage()
   if (success) return output
   throw new ActionFailure({
     zh: '这不是可用的直播预设包，或其内容已损坏',
     en: 'This is no live-preset package that can be used, or it is damaged',
     ja: '使用できるライブプリセットパッケージではないか、破損しています',
+  })
+}
+
+export function boundlessPackage(): ActionFailure {
+  return new ActionFailure({
+    zh: '直播预设包的内容多得不合常理，无法使用',
+    en: 'The live-preset package holds more than anybody could use; it was not taken in',
+    ja: 'ライブプリセットパッケージの内容が異常に多いため、使用できません',
   })
 }
 

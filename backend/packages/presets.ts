@@ -1,13 +1,14 @@
 import { readFile } from 'node:fs/promises'
 import * as v from 'valibot'
-import { text } from '../../shared/outside-records.ts'
+import { withoutMusicPlaces } from '../../shared/foreign-music.ts'
+import { isBoundless, text } from '../../shared/outside-records.ts'
 import type { UnknownRecord } from '../../shared/records.ts'
 import { errorText } from '../../shared/results.ts'
 import { parseForeignJson } from '../json-file.ts'
 import { isVideo } from '../vts/asset-pictures.ts'
 import { ActionFailure } from '../vts/errors.ts'
 import { InstalledPackage } from './installed-package.ts'
-import { type PackageAsset, type PackagedPreset, payloadPathOf } from './manifest.ts'
+import { boundlessPackage, type PackageAsset, type PackagedPreset, payloadPathOf } from './manifest.ts'
 import { readStore } from './store.ts'
 
 /** What the page knows of the installed packages. Paths are full paths of files that are there, or left out. */
@@ -88,7 +89,9 @@ export async function readPresetWorkflow(
     if (!preset) continue
     const file = installed.resolve(preset.workflowPath)
     if (!file) break
-    return { workflow: parseForeignJson(await readFile(file, 'utf8')), livePreset: describe(preset, installed) }
+    const workflow = parseForeignJson(await readFile(file, 'utf8'))
+    if (isBoundless(workflow)) throw boundlessPackage()
+    return { workflow: withoutMusicPlaces(workflow), livePreset: describe(preset, installed) }
   }
   throw new ActionFailure({
     zh: '找不到该直播预设，请重新同步官方包',
@@ -116,9 +119,9 @@ function summaryOf(installed: InstalledPackage): PackageSummary {
   return { ...described, assets: entries, assetRegistry: entries }
 }
 
-/** What a package claims about this computer is not passed on. */
+/** What a package claims about this computer is not passed on, nor the registry in which it would claim the same. */
 function entryOf(asset: PackageAsset, installed: InstalledPackage): AssetEntry {
-  const own = Object.entries(asset).filter(([member]) => !/^(resolved|installed|installStatus)/.test(member))
+  const own = Object.entries(asset).filter(([member]) => !/^(resolved|install|assetRegistry)/.test(member))
   const resolvedPayloadPath = installed.resolve(payloadPathOf(asset))
   return {
     ...(Object.fromEntries(own) as PackageAsset),

@@ -1,10 +1,13 @@
 import { mkdir, readdir, stat, utimes } from 'node:fs/promises'
 import path from 'node:path'
 import { renamePatiently } from '../../platform/files.ts'
+import { belongsToFigure } from '../assets/file-kinds.ts'
+import { wrongKind } from '../assets/install.ts'
 import { sha256Of } from '../large-files.ts'
 import { ActionFailure } from '../vts/errors.ts'
 import type { Installation } from '../vts/installation.ts'
 import { listProtectedAssets, type ProtectedDomain, sealedFileOf } from './assets.ts'
+import { isSealedFolder } from './sealed-payload.ts'
 
 export interface KeptAsset {
   /** By which VTube Studio will know it. */
@@ -23,6 +26,7 @@ export async function keepProtectedAsset(
   installation: Installation,
 ): Promise<KeptAsset> {
   const { domain, fileName, mayReplace } = wanted
+  if (!isSealedFolder(payload) && !belongsToFigure(fileName)) throw wrongKind()
   const digest = await sha256Of(payload)
   const known = (await listProtectedAssets()).filter(asset => asset.domain === domain)
   const inFolder: readonly string[] = await readdir(installation[domain]).catch(() => [])

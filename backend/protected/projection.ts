@@ -5,6 +5,7 @@ import { driveRoot } from '../../platform/drives.ts'
 import { isInside, renamePatiently, replaceFile } from '../../platform/files.ts'
 import { listOf } from '../../shared/outside-records.ts'
 import { unpackArchive } from '../archives/read-archive.ts'
+import { belongsToFigure } from '../assets/file-kinds.ts'
 import { innerFolder } from '../assets/staging.ts'
 import { failedOne } from '../disk-faults.ts'
 import { readJsonFile } from '../json-file.ts'
@@ -107,7 +108,7 @@ async function unsealTo({ sealed }: ProtectedAsset, target: string): Promise<voi
   try {
     await unsealPayload(sealed, aside)
     const isFolder = isSealedFolder(sealed)
-    if (isFolder) await unpackArchive(aside, unpacked)
+    if (isFolder) await unpackArchive(aside, unpacked, belongsToFigure)
     await rm(target, { recursive: true, force: true })
     await renamePatiently(isFolder ? await innerFolder(unpacked) : aside, target)
   } finally {

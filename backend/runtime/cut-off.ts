@@ -1,4 +1,4 @@
-import { rename } from 'node:fs/promises'
+import { renamePatiently } from '../../platform/files.ts'
 import { installationAt, runningProgram } from '../vts/installation.ts'
 import { driveClaim, isClaimed, standInClaim, watchdogClaim } from './claim.ts'
 import { driveFolder, newSession, type RuntimeRecord, saveRuntime } from './record.ts'
@@ -21,7 +21,7 @@ export async function takeUp(runtime: RuntimeRecord): Promise<RuntimeRecord> {
   try {
     for (const model of runtime.models) await keepModel(runtime, model)
     await saveRuntime(next)
-    if (runtime.mode === 'drive') await rename(driveFolder(runtime), driveFolder(next))
+    if (runtime.mode === 'drive') await renamePatiently(driveFolder(runtime), driveFolder(next))
     return next
   } catch {
     return runtime

@@ -13,6 +13,7 @@ import {
   loadChanges,
   restoreBefore,
   saveChanges,
+  undoReset,
 } from './model-cache.ts'
 
 const home = mkdtempSync(path.join(os.tmpdir(), 'model-cache-'))
@@ -69,6 +70,17 @@ test('a backup holds the files as they are', async () => {
   await save('tuesday', 'red hair')
   const backup = await backUpChanges('reset', ['Mochi', 'Yuzu'])
   expect(readdirSync(path.join(backup ?? '', 'encrypted_cache'))).toEqual(['Mochi.cache', 'Mochi.cache.bak'])
+})
+
+test('a reset can be undone, except for a model that was changed since', async () => {
+  await save('monday', 'blue hair')
+  await saveChanges('Yuzu', 'monday', [])
+  await backUpChanges('reset', ['Mochi', 'Yuzu'])
+  for (const model of ['Mochi', 'Yuzu']) await forgetChanges(model)
+  await saveChanges('Yuzu', 'tuesday', [])
+  expect(await undoReset()).toBe(1)
+  expect(saved()).toBe('blue hair')
+  expect(await undoReset()).toBe(0)
 })
 
 test('a process that is ended while it saves leaves a whole state', async () => {

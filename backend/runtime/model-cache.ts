@@ -105,11 +105,30 @@ export async function backUpChanges(reason: string, models: readonly string[]): 
   const files = models.map(cacheFile).flatMap(file => [file, `${file}.bak`].filter(existsSync))
   if (files.length === 0) return null
   const time = new Date().toISOString().replaceAll(':', '-')
-  const backup = path.join(backendStateFolder(), 'recovery_backups', `${reason}-${time}`)
+  const backup = path.join(backupsFolder(), `${reason}-${time}`)
   const target = path.join(backup, 'encrypted_cache')
   await mkdir(target, { recursive: true })
   for (const file of files) await copyFile(file, path.join(target, path.basename(file)))
   return backup
+}
+
+/** Gives back what the last reset of all models took, except to those changed since. Gives their number. */
+export async function undoReset(): Promise<number> {
+  const backups = await readdir(backupsFolder()).catch(() => [])
+  const last = backups.filter(name => /^reset-\d/.test(name)).sort()
+  const folder = path.join(backupsFolder(), last.at(-1) ?? '', 'encrypted_cache')
+  const changed = await changedModels()
+  const taken = (last.length > 0 ? await readdir(folder) : []).filter(name => !changed.includes(modelIn(name)))
+  for (const name of taken) await replaceFile(path.join(cacheFolder(), name), readFileSync(path.join(folder, name)))
+  return new Set(taken.map(modelIn)).size
+}
+
+function backupsFolder(): string {
+  return path.join(backendStateFolder(), 'recovery_backups')
+}
+
+function modelIn(fileName: string): string {
+  return fileName.replace(/\.cache(\.bak)?$/, '')
 }
 
 function cacheFolder(): string {

@@ -5,6 +5,7 @@ import { DamagedFile } from '../models/sealed-file.ts'
 import { listProtectedAssets, type ProtectedAsset } from '../protected/assets.ts'
 import { showProtectedAssets } from '../protected/projection.ts'
 import { installationAt, runningProgram } from '../vts/installation.ts'
+import { refuseOutOfReach } from '../vts/out-of-reach.ts'
 import { runtimeClaim, withClaim } from './claim.ts'
 import { type DamagedModel, damagedFailure, describeDamaged } from './damaged-models.ts'
 import { isDriveUp, startDrive, stopDrive } from './drive.ts'
@@ -50,6 +51,7 @@ export async function prepareRuntime(request: PrepareRequest): Promise<Prepared>
   progress({ message: '扫描DAT文件...', percent: 5 })
   const files = await findModelFiles(vtsFolder)
   if (files.length === 0 && (await listProtectedAssets()).length === 0) return nothingToShow
+  if (!request.slowMode) refuseOutOfReach(await runningProgram(installationAt(vtsFolder)))
   const oldModels = findOldModels(vtsFolder)
   if (oldModels.length > 0 && !request.confirmCleanup) throw oldModelsDetected(oldModels)
   return withClaim(runtimeClaim, async () => {

@@ -10,7 +10,7 @@ import { installationAt } from '../vts/installation.ts'
 import { changeModelFile, listModelFiles } from '../vts/model-file.ts'
 import { forgetWritesOf } from '../vts/model-file-record.ts'
 import { findOldModels, removeOldModels } from './first-generation.ts'
-import { backUpChanges, changedModels, forgetChanges, loadChanges, restoreBefore } from './model-cache.ts'
+import { backUpChanges, changedModels, forgetChanges, loadChanges, restoreBefore, undoReset } from './model-cache.ts'
 
 /** These follow a stop: no runtime is up, and all changes are in the cache. */
 
@@ -33,19 +33,23 @@ export async function resetOneModel(vtsFolder: string, names: readonly string[])
   return { success: true, old_launcher_cleaned: oldModels.length, ...(backup && { recovery_backup: backup }) }
 }
 
-/** Models that have no state before the last session go back to their model files. */
+/** A reset is undone. Changed models without a state before the last session go back to their model files. */
 export async function restorePreviousModels(vtsFolder: string): Promise<CommandResult> {
   const files = await findModelFiles(vtsFolder)
   const changed = await changedModels()
   const models = files.map(stemOf).filter(name => changed.includes(ownFileName(name)))
   const backup = await backUpChanges('restore', models)
   await forgetKeys(models)
-  let restored = 0
+  let restored = await undoReset()
+  let reset = 0
   for (const model of models) {
-    if (await restoreBefore(model)) restored += 1
-    else await forgetChanges(model)
+    if (await restoreBefore(model)) {
+      restored += 1
+    } else {
+      await forgetChanges(model)
+      reset += 1
+    }
   }
-  const reset = models.length - restored
   const mode = restored === 0 ? 'full_reset_fallback' : reset > 0 ? 'previous_restored_partial' : 'previous_restored'
   return {
     success: true,

@@ -1,6 +1,6 @@
 import { errorText } from '../../shared/results.ts'
 import type { CommandResult } from '../command.ts'
-import { closeProgram, installationAt, runningProgram } from '../vts/installation.ts'
+import { closeAllPrograms, installationAt, runningProgram } from '../vts/installation.ts'
 import { runtimeClaim, withClaim } from './claim.ts'
 import { resultOf } from './failures.ts'
 import { fallbackOf } from './model-cache.ts'
@@ -29,7 +29,7 @@ export async function stopRuntime(
   const { vtsFolder, letter, keepVts, log } = request
   const result = await resultOf(async () => {
     const folder = vtsFolder || (await findRuntime(letter))?.vtsFolder
-    if (folder && !keepVts) await closeProgram(installationAt(folder))
+    if (folder && !keepVts) await closeAllPrograms(installationAt(folder))
     return withClaim(runtimeClaim, async () => {
       const runtime = await findRuntime(letter, vtsFolder)
       if (runtime && keepVts) {

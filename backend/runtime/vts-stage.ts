@@ -1,4 +1,5 @@
 import path from 'node:path'
+import { listenerOnPort } from '../../platform/listeners.ts'
 import { waitForEnd } from '../../platform/processes.ts'
 import { delay } from '../../shared/async/time-limit.ts'
 import type { Progress } from '../command.ts'
@@ -6,6 +7,7 @@ import type { ActionResult } from '../vts/action.ts'
 import { type Installation, installationAt, runningProgram } from '../vts/installation.ts'
 import { readModelFile, waitUntilQuiet } from '../vts/model-file.ts'
 import { loadModel } from '../vts/model-file-reload.ts'
+import { refuseOutOfReach } from '../vts/out-of-reach.ts'
 import { makeReady } from '../vts/readiness.ts'
 import { type Session, withOneShotSession } from '../vts/session.ts'
 import { startOwnCommand } from './program.ts'
@@ -42,26 +44,28 @@ export async function restartUnlessListed(
     withOneShotSession(installation, options.log, use)
   const onStage = await session(async vts => {
     if (!(await vts.connected(5000)) || (await areListed(vts, modelIDs))) return null
-    return (await vts.request('CurrentModelRequest')).modelID
+    return { modelID: (await vts.request('CurrentModelRequest')).modelID, port: vts.port }
   })
   if (onStage === null) return { success: true }
   options.progress({ message: '模型未加载，重启 VTS...' })
-  await closeForRestart(installation, options.throughSteam)
+  await closeForRestart(installation, onStage.port, options.throughSteam)
   const ready = await makeReady(installation, options)
-  if (!ready.success || onStage === '') return ready
+  if (!ready.success || onStage.modelID === '') return ready
   await session(async vts => {
     if (!(await vts.connected(5000))) return
     const { modelID } = await vts.request('CurrentModelRequest')
-    if (modelID !== onStage) await loadModel(vts, onStage, Date.now() + 15_000)
+    if (modelID !== onStage.modelID) await loadModel(vts, onStage.modelID, Date.now() + 15_000)
   })
   return ready
 }
 
 /** A process of its own starts it again: ours may be ended, and VTube Studio must not stay away from the viewers. */
-async function closeForRestart(installation: Installation, throughSteam: boolean): Promise<void> {
-  const running = await runningProgram(installation)
+async function closeForRestart(installation: Installation, port: number, throughSteam: boolean): Promise<void> {
+  const running = await listenerOnPort(port)
   if (!running) return
-  await startOwnCommand('restart-vts', '--vts', installation.folder, '--use_steam', String(throughSteam))
+  refuseOutOfReach(running)
+  const place = ['--vts', installation.folder, '--port', String(port)]
+  await startOwnCommand('restart-vts', ...place, '--use_steam', String(throughSteam))
   await waitForEnd(running, 25_000)
 }
 

@@ -2,6 +2,7 @@ import { stat } from 'node:fs/promises'
 import path from 'node:path'
 import * as v from 'valibot'
 import { insideFolder, isInside, isSamePath } from '../../platform/files.ts'
+import { isLocalPath } from '../../shared/local-path.ts'
 import { flag, text } from '../../shared/outside-records.ts'
 import { findModelFiles, findNamedModels, stemOf } from '../models/encrypted-models.ts'
 import { isProtectedDomain, type ProtectedDomain, sealedFileOf } from '../protected/assets.ts'
@@ -40,7 +41,8 @@ export interface AssetSource {
  */
 export async function findAsset(asset: ListedAsset, installation: Installation): Promise<AssetSource | null> {
   const { domain, fileName } = asset
-  const given = [asset.sourcePath, asset.path, asset.datPath].filter(file => path.isAbsolute(file))
+  const isUsable = (file: string) => path.isAbsolute(file) && (isLocalPath(file) || isInside(installation.folder, file))
+  const given = [asset.sourcePath, asset.path, asset.datPath].filter(isUsable)
   if (domain === 'models') return findModel(asset, given, installation)
   if (domain === 'audio') return firstThere(given.filter(isAudio))
   if (!isProtectedDomain(domain)) return null

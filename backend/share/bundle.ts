@@ -37,3 +37,11 @@ export function damagedBundle(): ActionFailure {
     ja: '共有パッケージが破損しています。何もインポートされていません',
   })
 }
+
+export function boundlessBundle(): ActionFailure {
+  return new ActionFailure({
+    zh: '分享包的内容多得不合常理，未导入任何内容',
+    en: 'The share package holds more than anybody could use; nothing was imported',
+    ja: '共有パッケージの内容が異常に多いため、何もインポートされていません',
+  })
+}

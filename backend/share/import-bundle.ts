@@ -1,5 +1,6 @@
 import * as v from 'valibot'
-import { text } from '../../shared/outside-records.ts'
+import { withoutMusicPlaces } from '../../shared/foreign-music.ts'
+import { isBoundless, text } from '../../shared/outside-records.ts'
 import type { UnknownRecord } from '../../shared/records.ts'
 import { type Archive, withArchive } from '../archives/read-archive.ts'
 import type { Progress } from '../command.ts'
@@ -11,6 +12,7 @@ import {
   assetsFile,
   type BundledAsset,
   type BundleManifest,
+  boundlessBundle,
   bundledAssets,
   bundleManifest,
   damagedBundle,
@@ -77,7 +79,8 @@ export async function importBundle(
 async function readManifest(archive: Archive): Promise<BundleManifest> {
   const content = (await archive.readText(manifestFile)) ?? ''
   const { success, output } = v.safeParse(v.pipe(v.string(), v.parseJson(), bundleManifest), content)
-  if (success) return output
+  if (success && isBoundless(output)) throw boundlessBundle()
+  if (success) return withoutMusicPlaces(output)
   throw new ActionFailure({
     zh: '这不是分享包，或文件已损坏',
     en: 'This is no share package, or it is damaged',

@@ -2,6 +2,7 @@ import { readdir } from 'node:fs/promises'
 import path from 'node:path'
 import { isPlainFileName } from '../../platform/files.ts'
 import type { NewArchive } from '../archives/write-archive.ts'
+import { belongsToFigure } from '../assets/file-kinds.ts'
 import type { AssetSource } from './asset-source.ts'
 
 /** A file of an asset as it lies in an archive. */
@@ -20,9 +21,9 @@ export async function packAsset(
   return packFiles(archive, { source: source.path, files: await filesOf(source) }, place, onPiece)
 }
 
-/** Relative to the asset; a single file is the asset itself. */
+/** Relative to the asset; a single file is the asset itself. What else lies in its folder stays at home. */
 export async function filesOf({ path: source, isFolder }: AssetSource): Promise<readonly string[]> {
-  return isFolder ? filesBelow(source) : ['']
+  return isFolder ? (await filesBelow(source)).filter(belongsToFigure) : ['']
 }
 
 export async function packFiles(

@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto'
 import path from 'node:path'
 import { backendStateFolder } from '../../platform/folders.ts'
 import { type Archive, type ArchivedFile, requireSpace } from '../archives/read-archive.ts'
+import { belongsToFigure } from '../assets/file-kinds.ts'
 import { type StagedAsset, withStaging } from '../assets/staging.ts'
 import type { Progress } from '../command.ts'
 import type { Installation } from '../vts/installation.ts'
@@ -49,13 +50,15 @@ async function unpackAll(
   for (const asset of assets) {
     const root = rootOf(asset)
     const staging = stagingOf(asset)
+    const files = asset.files.filter(({ path: name }) => !asset.isFolder || belongsToFigure(name))
+    if (files.length === 0) throw damagedBundle()
     await requireSpace(
       staging,
-      asset.files.flatMap(({ path: name }) => packed.get(name) ?? []),
+      files.flatMap(({ path: name }) => packed.get(name) ?? []),
     )
     const place = path.join(staging, root)
     const hash = createHash('sha256')
-    for (const { path: name, sha256 } of asset.files) {
+    for (const { path: name, sha256 } of files) {
       const file = packed.get(name)
       if (!file) throw damagedBundle()
       hash.update(`${name.slice(root.length)}\0${sha256}\n`)

@@ -11,6 +11,7 @@ export interface ConnectionListener {
 
 /** One WebSocket to the plugin API. Once closed it stays closed, and what was waiting has failed. */
 export class Connection {
+  readonly port: number
   readonly #socket: WebSocket
   readonly #listener: ConnectionListener
   readonly #waiting = new Map<string, Waiting>()
@@ -20,10 +21,11 @@ export class Connection {
   /** Throws `ConnectionLost` when nobody listens on the port. */
   static async open(port: number, milliseconds: number, listener: ConnectionListener): Promise<Connection> {
     const socket = await openSocket(port, milliseconds)
-    return new Connection(socket, listener)
+    return new Connection(port, socket, listener)
   }
 
-  private constructor(socket: WebSocket, listener: ConnectionListener) {
+  private constructor(port: number, socket: WebSocket, listener: ConnectionListener) {
+    this.port = port
     this.#socket = socket
     this.#listener = listener
     socket.on('message', text => this.#receive(String(text)))

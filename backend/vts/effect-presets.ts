@@ -1,5 +1,6 @@
+import { existsSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
-import { insideFolder, replaceFile, setAsideSync } from '../../platform/files.ts'
+import { insideFolder, replaceFile } from '../../platform/files.ts'
 import { whileClaimed } from '../../platform/shared-file.ts'
 import { isRecord, type UnknownRecord } from '../../shared/records.ts'
 import { readJsonFile } from '../json-file.ts'
@@ -31,14 +32,25 @@ export async function readPreset(folder: string, name: string): Promise<unknown>
   return file ? readJsonFile(file) : null
 }
 
-/** Stores the values in the shape of a preset that VTube Studio wrote itself; it may refuse any other. */
-export function writePreset(folder: string, name: string, values: EffectValues): Promise<void> {
+/**
+ * Stores the values in the shape of a preset that VTube Studio wrote itself; it may refuse any other. What nobody could
+ * see stays as the preset had it. False: there is a file whose shape we do not know, and it is left alone.
+ */
+export function writePreset(
+  folder: string,
+  name: string,
+  values: EffectValues,
+  unseen: ReadonlySet<string>,
+): Promise<boolean> {
   return whileClaimed(folder, async () => {
+    const stored = valuesOf(await readPreset(folder, name), values.keys())
     const file = presetFile(folder, name)
-    const isReadable = valuesOf(await readPreset(folder, name), values.keys()).size > 0
-    if (file && !isReadable) setAsideSync(file)
+    if (stored.size === 0 && file && existsSync(file)) return false
+    const kept = [...stored].filter(([id]) => unseen.has(id))
+    const wanted = new Map([...values, ...kept])
     const mould = await findMould(folder, name, values)
-    await savePreset(folder, name, mould ? withValues(mould, values) : Object.fromEntries(values))
+    await savePreset(folder, name, mould ? withValues(mould, wanted) : Object.fromEntries(wanted))
+    return true
   })
 }
 

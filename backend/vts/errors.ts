@@ -1,4 +1,4 @@
-import { permissionQuestion } from '../../shared/permission-question.ts'
+import { permissionQuestion, permissionRefusal } from '../../shared/permission-question.ts'
 import { errorText } from '../../shared/results.ts'
 import { inBoth, type Text } from '../../shared/text.ts'
 import type { Failure } from './action.ts'
@@ -60,11 +60,7 @@ export const texts = {
   },
   noModel: { zh: '当前没有加载模型', en: 'No model loaded', ja: 'モデルが読み込まれていません' },
   permissionAsked: permissionQuestion,
-  permissionRefused: {
-    zh: 'VTube Studio 中已拒绝本启动器的插件权限。请从启动器重新启动模型或重新进入控制面板，并点击“允许”',
-    en: 'The launcher was denied plugin access in VTube Studio. Open the control panel again and click "Allow"',
-    ja: 'VTube Studio でランチャーのプラグインアクセスが拒否されています。コントロールパネルを開き直し、「許可」をクリックしてください',
-  },
+  permissionRefused: permissionRefusal,
   folderUnknown: {
     zh: '尚未选择 VTube Studio 文件夹',
     en: 'The VTube Studio folder is not known yet',

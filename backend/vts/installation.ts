@@ -1,10 +1,12 @@
 import { readFile } from 'node:fs/promises'
 import path from 'node:path'
 import { replaceFile } from '../../platform/files.ts'
+import { listensOnPort } from '../../platform/listeners.ts'
 import {
   askToClose,
   endProcess,
   findProcesses,
+  type ProcessIdentity,
   type RunningProcess,
   startDetached,
   waitForEnd,
@@ -12,6 +14,7 @@ import {
 import { delay } from '../../shared/async/time-limit.ts'
 import { isRecord, type UnknownRecord } from '../../shared/records.ts'
 import { parseForeignJson } from '../json-file.ts'
+import { refuseOutOfReach } from './out-of-reach.ts'
 
 /** The places of one VTube Studio folder. */
 export interface Installation {
@@ -48,17 +51,26 @@ export async function runningProgram(installation: Installation): Promise<Runnin
   return (await findProcesses(installation.program))[0] ?? null
 }
 
-/** A launch and the control panel may want it at the same moment: it starts once. */
-export async function startProgram(installation: Installation, throughSteam: boolean): Promise<void> {
+/**
+ * A launch and the control panel may want it at the same moment: it starts once. `others`: what runs from the folder
+ * beside it, as for a duo stream.
+ */
+export async function startProgram(
+  installation: Installation,
+  throughSteam: boolean,
+  others: readonly ProcessIdentity[] = [],
+): Promise<void> {
   const { restoreWaitingKeys } = await import('./waiting-keys.ts')
   const { whileClaimed } = await import('../../platform/shared-file.ts')
   await restoreWaitingKeys(installation.models, '', () => {})
   await whileClaimed(installation.program, async () => {
-    if (await runningProgram(installation)) return
-    await startClosed(installation, throughSteam)
+    const isThere = async () => (await findProcesses(installation.program)).length > others.length
+    if (await isThere()) return
+    // Steam runs a game only once
+    await startClosed(installation, throughSteam && others.length === 0)
     // Steam takes its time, and complains when it is asked again meanwhile
     const deadline = Date.now() + 10_000
-    while (!(await runningProgram(installation)) && Date.now() < deadline) await delay(100)
+    while (!(await isThere()) && Date.now() < deadline) await delay(100)
   })
 }
 
@@ -70,14 +82,28 @@ async function startClosed({ program, folder }: Installation, throughSteam: bool
   else await startDetached('explorer.exe', ['steam://rungameid/1325860'], start)
 }
 
-/** Asks VTube Studio to close, so that it saves its files; ends it only when it has not done so after 15 s. */
-export async function closeProgram(installation: Installation): Promise<void> {
-  for (const running of await findProcesses(installation.program)) {
-    await askToClose(running)
-    if (await waitForEnd(running, 15_000)) continue
-    await endProcess(running)
-    await waitForEnd(running, 5000)
-  }
+/** Closes every VTube Studio that runs from the folder. */
+export async function closeAllPrograms(installation: Installation): Promise<void> {
+  for (const running of await findProcesses(installation.program)) await close(running)
+}
+
+/** Closes the one that lets plugins in on the port, and gives those that stay: each may have its own viewers. */
+export async function closeProgram(installation: Installation, port: number): Promise<readonly ProcessIdentity[]> {
+  const running = await findProcesses(installation.program)
+  const listening = await Promise.all(running.map(each => listensOnPort(each, port)))
+  // One whose API is off listens nowhere
+  const meant = running[Math.max(listening.indexOf(true), 0)]
+  if (meant) await close(meant)
+  return running.filter(each => each !== meant)
+}
+
+/** Asks it first, so that it saves its files; ends it only when it has not closed after 15 s. */
+async function close(running: RunningProcess): Promise<void> {
+  refuseOutOfReach(running)
+  await askToClose(running)
+  if (await waitForEnd(running, 15_000)) return
+  await endProcess(running)
+  await waitForEnd(running, 5000)
 }
 
 /** The port of the plugin API that the user has set. */

@@ -98,7 +98,9 @@ function boundFile(
 
 function source(layer: UnknownRecord, file: string, itemsFolder: string): UnknownRecord {
   if (layer.IsWeb === true) return { WebItemURL: pathToFileURL(path.join(itemsFolder, file)).href }
-  return { ItemName: file, ItemFileName: file }
+  // VTube Studio may read more as "yes" than `true`, and would open a page of the scene's author
+  const noPage = 'WebItemURL' in layer ? { IsWeb: false, WebItemURL: '' } : {}
+  return { ItemName: file, ItemFileName: file, ...noPage }
 }
 
 export function overridden(layer: UnknownRecord, override: UnknownRecord | undefined): UnknownRecord {

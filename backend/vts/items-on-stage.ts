@@ -41,7 +41,7 @@ export async function unloadItems(
 const cannotUnloadNow = 800
 const pause = 500
 /** Whoever has a window open should soon hear that it is in the way. */
-const windowPatience = 3000
+export const windowPatience = 3000
 
 async function unload(session: Session, which: Partial<DataOf<'ItemUnloadRequest'>>): Promise<readonly string[]> {
   const { unloadedItems } = await session.request('ItemUnloadRequest', {

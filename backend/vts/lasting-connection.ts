@@ -3,8 +3,9 @@ import { errorText } from '../../shared/results.ts'
 import { broadcastPort } from './broadcast.ts'
 import { Connection } from './connection.ts'
 import { ActionFailure, ConnectionLost, SessionClosed, texts, VtsRefusal } from './errors.ts'
-import { type Installation, pluginPort, runningProgram } from './installation.ts'
+import { type Installation, runningProgram } from './installation.ts'
 import { isRefused, signIn } from './permission.ts'
+import { ownPort } from './plugin-port.ts'
 import type { AnswerOf, DataOf, RequestType } from './requests.ts'
 
 export interface LastingConnectionListener {
@@ -60,6 +61,11 @@ export class LastingConnection {
       if (error.errorID !== notSignedIn) throw error
       return (await this.reach(deadline - Date.now())).request(type, data, deadline - Date.now())
     }
+  }
+
+  /** Where VTube Studio listens to us; 0 while it does not. */
+  get port(): number {
+    return this.#connection?.port ?? 0
   }
 
   /** Why a request would fail now, or `connected`. */
@@ -129,11 +135,10 @@ export class LastingConnection {
 
   /** The user may have changed the port since VTube Studio saved its configuration, or run it twice. */
   async #findPort(failures: number): Promise<number> {
-    const configured = await pluginPort(this.#installation)
     const running = failures % 8 === 7 && this.#installation ? await runningProgram(this.#installation) : null
     // One that is still starting has yet to open its port.
     const isStarted = running !== null && Date.now() - running.startedAt > 30_000
-    return (isStarted && (await broadcastPort(running))) || configured
+    return (isStarted && (await broadcastPort(running))) || ownPort(this.#installation)
   }
 
   /** Null when VTube Studio is away or does not let us in; the state then says which. */

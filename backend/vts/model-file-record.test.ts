@@ -1,10 +1,17 @@
 import { afterAll, expect, test } from 'vitest'
 import { useOwnApplicationData } from './fixtures/bridge.ts'
-import { rememberWrites, waitingWrites } from './model-file-record.ts'
+import { nothingWaits, rememberWrites, waitingWrites } from './model-file-record.ts'
 
 afterAll(useOwnApplicationData())
 
 const model = (Trigger1: string) => ({ Hotkeys: [{ HotkeyID: 'a', Triggers: { Trigger1 } }] })
+
+test('keys that were taken back before VTube Studio had them wait for nothing', async () => {
+  const change = { kind: 'triggers', action: 'changed', hotkeyID: 'a' } as const
+  await rememberWrites('n', model('A'), { model: model('F9'), changes: [change] })
+  await rememberWrites('n', model('F9'), { model: model('A'), changes: [change] })
+  expect(await waitingWrites({ modelID: 'n', timeSinceModelLoaded: 1000 }, model('A'))).toEqual(nothingWaits)
+})
 
 test.each([
   { file: 'F9', loadedAfter: false, waits: true, name: 'written, but not loaded yet' },

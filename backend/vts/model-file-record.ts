@@ -74,7 +74,9 @@ export async function rememberWrites(modelID: string, before: UnknownRecord, pla
       // VTube Studio may still hold any of the keys that were there since its last load
       const known = Array.isArray(earlier?.before) ? earlier.before : []
       const old = [...new Set([...known, keysOf(hotkeyIn(before, hotkeyID))])]
-      writes[hotkeyID] = triggers === undefined ? { at } : { at, triggers, before: old }
+      // Taken back before VTube Studio has seen anything else
+      if (triggers !== undefined && old[0] === keysOf({ Triggers: triggers })) delete writes[hotkeyID]
+      else writes[hotkeyID] = triggers === undefined ? { at } : { at, triggers, before: old }
     }
     return { ...record, models: { ...modelsOf(record), [modelID]: writes } }
   })

@@ -5,6 +5,7 @@ import { activeExpressions, type CurrentModel, currentModel } from './current-mo
 import { ConnectionLost, SessionClosed, VtsRefusal } from './errors.ts'
 import { inTurn, type ModelChange, withTriggers } from './hotkey-plan.ts'
 import type { Installation } from './installation.ts'
+import { listItems, windowPatience } from './items-on-stage.ts'
 import {
   changeModelFile,
   type ModelFile,
@@ -97,10 +98,13 @@ export function loadModel(session: Session, modelID: string, deadline: number): 
 }
 
 async function load(session: Session, modelID: string, refusedUntil: number, deadline: number): Promise<LoadOutcome> {
+  const began = Date.now()
   for (;;) {
     const asked = Date.now()
     if (await isAccepted(session, modelID, deadline)) return waitUntilLoaded(session, modelID, asked, deadline)
     if (Date.now() + 500 > refusedUntil) return 'refused'
+    const isLong = Date.now() + 500 - began > windowPatience
+    if (isLong && !(await listItems(session, {})).canLoadItemsRightNow) return 'refused'
     await delay(500)
   }
 }

@@ -71,12 +71,12 @@ async function done(options: SyncOptions, message: Text, before: ReloadStatus): 
 /** VTube Studio saves the file when it closes, so it is written between its end and the new start. */
 async function restart({ session, installation }: SyncOptions, modelID: string, change: ModelChange): Promise<void> {
   const { startedWithSteam } = await session.request('StatisticsRequest')
-  await closeProgram(installation)
+  const others = await closeProgram(installation, session.port)
   try {
     const file = await readModelFile(installation.models, { modelID })
     if (file) await changeModelFile(file, change)
   } finally {
-    await startProgram(installation, startedWithSteam)
+    await startProgram(installation, startedWithSteam, others)
   }
   await untilBack(session)
   await bringBack(session, modelID)

@@ -15,12 +15,15 @@ const plugin = { pluginName: 'Vessarine', pluginDeveloper: 'Tavrin' }
 const signInLimit = 60_000
 const questionLimit = 24 * 60 * 60_000
 
-/** Each VTube Studio folder keeps its own list of plugins, so permissions are stored by folder. */
-type Permission = { readonly token: string } | { readonly refused: true }
+/**
+ * Each VTube Studio folder keeps its own list of plugins, so permissions are stored by folder. `withdrawn`: there was one,
+ * and VTube Studio does not know it any more.
+ */
+type Permission = { readonly token: string } | { readonly refused: true; readonly withdrawn?: true }
 
 /**
- * Signs in with the stored token. The user is asked only when VTube Studio says that there is no valid one, never after
- * silence, and not again once the user has said no. Gives false for a no.
+ * Signs in with the stored token. The user is asked only when there has never been one, never after silence, and not
+ * again once he has said no or has taken the permission back: he may be on air. Gives false for a no.
  */
 export async function signIn(connection: Connection, folder: string, onQuestion: () => void): Promise<boolean> {
   let tried = ''
@@ -30,6 +33,7 @@ export async function signIn(connection: Connection, folder: string, onQuestion:
     if (stored && stored.token !== tried) {
       tried = stored.token
       if (await isAccepted(connection, tried)) return true
+      await noteWithdrawal(folder, tried)
       continue
     }
     onQuestion()
@@ -59,6 +63,23 @@ async function waitForOthers(connection: Connection): Promise<void> {
 export async function isRefused(folder: string): Promise<boolean> {
   const stored = await readPermission(folder)
   return stored !== null && 'refused' in stored
+}
+
+/** Another process may have been given a new token meanwhile. */
+function noteWithdrawal(folder: string, token: string): Promise<void> {
+  return changeAll(all => {
+    const stored = all[keyOf(folder)] ?? all['']
+    const isSame = isRecord(stored) && stored.token === token
+    return isSame ? { ...all, [keyOf(folder)]: { refused: true, withdrawn: true } } : all
+  })
+}
+
+/** The user has just come in and may be asked again. False when he has said no himself since. */
+export async function forgetWithdrawal(folder: string): Promise<boolean> {
+  const stored = await readPermission(folder)
+  const isWithdrawn = stored !== null && 'refused' in stored && stored.withdrawn === true
+  if (isWithdrawn) await changeAll(all => ({ ...all, [keyOf(folder)]: {} }))
+  return isWithdrawn
 }
 
 /** For when the user starts anew: the next sign-in may ask again. */
@@ -93,7 +114,7 @@ async function readPermission(folder: string): Promise<Permission | null> {
   // The folder may have been unknown when the user was asked.
   const stored = all[keyOf(folder)] ?? all['']
   if (!isRecord(stored)) return null
-  if (stored.refused === true) return { refused: true }
+  if (stored.refused === true) return { refused: true, ...(stored.withdrawn === true ? { withdrawn: true } : {}) }
   return textOf(stored.token) === '' ? null : { token: textOf(stored.token) }
 }
 

@@ -1,3 +1,4 @@
+import type { ProcessIdentity } from '../../platform/processes.ts'
 import { inBoth } from '../../shared/text.ts'
 import type { Progress } from '../command.ts'
 import type { ActionResult } from './action.ts'
@@ -6,15 +7,18 @@ import {
   closeProgram,
   type Installation,
   isApiSwitchedOn,
+  pluginPort,
   runningProgram,
   startProgram,
   switchApiOn,
 } from './installation.ts'
-import { forgetRefusal } from './permission.ts'
+import { forgetRefusal, forgetWithdrawal } from './permission.ts'
 import { LiveSession } from './session.ts'
 
 export interface ReadinessOptions {
   readonly throughSteam: boolean
+  /** A running VTube Studio that lets no plugins in stays as it is: it may be on air, and its user is to be asked first. */
+  readonly keepsOpen?: boolean
   progress(progress: Progress): void
   log(text: string): void
 }
@@ -37,11 +41,15 @@ export async function makeReady(installation: Installation, options: ReadinessOp
   }
 }
 
-async function start(installation: Installation, options: ReadinessOptions): Promise<void> {
+async function start(
+  installation: Installation,
+  options: ReadinessOptions,
+  others: readonly ProcessIdentity[] = [],
+): Promise<void> {
   options.progress({ message: '检查 VTube Studio 配置...' })
   if ((await isApiSwitchedOn(installation)) === false) await switchApiOn(installation)
   options.progress({ message: '正在启动 VTube Studio...' })
-  await startProgram(installation, options.throughSteam)
+  await startProgram(installation, options.throughSteam, others)
 }
 
 async function waitForAnswer(
@@ -56,17 +64,23 @@ async function waitForAnswer(
   let isTold = false
   options.progress({ message: '检查 VTS API 状态...' })
   while (!(await session.connected(1000))) {
-    if (session.state === 'refused') return failure('VTS_PERMISSION_REFUSED', texts.permissionRefused)
+    if (session.state === 'refused') {
+      if (await forgetWithdrawal(installation.folder)) continue
+      return failure('VTS_PERMISSION_REFUSED', texts.permissionRefused)
+    }
     // The question stays open until the user has seen it.
     if (session.state === 'asking') {
       if (!isTold) options.progress({ message: inBoth(texts.permissionAsked) })
       isTold = true
       continue
     }
+    // Closed in place of an answer
+    if (isTold && !(await runningProgram(installation))) return failure('VTS_API_NOT_READY', notReady)
     if (!isRestarted && (await needsRestart(installation))) {
+      if (options.keepsOpen) return failure('VTS_API_OFF', notReady)
       options.progress({ message: 'VTube Studio 配置已修正，正在重启...' })
-      await closeProgram(installation)
-      await start(installation, options)
+      const others = await closeProgram(installation, await pluginPort(installation))
+      await start(installation, options, others)
       isRestarted = true
       deadline = Date.now() + patience
     }

@@ -10,6 +10,7 @@ import { ConnectionLost, VtsRefusal } from './errors.ts'
 import { useOwnApplicationData } from './fixtures/bridge.ts'
 import { installationAt } from './installation.ts'
 import { forgetRefusal } from './permission.ts'
+import { makeReady } from './readiness.ts'
 import { LiveSession } from './session.ts'
 
 let vts: SimulatedVts
@@ -64,14 +65,20 @@ test('a refusal from before the folder was known is forgotten with it', async ()
   expect(await session.connected(4000)).toBe(true)
 })
 
-test('a withdrawn permission leads to one new question', async () => {
+test('a permission that was taken back is a no until the user comes in again', async () => {
   const session = openSession()
   await session.connected(3000)
   await vts.user.withdrawPlugins()
-  await vi.waitFor(async () => {
-    await session.request('CurrentModelRequest')
-    expect(vts.questions()).toHaveLength(2)
-  }, 4000)
+  await expect(session.request('CurrentModelRequest')).rejects.toBeDefined()
+  await vi.waitFor(() => expect(session.state).toBe('refused'))
+  expect(await session.connected(1000)).toBe(false)
+  expect(vts.questions()).toHaveLength(1)
+
+  const options = { throughSteam: false, progress: () => {}, log: () => {} }
+  expect(await makeReady(installationAt(vts.folder), options)).toEqual({ success: true })
+  await vts.user.withdrawPlugins()
+  expect(await makeReady(installationAt(vts.folder), options)).toEqual({ success: true })
+  expect(vts.questions()).toHaveLength(3)
 })
 
 test('a slow VTube Studio never gets a second question', async () => {

@@ -26,6 +26,8 @@ export interface Session {
   ): Promise<VtsEvents[Name] | null>
   /** Waits until VTube Studio answers and has let us in; false when the time is up. */
   connected(milliseconds: number): Promise<boolean>
+  /** By which the program at the other end can be found; 0 while there is none. */
+  readonly port: number
   /** True between the end of one model and the arrival of the next, when a load is probably under way. */
   readonly isBetweenModels: boolean
 }
@@ -88,6 +90,10 @@ export class LiveSession implements Session {
   /** Each time VTube Studio has let us in, having forgotten all that an earlier connection asked for. */
   onConnected(listener: () => void): void {
     this.#arrivals.add(listener)
+  }
+
+  get port(): number {
+    return this.#line.port
   }
 
   get isBetweenModels(): boolean {
@@ -187,6 +193,9 @@ export function withinBudget(session: Session, remaining: () => number): Session
     on: (name, listener) => session.on(name, listener),
     waitFor: (name, fits, milliseconds) => session.waitFor(name, fits, Math.min(milliseconds, remaining())),
     connected: milliseconds => session.connected(Math.min(milliseconds, remaining())),
+    get port() {
+      return session.port
+    },
     get isBetweenModels() {
       return session.isBetweenModels
     },

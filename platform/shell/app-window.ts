@@ -1,11 +1,13 @@
 import { stat } from 'node:fs/promises'
 import type { Protocol } from 'devtools-protocol'
 import { delay, withTimeLimit } from '../../shared/async/time-limit.ts'
+import { errorText } from '../../shared/results.ts'
 import { type Browser, opensOutOfSight, runsHeadless } from './browser.ts'
 import { pageOrigin } from './browser-settings.ts'
 import { errorIn, evaluate, plainValue } from './evaluation.ts'
 import { click, dropFiles, press, type } from './input.ts'
 import { PageChannel } from './page-channel.ts'
+import { PagePulse } from './page-pulse.ts'
 import { answerPageRequests } from './page-requests.ts'
 import { SharedPictures } from './shared-pictures.ts'
 import type { SystemWindow } from './system-window.ts'
@@ -24,11 +26,13 @@ export class AppWindow implements ShellWindow {
   readonly #address: string
   readonly #channel: PageChannel
   readonly #pictures = new SharedPictures()
+  readonly #pulse: PagePulse
   readonly #moments: Readonly<Record<Moment, PromiseWithResolvers<void>>> = {
     'first-paint': Promise.withResolvers(),
     loaded: Promise.withResolvers(),
     closed: Promise.withResolvers(),
   }
+  readonly #placed: Promise<void>
   #isOutOfSight = opensOutOfSight
   #lastRescue = 0
 
@@ -39,6 +43,7 @@ export class AppWindow implements ShellWindow {
     this.#log = log
     this.#address = new URL(options.page, `${pageOrigin}/`).href
     this.#channel = new PageChannel(browser.page, browser.pageId, options)
+    this.#pulse = new PagePulse(browser, log)
     this.#follow()
     answerPageRequests(browser.page, {
       topFrame: browser.pageId,
@@ -51,7 +56,7 @@ export class AppWindow implements ShellWindow {
     })
     browser.page.tell('Emulation.setDefaultBackgroundColorOverride', { color: colorOf(options.backgroundColor) })
     this.#load()
-    this.#place().catch(() => {})
+    this.#placed = this.#place().catch(() => {})
   }
 
   on(event: Moment, listener: () => void): void {
@@ -63,6 +68,7 @@ export class AppWindow implements ShellWindow {
   }
 
   async show(): Promise<void> {
+    await this.#placed
     const { bounds } = await this.#windowBounds()
     if (bounds.windowState === 'minimized') await this.#setBounds({ windowState: 'normal' })
     if (this.#isOutOfSight) {
@@ -99,11 +105,20 @@ export class AppWindow implements ShellWindow {
     return this.#system.setFlashing(flashing)
   }
 
+  async hurry(): Promise<void> {
+    await this.#moments.loaded.promise
+    await this.#pulse.hurry()
+  }
+
   async close(): Promise<void> {
     const closed = this.#moments.closed.promise.then(() => true)
     // A page that is just being loaded can lose the request
-    do this.#browser.page.tell('Page.close')
-    while (!(await Promise.race([closed, delay(1000)])))
+    for (let tries = 1; tries <= 5; tries++) {
+      this.#browser.page.tell('Page.close')
+      if (await Promise.race([closed, delay(1000)])) return
+    }
+    this.#log('The page hangs; closing the window without it')
+    await this.#browser.end()
   }
 
   pictureAddress(path: string): string {
@@ -166,7 +181,8 @@ export class AppWindow implements ShellWindow {
   }
 
   async #load(): Promise<void> {
-    const { errorText } = await this.#browser.page.send('Page.navigate', { url: this.#address })
+    const navigation = this.#browser.page.send('Page.navigate', { url: this.#address })
+    const { errorText } = await navigation.catch(() => ({ errorText: undefined }))
     if (errorText) await this.#rescue(`The page did not load (${errorText})`)
   }
 
@@ -217,10 +233,14 @@ export class AppWindow implements ShellWindow {
 
   /** Gives the window its size, in the middle of the screen. */
   async #place(): Promise<void> {
-    const { screenInfos } = await this.#browser.page.send('Emulation.getScreenInfos')
-    const screen = screenInfos.find(info => info.isPrimary) ?? screenInfos[0]
+    // earlier browsers do not know their screens
+    const known = await this.#browser.page.send('Emulation.getScreenInfos').catch(() => null)
+    const screen = known?.screenInfos.find(info => info.isPrimary) ?? known?.screenInfos[0]
     const { left, top, width, height } = placeOnScreen(this.#options, screen)
     await this.#setBounds(this.#isOutOfSight ? { width, height } : { left, top, width, height })
+    await this.#system
+      .presentAsLauncher()
+      .catch(error => this.#log(`No taskbar button of its own: ${errorText(error)}`))
   }
 
   #windowBounds(): Promise<Protocol.Browser.GetWindowForTargetResponse> {
@@ -239,7 +259,8 @@ interface Size {
 }
 
 function placeOnScreen({ width, height }: Size, screen: Protocol.Emulation.ScreenInfo | undefined) {
-  if (!screen || runsHeadless()) return { left: 0, top: 0, width, height }
+  if (!screen) return { left: 40, top: 40, width, height }
+  if (runsHeadless()) return { left: 0, top: 0, width, height }
   const fitting = { width: Math.min(width, screen.availWidth), height: Math.min(height, screen.availHeight) }
   return {
     left: screen.availLeft + Math.round((screen.availWidth - fitting.width) / 2),

@@ -12,48 +12,53 @@ export function browserFlags(folder: string, purpose: BrowserPurpose): string[] 
   const isLauncher = purpose === 'launcher'
   return [
     `--user-data-dir=${folder}`,
-    // without it a start opens the profile used last, which may be a view's
-    '--profile-directory=Default',
+    '--profile-directory=Default', // whatever was last
     '--remote-debugging-pipe',
+    ...startFlags,
     ...quietFlags,
     ...noGpuFlags,
     ...(isLauncher ? launcherFlags : []),
     `--disable-features=${[...unwantedFeatures, ...(isLauncher ? [occlusion] : [])].join(',')}`,
     `--disk-cache-size=${64 * 1024 * 1024}`,
-    '--site-per-process',
-    '--class=launcher',
+    '--site-per-process', // foreign frames apart
+    '--class=launcher', // name for X11
     ...(process.env.LAUNCHER_BROWSER_FLAGS?.split(' ') ?? []),
   ]
 }
 
-const quietFlags = [
-  '--no-first-run',
-  '--no-default-browser-check',
-  '--disable-default-apps',
-  '--disable-sync',
-  '--disable-extensions',
-  '--disable-component-extensions-with-background-pages',
-  '--disable-background-networking',
-  '--disable-component-update',
-  '--disable-domain-reliability',
-  '--disable-client-side-phishing-detection',
-  '--no-pings',
-  '--disable-breakpad',
-  '--disable-crash-reporter',
-  '--metrics-recording-only',
-  '--no-service-autorun',
-  '--allow-browser-signin=false',
-  `--component-updater=url-source=${pageOrigin}/none`,
-  '--disable-search-engine-choice-screen',
-  '--disable-prompt-on-repost',
-  '--disable-hang-monitor',
-  '--hide-crash-restore-bubble',
-  '--disable-session-crashed-bubble',
-  '--noerrdialogs',
-  '--password-store=basic',
-  '--use-mock-keychain',
+/** Without these the browser goes on as another process that has no pipe to us, or asks its user something first. */
+const startFlags = [
+  '--edge-skip-compat-layer-relaunch', // Edge after installers
+  '--do-not-de-elevate', // started as administrator
+  '--no-first-run', // no welcome page
+  '--no-default-browser-check', // no such question
+  '--disable-search-engine-choice-screen', // nor this one
+  '--hide-crash-restore-bubble', // nor after crashes
+  '--noerrdialogs', // no error boxes
+  '--no-service-autorun', // no start by Windows
+  '--password-store=basic', // no keyring's question
 ]
 
+const quietFlags = [
+  '--disable-field-trial-config', // no random experiments
+  '--disable-default-apps', // no web store
+  '--disable-sync', // no account needed
+  '--allow-browser-signin=false', // nor offered
+  '--disable-extensions', // also forced ones
+  '--disable-component-extensions-with-background-pages', // built-in ones too
+  '--disable-background-networking', // traffic of ours
+  '--disable-component-update', // hundreds of megabytes
+  `--component-updater=url-source=${pageOrigin}/none`, // where that fails
+  '--disable-domain-reliability', // reports to Google
+  '--disable-client-side-phishing-detection', // downloads its model
+  '--no-pings', // links report nothing
+  '--disable-breakpad', // no crash reports
+  '--metrics-recording-only', // nor usage reports
+  '--disable-prompt-on-repost', // reload without questions
+  '--disable-hang-monitor', // we watch ourselves
+]
+
+/** Graphics drivers are the commonest reason for a window that stays black. */
 const noGpuFlags = ['--disable-gpu', '--disable-gpu-compositing', '--disable-gpu-rasterization']
 
 /** A site gets none of these: out of sight it shall rest, and play no sound that nobody asked for. */
@@ -65,27 +70,33 @@ const launcherFlags = [
   '--disable-background-timer-throttling',
   '--disable-backgrounding-occluded-windows',
   '--disable-renderer-backgrounding',
-  '--autoplay-policy=no-user-gesture-required',
+  '--autoplay-policy=no-user-gesture-required', // music by plan
 ]
 
 /** How Windows' browsers notice that a window cannot be seen. */
 const occlusion = 'CalculateNativeWinOcclusion'
 
 const unwantedFeatures = [
-  'Translate',
-  'OptimizationHints',
-  'OptimizationGuideModelDownloading',
-  'MediaRouter',
-  'DialMediaRouteProvider',
-  'AutofillServerCommunication',
-  'InterestFeedContentSuggestions',
-  'CertificateTransparencyComponentUpdater',
-  'GlobalMediaControls',
-  'NetworkTimeServiceQuerying',
-  'HttpsUpgrades',
-  'HttpsFirstBalancedModeAutoEnable',
-  'DestroyProfileOnBrowserClose',
-  'msEdgeSidebarV2',
+  'msRelaunchNoCompatLayer', // as `startFlags`, older Edge
+  'AutoDeElevate', // the same, Chrome
+  // In a new folder each of these asks Windows to confirm the user: that counts as a wrong password, and ten lock the
+  // account.
+  'AutofillAiWalletPrivatePasses',
+  'AutofillAmbientAutofill',
+  'msForceBrowserSignIn', // Windows account greeting
+  'msImplicitSignin', // the same, silently
+  'msEdgeSidebarV2', // no side bar
+  'DestroyProfileOnBrowserClose', // crashes at close
+  'Translate', // no such bar
+  'GlobalMediaControls', // no media button
+  'MediaRouter', // no firewall question
+  'DialMediaRouteProvider', // the same
+  'OptimizationHints', // downloads
+  'OptimizationGuideModelDownloading', // larger downloads
+  'AutofillServerCommunication', // forms stay here
+  'NetworkTimeServiceQuerying', // needless traffic
+  'HttpsUpgrades', // local http sites
+  'HttpsFirstBalancedModeAutoEnable', // the same
 ]
 
 /** The browser reads these before its first start; afterwards the file is its own. */

@@ -1,21 +1,23 @@
-import { type ChildProcess, spawn } from 'node:child_process'
+import { lstatSync } from 'node:fs'
 import path from 'node:path'
-import type { Readable, Writable } from 'node:stream'
-import { delay, withTimeLimit } from '../../shared/async/time-limit.ts'
+import { delay } from '../../shared/async/time-limit.ts'
 import { errorText } from '../../shared/results.ts'
-import { type BrowserPurpose, browserFlags, writeFirstPreferences } from './browser-settings.ts'
-import { findBrowser } from './find-browser.ts'
-import { ProtocolPipe, type ProtocolSession } from './protocol.ts'
+import { BrowserEnded, startBrowserProcess } from './browser-process.ts'
+import { browserFlags, writeFirstPreferences } from './browser-settings.ts'
+import { findBrowsers } from './find-browser.ts'
+import type { ProtocolSession } from './protocol.ts'
 
 export interface BrowserOptions {
-  /** The browser's own folder; no other browser may use it. */
+  /** For what the browser keeps; no other one may use it. */
   readonly folder: string
-  readonly purpose: BrowserPurpose
+  /** The browser whose page shows the site that this one is for; null for the launcher's own page. */
+  readonly launcher: Browser | null
   readonly log: (text: string) => void
 }
 
 /** A running browser with its first page, which is still empty. */
 export interface Browser {
+  readonly program: string
   readonly processId: number
   readonly session: ProtocolSession
   readonly page: ProtocolSession
@@ -33,31 +35,55 @@ export function runsHeadless(environment: NodeJS.ProcessEnv = process.env): bool
   return process.platform === 'linux' && !environment.DISPLAY && !environment.WAYLAND_DISPLAY
 }
 
-export async function startBrowser({ folder, purpose, log }: BrowserOptions): Promise<Browser> {
-  const program = findBrowser()
-  writeFirstPreferences(folder)
-  const environment = { ...process.env, BREAKPAD_DUMP_LOCATION: path.join(folder, 'Crash Reports') }
-  const launch = (...more: string[]) =>
-    start(program, [...browserFlags(folder, purpose), ...windowFlags(), ...more], environment)
+/** Where one browser does not show the launcher, the next one may. A site is shown by the one that shows the launcher. */
+export async function startBrowser(options: BrowserOptions): Promise<Browser> {
+  const programs = options.launcher ? [options.launcher.program] : findBrowsers()
+  for (const program of programs.slice(0, -1)) {
+    try {
+      return await startProgram(program, options)
+    } catch (error) {
+      options.log(`${program}: ${errorText(error)}; trying another browser`)
+    }
+  }
+  return startProgram(programs.at(-1) ?? '', options)
+}
 
-  if (process.getuid?.() === 0) return whenFolderIsFree(() => launch(...withoutSandbox))
+/** Each start can cost the user something, so there is a second one only where it differs from the first. */
+async function startProgram(program: string, { folder, launcher, log }: BrowserOptions): Promise<Browser> {
+  // browsers do not read each other's files
+  const ownFolder = path.join(folder, path.parse(program).name)
+  writeFirstPreferences(ownFolder)
+  const flags = [...browserFlags(ownFolder, launcher ? 'site' : 'launcher'), ...windowFlags()]
+  const start = (...more: string[]) => startBrowserProcess(program, [...flags, ...more], environmentFor(ownFolder))
+  const asUsual = process.getuid?.() === 0 ? withoutSandbox : []
   try {
-    return await whenFolderIsFree(launch)
+    return await start(...asUsual)
   } catch (error) {
+    if (!(error instanceof BrowserEnded)) throw error
+    if (error.exitCode === 0) {
+      await untilFree(ownFolder)
+      return start(...asUsual)
+    }
     // Foreign pages run here too, so the sandbox goes only where the browser cannot start with it.
     log(`${errorText(error)}; trying again without its sandbox`)
-    return launch(...withoutSandbox, '--disable-gpu-sandbox')
+    return start(...withoutSandbox, '--disable-gpu-sandbox')
   }
 }
 
 /** The second flag hides the bar that warns of the first. */
 const withoutSandbox = ['--no-sandbox', '--test-type']
 
+/** Windows has browsers start themselves anew, out of our reach, when this variable comes from an installer. */
+function environmentFor(folder: string): NodeJS.ProcessEnv {
+  const inherited = Object.entries(process.env).filter(([name]) => name.toUpperCase() !== '__COMPAT_LAYER')
+  return { ...Object.fromEntries(inherited), BREAKPAD_DUMP_LOCATION: path.join(folder, 'Crash Reports') }
+}
+
 /** Windows leaves a window where it is asked to be, so that one can wait there until it has something to show. */
 export const opensOutOfSight = process.platform === 'win32'
 
 /** What each browser shows at first: as dark as the launcher's window, since white would flash before its page. */
-export const emptyPage = 'data:text/html,%3Cbody%20bgcolor=%230F172A%3E'
+export const emptyPage = 'data:text/html,%3Ctitle%3ELauncher%3C/title%3E%3Cbody%20bgcolor=%230F172A%3E'
 
 function windowFlags(): string[] {
   const page = `--app=${emptyPage}`
@@ -66,86 +92,9 @@ function windowFlags(): string[] {
 }
 
 /** A browser that is still ending takes the start over and ends all the same; the newcomer then leaves with code 0. */
-async function whenFolderIsFree(launch: () => Promise<Browser>): Promise<Browser> {
-  for (let tries = 1; ; tries++) {
-    try {
-      return await launch()
-    } catch (error) {
-      if (!(error instanceof BrowserEnded && error.exitCode === 0 && tries < 10)) throw error
-      await delay(200)
-    }
-  }
-}
-
-class BrowserEnded extends Error {
-  readonly exitCode: number | null
-
-  constructor(exitCode: number | null, reason: string) {
-    super(`The browser ended at once (${reason})`)
-    this.exitCode = exitCode
-  }
-}
-
-async function start(program: string, flags: readonly string[], env: NodeJS.ProcessEnv): Promise<Browser> {
-  const child = spawn(program, flags, { env, stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] })
-  const ended = endOf(child)
-  const pipe = new ProtocolPipe(child.stdio[3] as Writable, child.stdio[4] as Readable)
-  // Out of reach the browser would run on alone.
-  pipe.closed.then(() => endWithin(1500))
-
-  const attached = Promise.race([attachFirstPage(pipe), ended.then(error => Promise.reject(error))])
-  const { sessionId, targetId } = await withTimeLimit(attached, {
-    milliseconds: 30_000,
-    error: () => new Error('The browser shows no window'),
-    end: () => child.kill('SIGKILL'),
-  })
-  const page = pipe.session(sessionId)
-  const session = pipe.session()
-  const detached = new Promise<'closed'>(resolve => {
-    session.on('Target.detachedFromTarget', target => target.sessionId === sessionId && resolve('closed'))
-  })
-  return {
-    processId: child.pid ?? 0,
-    session,
-    page,
-    pageId: targetId,
-    // A browser that ends in peace, as with a session of Windows, may not come to tell of its page any more.
-    pageClosed: Promise.race([detached, ended.then(({ exitCode }) => (exitCode === 0 ? 'closed' : 'lost'))]),
-    sessionOf: id => pipe.session(id),
-    async end() {
-      session.tell('Browser.close')
-      await endWithin(3000)
-    },
-  }
-
-  async function endWithin(milliseconds: number): Promise<void> {
-    const timer = setTimeout(() => child.kill('SIGKILL'), milliseconds)
-    await ended
-    clearTimeout(timer)
-  }
-}
-
-function endOf(child: ChildProcess): Promise<BrowserEnded> {
-  return new Promise(resolve => {
-    child.once('exit', (code, signal) => resolve(new BrowserEnded(code, signal ?? `code ${code}`)))
-    child.once('error', error => resolve(new BrowserEnded(null, error.message)))
-  })
-}
-
-/** The first page is the one window. Others are pop-ups that found a way past the guard inside the page. */
-function attachFirstPage(pipe: ProtocolPipe): Promise<{ sessionId: string; targetId: string }> {
-  const browser = pipe.session()
-  let isFirst = true
-  const attached = new Promise<{ sessionId: string; targetId: string }>(resolve => {
-    browser.on('Target.attachedToTarget', ({ sessionId, targetInfo: { type, targetId, url } }) => {
-      // a paused pop-up would freeze the page that opened it
-      pipe.session(sessionId).tell('Runtime.runIfWaitingForDebugger')
-      if (type !== 'page' || url.startsWith('devtools:')) return
-      if (isFirst) resolve({ sessionId, targetId })
-      else browser.tell('Target.closeTarget', { targetId })
-      isFirst = false
-    })
-  })
-  browser.tell('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true })
-  return attached
+async function untilFree(folder: string): Promise<void> {
+  const locks = ['lockfile', 'SingletonLock'].map(name => path.join(folder, name))
+  const isHeld = () => locks.some(lock => lstatSync(lock, { throwIfNoEntry: false }))
+  const deadline = Date.now() + 5000
+  while (isHeld() && Date.now() < deadline) await delay(100)
 }

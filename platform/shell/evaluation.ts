@@ -1,4 +1,5 @@
 import type { Protocol } from 'devtools-protocol'
+import { withTimeLimit } from '../../shared/async/time-limit.ts'
 import type { ProtocolSession } from './protocol.ts'
 
 /** Runs an expression in a page, as from a click of the user, and gives its awaited value as plain data. */
@@ -10,6 +11,16 @@ export async function evaluate(page: ProtocolSession, expression: string): Promi
     userGesture: true,
   })
   return plainValue(evaluation)
+}
+
+/** False for a page that hangs. One that answers with an error, as between two pages, does not. */
+export function isAnswering(page: ProtocolSession, milliseconds: number): Promise<boolean> {
+  const answer = page.send('Runtime.evaluate', { expression: '0' }).catch(() => {})
+  const error = () => new Error('The page hangs')
+  return withTimeLimit(answer, { milliseconds, error }).then(
+    () => true,
+    () => false,
+  )
 }
 
 interface Evaluation {

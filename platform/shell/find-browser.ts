@@ -1,40 +1,74 @@
 import { existsSync } from 'node:fs'
 import path from 'node:path'
-import { windowsCalls } from './windows-calls.ts'
+import type { Hive } from '../registry.ts'
+import { readNumber, readText } from '../windows-registry.ts'
 
-/** The program that shows the launcher: `LAUNCHER_BROWSER`, else an installed browser of the Chromium family. */
-export function findBrowser(environment: NodeJS.ProcessEnv = process.env): string {
+/** Why there is no window, as the user is told. */
+export const browserTroubles = {
+  missing: 'No browser was found that can show the launcher. Please install Microsoft Edge or Google Chrome.',
+  disobedient:
+    'The browser does not obey the launcher. On a managed computer the policies RemoteDebuggingAllowed and DeveloperToolsAvailability forbid it: ask its administrator to allow it for Microsoft Edge or Google Chrome.',
+} as const
+
+/** The programs that can show the launcher, the best first: `LAUNCHER_BROWSER` alone, else one of each installed kind. */
+export function findBrowsers(environment: NodeJS.ProcessEnv = process.env): readonly string[] {
   const chosen = environment.LAUNCHER_BROWSER
   if (chosen) {
-    if (existsSync(chosen)) return chosen
+    if (existsSync(chosen)) return [chosen]
     throw new Error(`LAUNCHER_BROWSER names a program that does not exist: ${chosen}`)
   }
-  const isWindows = process.platform === 'win32'
-  for (const place of isWindows ? placesOnWindows(environment) : placesOnLinux(environment)) {
-    if (place && existsSync(place)) return place
-  }
-  const remedy = isWindows ? 'Microsoft Edge or Google Chrome' : 'Chromium'
-  throw new Error(`No browser was found that can show the launcher. Please install ${remedy}.`)
+  return process.platform === 'win32' ? findOnWindows(environment) : findOnLinux(environment)
 }
 
-function* placesOnWindows(environment: NodeJS.ProcessEnv): Generator<string | null> {
-  const programFolders = ['ProgramFiles(x86)', 'ProgramFiles', 'LOCALAPPDATA'].map(name => environment[name])
-  for (const [program, folder] of [
-    ['msedge.exe', 'Microsoft\\Edge\\Application'],
-    ['chrome.exe', 'Google\\Chrome\\Application'],
-  ] as const) {
-    yield windowsCalls().readAppPath(program)
-    for (const start of programFolders) yield start ? path.join(start, folder, program) : null
-  }
+function findOnWindows(environment: NodeJS.ProcessEnv): string[] {
+  const folders = ['ProgramFiles(x86)', 'ProgramFiles', 'LOCALAPPDATA'].flatMap(name => environment[name] || [])
+  const found = browsersOnWindows.flatMap(({ program, name }) => {
+    const usual = folders.map(folder => path.join(folder, name, 'Application', program))
+    const registered = setFor(`Microsoft\\Windows\\CurrentVersion\\App Paths\\${program}`, '', readText)
+    const place = firstOf([registered ?? '', ...usual])
+    return place ? [{ place, name }] : []
+  })
+  const obedient = found.filter(({ name }) => !isForbidden(name))
+  if (obedient.length > 0) return obedient.map(({ place }) => place)
+  throw new Error(found.length > 0 ? browserTroubles.disobedient : browserTroubles.missing)
+}
+
+const browsersOnWindows = [
+  { program: 'msedge.exe', name: 'Microsoft\\Edge' },
+  { program: 'chrome.exe', name: 'Google\\Chrome' },
+]
+
+/** Such a browser would start and stay silent. */
+function isForbidden(browser: string): boolean {
+  const policy = (name: string) => setFor(`Policies\\${browser}`, name, readNumber)
+  return policy('RemoteDebuggingAllowed') === 0 || policy('DeveloperToolsAvailability') === 2
+}
+
+/** For all users of the computer, or else for this one. */
+function setFor<Value>(key: string, name: string, read: (hive: Hive, key: string, name: string) => Value | null) {
+  return read('HKLM', `SOFTWARE\\${key}`, name) ?? read('HKCU', `SOFTWARE\\${key}`, name)
 }
 
 /** What stands on the path is often a script around the real program, so the programs themselves come first. */
-function* placesOnLinux(environment: NodeJS.ProcessEnv): Generator<string> {
-  yield '/usr/lib/chromium/chromium'
-  yield '/usr/lib/chromium-browser/chromium-browser'
-  yield '/opt/google/chrome/chrome'
-  yield '/opt/microsoft/msedge/msedge'
-  for (const name of ['chromium', 'chromium-browser', 'google-chrome', 'microsoft-edge']) {
-    for (const folder of (environment.PATH ?? '').split(':')) if (folder) yield path.join(folder, name)
-  }
+function findOnLinux(environment: NodeJS.ProcessEnv): string[] {
+  const folders = (environment.PATH ?? '').split(':').filter(folder => folder !== '')
+  const found = browsersOnLinux.flatMap(({ places, names }) => {
+    const onPath = names.flatMap(name => folders.map(folder => path.join(folder, name)))
+    return firstOf([...places, ...onPath]) ?? []
+  })
+  if (found.length === 0) throw new Error(browserTroubles.missing)
+  return found
+}
+
+const browsersOnLinux = [
+  {
+    places: ['/usr/lib/chromium/chromium', '/usr/lib/chromium-browser/chromium-browser'],
+    names: ['chromium', 'chromium-browser'],
+  },
+  { places: ['/opt/google/chrome/chrome'], names: ['google-chrome'] },
+  { places: ['/opt/microsoft/msedge/msedge'], names: ['microsoft-edge'] },
+]
+
+function firstOf(places: readonly string[]): string | undefined {
+  return places.find(place => place !== '' && existsSync(place))
 }

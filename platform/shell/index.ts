@@ -7,6 +7,7 @@ import { preparePage } from './prepare-page.ts'
 import { type SystemWindow, systemWindow } from './system-window.ts'
 import type { Shell, WebView } from './types.ts'
 
+export { runsAsAdministrator, startAsUser } from './administrator.ts'
 export { runsHeadless } from './browser.ts'
 export { showErrorBox } from './dialogs.ts'
 export { acquireInstanceLock } from './instance-lock.ts'
@@ -21,7 +22,7 @@ export interface ShellOptions {
 
 /** Starts the browser at once, so that it gets ready while the program prepares itself. Never fails: `openWindow` does. */
 export function openShell({ userData, log = text => console.warn('[Shell]', text) }: ShellOptions): Shell {
-  const starting = startBrowser({ folder: path.join(userData, 'browser'), purpose: 'launcher', log }).then(preparePage)
+  const starting = startBrowser({ folder: path.join(userData, 'browser'), launcher: null, log }).then(preparePage)
   starting.catch(() => {})
   let launcher: Browser | undefined
   let system: SystemWindow | undefined

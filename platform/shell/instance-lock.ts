@@ -9,7 +9,7 @@ import { windowsCalls } from './windows-calls.ts'
  * of this start. Throws the reason when nobody can show the user a launcher.
  */
 export async function acquireInstanceLock(folder: string, onSecondStart: () => void): Promise<HeldName | null> {
-  const name = nameFor(folder)
+  const name = lockName(folder)
   for (let tries = 1; ; tries++) {
     const lock = await holdName(name, onSecondStart)
     if (lock) return lock
@@ -27,7 +27,7 @@ export const lockTroubles = {
 } as const
 
 /** A hash has no length that a deep folder could exceed. */
-function nameFor(folder: string): string {
+export function lockName(folder: string): string {
   mkdirSync(folder, { recursive: true })
   const place = realpathSync.native(folder)
   const text = process.platform === 'win32' ? place.toLowerCase() : place

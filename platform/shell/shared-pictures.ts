@@ -1,22 +1,20 @@
+import { createHash } from 'node:crypto'
 import { pageOrigin } from './browser-settings.ts'
 
 const folder = '/__pictures/'
 
 /** Local pictures that the page may show: only those that the main process has named to it. */
 export class SharedPictures {
-  readonly #files: string[] = []
-  readonly #numbers = new Map<string, number>()
+  readonly #files = new Map<string, string>()
 
+  /** The same in each run, so that the page can remember what it has made of a picture. */
   addressOf(file: string): string {
-    let number = this.#numbers.get(file)
-    if (number === undefined) {
-      number = this.#files.push(file) - 1
-      this.#numbers.set(file, number)
-    }
-    return `${pageOrigin}${folder}${number}`
+    const name = createHash('sha256').update(file).digest('base64url')
+    this.#files.set(name, file)
+    return `${pageOrigin}${folder}${name}`
   }
 
   fileFor(pathname: string): string | undefined {
-    return pathname.startsWith(folder) ? this.#files[Number(pathname.slice(folder.length))] : undefined
+    return pathname.startsWith(folder) ? this.#files.get(pathname.slice(folder.length)) : undefined
   }
 }

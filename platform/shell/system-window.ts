@@ -1,12 +1,15 @@
 import { execFile } from 'node:child_process'
 import { promisify } from 'node:util'
 import { type WindowHandle, windowsCalls } from './windows-calls.ts'
+import { presentAsLauncher } from './windows-taskbar.ts'
 
 /** What only the window system can do with a window. Where it cannot, nothing happens. */
 export interface SystemWindow {
   bringForward(): Promise<void>
   setTopmost(topmost: boolean): Promise<void>
   setFlashing(flashing: boolean): Promise<void>
+  /** Makes the browser's window the launcher's own for the taskbar. */
+  presentAsLauncher(): Promise<void>
   /** Owner for native dialogs; 0 when there is none. */
   handle(): WindowHandle
 }
@@ -29,6 +32,7 @@ function windowsWindow(processId: number): SystemWindow {
     bringForward: () => withWindow(window => windowsCalls().bringForward(window)),
     setTopmost: topmost => withWindow(window => windowsCalls().setTopmost(window, topmost)),
     setFlashing: flashing => withWindow(window => windowsCalls().setFlashing(window, flashing)),
+    presentAsLauncher: () => withWindow(presentAsLauncher),
     handle,
   }
 }
@@ -43,6 +47,7 @@ function linuxWindow(processId: number): SystemWindow {
     bringForward: () => withWindow('-a'),
     setTopmost: topmost => withWindow('-r', '-b', `${topmost ? 'add' : 'remove'},above`),
     setFlashing: flashing => withWindow('-r', '-b', `${flashing ? 'add' : 'remove'},demands_attention`),
+    presentAsLauncher: async () => {},
     handle: () => 0,
   }
 }

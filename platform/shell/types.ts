@@ -62,7 +62,9 @@ export interface ShellWindow {
   focusContent(): Promise<void>
   setTopmost(topmost: boolean): Promise<void>
   setFlashing(flashing: boolean): Promise<void>
-  /** Closes the window as its user would. */
+  /** Ends a page that hangs, and loads it again. */
+  hurry(): Promise<void>
+  /** Closes the window as its user would. One whose page hangs closes all the same. */
   close(): Promise<void>
   /** An address under which the page can show a local picture. Other files stay out of its reach. */
   pictureAddress(path: string): string

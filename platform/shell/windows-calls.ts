@@ -4,8 +4,6 @@ export type WindowHandle = number | bigint
 
 /** The few calls into Windows that the shell needs beside its dialogs. Loaded at the first use, on Windows only. */
 export interface WindowsCalls {
-  /** The program registered under a name such as `msedge.exe`, for all users or for this one. */
-  readAppPath(program: string): string | null
   findWindow(processId: number): WindowHandle | null
   setTopmost(window: WindowHandle, topmost: boolean): void
   setFlashing(window: WindowHandle, flashing: boolean): void
@@ -24,9 +22,8 @@ export function windowsCalls(): WindowsCalls {
 function declareCalls(): WindowsCalls {
   const koffi = loadKoffi()
   const user32 = koffi.load('user32.dll')
-  const advapi32 = koffi.load('advapi32.dll')
 
-  koffi.proto('bool __stdcall EnumProc(intptr_t window, intptr_t detail)')
+  koffi.proto('int32_t __stdcall EnumProc(intptr_t window, intptr_t detail)')
   const flashInfo = koffi.struct('FLASHWINFO', {
     cbSize: 'uint32_t',
     hwnd: 'intptr_t',
@@ -34,29 +31,19 @@ function declareCalls(): WindowsCalls {
     uCount: 'uint32_t',
     dwTimeout: 'uint32_t',
   })
-  const EnumWindows = user32.func('bool __stdcall EnumWindows(EnumProc *callback, intptr_t detail)')
+  const EnumWindows = user32.func('int32_t __stdcall EnumWindows(EnumProc *callback, intptr_t detail)')
   const GetWindowThreadProcessId = user32.func(
     'uint32_t __stdcall GetWindowThreadProcessId(intptr_t window, _Out_ uint32_t *pid)',
   )
-  const IsWindowVisible = user32.func('bool __stdcall IsWindowVisible(intptr_t window)')
+  const IsWindowVisible = user32.func('int32_t __stdcall IsWindowVisible(intptr_t window)')
   const GetWindowTextLengthW = user32.func('int __stdcall GetWindowTextLengthW(intptr_t window)')
   const SetWindowPos = user32.func(
-    'bool __stdcall SetWindowPos(intptr_t window, intptr_t after, int x, int y, int width, int height, uint32_t flags)',
+    'int32_t __stdcall SetWindowPos(intptr_t window, intptr_t after, int x, int y, int width, int height, uint32_t flags)',
   )
-  const FlashWindowEx = user32.func('bool __stdcall FlashWindowEx(FLASHWINFO *info)')
-  const SetForegroundWindow = user32.func('bool __stdcall SetForegroundWindow(intptr_t window)')
-  const AllowSetForegroundWindow = user32.func('bool __stdcall AllowSetForegroundWindow(uint32_t pid)')
-  const RegGetValueW = advapi32.func(
-    'long __stdcall RegGetValueW(intptr_t hive, str16 key, str16 name, uint32_t flags, void *type, void *data, _Inout_ uint32_t *size)',
-  )
+  const FlashWindowEx = user32.func('int32_t __stdcall FlashWindowEx(FLASHWINFO *info)')
+  const SetForegroundWindow = user32.func('int32_t __stdcall SetForegroundWindow(intptr_t window)')
+  const AllowSetForegroundWindow = user32.func('int32_t __stdcall AllowSetForegroundWindow(uint32_t pid)')
 
-  const readText = (hive: bigint, key: string) => {
-    const data = Buffer.alloc(4096)
-    const size = [data.length]
-    const onlyText = 2
-    if (RegGetValueW(hive, key, null, onlyText, null, data, size) !== 0) return null
-    return data.toString('utf16le', 0, size[0]).replace(/\0+$/, '') || null
-  }
   const belongsTo = (window: WindowHandle, processId: number) => {
     const owner = [0]
     GetWindowThreadProcessId(window, owner)
@@ -64,16 +51,12 @@ function declareCalls(): WindowsCalls {
   }
 
   return {
-    readAppPath(program) {
-      const key = `SOFTWARE\\Microsoft\\Windows\\CurrentVersion\\App Paths\\${program}`
-      return readText(hives.machine, key) ?? readText(hives.user, key)
-    },
     findWindow(processId) {
       let found: WindowHandle | null = null
       EnumWindows((window: WindowHandle) => {
-        if (!IsWindowVisible(window) || !belongsTo(window, processId) || GetWindowTextLengthW(window) === 0) return true
+        if (!IsWindowVisible(window) || !belongsTo(window, processId) || GetWindowTextLengthW(window) === 0) return 1
         found = window
-        return false
+        return 0
       }, 0)
       return found
     },
@@ -95,5 +78,3 @@ function declareCalls(): WindowsCalls {
     letOthersComeForward: () => AllowSetForegroundWindow(0xffffffff),
   }
 }
-
-const hives = { machine: -2147483646n, user: -2147483647n }

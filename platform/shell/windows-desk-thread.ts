@@ -50,6 +50,9 @@ export function deskThread(): void {
     GetDisplayName: 5,
   }
 
+  // Windows would draw for an ordinary screen and enlarge that, which smears every letter
+  const perMonitor = -4
+  koffi.load('user32.dll').func('intptr_t __stdcall SetThreadDpiAwarenessContext(intptr_t context)')(perMonitor)
   const singleThreaded = 2
   ole32.func('int32_t __stdcall CoInitializeEx(void *reserved, uint32_t model)')(null, singleThreaded)
   parentPort?.postMessage(carryOut())
@@ -143,7 +146,7 @@ export function deskThread(): void {
       hModule: 'intptr_t',
     })
     const CreateActCtxW = kernel32.func('__stdcall', 'CreateActCtxW', 'intptr_t', [koffi.pointer(contextType)])
-    const ActivateActCtx = kernel32.func('bool __stdcall ActivateActCtx(intptr_t context, _Out_ intptr_t *cookie)')
+    const ActivateActCtx = kernel32.func('int32_t __stdcall ActivateActCtx(intptr_t context, _Out_ intptr_t *cookie)')
     const namesResource = 0x8
     // Windows' own shell carries the request as its resource 124
     const lpSource = `${process.env.SystemRoot}\\System32\\shell32.dll`

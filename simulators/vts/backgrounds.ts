@@ -25,10 +25,10 @@ export class Backgrounds {
     return entriesOf(this.#folder).includes(fileName)
   }
 
-  /** Backgrounds go by their name without ending. False: VTube Studio does not know this one. */
+  /** Backgrounds go by their name without ending. False: VTube Studio does not know this one, or its file is gone. */
   show(name: string): boolean {
     if (this.#settings.newBackgrounds === 'at once') this.#known = this.#scan()
-    if (!this.#known.includes(name)) return false
+    if (!this.#known.includes(name) || !this.#scan().includes(name)) return false
     this.#current = name
     this.#events.emit('BackgroundChangedEvent', { backgroundName: name })
     return true

@@ -11,12 +11,23 @@ export type EffectValues = ReadonlyMap<string, string>
 const shapes = {
   list: { PresetName: '', EffectConfigs: [{ ID: '', Value: '' }] },
   members: { PresetName: '', EffectConfigs: {} as Record<string, string> },
+  packed: { PresetName: '', EffectData: '' },
 }
 
 /** Content of a preset file. Its real shape is not public, only that it names values by `internalID`. */
 export function effectPreset(name: string, values: EffectValues, shape: Settings['effectPresetShape']): object {
+  const members = Object.fromEntries(values)
+  if (shape === 'packed') return { PresetName: name, EffectData: pack(members) }
   const entries = [...values].map(([ID, Value]) => ({ ID, Value }))
-  return { PresetName: name, EffectConfigs: shape === 'list' ? entries : Object.fromEntries(values) }
+  return { PresetName: name, EffectConfigs: shape === 'list' ? entries : members }
+}
+
+function pack(members: object): string {
+  return Buffer.from(JSON.stringify(members)).toString('base64')
+}
+
+function unpack(text: string): Record<string, string> {
+  return text === '' ? {} : JSON.parse(Buffer.from(text, 'base64').toString())
 }
 
 export class EffectPresets {
@@ -44,11 +55,20 @@ export class EffectPresets {
   read(name: string): EffectValues | null {
     if (!entriesOf(this.#folder.folders.effects).includes(name + ENDING)) return null
     const file = path.join(this.#folder.folders.effects, name + ENDING)
-    const values =
-      this.#settings.effectPresetShape === 'list'
-        ? this.#folder.read(file, shapes.list)?.EffectConfigs.map(({ ID, Value }) => [ID, Value] as const)
-        : Object.entries(this.#folder.read(file, shapes.members)?.EffectConfigs ?? {})
-    const known = values?.filter(([id, value]) => findEffectConfig(id)?.internalID === id && typeof value === 'string')
-    return known?.length ? new Map(known) : null
+    const known = this.#entriesIn(file).filter(
+      ([id, value]) => findEffectConfig(id)?.internalID === id && typeof value === 'string',
+    )
+    return known.length > 0 ? new Map(known) : null
+  }
+
+  #entriesIn(file: string): readonly (readonly [id: string, value: string])[] {
+    switch (this.#settings.effectPresetShape) {
+      case 'list':
+        return this.#folder.read(file, shapes.list)?.EffectConfigs.map(({ ID, Value }) => [ID, Value]) ?? []
+      case 'members':
+        return Object.entries(this.#folder.read(file, shapes.members)?.EffectConfigs ?? {})
+      case 'packed':
+        return Object.entries(unpack(this.#folder.read(file, shapes.packed)?.EffectData ?? ''))
+    }
   }
 }

@@ -9,7 +9,15 @@ import { type Control, callControl, type Remote, untilProcessEnds } from './cont
 import { clearJournal, readJournal } from './journal.ts'
 import { configuredPort } from './program-config.ts'
 import { makeSampleFolder, writeProgramFile } from './sample-folder.ts'
-import { changeSimulatorFile, defaultSettings, type Fault, readSimulatorFile, type Settings } from './settings.ts'
+import {
+  changeSimulatorFile,
+  changeWindow,
+  defaultSettings,
+  type Fault,
+  hardestMood,
+  readSimulatorFile,
+  type Settings,
+} from './settings.ts'
 import type { StudioState } from './studio.ts'
 import type { User } from './user.ts'
 import { assetFolders, PROGRAM_FILE } from './vts-folder.ts'
@@ -30,15 +38,20 @@ export async function startSimulatedVts(options: SimulatedVtsOptions = {}): Prom
   const folder = options.folder ?? path.join(temporary ?? '', 'VTube Studio')
   mkdirSync(folder, { recursive: true })
   if (!existsSync(assetFolders(folder).models)) {
-    makeSampleFolder(folder, await freePort(), { ...defaultSettings, ...options.settings })
+    makeSampleFolder(folder, await freePort(), { ...defaultSettings, ...options.settings, ...moodOfRun() })
   }
   writeProgramFile(folder)
   clearJournal(folder)
-  const settings = { ...readSimulatorFile(folder).settings, ...options.settings }
+  const settings = { ...readSimulatorFile(folder).settings, ...options.settings, ...moodOfRun() }
   changeSimulatorFile(folder, { settings, owner: process.pid })
   const vts = new SimulatedVts(folder, temporary)
   if (options.running ?? true) await vts.start()
   return vts
+}
+
+/** `VTS_MOOD=hardest` before a run of tests shows what their program is worth on a bad evening. */
+function moodOfRun(): Partial<Settings> {
+  return process.env.VTS_MOOD === 'hardest' ? hardestMood : {}
 }
 
 export class SimulatedVts {
@@ -47,17 +60,24 @@ export class SimulatedVts {
   readonly programFile: string
   readonly folders: ReturnType<typeof assetFolders>
   readonly #temporary: string | null
+  readonly #window: number
 
-  constructor(folder: string, temporary: string | null) {
+  constructor(folder: string, temporary: string | null, window = 0) {
     this.folder = folder
     this.programFile = path.join(folder, PROGRAM_FILE)
     this.folders = assetFolders(folder)
     this.#temporary = temporary
+    this.#window = window
+  }
+
+  /** The second program that runs from this folder, when there is one. */
+  get second(): SimulatedVts {
+    return new SimulatedVts(this.folder, null, 1)
   }
 
   /** Port of the plugin API: the one in use, else the one in the settings. */
   get port(): number {
-    return readSimulatorFile(this.folder).running?.port || configuredPort(this.folders.config)
+    return this.#running?.port || configuredPort(this.folders.config)
   }
 
   // The program's life. It may as well be started and ended by others, through its program file and its process.
@@ -90,7 +110,7 @@ export class SimulatedVts {
 
   /** As the user closes it: it saves its files and ends. */
   async quit(): Promise<void> {
-    const { running } = readSimulatorFile(this.folder)
+    const running = this.#running
     if (!running) return
     const ended = untilProcessEnds(running.controlPort)
     await this.#control.quit().catch(() => {})
@@ -99,16 +119,17 @@ export class SimulatedVts {
 
   /** As the task manager ends it: nothing is saved. */
   async kill(): Promise<void> {
-    const { running } = readSimulatorFile(this.folder)
+    const running = this.#running
     if (!running || !(await this.isRunning())) return
     const ended = untilProcessEnds(running.controlPort)
     process.kill(running.pid, 'SIGKILL')
     await ended
-    changeSimulatorFile(this.folder, { running: undefined })
+    changeWindow(this.folder, this.#window, null)
   }
 
   /** Ends the program, whoever started it, and removes the folder if it was a temporary one. */
   async stop(): Promise<void> {
+    if (this.#window === 0) await this.second.stop()
     await withTimeLimit(this.quit(), { milliseconds: 3000, error: () => new Error('It does not close.') }).catch(
       () => {},
     )
@@ -181,7 +202,7 @@ export class SimulatedVts {
 
   async #untilStarted(child: ChildProcess): Promise<void> {
     await once(child, 'spawn')
-    while (readSimulatorFile(this.folder).running?.pid !== child.pid) {
+    while (!readSimulatorFile(this.folder).running?.some(window => window?.pid === child.pid)) {
       if (child.exitCode === 0) return // another one is running already
       if (child.exitCode !== null) {
         const errors = readFileSync(path.join(this.folder, ERRORS_FILE), 'utf8')
@@ -191,8 +212,12 @@ export class SimulatedVts {
     }
   }
 
+  get #running() {
+    return readSimulatorFile(this.folder).running?.[this.#window]
+  }
+
   #call(target: 'control' | 'user', method: string, given: readonly unknown[]): Promise<unknown> {
-    const { running } = readSimulatorFile(this.folder)
+    const running = this.#running
     if (!running) return Promise.reject(new Error('The simulated VTube Studio is not running.'))
     return callControl(running.controlPort, { target, method, given })
   }

@@ -15,6 +15,7 @@ import {
   type Session,
   textIn,
   textsIn,
+  wholeNumberIn,
 } from './request.ts'
 import type { Settings } from './settings.ts'
 
@@ -118,7 +119,7 @@ function describe(item: ItemInstance) {
 function loadItem(data: UnknownRecord, session: Session, parts: ItemRequestParts): ItemInstance {
   const { items, files, models, settings } = parts
   const fileName = textIn(data, 'fileName')
-  const order = data.order === undefined ? 1 : numberIn(data, 'order')
+  const order = data.order === undefined ? 1 : wholeNumberIn(data, 'order')
   if (!fileName) throw new ApiError(750, 'The file name is missing.')
   if (textIn(data, 'customDataBase64')) throw new ApiError(9, 'Loading image data needs a permission.')
   if (models.windowOpen) throw new ApiError(753, 'Items cannot be loaded while a window is open.')
@@ -164,7 +165,7 @@ function hasValidValues(data: UnknownRecord): boolean {
 }
 
 function isOrder(order: number): boolean {
-  return Number.isInteger(order) && order !== 0 && isBetween(order, -30, 30)
+  return order !== 0 && isBetween(order, -30, 30)
 }
 
 function isMeant(item: ItemInstance, data: UnknownRecord, session: Session): boolean {
@@ -182,7 +183,8 @@ function moveItem(item: ItemInstance | undefined, move: UnknownRecord, parts: It
   if (!item) return 900
   const seconds = clamp(numberIn(move, 'timeInSeconds'), 0, 30)
   if (seconds > 0 && !fadeModes.includes(textIn(move, 'fadeMode') || 'linear')) return 901
-  const order = move.order === undefined ? UNCHANGED : numberIn(move, 'order')
+  flagIn(move, 'userCanStop')
+  const order = move.order === undefined ? UNCHANGED : wholeNumberIn(move, 'order')
   if (order > UNCHANGED && order !== item.order) {
     if (parts.models.windowOpen) return 903
     if (!parts.items.freeOrders.includes(order)) return 902

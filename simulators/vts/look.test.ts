@@ -1,6 +1,7 @@
 import { writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { effectPreset } from './effect-presets.ts'
 import { type SimulatedVts, startSimulatedVts } from './index.ts'
 import { type Hotkey, hotkeyTemplate } from './model-file.ts'
 import { signedInPlugin, type TestPlugin } from './test-plugin.ts'
@@ -46,6 +47,14 @@ test('effect values are kept in range, presets replace them all, and events tell
     postProcessingActive: false,
     activePreset: '',
   })
+})
+
+test('a packed preset is read by VTube Studio alone', async () => {
+  await vts.configure({ effectPresetShape: 'packed' })
+  const file = path.join(vts.folders.effects, 'Closed.effects.json')
+  writeFileSync(file, JSON.stringify(effectPreset('Closed', new Map([['vignette-strength', '1']]), 'packed')))
+  expect(await update({ setPostProcessingPreset: true, presetToSet: 'Closed' })).toMatchObject({ activeEffectCount: 1 })
+  expect(await update({ setPostProcessingPreset: true, presetToSet: 'Warm evening' })).toMatchObject({ errorID: 1203 })
 })
 
 test('wrong effect updates are refused and change nothing', async () => {

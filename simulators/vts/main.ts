@@ -4,7 +4,14 @@ import { startBroadcast } from './broadcast.ts'
 import { Control, callControl, serveControl } from './control.ts'
 import { Faults } from './faults.ts'
 import { Journal } from './journal.ts'
-import { changeSimulatorFile, defaultSettings, readSimulatorFile, type SimulatorFile } from './settings.ts'
+import {
+  changeSimulatorFile,
+  changeWindow,
+  defaultSettings,
+  type RunningWindow,
+  readSimulatorFile,
+  type Settings,
+} from './settings.ts'
 import { openStudio, type Studio } from './studio.ts'
 
 /** The life of the simulated program. Its program file in the installation's folder calls this. */
@@ -17,9 +24,10 @@ export async function main(programFile: string, programArguments: readonly strin
     process.exit(1)
   })
   const remembered = readSimulatorFile(root)
-  if (await isRunning(remembered)) return journal.write({ kind: 'end', pid: process.pid })
-
   const settings = { ...defaultSettings, ...remembered.settings }
+  const window = (await isRunning(remembered.running?.[0])) ? 1 : 0
+  if (window === 1 && !settings.runsTwice) return journal.write({ kind: 'end', pid: process.pid })
+
   const faults = new Faults(remembered.faults)
   const startedWithSteam = !programArguments.includes('-nosteam')
   const studio = openStudio({ root, settings, faults, journal, startedWithSteam })
@@ -28,7 +36,7 @@ export async function main(programFile: string, programArguments: readonly strin
     await delay(settings.quitTime)
     void studio.api.close()
     studio.saveAll()
-    changeSimulatorFile(root, { running: undefined })
+    changeWindow(root, window, null)
     journal.write({ kind: 'end', pid: process.pid })
     process.exit()
   })
@@ -39,23 +47,32 @@ export async function main(programFile: string, programArguments: readonly strin
   const control = new Control({ root, studio, settings, faults, quit })
   const controlPort = await serveControl({ control, user: studio.user })
   const showRunning = () => {
-    const running = { pid: process.pid, port: studio.api.port, controlPort }
-    changeSimulatorFile(root, { running, faults: faults.lasting })
+    changeWindow(root, window, { pid: process.pid, port: studio.api.port, controlPort })
+    changeSimulatorFile(root, { faults: faults.lasting })
   }
   if (settings.startTime > 0) showRunning()
   await openApi(studio, settings)
   showRunning()
+  void stutter(studio, settings)
 }
 
-async function openApi(studio: Studio, settings: typeof defaultSettings): Promise<void> {
+/** Loading a texture stops everything else, mostly for a moment. */
+async function stutter({ api }: Studio, settings: Settings): Promise<void> {
+  for (let count = 0; ; count += 1) {
+    const milliseconds = settings.longestStutter / (1 + (count % 4))
+    if (milliseconds > 0) api.beSilent(milliseconds)
+    await delay(milliseconds + 5000)
+  }
+}
+
+async function openApi(studio: Studio, settings: Settings): Promise<void> {
   if (settings.startTime > 0) await delay(settings.startTime)
   if (settings.silentAfterStart > 0) studio.api.beSilent(settings.silentAfterStart)
   await studio.api.followConfig()
   if (settings.broadcastPort > 0) startBroadcast(settings.broadcastPort, studio.api)
 }
 
-/** There is one process per installation: a second start ends at once. */
-async function isRunning({ running }: SimulatorFile): Promise<boolean> {
+async function isRunning(running: RunningWindow | null | undefined): Promise<boolean> {
   if (!running) return false
   const call = { target: 'control', method: 'state', given: [] } as const
   return callControl(running.controlPort, call).then(

@@ -176,7 +176,8 @@ function readMessage(text: string): Message {
     if (message.apiName !== API.apiName) return new ApiError(3, 'The API name is wrong.')
     if (message.apiVersion !== API.apiVersion) return new ApiError(4, 'The API version is wrong.')
     if (hasID && !isSoundID) return new ApiError(5, 'The request ID has to have 1 to 64 ASCII characters.')
-    return type ? null : new ApiError(6, 'The message type is missing.')
+    if (!type) return new ApiError(6, 'The message type is missing.')
+    return isRecord(data ?? {}) ? null : new ApiError(2, 'The value of data has the wrong type.')
   }
   return { requestID: isSoundID ? requestID : newID(), type, data: isRecord(data) ? data : {}, problem: problem() }
 }

@@ -61,6 +61,18 @@ test('killed, it saves nothing; started twice, it runs once', async () => {
   expect(vts.runs()).toMatchObject({ starts: [{}, {}, {}], ends: [{}] })
 })
 
+test('for a duo stream two run from one folder, and the second takes the next port', async () => {
+  vts = await startSimulatedVts({ settings: { runsTwice: true } })
+  await vts.start()
+  const { second } = vts
+  expect([second.port, await second.isRunning()]).toEqual([vts.port + 1, true])
+  await second.user.loadModel('Ember')
+  await vts.quit()
+  expect((await second.state()).model?.name).toBe('Ember')
+  await vts.start()
+  expect([await vts.isRunning(), vts.port]).toEqual([true, second.port - 1])
+})
+
 test('a new model folder is known after a restart, and has its file then', async () => {
   vts = await startSimulatedVts()
   const folder = path.join(vts.folders.models, 'Copied')

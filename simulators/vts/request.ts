@@ -33,6 +33,10 @@ export function numberIn(data: UnknownRecord, member: string): number {
   return memberOf(data, member, 0, value => typeof value === 'number')
 }
 
+export function wholeNumberIn(data: UnknownRecord, member: string): number {
+  return memberOf(data, member, 0, Number.isInteger)
+}
+
 export function flagIn(data: UnknownRecord, member: string): boolean {
   return memberOf(data, member, false, value => typeof value === 'boolean')
 }

@@ -120,7 +120,15 @@ const backgrounds = [
 
 const effectPresets = [
   ['Warm evening', { 'color_grading-strength': '1', 'color_grading-whitebalance_temperature': '35' }],
-  ['Dreamy glow', { 'bloom-strength': '0.8', 'bloom-main_intensity': '0.6', 'bloom-main_color_tint': 'FFD6E8FF' }],
+  [
+    'Dreamy glow',
+    {
+      'bloom-strength': '0.8',
+      'bloom-main_intensity': '0.6',
+      'bloom-main_color_tint': 'FFD6E8FF',
+      'vignette-color': '30204080',
+    },
+  ],
 ] as const
 
 function writeJson(file: string, content: unknown): void {

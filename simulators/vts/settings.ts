@@ -24,6 +24,10 @@ export const defaultSettings = {
   switchedOffApi: 'closed port' as 'closed port' | 'error 1',
   /** Takes a client's offer to compress and is then understood only once. */
   breaksCompression: true,
+  /** VTube Studio has one thread: every 5 s it looks at nothing for up to this long, as when it loads textures. */
+  longestStutter: 0,
+  /** Another start opens one more, as for a duo stream. Otherwise it ends at once. */
+  runsTwice: false,
   /** UDP port on loopback for the state that VTube Studio broadcasts; 0 sends nothing. */
   broadcastPort: 0,
   /** What the user answers when a plugin asks for access. */
@@ -57,7 +61,8 @@ export const defaultSettings = {
   sceneItemTime: 20,
 
   effectPresetsCached: 3000,
-  effectPresetShape: 'list' as 'list' | 'members',
+  /** Nobody but VTube Studio can read a packed one. */
+  effectPresetShape: 'list' as 'list' | 'members' | 'packed',
   restrictedEffectsAllowed: false,
 
   /** The state follows the hotkey this late. */
@@ -71,6 +76,22 @@ export const defaultSettings = {
 }
 
 export type Settings = typeof defaultSettings
+
+/** Everything at once that may meet a streamer on a bad evening, with a healthy VTube Studio all the same. */
+export const hardestMood: Partial<Settings> = {
+  longestStutter: 3000,
+  runsTwice: true,
+  silentWhileLoading: true,
+  modelLoadTime: 3000,
+  modelLoadPause: 2000,
+  modelLoadAnswer: 'after loading',
+  itemSettleTime: 500,
+  pinsLoadedItems: true,
+  sceneItemTime: 200,
+  effectPresetShape: 'packed',
+  overlaySilence: 2000,
+  overlayStaysActive: true,
+}
 
 /** Something that goes wrong with requests of one type. */
 export interface Fault {
@@ -101,7 +122,14 @@ export interface SimulatorFile {
   readonly faults: readonly NamedFault[]
   /** The program ends with this process, so that a crashed test run leaves nothing behind. */
   readonly owner?: number
-  readonly running?: { readonly pid: number; readonly port: number; readonly controlPort: number }
+  /** By window: two can run from one folder. */
+  readonly running?: readonly (RunningWindow | null)[]
+}
+
+export interface RunningWindow {
+  readonly pid: number
+  readonly port: number
+  readonly controlPort: number
 }
 
 export function readSimulatorFile(folder: string): SimulatorFile {
@@ -110,6 +138,12 @@ export function readSimulatorFile(folder: string): SimulatorFile {
   } catch {
     return { settings: {}, faults: [] }
   }
+}
+
+export function changeWindow(folder: string, window: number, running: RunningWindow | null): void {
+  const windows = [...(readSimulatorFile(folder).running ?? [])]
+  windows[window] = running
+  changeSimulatorFile(folder, { running: windows })
 }
 
 export function changeSimulatorFile(folder: string, change: Partial<SimulatorFile>): void {

@@ -10,6 +10,7 @@ import {
   recordIn,
   type Session,
   textsIn,
+  wholeNumberIn,
 } from './request.ts'
 import type { Settings } from './settings.ts'
 
@@ -54,7 +55,7 @@ export function clearTintsOf(session: Session, model: LoadedModel | null): void 
 
 function colorIn(data: UnknownRecord): Omit<Tint, 'session'> {
   const parts = ['colorR', 'colorG', 'colorB', 'colorA'].map(name => {
-    const part = data[name] === undefined ? -1 : numberIn(data, name)
+    const part = data[name] === undefined ? -1 : wholeNumberIn(data, name)
     if (!isBetween(part, 0, 255)) throw new ApiError(252, `${name} is missing or outside 0 to 255.`)
     return part
   })

@@ -1,8 +1,9 @@
 import { readdir, stat } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
+import { desktopFolder } from '../../../platform/desktop-folder.ts'
 import { isInside } from '../../../platform/files.ts'
-import { readRegistryText } from '../../../platform/registry.ts'
+
 import type { ReportImageFile } from '../../../shared/filing.ts'
 import { letterPrefix, nameInFolder } from '../letter-folder.ts'
 import { rememberApproved } from './approved-images.ts'
@@ -84,14 +85,7 @@ export async function validateImageFile(file: string): Promise<ReportImageFile> 
   return { path: image, name, size: entry.size, mtimeMs: entry.mtimeMs }
 }
 
-/** Windows may have moved the desktop, for one into OneDrive; letters are saved in the user's own folder all the same. */
+/** Letters are saved in the user's own folder, also where Windows has moved the desktop. */
 function desktopRoots(): readonly string[] {
-  return [...new Set([movedDesktop(), path.join(os.homedir(), 'Desktop')])].filter(root => root !== '')
-}
-
-let desktopInRegistry: string | undefined
-function movedDesktop(): string {
-  const folders = 'Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\Shell Folders'
-  desktopInRegistry ??= process.platform === 'win32' ? (readRegistryText(folders, 'Desktop') ?? '') : ''
-  return desktopInRegistry
+  return [...new Set([desktopFolder(), path.join(os.homedir(), 'Desktop')])]
 }

@@ -1,7 +1,7 @@
 import type { ChildProcessWithoutNullStreams } from 'node:child_process'
 import { withTimeLimit } from '../../../shared/async/time-limit.ts'
 import { isRecord, type UnknownRecord } from '../../../shared/records.ts'
-import { Lines } from '../backend-lines.ts'
+import { jsonLine, Lines } from '../backend-lines.ts'
 import { maskText } from '../log-masking.ts'
 import { type BridgeError, bridgeErrors } from './errors.ts'
 
@@ -65,7 +65,7 @@ export class BridgeChild {
   /** The answer's data, whatever it says about success. After a time-out a late answer is dropped. */
   async send(request: BridgeRequest, milliseconds: number): Promise<unknown> {
     if (!this.ready || !this.#process.stdin.writable) throw bridgeErrors.unavailable()
-    const line = lineOf(request)
+    const line = jsonLine(request)
     const answer = Promise.withResolvers<unknown>()
     this.#requests.set(request.id, answer)
     this.#process.stdin.write(line, error => error && answer.reject(bridgeErrors.writeFailed(error)))
@@ -143,12 +143,6 @@ export class BridgeChild {
     this.#readiness.reject(error)
     for (const request of this.#requests.values()) request.reject(error)
   }
-}
-
-/** Some readers, Node's own among them, also end a line at the Unicode separators, so these travel escaped. */
-function lineOf(request: BridgeRequest): string {
-  const text = JSON.stringify(request).replaceAll('\u2028', '\\u2028').replaceAll('\u2029', '\\u2029')
-  return `${text}\n`
 }
 
 function parseLine(line: string): unknown {

@@ -3,7 +3,14 @@ import { delay } from '../../../shared/async/time-limit.ts'
 import { errorText } from '../../../shared/results.ts'
 import { log, state } from '../shared.ts'
 
-/** Starts an installer that was just found valid. Rejects when neither the system nor we can start it. */
+/** Neither the system nor we can start an installer that is whole. */
+export class InstallerRefused extends Error {
+  constructor(cause: unknown) {
+    super('安装程序未能启动，可能已被 Windows、安全软件或您自己取消', { cause })
+  }
+}
+
+/** Starts an installer that was just found valid. */
 export async function launchInstaller(file: string, size: number): Promise<void> {
   log().info(`[Update] 安装包校验通过: ${file} (${size} bytes)`)
   try {
@@ -12,7 +19,8 @@ export async function launchInstaller(file: string, size: number): Promise<void>
     log().info('[Update] 已通过系统 Shell 启动安装程序')
   } catch (error) {
     log().warn('[Update] 系统 Shell 启动安装程序失败，尝试直接启动:', errorText(error))
-    log().info(`[Update] 安装程序已直接启动，pid=${await launchInstallerDetached(file)}`)
+    const processId = await launchInstallerDetached(file).catch(cause => Promise.reject(new InstallerRefused(cause)))
+    log().info(`[Update] 安装程序已直接启动，pid=${processId}`)
   }
 }
 

@@ -11,8 +11,9 @@ export const RUNTIME_RECOVERY_BACKUP_LIMIT = 1
 export const modelCacheFolder = () => path.join(backendStateFolder(), 'encrypted_cache')
 const backupsFolder = () => path.join(backendStateFolder(), 'recovery_backups')
 
-/** Others keep backups here too, which the user may have been shown; only what an update made is ours to remove. */
+/** The user has read where those of a reset are, and can undo it. */
 const ofUpdates = /^before-(update-.+|installer-update)$/
+const timeToUndo = 7 * 24 * 60 * 60_000
 const cacheFile = /\.(cache|manifest)(\.bak)?$/
 
 /** Copies the model cache before an update goes on with older settings. An empty text when there is none. */
@@ -39,18 +40,20 @@ export async function createRuntimeRecoveryBackup(reason: string): Promise<strin
   }
 }
 
-/** Keeps the newest backups of updates, and the preserved one before all others. */
+/** Keeps the newest backups of all, and the preserved one before all others; a reset can be undone for some days. */
 export async function pruneRuntimeRecoveryBackups(
   preserved = '',
   most = RUNTIME_RECOVERY_BACKUP_LIMIT,
 ): Promise<{ readonly kept: number; readonly removed: number; readonly failed: number }> {
   const entries = await readdir(backupsFolder(), { withFileTypes: true }).catch(() => [])
-  const folders = entries
-    .filter(entry => entry.isDirectory() && ofUpdates.test(entry.name))
-    .map(entry => path.join(backupsFolder(), entry.name))
-  const ages = new Map(await Promise.all(folders.map(async folder => [folder, await changeTimeOf(folder)] as const)))
+  const found = entries.filter(entry => entry.isDirectory()).map(entry => path.join(backupsFolder(), entry.name))
+  const times = new Map(await Promise.all(found.map(async folder => [folder, await changeTimeOf(folder)] as const)))
+  const timeOf = (folder: string) => times.get(folder) ?? 0
+  const folders = found.filter(
+    folder => ofUpdates.test(path.basename(folder)) || Date.now() - timeOf(folder) > timeToUndo,
+  )
   const rank = (folder: string) =>
-    preserved && isSamePath(folder, preserved) ? Number.POSITIVE_INFINITY : (ages.get(folder) ?? 0)
+    preserved && isSamePath(folder, preserved) ? Number.POSITIVE_INFINITY : timeOf(folder)
   const stale = folders.toSorted((a, b) => (rank(a) === rank(b) ? 0 : rank(b) - rank(a))).slice(Math.max(0, most))
   let failed = 0
   for (const folder of stale) {

@@ -39,10 +39,10 @@ async function applicationData(): Promise<string> {
   return path.join(folder, 'TavrinLauncher')
 }
 
-test('a backup takes the cache files alone, and replaces older backups of updates, not those of others', async () => {
+test('a backup takes the cache files alone, and replaces older ones, not those of a recent reset', async () => {
   const state = await applicationData()
   const backups = path.join(state, 'recovery_backups')
-  for (const name of ['before-update-old', 'before-installer-update', 'shown-to-the-user']) {
+  for (const name of ['before-update-old', 'before-installer-update', 'reset-2027-01-01']) {
     await mkdir(path.join(backups, name), { recursive: true })
   }
   await mkdir(path.join(state, 'encrypted_cache', 'inner'), { recursive: true })
@@ -51,7 +51,7 @@ test('a backup takes the cache files alone, and replaces older backups of update
   }
   const made = await createRuntimeRecoveryBackup('not saved')
   expect(await readdir(path.join(made, 'encrypted_cache'))).toEqual(['a.cache', 'a.manifest.bak'])
-  expect((await readdir(backups)).toSorted()).toEqual([path.basename(made), 'shown-to-the-user'])
+  expect((await readdir(backups)).toSorted()).toEqual([path.basename(made), 'reset-2027-01-01'])
 })
 
 test('without a cache there is nothing to back up', async () => {
@@ -60,17 +60,20 @@ test('without a cache there is nothing to back up', async () => {
   expect(await readdir(state).catch(() => [])).toEqual([])
 })
 
-test('the newest backup stays', async () => {
+test('the newest backup of all stays, and a week those that undo a reset', async () => {
   const backups = path.join(await applicationData(), 'recovery_backups')
+  const day = 24 * 60 * 60
   for (const [name, age] of [
     ['before-update-a', 3],
     ['before-installer-update', 1],
-    ['before-update-b', 2],
+    ['reset-old', 8],
+    ['reset-older', 9],
+    ['reset-recent', 2],
   ] as const) {
     await mkdir(path.join(backups, name), { recursive: true })
-    const time = Date.now() / 1000 - age * 1000
+    const time = Date.now() / 1000 - age * day
     await utimes(path.join(backups, name), time, time)
   }
-  expect(await pruneRuntimeRecoveryBackups()).toEqual({ kept: 1, removed: 2, failed: 0 })
-  expect(await readdir(backups)).toEqual(['before-installer-update'])
+  expect(await pruneRuntimeRecoveryBackups()).toEqual({ kept: 1, removed: 3, failed: 0 })
+  expect((await readdir(backups)).toSorted()).toEqual(['before-installer-update', 'reset-recent'])
 })

@@ -1,5 +1,6 @@
-import { lstat, open, rename, rm } from 'node:fs/promises'
+import { lstat, open, rm } from 'node:fs/promises'
 import path from 'node:path'
+import { renamePatiently } from '../../../platform/files.ts'
 
 /** Throws for everything but a whole Windows program. */
 export async function validatePortableExecutable(file: string): Promise<void> {
@@ -30,14 +31,14 @@ export async function replaceV1LauncherAtomically(temporary: string, destination
   const backup = path.join(path.dirname(to), `.Kestrow.v1-backup-${process.pid}-${Date.now()}.exe`)
   const old = await lstat(to).catch(() => null)
   if (old && !old.isFile()) throw new Error('Existing V1 launcher path is unsafe')
-  if (old) await rename(to, backup)
+  if (old) await renamePatiently(to, backup)
   try {
-    await rename(from, to)
+    await renamePatiently(from, to)
     await validatePortableExecutable(to)
   } catch (error) {
     if (old) {
       await rm(to, { force: true }).catch(() => {})
-      await rename(backup, to).catch(() => {})
+      await renamePatiently(backup, to).catch(() => {})
     }
     throw error
   }

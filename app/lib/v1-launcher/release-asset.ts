@@ -1,6 +1,8 @@
+import type { IncomingMessage } from 'node:http'
 import { isRecord, textOf, type UnknownRecord } from '../../../shared/records.ts'
 import { outsideAddresses } from '../addresses.ts'
-import { GITEE_TOKEN, GITHUB_TOKEN } from '../download.ts'
+import { ask, GITEE_TOKEN, GITHUB_TOKEN, piecesOf } from '../download.ts'
+import { windowClosed } from '../last-works.ts'
 import { log } from '../shared.ts'
 
 /** Where the previous launcher is published. Settings, since they differ from build to build. */
@@ -34,8 +36,11 @@ export async function getGiteeLatestReleaseUrl(repository: string, assetName: st
   const address = new URL(`/api/v5/repos/${repository}/releases/latest`, v1Releases().giteeApi)
   log().info('[Gitee API]', address.href)
   if (GITEE_TOKEN) address.searchParams.set('access_token', GITEE_TOKEN)
-  const response = await fetch(address, { headers: { 'User-Agent': 'Vessarine/2.0' } })
-  if (response.status !== 200) throw new Error(`Gitee release API returned HTTP ${response.status}`)
+  const response = await ask(address, {}, windowClosed)
+  if (response.statusCode !== 200) {
+    response.destroy()
+    throw new Error(`Gitee release API returned HTTP ${response.statusCode}`)
+  }
   const text = await readText(response)
   if (text === null) throw new Error('Gitee release response is too large')
   const addresses = assetsIn(text, '[Gitee API] Release:')
@@ -50,10 +55,13 @@ export async function getGiteeLatestReleaseUrl(repository: string, assetName: st
 export async function getGithubLatestReleaseUrl(repository: string, assetName: string): Promise<string | null> {
   const address = new URL(`/repos/${repository}/releases/latest`, v1Releases().githubApi)
   log().info('[GitHub API]', address.href)
-  const headers = new Headers({ 'User-Agent': 'Vessarine/2.0', Accept: 'application/vnd.github.v3+json' })
-  if (GITHUB_TOKEN) headers.set('Authorization', `token ${GITHUB_TOKEN}`)
-  const response = await fetch(address, { headers })
-  const text = response.status === 200 ? await readText(response) : null
+  const headers = {
+    Accept: 'application/vnd.github.v3+json',
+    ...(GITHUB_TOKEN ? { Authorization: `token ${GITHUB_TOKEN}` } : {}),
+  }
+  const response = await ask(address, headers, windowClosed)
+  const text = response.statusCode === 200 ? await readText(response) : null
+  response.destroy()
   if (text === null) return null
   const assets = assetsIn(text, '[GitHub API] Release:')
   const stem = assetName.replace(/\.exe$/, '')
@@ -84,10 +92,10 @@ export function isSecure({ protocol, hostname }: URL): boolean {
 }
 
 /** Null when it is longer than any release's record. */
-async function readText(response: Response): Promise<string | null> {
+async function readText(response: IncomingMessage): Promise<string | null> {
   const decoder = new TextDecoder()
   let text = ''
-  for await (const piece of response.body ?? []) {
+  for await (const piece of piecesOf(response)) {
     text += decoder.decode(piece, { stream: true })
     if (text.length > longestAnswer) return null
   }

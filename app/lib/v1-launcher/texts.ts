@@ -12,6 +12,7 @@ export interface SwitchTexts {
   readonly starting: string
   readonly done: string
   failed(reason: string): string
+  notStarted(reason: string): string
   driveInUse(letter: string): string
   percent(percent: number): string
   /** Paragraphs of the last box. */
@@ -30,6 +31,7 @@ export const switchTexts: Readonly<Record<keyof Text, SwitchTexts>> = {
     starting: '下载完成，正在启动...',
     done: '切换成功',
     failed: reason => `V1 启动器未能安装：${reason}。请稍后重试，或继续使用当前启动器。`,
+    notStarted: reason => `V1 启动器已安装，但未能启动：${reason}。请打开程序位置，手动启动它。`,
     driveInUse: letter => `虚拟盘 ${letter}: 仍在使用中，已取消下载 V1。请先重置全部模型并等待虚拟盘卸载。`,
     percent: percent => `正在下载... ${percent}%`,
     started: program => [
@@ -50,6 +52,8 @@ export const switchTexts: Readonly<Record<keyof Text, SwitchTexts>> = {
     starting: 'Download complete, launching...',
     done: 'Switch Successful',
     failed: reason => `The V1 launcher could not be installed: ${reason}. Try again later, or stay with this launcher.`,
+    notStarted: reason =>
+      `The V1 launcher is installed, but did not start: ${reason}. Open the program folder and start it there.`,
     driveInUse: letter =>
       `Virtual drive ${letter}: is still active. Reset all models and wait for it to unmount before downloading V1.`,
     percent: percent => `Downloading... ${percent}%`,
@@ -72,6 +76,8 @@ export const switchTexts: Readonly<Record<keyof Text, SwitchTexts>> = {
     done: '切り替えました',
     failed: reason =>
       `V1 ランチャーをインストールできませんでした：${reason}。しばらくしてから試すか、このランチャーを使い続けてください。`,
+    notStarted: reason =>
+      `V1 ランチャーをインストールしましたが、起動できませんでした：${reason}。プログラムの場所を開いて、手動で起動してください。`,
     driveInUse: letter =>
       `仮想ドライブ ${letter}: はまだ使用中です。すべてのモデルをリセットし、ドライブの解除を待ってから V1 をダウンロードしてください。`,
     percent: percent => `ダウンロード中... ${percent}%`,

@@ -4,9 +4,10 @@ import type { AddressInfo } from 'node:net'
 import os from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { finishWorks } from '../last-works.ts'
 import { replaceV1LauncherAtomically, validatePortableExecutable } from './program-file.ts'
 import { assertDomesticV1DownloadUrl } from './release-asset.ts'
-import { switchToV1Launcher } from './switch.ts'
+import { fetchV1Launcher, switchToV1Launcher } from './switch.ts'
 
 async function newFolder(): Promise<string> {
   const folder = await mkdtemp(path.join(os.tmpdir(), 'launcher-v1-'))
@@ -123,4 +124,18 @@ test.each([
   expect(await switchToV1Launcher(folder, false)).toMatchObject({ error: expect.stringContaining(reason) })
   expect(await readdir(folder)).toEqual(['launcher.exe'])
   expect(await readFile(path.join(folder, 'launcher.exe'), 'utf8')).toBe('old')
+})
+
+// The last one: the window of this process closes only once
+test('a program that waits for the models to be given back goes with the launcher', async () => {
+  vi.stubEnv('QUOREL_V1_UNSIGNED', 'allowed')
+  const address = await serveReleases(({ url }, response) => {
+    const assets = [{ name: 'launcher.exe', browser_download_url: `${address}/launcher.exe` }]
+    response.end(url === '/launcher.exe' ? program() : JSON.stringify({ assets }))
+  })
+  const folder = await newFolder()
+  expect(await fetchV1Launcher(folder, false)).toEqual({ success: true })
+  expect(await readdir(folder)).toEqual([expect.stringMatching(/^\.launcher\.exe\.v1-download-/)])
+  await finishWorks()
+  expect(await readdir(folder)).toEqual([])
 })

@@ -3,7 +3,7 @@ import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { browserFlags } from '../../../platform/shell/browser-settings.ts'
-import { findBrowser } from '../../../platform/shell/find-browser.ts'
+import { findBrowsers } from '../../../platform/shell/find-browser.ts'
 
 export interface BareBrowser {
   readonly processId: number
@@ -35,7 +35,7 @@ export async function openBareBrowser(folder: string): Promise<BareBrowser> {
     '--headless=new',
     `--app=${address}`,
   ]
-  const browser = spawn(findBrowser(), flags, { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] })
+  const browser = spawn(findBrowsers()[0] ?? '', flags, { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] })
   const started = performance.timeOrigin + performance.now()
   const firstPaint = (await painted.promise) - started
   return {

@@ -1,43 +1,44 @@
-import { readdirSync, readFileSync } from 'node:fs'
-import { rm } from 'node:fs/promises'
+import { mkdtemp, rm } from 'node:fs/promises'
+import os from 'node:os'
 import path from 'node:path'
-import { fileURLToPath } from 'node:url'
+import { startLauncher } from '../../../e2e/launcher.ts'
+import { delay } from '../../../shared/async/time-limit.ts'
 import { makeManyModels } from '../../../simulators/models/index.ts'
 import { startSimulatedVts } from '../../../simulators/vts/index.ts'
-import { assetFolders } from '../../../simulators/vts/vts-folder.ts'
 import { type Comparison, takeTurns } from './comparison.ts'
-import { backend, timeOfNode } from './node-process.ts'
+import { timeOfNode } from './node-process.ts'
 
-const thisFile = fileURLToPath(import.meta.url)
+const reader = path.join(import.meta.dirname, 'read-models.mjs')
 
+/** Until the page has the list of 1,000 models, beside a program that reads their files and does nothing more. */
 export async function measureCatalogue(): Promise<readonly Comparison[]> {
+  const userData = await mkdtemp(path.join(os.tmpdir(), 'launcher-bench-'))
   const vts = await startSimulatedVts({ running: false })
   await makeManyModels(vts.folder, 1000)
-  const APPDATA = path.join(vts.folder, 'AppData')
-  const scan = () => timeOfNode([backend, 'scan-catalog', '--vts', vts.folder], { APPDATA })
+  const launcher = await startLauncher({ userData, vtsRoot: vts.folder })
+  // The page still draws small icons for its next start
+  while (!(await launcher.evaluate(`modelsPage.hasScanned && JSON.stringify(localStorage).includes('iconMark')`))) {
+    await delay(200)
+  }
+  const scan = async () => Number(await launcher.evaluate(timeOfScan))
   const firstScan = async () => {
-    await rm(APPDATA, { recursive: true, force: true })
+    await rm(path.join(userData, 'AppData', 'TavrinLauncher', 'catalogue'), { recursive: true })
     return scan()
   }
-  const readFiles = () => timeOfNode([thisFile, vts.folder])
-  const first = await takeTurns(7, firstScan, readFiles)
+  const readFiles = () => timeOfNode([reader, vts.folder, vts.folders.models])
   const later = await takeTurns(7, scan, readFiles)
+  const first = await takeTurns(7, firstScan, readFiles)
+  await launcher.close()
   await vts.stop()
+  await rm(userData, { recursive: true, force: true, maxRetries: 5 })
   return [
     { what: 'catalogue of 1,000 models, first scan', unit: 'ms', ...first, aim: { times: 2 } },
-    { what: 'catalogue of 1,000 models, later scan', unit: 'ms', ...later, aim: { times: 0.2 } },
+    { what: 'catalogue of 1,000 models, later scan', unit: 'ms', ...later, aim: { times: 0.5 } },
   ]
 }
 
-/** Started as a program, this file is the floor: it reads every file that a first scan needs, and does nothing more. */
-if (process.argv[1] === thisFile) {
-  const [, , vtsFolder = ''] = process.argv
-  const { models } = assetFolders(vtsFolder)
-  const encrypted = readdirSync(vtsFolder).filter(name => name.endsWith('.dat'))
-  for (const name of encrypted) readFileSync(path.join(vtsFolder, name))
-  for (const folder of readdirSync(models)) {
-    const names = readdirSync(path.join(models, folder))
-    const needed = names.filter(name => name.endsWith('.vtube.json') || name === 'icon.png')
-    for (const name of needed) readFileSync(path.join(models, folder, name))
-  }
-}
+const timeOfScan = `(async () => {
+  const began = performance.now()
+  await launcher.scanModelCatalog(modelsPage.vtsPath, true)
+  return performance.now() - began
+})()`

@@ -1,8 +1,10 @@
 import { existsSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { assertSafeDistTarget, cleanDist } from './clean-dist.ts'
+import { runRelease } from './release.ts'
+import { workshopFrom } from './workshop.ts'
 
 let root = ''
 const log = () => {}
@@ -45,6 +47,16 @@ test.each<[string, string, string | null, string]>([
   else place(name, content)
   await expect(cleanDist(root, { log })).rejects.toThrow(message)
   expect(existsSync(old)).toBe(true)
+})
+
+test('is a command of its own', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const clean = () => runRelease(['clean-dist'], { ...workshopFrom({}), root, print: log })
+  const old = place('dist/old.exe')
+  expect([await clean(), existsSync(old)]).toEqual([0, false])
+  place('package.json', '{"name": "other"}')
+  expect(await clean()).toBe(1)
+  expect(console.error).toHaveBeenCalledWith('[clean-dist] 项目名称不匹配，拒绝清理: other')
 })
 
 test.each(['', 'dist-old', 'dist/win-unpacked', 'Dist'])('only `dist` is a target, not "%s"', name => {

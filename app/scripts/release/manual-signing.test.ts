@@ -94,6 +94,16 @@ test('waits no longer than it should, and goes on later', async () => {
   expect(stage()).toBe('finalized')
 })
 
+test('a version that is raised while the installer is signed is not released as the old one', async () => {
+  await prepare(product, workshop)
+  await signPrograms()
+  const finishing = finish('cn', workshop)
+  await vi.waitFor(() => expect(stage()).toBe('installer-ready'), 20_000)
+  writeFileSync(path.join(root, 'package.json'), '{"version": "1.2.4"}')
+  await Promise.all([sign(installer()), expect(finishing).rejects.toThrow('版本或国内/海外配置已经变化')])
+  expect(stage()).toBe('installer-ready')
+})
+
 test.each<[string, () => Promise<void> | void, string]>([
   [
     'another version',

@@ -135,7 +135,7 @@ async function waitForSignature(workshop: Workshop): Promise<void> {
     try {
       const isChanged = (await digestOf(file)) !== beforeSha256
       if (isChanged && signatureIsValid(await signatureInfo(file, authorities)))
-        return await finalizeReady(state, workshop)
+        return await finalize(undefined, workshop)
     } catch (error) {
       if (error instanceof ReleaseFailure) throw error
     }

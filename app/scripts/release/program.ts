@@ -53,6 +53,8 @@ async function packScript({ entry, version }: Program): Promise<Buffer> {
       disableExperimentalSEAWarning: true,
       // what a user sets for another program's Node must not reach this one
       execArgvExtension: 'none',
+      // Programs that guard a computer look into https. Only Windows knows the authority that they sign with.
+      execArgv: ['--use-system-ca'],
     }
     await writeFile(path.join(folder, 'settings.json'), JSON.stringify(settings))
     await promisify(execFile)(process.execPath, ['--experimental-sea-config', 'settings.json'], { cwd: folder })

@@ -9,7 +9,7 @@ import { installDebianPackages } from '../setup.mjs'
 import { digestOf } from './files.ts'
 import { makeAuthority } from './fixtures/certificates.ts'
 import { makeStandIn } from './fixtures/stand-in.ts'
-import { Wine } from './fixtures/wine.ts'
+import { fitForWine, Wine } from './fixtures/wine.ts'
 import { writeAt } from './fixtures/write-at.ts'
 import { products } from './products.ts'
 import { runRelease } from './release.ts'
@@ -68,7 +68,8 @@ test.each(['cn', 'global'] as const)(
     expect(page).toContain(`EDITION = false ? "global" : "${edition}"`)
     for (const file of [launcher, backend, driveProgram]) {
       const program = readFileSync(file)
-      expect([program.includes('// shared/results.ts'), program.includes('// simulators/')]).toEqual([true, false])
+      const found = ['// shared/results.ts', '--use-system-ca', '// simulators/'].map(text => program.includes(text))
+      expect(found).toEqual([true, true, false])
     }
   },
 )
@@ -119,11 +120,6 @@ function makeProject(edition: Edition): string {
   writeAt(path.join(root, 'package.json'), JSON.stringify(manifest))
   copyFileSync(path.join(home, 'DokanSetup.exe'), path.join(root, 'DokanSetup.exe'))
   return root
-}
-
-/** In Wine this call exists and fails. Where Node does not find it, it takes an older one. */
-function fitForWine(node: Buffer): void {
-  node.write('X', node.indexOf('VirtualAlloc2\0') + 'VirtualAlloc'.length)
 }
 
 function modelsIn(vtsFolder: string): string {

@@ -15,6 +15,8 @@ export async function runRelease(
 ): Promise<number> {
   const tool = step === 'force' ? 'unsigned-test-build' : 'manual-signing'
   try {
+    if (edition === undefined && step === 'pre-build-check') return (await checkAlone(workshop)) ? 0 : 1
+    if (edition === undefined && step === 'clean-dist') return await cleanAlone(workshop)
     if (rest.length > 0 || (edition !== undefined && !isEdition(edition))) throw new ReleaseFailure(usage)
     if (step === 'finish') await finish(edition, workshop)
     else if (step === 'finalize') await finalize(edition, workshop)
@@ -29,7 +31,32 @@ export async function runRelease(
   }
 }
 
-const usage = '用法：build <cn|global> | finish [cn|global] | finalize [cn|global] | force <cn|global>'
+const usage =
+  '用法：build <cn|global> | finish [cn|global] | finalize [cn|global] | force <cn|global> | pre-build-check | clean-dist'
+
+async function checkAlone(workshop: Workshop): Promise<boolean> {
+  if (!(await preBuildCheck(workshop))) return false
+  workshop.print('\n运行以下命令开始打包:')
+  for (const [label, command] of Object.entries(buildCommands)) workshop.print(`${label}: npm run ${command}`)
+  return true
+}
+
+const buildCommands = {
+  国内版: 'build:cn',
+  海外版: 'build:global',
+  国内未签名测试包: 'build:cn-force',
+  海外未签名测试包: 'build:global-force',
+}
+
+async function cleanAlone({ root, print }: Workshop): Promise<number> {
+  try {
+    await cleanDist(root, { log: print })
+    return 0
+  } catch (error) {
+    console.error(errorText(error))
+    return 1
+  }
+}
 
 /** Ends with a signed installer where the certificate is at hand, else with what a person has to sign. */
 async function build(product: Product, workshop: Workshop): Promise<void> {

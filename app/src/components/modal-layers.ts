@@ -30,25 +30,19 @@ export function closeLayer(layer: ModalLayer): void {
 
 /** The element lies above everything and can be used there, whatever layer opens or closes. It must be a popover. */
 export function keepUsable(element: HTMLElement): void {
-  alwaysUsable.add(element)
+  alwaysUsable = element
   raiseAlwaysUsable()
 }
 
-export function removeUsable(element: HTMLElement): void {
-  alwaysUsable.delete(element)
-  element.remove()
-}
+let alwaysUsable: HTMLElement | undefined
 
-const alwaysUsable = new Set<HTMLElement>()
-
-/** A modal dialog makes all that is not inside it unusable, so the elements move into the topmost one. */
+/** A modal dialog makes all that is not inside it unusable, so the element moves into the topmost one. */
 function raiseAlwaysUsable(): void {
+  if (!alwaysUsable) return
   const place = layers.findLast(({ element }) => element.isConnected)?.element ?? document.body
-  for (const element of alwaysUsable) {
-    if (element.parentElement !== place) move(element, place)
-    element.hidePopover()
-    element.showPopover()
-  }
+  if (alwaysUsable.parentElement !== place) move(alwaysUsable, place)
+  alwaysUsable.hidePopover()
+  alwaysUsable.showPopover()
 }
 
 /** What has the focus in it keeps that, in browsers that can do so. */

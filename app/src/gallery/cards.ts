@@ -1,6 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
+import { cardsToCome } from '../components/cards-to-come.ts'
 import { icon } from '../components/icon.ts'
-import { cardToCome } from '../pages/models/models-renderers.ts'
 
 export function modelCards(): TemplateResult {
   return html`
@@ -24,7 +24,7 @@ export function modelCards(): TemplateResult {
           </div>
         </div>
       </article>
-      ${cardToCome()}
+      ${cardsToCome()[0]}
     </div>
   `
 }

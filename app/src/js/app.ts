@@ -1,7 +1,19 @@
 import { SingleFlight } from '../../../shared/async/single-flight.ts'
 import { errorText, failure } from '../../../shared/results.ts'
 import { features, type Language } from '../config/features.ts'
+import { accountPage } from '../pages/account/account-page.ts'
+import { artworkPage } from '../pages/artwork/artwork-page.ts'
+import { controlPanelPage } from '../pages/control-panel/control-panel-page.ts'
+import { offerUnfinishedImport } from '../pages/control-panel/share/unfinished-import.ts'
+import { freeModelsPage } from '../pages/free-models/free-models-page.ts'
+import { globalShopPage } from '../pages/global-shop/global-shop-page.ts'
+import { douyinPage } from '../pages/letters/letters-page.ts'
+import { livePresetsPage } from '../pages/live-presets/view/launcher-page.ts'
+import { modelsPage } from '../pages/models/models-page.ts'
+import { globalModelOnboarding } from '../pages/onboarding/global-model-onboarding.ts'
 import { drawSettingsPage, initSettingsPage } from '../pages/settings/settings-page.ts'
+import { shopPage } from '../pages/shop/shop-page.ts'
+import { tutorialPage } from '../pages/tutorial/tutorial-page.ts'
 import { type Answer, apiService } from '../services/api-service.ts'
 import { configService } from '../services/config-service.ts'
 import { i18n } from '../services/i18n.ts'
@@ -10,16 +22,27 @@ import { showError, showWarning } from '../utils/toast.ts'
 import { Navigation } from './navigation.ts'
 import { pageContainer } from './page-containers.ts'
 import type { PageId } from './page-definitions.ts'
-import { type PageObject, pageObjects } from './page-objects.ts'
 import { cancelSlowMode, openLogFolder, type SlowModeStatus, switchSlowMode } from './support-tools.ts'
 import { showStoredTheme, storeTheme } from './theme.ts'
+
+interface PageObject {
+  /** Runs on every switch to the page. */
+  init(): unknown
+}
 
 /** The application shell: starts the page and switches between its parts. */
 export class App extends Navigation {
   currentTheme = 'light'
-  readonly pages: Partial<Record<PageId, PageObject>> = Object.fromEntries(
-    this.navDefinitions.flatMap(({ id, object }) => (object ? [[id, Reflect.get(globalThis, object)]] : [])),
-  )
+  readonly pages: Readonly<Record<Exclude<PageId, 'settings'>, PageObject>> = {
+    models: modelsPage,
+    'live-presets': livePresetsPage,
+    store: shopPage,
+    'free-models': freeModelsPage,
+    tutorial: tutorialPage,
+    douyin: douyinPage,
+    artwork: artworkPage,
+    'global-shop': globalShopPage,
+  }
   #hotkeysBound = false
   readonly #slowModeDialog = new SingleFlight<void>()
   readonly #started = Promise.withResolvers<void>()
@@ -54,14 +77,15 @@ export class App extends Navigation {
 
     void this.displayVersion()
     void attempt('updates', () => this.checkForUpdates())
-    void attempt('account', () => pageObjects.accountPage?.init?.())
-    void attempt('live presets', () => pageObjects.livePresetsPage?.warmupLauncherRuntime?.())
-    await attempt('models page', () => pageObjects.modelsPage?.init?.())
+    void attempt('account', () => accountPage.init())
+    void attempt('live presets', () => livePresetsPage.warmupLauncherRuntime())
+    await attempt('models page', () => modelsPage.init())
     await this.initCurrentPage()
 
+    void attempt('unfinished import', () => offerUnfinishedImport(controlPanelPage))
     void attempt('settings', () => this.#pushSettings())
     if (configService.isRuntimeAutostartEnabled()) {
-      void attempt('Windows startup', () => pageObjects.globalModelOnboarding?.setRuntimeAutostart(true))
+      void attempt('Windows startup', () => globalModelOnboarding.setRuntimeAutostart(true))
     }
     if (features.isGlobal()) setTimeout(() => this.#offerRuntimeAutostart(), 900)
     this.initBackendLogListener()
@@ -82,7 +106,7 @@ export class App extends Navigation {
     const pageId = this.currentPage
     try {
       if (pageId === 'settings') await this.initSettingsPage()
-      else await this.pages[pageId]?.init?.()
+      else await this.pages[pageId].init()
     } catch (error) {
       console.error('[App]', pageId, error)
       showError(i18n.t('error.pageFailed', { reason: errorText(error) }))
@@ -91,8 +115,7 @@ export class App extends Navigation {
 
   async enterControlPanel(): Promise<void> {
     try {
-      if (pageObjects.controlPanelPage) await pageObjects.controlPanelPage.enterControlPanel()
-      else console.warn('[App] The control center entry is missing')
+      await controlPanelPage.enterControlPanel()
     } catch (error) {
       console.error('[App] control center:', error)
       showError(errorText(error) || i18n.t('cp.enterFailed', 'Failed to enter the control center'))
@@ -139,7 +162,7 @@ export class App extends Navigation {
       i18n.updatePageTexts()
       show(detail?.lang ?? i18n.getLanguage())
       this.renderLauncherNav()
-      pageObjects.livePresetsPage?.refreshLanguage?.()
+      livePresetsPage.refreshLanguage()
     })
   }
 
@@ -198,7 +221,7 @@ export class App extends Navigation {
 
   async #offerRuntimeAutostart(): Promise<void> {
     try {
-      await pageObjects.globalModelOnboarding?.maybeShowRuntimeAutostartOnStartup()
+      await globalModelOnboarding.maybeShowRuntimeAutostartOnStartup()
     } catch (error) {
       console.error('[App] Windows startup:', error)
       const fallback = 'Could not update Windows startup settings.'

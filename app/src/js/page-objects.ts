@@ -1,19 +1,16 @@
-/** What the shell asks of a page object. Each page publishes its own on the global object. */
-export interface PageObject {
-  /** Runs on every switch to the page. */
-  init?(): unknown
-}
+import type { ControlPanelPage } from '../pages/control-panel/control-panel-page.ts'
+import type { DouyinPage } from '../pages/letters/letters-page.ts'
+import type { ModelsPage } from '../pages/models/models-page.ts'
+import type { globalModelOnboarding } from '../pages/onboarding/global-model-onboarding.ts'
+import type { App } from './app.ts'
 
 interface PageObjects {
-  readonly modelsPage: PageObject
-  readonly livePresetsPage: PageObject & { warmupLauncherRuntime?(): Promise<unknown>; refreshLanguage?(): void }
-  readonly accountPage: PageObject
-  readonly controlPanelPage: { enterControlPanel(): Promise<void> }
-  readonly globalModelOnboarding: {
-    setRuntimeAutostart(enabled: boolean): Promise<unknown>
-    maybeShowRuntimeAutostartOnStartup(): Promise<void>
-  }
+  readonly app: App
+  readonly controlPanelPage: ControlPanelPage
+  readonly douyinPage: DouyinPage
+  readonly globalModelOnboarding: typeof globalModelOnboarding
+  readonly modelsPage: ModelsPage
 }
 
-/** Page objects by name, looked up at the moment of use. A missing one makes the shell leave out its step. */
-export const pageObjects = globalThis as unknown as Partial<PageObjects>
+/** For modules that these objects are made of, and which therefore cannot import them: found at the moment of use. */
+export const pageObjects = globalThis as unknown as PageObjects

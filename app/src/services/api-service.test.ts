@@ -2,10 +2,6 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import type { LauncherBridge } from '../../bridge/table.ts'
 import { features } from '../config/features.ts'
 import { ApiService } from './api-service.ts'
-import './filing-api.ts'
-import './letters-api.ts'
-import './live-presets-api.ts'
-import './web-services-api.ts'
 
 /** A service whose every operation gives the answer, or fails with it when it is an error. */
 function serviceAnswering(answer: unknown) {

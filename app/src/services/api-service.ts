@@ -24,7 +24,12 @@ import type { LauncherBridge, RequestName } from '../../bridge/table.ts'
 import type { VtsPathValidation } from '../../bridge/vts-folder.ts'
 import { features } from '../config/features.ts'
 import { showWarningOf } from './backend-warnings.ts'
+import { installControlPanelApi } from './control-panel-api.ts'
+import { installFilingApi } from './filing-api.ts'
+import { installLettersApi } from './letters-api.ts'
+import { installLivePresetsApi } from './live-presets-api.ts'
 import { learnTexts } from './user-language.ts'
+import { installWebServicesApi } from './web-services-api.ts'
 
 /** An answer whose `data` members also stand at the top; they win over the envelope's. */
 export interface FlatResult extends UnknownRecord {
@@ -66,7 +71,10 @@ export type Answer = Result & UnknownRecord
 type VtsDetection = Result & { readonly path?: string }
 type VtsState = Result & { readonly vts_running: boolean }
 
-/** What pages call instead of the bridge: every answer has one shape, and a failed call is an ordinary answer. */
+/**
+ * What pages call instead of the bridge: every answer has one shape, and a failed call is an ordinary answer. Most of its
+ * operations stand in the modules that are installed below.
+ */
 export class ApiService {
   readonly launcher: LauncherBridge
 
@@ -196,17 +204,19 @@ export class ApiService {
   }
 
   /** Steam stands before the edition here. */
-  ensureVtsReady(vtsPath: string, useSteam = false, globalEdition = false): Promise<BackendResult> {
-    return this.#ask('ensureVtsReady', [vtsPath, useSteam, globalEdition], 'VTS 启动失败', '确保VTS就绪失败')
+  ensureVtsReady(vtsPath: string, useSteam = false, globalEdition = false, keepsOpen = false): Promise<BackendResult> {
+    const args = [vtsPath, useSteam, globalEdition, ...(keepsOpen ? [true] : [])]
+    return this.#ask('ensureVtsReady', args, 'VTS 启动失败', '确保VTS就绪失败')
   }
 
   getCurrentModel(): Promise<Result & Partial<ModelOnStage>> {
     return this.#ask('cpGetCurrentModel', [], '读取当前模型失败')
   }
 
-  async checkVtsRunning(): Promise<VtsState> {
+  /** Any, or the one in this folder. */
+  async checkVtsRunning(...folder: readonly [vtsPath?: string]): Promise<VtsState> {
     try {
-      const answer = await this._invoke('checkVtsRunning')
+      const answer = await this._invoke('checkVtsRunning', ...folder)
       const { success, code, message, error } = answer
       return { success, vts_running: Boolean(payloadOf(answer).vts_running), code, message, error }
     } catch (error) {
@@ -280,6 +290,12 @@ function ownAnswer<Reply extends Result>(answer: UnifiedResponse, text: string):
 function editionFlag(given: boolean | null | undefined): boolean {
   return given == null ? features.isGlobal() : Boolean(given)
 }
+
+installControlPanelApi(ApiService.prototype)
+installLivePresetsApi(ApiService.prototype)
+installWebServicesApi(ApiService.prototype)
+installLettersApi(ApiService.prototype)
+installFilingApi(ApiService.prototype)
 
 export const apiService = new ApiService()
 

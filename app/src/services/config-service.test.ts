@@ -19,6 +19,14 @@ describe('loading', () => {
     expect(service.config).toMatchObject({ ...saved, closeVtsOnExit: true, plainTextureFiles: true })
   })
 
+  test('a letter that only the main process knows is taken over, and never replaces a stored one', () => {
+    const storage = useFakeStorage({ file: { [KEY]: saved }, drive: 'X' })
+    new ConfigService().setLanguage('ja-JP')
+    expect(storage.file[KEY]).toMatchObject({ virtualDrive: 'X' })
+    storage.drive = 'P'
+    expect(new ConfigService().getVirtualDrive()).toBe('X')
+  })
+
   test('a missing local copy is made, the file stays as it is', () => {
     const storage = useFakeStorage({ file: { [KEY]: saved } })
     new ConfigService()

@@ -51,7 +51,7 @@ export interface PurchasedProduct extends UnknownRecord {
 const KEY = 'vessarine_config'
 const RECENT_MODELS = 5
 
-function defaults(): LauncherSettings {
+function defaults(virtualDrive = driveInUse()): LauncherSettings {
   return {
     vtsPath: null,
     language: null,
@@ -61,7 +61,7 @@ function defaults(): LauncherSettings {
     stopModelOnLauncherExit: false,
     closeVtsOnExit: false,
     plainTextureFiles: true,
-    virtualDrive: normalizeVirtualDrive(null),
+    virtualDrive,
     autoEnterControlPanelAfterLaunch: true,
     runtimeAutostartEnabled: false,
     runtimeAutostartEdition: null,
@@ -76,16 +76,23 @@ function defaults(): LauncherSettings {
   }
 }
 
+/** The main process also knows the letter that an earlier launcher has left in the registry alone. */
+function driveInUse(): string {
+  return normalizeVirtualDrive(globalThis.launcher?.readVirtualDriveSync())
+}
+
 /** What earlier versions have stored is brought up to date. */
 function completeSettings({ keepVtsModelLoadedOnExit: _, ...stored }: UnknownRecord): LauncherSettings {
   const stopModelOnLauncherExit = stored.stopModelOnLauncherExit === true
-  return { ...defaults(), ...stored, stopModelOnLauncherExit, closeVtsOnExit: stopModelOnLauncherExit }
+  const virtualDrive = driveLetter(String(stored.virtualDrive ?? '')) ?? driveInUse()
+  const current = { virtualDrive, stopModelOnLauncherExit, closeVtsOnExit: stopModelOnLauncherExit }
+  return { ...defaults(virtualDrive), ...stored, ...current }
 }
 
 function openSettings(): StoredRecord<LauncherSettings> {
   const stored = new StoredRecord({
     key: KEY,
-    blank: defaults,
+    blank: () => defaults(),
     complete: completeSettings,
     messages: {
       loadFailed: '加载配置失败:',
@@ -134,9 +141,10 @@ export class ConfigService {
     return this.config.vtsPath
   }
 
-  /** An empty text clears the folder. */
+  /** An empty text clears the folder. The window hears `vtsFolderChanged`. */
   setVtsPath(path: string | null): void {
     this.#change({ vtsPath: path })
+    globalThis.dispatchEvent?.(new Event('vtsFolderChanged'))
   }
 
   getLanguage(): string | null {
@@ -199,7 +207,7 @@ export class ConfigService {
 
   /** One capital letter without colon. */
   getVirtualDrive(): string {
-    return driveLetter(String(this.config.virtualDrive ?? '')) ?? normalizeVirtualDrive(null)
+    return this.config.virtualDrive
   }
 
   /** False when the text names no drive; nothing is stored then. */

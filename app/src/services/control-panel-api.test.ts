@@ -3,7 +3,6 @@ import { controlPanelRequests } from '../../bridge/control-panel.ts'
 import type { LauncherBridge } from '../../bridge/table.ts'
 import { features } from '../config/features.ts'
 import { ApiService } from './api-service.ts'
-import './control-panel-api.ts'
 import { cpStateStore } from './cp-state-store.ts'
 
 function serviceWith(operation: (...args: unknown[]) => unknown): ApiService {

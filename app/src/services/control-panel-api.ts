@@ -11,7 +11,7 @@ import {
   type StyleLayer,
 } from '../../bridge/control-panel.ts'
 import type { ArgumentsOf, MembersOf } from '../../bridge/panel/request.ts'
-import { ApiService, type FlatAnswer } from './api-service.ts'
+import type { ApiService, FlatAnswer } from './api-service.ts'
 import { cpStateStore } from './cp-state-store.ts'
 import { inUserLanguage } from './user-language.ts'
 
@@ -109,15 +109,15 @@ declare module './api-service.ts' {
   interface ApiService extends PlainOperations, ShapedOperations {}
 }
 
-/** Adds the control panel's operations to the one service that all pages share. */
-export function installControlPanelApi(): void {
+/** The control panel's part of the one service that all pages share. */
+export function installControlPanelApi(service: ApiService): void {
   for (const name of Object.keys(controlPanelRequests) as Name[]) {
     const operation = function (this: ApiService, ...args: readonly unknown[]) {
       return this._cp(name, args)
     }
-    Object.assign(ApiService.prototype, { [name]: operation })
+    Object.assign(service, { [name]: operation })
   }
-  Object.assign(ApiService.prototype, shapedOperations)
+  Object.assign(service, shapedOperations)
 }
 
 /** The system's own file dialog shows the title as it comes. */
@@ -130,5 +130,3 @@ function skipsBuiltinAssets(): boolean {
   const settings = isRecord(stored) ? stored : {}
   return settings.skipBuiltinAssetsOnExport !== false && settings.skip_builtin_assets_on_export !== false
 }
-
-installControlPanelApi()

@@ -10,6 +10,8 @@ export interface FakeStorage {
   fileLocked: boolean
   diskFull: boolean
   localFull: boolean
+  /** The main process goes by it when the settings name none. */
+  drive: string
 }
 
 /** Lasts until the test ends. What the services say about damaged or locked records stays off the console. */
@@ -19,12 +21,14 @@ export function useFakeStorage(content: Partial<FakeStorage> = {}): FakeStorage 
     vi.unstubAllGlobals()
     vi.restoreAllMocks()
   })
-  const storage = { file: {}, local: {}, fileLocked: false, diskFull: false, localFull: false, ...content }
+  const isFine = { fileLocked: false, diskFull: false, localFull: false }
+  const storage = { file: {}, local: {}, drive: 'O', ...isFine, ...content }
   vi.stubGlobal('launcher', {
     readSharedStateSync(key: string) {
       if (storage.fileLocked) throw new Error('EBUSY')
       return structuredClone(storage.file[key] ?? null)
     },
+    readVirtualDriveSync: () => storage.drive,
     async changeSharedState(changes: readonly Change[]) {
       storage.file = withChanges(storage.file, structuredClone(changes))
       return storage.diskFull ? { success: false, code: 'ENOSPC' } : { success: true }

@@ -1,6 +1,6 @@
 import { failure } from '../../../shared/results.ts'
 import type { LauncherBridge } from '../../bridge/table.ts'
-import { ApiService } from './api-service.ts'
+import type { ApiService } from './api-service.ts'
 
 type Given<Asked extends keyof LauncherBridge> = Parameters<LauncherBridge[Asked]>
 
@@ -54,7 +54,9 @@ declare module './api-service.ts' {
   interface ApiService extends Operations {}
 }
 
-Object.assign(ApiService.prototype, operations)
+export function installFilingApi(service: ApiService): void {
+  Object.assign(service, operations)
+}
 
 function orFailure<Answer>(call: () => Promise<Answer>) {
   return call().catch(failure)

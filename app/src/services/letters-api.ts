@@ -2,7 +2,7 @@ import type { LetterApplied, LetterImages, LetterRecord, StreamerCheck, UserInfo
 import { isRecord } from '../../../shared/records.ts'
 import { errorText } from '../../../shared/results.ts'
 import type { LauncherBridge } from '../../bridge/table.ts'
-import { ApiService } from './api-service.ts'
+import type { ApiService } from './api-service.ts'
 
 type Given<Asked extends keyof LauncherBridge> = Parameters<LauncherBridge[Asked]>
 
@@ -73,7 +73,9 @@ declare module './api-service.ts' {
   interface ApiService extends Operations {}
 }
 
-Object.assign(ApiService.prototype, operations)
+export function installLettersApi(service: ApiService): void {
+  Object.assign(service, operations)
+}
 
 /** The members are those that the main process gives for this request. */
 function isAnswer<Reply>(value: unknown): value is Reply {

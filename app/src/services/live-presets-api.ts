@@ -1,7 +1,7 @@
 import { livePresetRequests } from '../../bridge/live-presets.ts'
 import type { ArgumentsOf, MembersOf } from '../../bridge/panel/request.ts'
 import { features } from '../config/features.ts'
-import { ApiService, type FlatAnswer } from './api-service.ts'
+import type { ApiService, FlatAnswer } from './api-service.ts'
 
 type Requests = typeof livePresetRequests
 type Name = keyof Requests
@@ -15,16 +15,13 @@ declare module './api-service.ts' {
   interface ApiService extends Operations {}
 }
 
-/** Adds the live presets to the one service that all pages share. */
-function installLivePresetsApi(): void {
+export function installLivePresetsApi(service: ApiService): void {
   for (const name of Object.keys(livePresetRequests) as Name[]) {
     const { form, fallback } = livePresetRequests[name]
     const operation = function (this: ApiService, payload: object = {}) {
       const edition = name === 'officialLivePresetWorkflow' ? { edition: features.getEdition() } : {}
       return this._invokeData(name, form === 'record' ? [{ ...edition, ...payload }] : [], fallback)
     }
-    Object.assign(ApiService.prototype, { [name]: operation })
+    Object.assign(service, { [name]: operation })
   }
 }
-
-installLivePresetsApi()

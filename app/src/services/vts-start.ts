@@ -1,3 +1,4 @@
+import type { BackendResult } from '../../bridge/models.ts'
 import { features } from '../config/features.ts'
 import { apiService } from './api-service.ts'
 import { configService } from './config-service.ts'
@@ -16,9 +17,14 @@ export class VtsStart {
     this.folder = folder
   }
 
-  /** Starts VTube Studio where it does not run, and waits until it answers. */
-  ensureVtsReady() {
-    return apiService.ensureVtsReady(this.folder, this.#useSteam, this.isGlobal)
+  /**
+   * Starts VTube Studio where it does not run, and waits until it answers. `mayRestart` is asked about one that runs and
+   * lets no plugins in.
+   */
+  async ensureVtsReady(mayRestart: () => Promise<boolean>): Promise<BackendResult> {
+    const ask = (keepsOpen: boolean) => apiService.ensureVtsReady(this.folder, this.#useSteam, this.isGlobal, keepsOpen)
+    const result = await ask(true)
+    return result.code === 'VTS_API_OFF' && (await mayRestart()) ? ask(false) : result
   }
 
   /** Shows the encrypted models to VTube Studio, which may have to start again for it. */

@@ -2,7 +2,7 @@ import { accountRequests } from '../../bridge/account.ts'
 import { freeModelRequests } from '../../bridge/free-models.ts'
 import { shopRequests } from '../../bridge/shop.ts'
 import type { LauncherBridge } from '../../bridge/table.ts'
-import { ApiService } from './api-service.ts'
+import type { ApiService } from './api-service.ts'
 
 const requests = { ...accountRequests, ...shopRequests, ...freeModelRequests }
 type Name = keyof typeof requests
@@ -26,14 +26,12 @@ declare module './api-service.ts' {
   interface ApiService extends Operations {}
 }
 
-/** Adds account, shop and free models to the one service that all pages share. */
-function installWebServicesApi(): void {
+/** Account, shop and free models. */
+export function installWebServicesApi(service: ApiService): void {
   for (const name of Object.keys(requests) as Name[]) {
     const operation = function (this: ApiService, ...args: readonly unknown[]) {
       return this._invokeData(name, args, fallbacks[name])
     }
-    Object.assign(ApiService.prototype, { [name]: operation })
+    Object.assign(service, { [name]: operation })
   }
 }
-
-installWebServicesApi()

@@ -2,7 +2,6 @@ import { expect, it, vi } from 'vitest'
 
 vi.mock('../config/addresses.ts', () => ({ addresses: { shopWebOrigin: 'https://market.example' } }))
 vi.mock('./api-service.ts', () => ({ apiService: {} }))
-vi.mock('./web-services-api.ts', () => ({}))
 vi.mock('./i18n.ts', () => ({ i18n: { getLanguage: () => 'zh-CN' } }))
 const { WebsiteAuthService } = await import('./website-auth.ts')
 

@@ -2,7 +2,6 @@ import { errorText } from '../../../shared/results.ts'
 import { addresses } from '../config/addresses.ts'
 import { type ApiService, apiService } from './api-service.ts'
 import { i18n } from './i18n.ts'
-import './web-services-api.ts'
 
 export interface WebsiteSignIn {
   /** What the signed-in page is for. */

@@ -1,16 +1,24 @@
 import { expect, test, vi } from 'vitest'
 import { collectFormValues, type DialogControls, type DialogField } from './dialog-fields.ts'
-import { showWarning } from './toast.ts'
 
-vi.mock('./toast.ts', () => ({ showWarning: vi.fn() }))
+const corner = vi.hoisted(() => new Set<string>())
+vi.mock('./toast.ts', () => ({
+  openToast(text: string) {
+    corner.add(text)
+    return () => corner.delete(text)
+  },
+}))
 
+/** Controls as far as they are used here. */
 function controls(values: Record<string, string | boolean>): DialogControls {
-  const entries = Object.entries(values).map(([name, value]) => [
-    name,
-    typeof value === 'boolean' ? { type: 'checkbox', checked: value } : { type: 'text', value },
-  ])
+  const entries = Object.entries(values).map(([name, value]) => {
+    const control = Object.assign(new EventTarget(), { closest: () => null, focus: () => (focused = name) })
+    const kind = typeof value === 'boolean' ? { type: 'checkbox', checked: value } : { type: 'text', value }
+    return [name, Object.assign(control, kind)]
+  })
   return Object.fromEntries(entries)
 }
+let focused = ''
 
 const fields: DialogField[] = [
   { name: 'name', label: 'Name', required: true, validate: value => (value === 'x' ? 'Too short' : '') },
@@ -23,11 +31,21 @@ test('gives trimmed texts and the state of checkboxes', () => {
   expect(values).toEqual({ name: 'Nagi', mail: 'n@a.gi', agreed: true })
 })
 
-test('marks every wrong field at once, and only explains what is not plainly missing', () => {
+test('every wrong field says so until its value is sound, and the first has the focus', () => {
   const form = controls({ name: '  ', mail: '', agreed: false })
+  const wrong = () => Object.values(form).map(control => control.ariaInvalid === 'true')
   expect(collectFormValues(fields, form)).toBeNull()
-  expect(Object.values(form).map(control => control.ariaInvalid)).toEqual(['true', 'true', 'true'])
-  expect(vi.mocked(showWarning).mock.calls).toEqual([['Missing mail']])
+  expect(wrong()).toEqual([true, true, true])
+  expect(focused).toBe('name')
+  // What is plainly missing needs no message
+  expect([...corner]).toEqual(['Missing mail'])
+
+  const change = (name: string, value: string) =>
+    Object.assign(form[name] as HTMLInputElement, { value }).dispatchEvent(new Event('input'))
+  change('name', 'x')
+  change('mail', 'n@a.gi')
+  expect(wrong()).toEqual([true, false, true])
+  expect([...corner]).toEqual([])
 })
 
 test('takes over what the caller changed about a field while the dialog is open', () => {

@@ -1,8 +1,9 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { field } from '../components/field.ts'
 import { type Option, select } from '../components/select.ts'
+import { i18n } from '../services/i18n.ts'
 import { inUserLanguage } from '../services/user-language.ts'
-import { showWarning } from './toast.ts'
+import { checkField, type Fault } from './field-check.ts'
 
 export type DialogControl = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement
 
@@ -97,21 +98,28 @@ async function reportChange(definition: DialogField, control: DialogControl, for
   if (answer === false && isCheckbox(control)) control.checked = !value
 }
 
-/** Checks every field and marks the wrong ones. Gives the values, or null when one is wrong. */
+/** Checks every field. The wrong ones say why, and the first has the focus. Gives the values, or null when one is wrong. */
 export function collectFormValues(fields: readonly DialogField[], formData: DialogControls): DialogValues | null {
   const values: DialogValues = {}
-  let complete = true
+  const wrong: DialogControl[] = []
   for (const [name, control] of Object.entries(formData)) {
     const definition = fields.find(candidate => candidate.name === name)
-    const value = isCheckbox(control) ? control.checked : control.value.trim()
-    const missing = definition?.required === true && !value
-    const fault = missing ? null : definition?.validate?.(value)
-    if (fault) showWarning(fault)
-    control.ariaInvalid = missing || fault ? 'true' : null
-    if (missing || fault) complete = false
-    else values[name] = value
+    if (checkField(control, () => faultOf(definition, control))) values[name] = valueIn(control)
+    else wrong.push(control)
   }
-  return complete ? values : null
+  wrong[0]?.focus()
+  return wrong.length === 0 ? values : null
+}
+
+function faultOf(definition: DialogField | undefined, control: DialogControl): Fault | null {
+  const value = valueIn(control)
+  if (definition?.required && !value) return { text: definition.placeholder || i18n.t('dialog.required') }
+  const text = definition?.validate?.(value)
+  return text ? { text, isAnnounced: true } : null
+}
+
+function valueIn(control: DialogControl): string | boolean {
+  return isCheckbox(control) ? control.checked : control.value.trim()
 }
 
 function isCheckbox(control: DialogControl): control is HTMLInputElement {

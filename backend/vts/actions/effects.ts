@@ -134,10 +134,19 @@ async function savePreset(context: ActionContext): Promise<PanelAnswer> {
       ja: 'この名前はプリセットに使用できません',
     })
   }
-  const { postProcessingEffects } = await listEffects(context.session)
+  const { restrictedEffectsAllowed, postProcessingEffects } = await listEffects(context.session)
   const entries = postProcessingEffects.flatMap(({ configEntries }) => configEntries)
-  await writePreset(effects, name, new Map(entries.map(entry => [entry.internalID, textIn(entry, 'Value')])))
-  return { success: true }
+  const values = new Map(entries.map(entry => [entry.internalID, textIn(entry, 'Value')]))
+  // VTube Studio tells 0 for what it does not allow
+  const unseen = restrictedEffectsAllowed ? [] : postProcessingEffects.filter(effect => effect.effectIsRestricted)
+  const unseenIDs = unseen.flatMap(({ configEntries }) => configEntries.map(({ internalID }) => internalID))
+  return (await writePreset(effects, name, values, new Set(unseenIDs))) ? { success: true } : failed(shapeUnknown)
+}
+
+const shapeUnknown = {
+  zh: '无法读取此预设的文件，因此未作改动。请另存为新预设，或在 VTube Studio 中保存',
+  en: 'The file of this preset cannot be read, so it was left as it is. Save under a new name, or in VTube Studio',
+  ja: 'このプリセットのファイルを読み取れないため、変更していません。別の名前で保存するか、VTube Studio で保存してください',
 }
 
 type Value = { readonly configID: string; readonly configValue: string }

@@ -143,15 +143,15 @@ test('effect presets are applied, also one that only we can read, and all effect
   expect(await bridge.call('activate_pp_preset', { presetName: 'Nowhere' })).toMatchObject({ errorID: 1203 })
 })
 
-test('a preset whose file only VTube Studio can read can be edited on stage, and is kept when it is saved over', async () => {
+test('a preset whose file only VTube Studio can read can be edited on stage, and is never saved over', async () => {
   await bridge.call('activate_pp_preset', { presetName: 'Warm evening' })
   const file = path.join(vts.folders.effects, 'Warm evening.effects.json')
   const content = readFileSync(file)
   writeFileSync(file, '{ "Values": "sealed" }')
   const effects = listIn(await bridge.call('get_pp_effects_detail', { presetName: 'Warm evening' }), 'effects')
   expect(effects.find(effect => effect.enumID === 'ColorGrading')).toMatchObject({ effectIsActive: true })
-  expect(await bridge.call('save_pp_preset', { pp_preset_name: 'Warm evening' })).toEqual({ success: true })
-  expect(readFileSync(`${file}.corrupt.bak`, 'utf8')).toContain('sealed')
+  expect(await bridge.call('save_pp_preset', { pp_preset_name: 'Warm evening' })).toMatchObject({ success: false })
+  expect(readFileSync(file, 'utf8')).toBe('{ "Values": "sealed" }')
   writeFileSync(file, content)
   await bridge.call('deactivate_all_pp')
 })
@@ -189,7 +189,11 @@ test('single effect values leave out what is restricted, and can be saved and re
   }
 })
 
-test('a preset that is saved over keeps the values that it did not have before, and is the one on stage', async () => {
+test('a preset that is saved over keeps new values and those that VTube Studio hides, and is the one on stage', async () => {
+  const file = path.join(vts.folders.effects, 'Warm evening.effects.json')
+  const stored = JSON.parse(readFileSync(file, 'utf8'))
+  const hidden = { ID: 'model_glitch-strength_pulse', Value: '0.7' }
+  writeFileSync(file, JSON.stringify({ ...stored, EffectConfigs: [...stored.EffectConfigs, hidden] }))
   await bridge.call('activate_pp_preset', { presetName: 'Warm evening' })
   const values = [
     { configID: 'ColorGrading_Strength', configValue: '1' },
@@ -198,6 +202,7 @@ test('a preset that is saved over keeps the values that it did not have before, 
   await bridge.call('update_pp_values', { valuesJson: JSON.stringify(values) })
   expect(await bridge.call('get_pp_state')).toMatchObject({ activePreset: '' })
   await bridge.call('save_pp_preset', { pp_preset_name: 'Warm evening' })
+  expect(JSON.parse(readFileSync(file, 'utf8')).EffectConfigs).toContainEqual(hidden)
   expect(await bridge.call('get_pp_state')).toMatchObject({ activePreset: 'Warm evening', activeEffectCount: 1 })
   await bridge.call('deactivate_all_pp')
   await bridge.call('activate_pp_preset', { presetName: 'Warm evening' })
@@ -254,9 +259,19 @@ test('what VTube Studio shows of an overlay is what its preset says', async () =
   }
 })
 
+test('a window that keeps the model from being changed is named soon', async () => {
+  await vts.user.openWindow()
+  const began = performance.now()
+  const refusal = { success: false, errorID: 154, error_en: expect.stringContaining('open windows') }
+  expect(await bridge.call('load_model', { model_id: nimbus })).toMatchObject(refusal)
+  expect(performance.now() - began).toBeLessThan(4500)
+  await vts.user.closeWindow()
+  expect(await bridge.call('load_model', { model_id: nimbus })).toMatchObject({ success: true })
+})
+
 test('the model moves as far as told, over a long time in the background', async () => {
   await bridge.call('move_model', { positionX: 0, positionY: 0, rotation: 350, size: 0 })
-  await bridge.call('move_model', { positionX: 5000, rotation: 10, relative: false })
+  await bridge.call('move_model', { positionX: 5000, rotation: 370, relative: false })
   expect(await bridge.call('get_model_position')).toEqual({
     success: true,
     positionX: 1000,
@@ -276,6 +291,14 @@ test('the model moves as far as told, over a long time in the background', async
   await bridge.call('move_model', { positionX: -1 })
   await delay(100)
   expect(await bridge.call('get_model_position')).toMatchObject({ positionX: -1 })
+})
+
+test('a long move goes on after a stutter', async () => {
+  await bridge.call('move_model', { positionX: 0 })
+  await bridge.call('move_model', { positionX: 1, time: 2.2 })
+  await delay(300)
+  await vts.beSilent(1500)
+  await vi.waitFor(async () => expect((await vts.state()).model?.position.positionX).toBe(1), 4000)
 })
 
 test('while VTube Studio is slow, only the newest move waits', async () => {

@@ -6,7 +6,7 @@ import { projectedFolders } from '../../runtime/record.ts'
 import type { Action, ActionContext } from '../action.ts'
 import { pictureOf } from '../asset-pictures.ts'
 import { currentModel, modelRecord, type StageModel } from '../current-model.ts'
-import { ConnectionLost, failed, refusalText, type Text, texts } from '../errors.ts'
+import { ConnectionLost, failed, refusalText, type Text, texts, VtsRefusal } from '../errors.ts'
 import type { ModelChange } from '../hotkey-plan.ts'
 import { listModelFiles, locationOf } from '../model-file.ts'
 import { type LoadOutcome, loadModel, reloadModelWithChanges } from '../model-file-reload.ts'
@@ -88,6 +88,7 @@ const loadModelAction: Action<ModelOnStage> = async ({ session, payload, remaini
   const before = await session.request('CurrentModelRequest')
   if (before.modelLoaded && before.modelID === modelID) return { success: true, model: modelRecord(before) }
   const outcome = await bringOnStage(session, modelID, Date.now() + remaining() - 100)
+  if (outcome === 'refused') throw new VtsRefusal(154, 'No model is taken while a window is open')
   if (outcome !== 'loaded') return failed(loadFailures[outcome])
   return { success: true, model: modelRecord(await currentModel(session)) }
 }

@@ -30,10 +30,13 @@ interface PositionActions {
 /** `lasting` outlives the single action: a long move goes on after its answer. */
 export function positionActions(lasting: Session): PositionActions {
   const moves = new Generation()
+  let rest = Promise.resolve()
   const newest = new LatestWins<UnknownRecord, PanelAnswer<MovedModel>>({
     run: async payload => {
+      await rest
       const run = moves.begin()
-      await Promise.all([move(lasting, payload, run), pause(payload)])
+      rest = pause(payload)
+      await move(lasting, payload, run)
       return { success: true }
     },
     superseded: () => ({ success: true, skipped: true, superseded: true }),
@@ -66,12 +69,21 @@ async function move(session: Session, payload: UnknownRecord, run: Run): Promise
   void moveSlowly(session, modelPosition, isRelative ? sum(modelPosition, target) : target, seconds, run)
 }
 
-async function send(session: Session, place: Place, timeInSeconds: number, isRelative: boolean): Promise<void> {
+async function send(
+  session: Session,
+  place: Place,
+  timeInSeconds: number,
+  isRelative: boolean,
+  limit = moveLimit,
+): Promise<void> {
   const data = { ...place, timeInSeconds, valuesAreRelativeToModel: isRelative }
-  await session.request('MoveModelRequest', data, moveLimit)
+  await session.request('MoveModelRequest', data, limit)
 }
 
-/** One small step for each frame, until the end or a newer move. The first failure ends it: the model may have gone. */
+/**
+ * One small step for each frame, until the end or a newer move. After a silence it goes on where the model should be by
+ * then. The first failure ends it: the model may have gone.
+ */
 async function moveSlowly(session: Session, from: Place, to: Place, seconds: number, run: Run): Promise<void> {
   const started = performance.now()
   for (let share = 0; share < 1 && run.current; ) {
@@ -80,13 +92,14 @@ async function moveSlowly(session: Session, from: Place, to: Place, seconds: num
     if (!run.current) return
     const step = between(from, to, share)
     try {
-      await send(session, step, 0, false)
+      await send(session, step, 0, false, longestSilence)
     } catch {
       return
     }
   }
 }
 const frame = 16
+const longestSilence = 10_000
 
 /** Starts and ends gently, and turns the shorter way round. */
 export function between(from: Place, to: Place, share: number): Place {
@@ -107,18 +120,18 @@ function shortestTurn(from: number, to: number): number {
 
 function sum(from: Place, change: Place): Place {
   const changed = members.filter(member => change[member] !== undefined)
-  const total = (member: keyof Place) => (from[member] ?? 0) + (change[member] ?? 0)
-  const wrapped = (member: keyof Place) => (member === 'rotation' ? total(member) % 360 : total(member))
-  return placeOf(Object.fromEntries(changed.map(member => [member, wrapped(member)])))
+  return placeOf(Object.fromEntries(changed.map(member => [member, (from[member] ?? 0) + (change[member] ?? 0)])))
 }
 
 const members = ['positionX', 'positionY', 'rotation', 'size'] as const
-const limits = { positionX: 1000, positionY: 1000, rotation: 360, size: 100 } as const
+const limits = { positionX: 1000, positionY: 1000, size: 100 } as const
 
 function placeOf(payload: UnknownRecord): Place {
   const given = members.flatMap(member => {
     const value = numberOf(payload[member])
-    return value === null ? [] : [[member, clamp(value, -limits[member], limits[member])]]
+    if (value === null) return []
+    // Beyond a whole turn an angle begins anew; everything else has an end
+    return [[member, member === 'rotation' ? value % 360 : clamp(value, -limits[member], limits[member])]]
   })
   return Object.fromEntries(given)
 }

@@ -3,6 +3,7 @@ import type { ProtocolSession } from '../protocol.ts'
 import type { ViewOptions } from '../types.ts'
 import { refusesNavigation } from './navigation-rules.ts'
 import { siteScript } from './site-script.ts'
+import { watchHands } from './watch-hands.ts'
 
 interface Watch {
   /** The address that the view shows. */
@@ -15,11 +16,16 @@ interface Watch {
 export async function keepInside(browser: Browser, { rules, popups }: ViewOptions, watch: Watch): Promise<void> {
   const source = siteScript(rules, popups)
   const refuses = (address: string) => refusesNavigation(rules, watch.shown(), address)
+  /** One for each click: a page could otherwise open mail and payment programs by the dozen. */
+  let mayCallProgram = false
   await guard(browser.page)
 
   async function guard(frame: ProtocolSession): Promise<void> {
     frame.on('Page.windowOpen', ({ url }) => {
-      if (popups && url && !refuses(url)) watch.onPopup(url)
+      if (!popups || !url || refuses(url)) return
+      if (/^https?:/i.test(url)) return watch.onPopup(url)
+      if (mayCallProgram) watch.onPopup(url)
+      mayCallProgram = false
     })
     frame.on('Fetch.requestPaused', ({ requestId, request }) => {
       if (refuses(request.url)) frame.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
@@ -30,6 +36,9 @@ export async function keepInside(browser: Browser, { rules, popups }: ViewOption
       // the frame may be gone again
       await guard(inner).catch(() => {})
       inner.tell('Runtime.runIfWaitingForDebugger')
+    })
+    watchHands(frame, () => {
+      mayCallProgram = true
     })
     await Promise.all([
       frame.send('Page.enable'),

@@ -13,6 +13,9 @@ export function linuxPart(window: WindowHandle, owner: WindowHandle): WindowPart
   calls.XFlush(display)
   return {
     async setVisible(visible) {
+      // a window manager minimises the owner with what belongs to it
+      if (visible) calls.XSetTransientForHint(display, window, owner)
+      else calls.XDeleteProperty(display, window, calls.XInternAtom(display, 'WM_TRANSIENT_FOR', false))
       if (visible) calls.XMapWindow(display, window)
       else calls.XIconifyWindow(display, window, calls.XDefaultScreen(display))
       calls.XFlush(display)
@@ -45,6 +48,7 @@ function declareCalls() {
       'int XChangeProperty(void *display, ulong window, ulong name, ulong type, int format, int mode, void *data, int count)',
     ),
     XSetTransientForHint: x11.func('int XSetTransientForHint(void *display, ulong window, ulong owner)'),
+    XDeleteProperty: x11.func('int XDeleteProperty(void *display, ulong window, ulong name)'),
     XMapWindow: x11.func('int XMapWindow(void *display, ulong window)'),
     XIconifyWindow: x11.func('int XIconifyWindow(void *display, ulong window, int screen)'),
     XDefaultScreen: x11.func('int XDefaultScreen(void *display)'),

@@ -19,8 +19,9 @@ export async function showInOwnWindow(options: ViewOptions, surroundings: SiteSu
   return browser
 }
 
-async function openWindow(options: ViewOptions, { folder, launcher, log }: SiteSurroundings): Promise<Browser> {
-  const browser = await startBrowser({ folder, purpose: 'site', log })
+async function openWindow(options: ViewOptions, surroundings: SiteSurroundings): Promise<Browser> {
+  const { folder, launcher } = surroundings
+  const browser = await startBrowser(surroundings)
   open.set(folder, browser)
   browser.pageClosed.then(() => {
     open.delete(folder)

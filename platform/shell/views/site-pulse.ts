@@ -1,6 +1,6 @@
 import { Poll } from '../../../shared/async/poll.ts'
-import { withTimeLimit } from '../../../shared/async/time-limit.ts'
 import { runsHeadless } from '../browser.ts'
+import { isAnswering } from '../evaluation.ts'
 import type { ProtocolSession } from '../protocol.ts'
 import type { SiteState } from './site-state.ts'
 
@@ -34,12 +34,7 @@ export class SitePulse {
   }
 
   async #feel(): Promise<void> {
-    const answer = this.#page.send('Runtime.evaluate', { expression: '0' })
-    const error = () => new Error('The page hangs')
-    const isAlive = await withTimeLimit(answer, { milliseconds: 8000, error }).then(
-      () => true,
-      () => false,
-    )
+    const isAlive = await isAnswering(this.#page, 8000)
     const { trouble } = this.#state.current
     if (isAlive && trouble === 'unresponsive') this.#state.change({ trouble: null })
     if (!isAlive && !trouble && !this.#hasQuestion) this.#state.change({ trouble: 'unresponsive' })

@@ -28,8 +28,9 @@ export interface SiteSurroundings {
   readonly log: (text: string) => void
 }
 
-export async function openSite(options: ViewOptions, { folder, launcher, log }: SiteSurroundings): Promise<WebView> {
-  const browser = await startBrowser({ folder, purpose: 'site', log })
+export async function openSite(options: ViewOptions, surroundings: SiteSurroundings): Promise<WebView> {
+  const { launcher, log } = surroundings
+  const browser = await startBrowser(surroundings)
   const view = new SiteView(browser, new SiteWindow(browser, launcher, log))
   await keepInside(browser, options, {
     shown: () => view.state.address,

@@ -57,12 +57,13 @@ export class SiteWindow {
 
   /** While the launcher's window is dragged, its page shows a picture of the site, which keeps up better. */
   async #followLauncher(): Promise<void> {
+    const part = await this.#part
+    part?.passOnMoves?.()
     const { bounds } = await windowOf(this.#launcher)
     const isMoving = JSON.stringify(bounds) !== JSON.stringify(this.#launcherBounds)
     this.#launcherBounds = bounds
     if (isMoving) {
       this.#fitsLeft = 2
-      const part = await this.#part
       part?.setShape([], 1)
     } else if (this.#fitsLeft > 0) {
       await this.#fit()

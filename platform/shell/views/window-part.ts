@@ -10,6 +10,8 @@ export interface WindowPart {
   setVisible(visible: boolean): Promise<void>
   /** Shows only these areas of the window. They count from its corner, in the units in which it has this width. */
   setShape(areas: readonly Rectangle[], width: number): void
+  /** Where keys move the window in front, such as Windows and an arrow: does to the owner what they did to this one. */
+  passOnMoves?(): void
 }
 
 /** Null where the window system cannot do it: the window then stays one of its own. */

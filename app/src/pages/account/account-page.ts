@@ -5,11 +5,12 @@ import { features } from '../../config/features.ts'
 import { apiService } from '../../services/api-service.ts'
 import { i18n } from '../../services/i18n.ts'
 import { reasonOf } from '../../services/user-language.ts'
-import { closeToasts, showError, showSuccess } from '../../utils/toast.ts'
+import { forgetFaults, refuseValue } from '../../utils/field-check.ts'
+import { closeToasts, showError, showSuccess, showWarning } from '../../utils/toast.ts'
 import { drawAccountEntry } from './account-entry.ts'
 import { type AccountMessage, accountWindow } from './account-window.ts'
+import type { AuthDraft } from './auth-forms.ts'
 import { SignIn } from './sign-in.ts'
-import '../../services/web-services-api.ts'
 import './account.css'
 
 export interface AccountOpening {
@@ -47,6 +48,7 @@ export class AccountPage {
   readonly signIn = new SignIn({
     redraw: () => this.renderModal(),
     focusFirstEmptyField: () => this.focusFirstEmptyField(),
+    refuse: (member, reason) => this.#refuse(member, reason),
     setProfile: profile => this.setProfile(profile),
     showInlineError: text => this.showInlineError(text),
     clearAuthMessages: () => this.clearAuthMessages(),
@@ -128,6 +130,12 @@ export class AccountPage {
     empty?.focus()
   }
 
+  #refuse(member: keyof AuthDraft, reason: string): void {
+    const field = this.overlay?.querySelector<HTMLInputElement>(`.account-auth [data-member="${member}"]`)
+    if (field) refuseValue(field, reason)
+    else showWarning(reason)
+  }
+
   isLoginReason(type: string, message: string): boolean {
     return ['login', 'auth'].includes(type.toLowerCase()) || message.includes('登录')
   }
@@ -140,6 +148,7 @@ export class AccountPage {
   }
 
   clearAuthMessages(): void {
+    if (this.overlay) forgetFaults(this.overlay)
     if (this.message) closeToasts(this.message.text)
     this.message = null
   }

@@ -106,12 +106,12 @@ function fieldOf(signIn: SignIn, field: AuthField): TemplateResult {
       return html`<p class="field-hint">${text}</p>`
     case 'mail':
       return html`
-        <input class="input" id="account-mail" type="email" autocomplete="off" placeholder=${text} aria-label=${text}
+        <input class="input" id="account-mail" data-member="mail" type="email" autocomplete="off" placeholder=${text} aria-label=${text}
           .value=${live(signIn.registerDraft.mail)} @input=${typing(signIn, 'mail')}>
       `
     case 'code':
       return html`
-        <input class="input" id=${field.id} inputmode="numeric" autocomplete="one-time-code" placeholder=${text}
+        <input class="input" id=${field.id} data-member="code" inputmode="numeric" autocomplete="one-time-code" placeholder=${text}
           aria-label=${text} .value=${live(signIn.registerDraft.code)} @input=${typing(signIn, 'code')}>
         ${resendButton(signIn, field.resend)}
       `
@@ -124,7 +124,7 @@ function passwordField(signIn: SignIn, { id, member }: AuthField & { kind: 'pass
   const isShown = signIn.shownPasswords.includes(id)
   const action = i18n.t(isShown ? 'account.hidePassword' : 'account.showPassword')
   return html`
-    <input class="input" id=${id} type=${isShown ? 'text' : 'password'} autocomplete="off" placeholder=${text}
+    <input class="input" id=${id} data-member=${member} type=${isShown ? 'text' : 'password'} autocomplete="off" placeholder=${text}
       aria-label=${text} .value=${live(signIn.registerDraft[member])} @input=${typing(signIn, member)}>
     <button class="btn btn-ghost btn-sm btn-icon" id="btn-${id}-toggle" type="button" title=${action}
       aria-label=${action} @click=${() => signIn.togglePasswordField(id)}>

@@ -2,15 +2,16 @@ import type { AccountProfile } from '../../../../shared/account.ts'
 import type { Answer, Refused } from '../../../../shared/answers.ts'
 import { apiService } from '../../services/api-service.ts'
 import { reasonOf } from '../../services/user-language.ts'
-import { showSuccess, showWarning } from '../../utils/toast.ts'
+import { showSuccess } from '../../utils/toast.ts'
 import type { AuthDraft, AuthMode, AuthStep } from './auth-forms.ts'
-import '../../services/web-services-api.ts'
 
 /** Whoever shows the forms. */
 export interface SignInOwner {
   redraw(): void
   /** Another form stands there now. */
   focusFirstEmptyField(): void
+  /** Says beside the field what is wrong with it. */
+  refuse(member: keyof AuthDraft, reason: string): void
   setProfile(profile: AccountProfile): void
   showInlineError(message: string): void
   clearAuthMessages(): void
@@ -166,18 +167,23 @@ export class SignIn {
   }
 
   #hasMail(): boolean {
-    return validateMail(this.#mail) || refuse('邮箱格式不正确')
+    return validateMail(this.#mail) || this.#refuse('mail', '邮箱格式不正确')
   }
 
   #hasNewPassword(): boolean {
     const { password, confirm } = this.registerDraft
-    if (password.length < 6) return refuse('密码至少需要 6 位')
-    return password === confirm || refuse('两次输入的密码不一致')
+    if (password.length < 6) return this.#refuse('password', '密码至少需要 6 位')
+    return password === confirm || this.#refuse('confirm', '两次输入的密码不一致')
   }
 
   #hasCode(token: string): boolean {
-    if (!token) return refuse('请先发送邮箱验证码')
-    return this.#code !== '' || refuse('请输入邮箱验证码')
+    if (!token) return this.#refuse('code', '请先发送邮箱验证码')
+    return this.#code !== '' || this.#refuse('code', '请输入邮箱验证码')
+  }
+
+  #refuse(member: keyof AuthDraft, reason: string): false {
+    this.#owner.refuse(member, reason)
+    return false
   }
 
   /** Says why a step did not work. All that was typed stays as it is. */
@@ -203,9 +209,4 @@ export class SignIn {
 
 export function validateMail(mail: string): boolean {
   return /^[\w.%+-]+@[A-Za-z0-9.-]+\.[A-Za-z]{2,}$/.test(mail)
-}
-
-function refuse(reason: string): false {
-  showWarning(reason)
-  return false
 }

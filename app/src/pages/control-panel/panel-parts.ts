@@ -1,5 +1,6 @@
 import { InteractionGate } from './frame/interaction-lock.ts'
 import { PanelNavigation } from './frame/navigation.ts'
+import { PanelAway } from './frame/panel-away.ts'
 import { PanelFrame, type PanelScreen } from './frame/panel-frame.ts'
 import { PanelShell } from './frame/panel-shell.ts'
 import { ViewSettings } from './frame/view-settings.ts'
@@ -28,6 +29,7 @@ export class PanelParts {
   readonly monitor = new ModelMonitor(this)
   readonly entry = new PanelEntry(this)
   readonly shell = new PanelShell(this)
+  readonly away = new PanelAway(this)
 }
 
 /** Empty until the panel is used first, so that the window starts without its weight. */

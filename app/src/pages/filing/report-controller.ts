@@ -5,7 +5,6 @@ import { apiService } from '../../services/api-service.ts'
 import { showSuccess, showWarning } from '../../utils/toast.ts'
 import { type FiledLetter, isSameLetter, lastFilingOf, noteFiling, SUBMIT_WATCH_MAX_MS } from './filed-letters.ts'
 import { noSteps, type Step, type StepId, type Steps } from './steps.ts'
-import '../../services/filing-api.ts'
 
 export interface FilingSurroundings {
   /** Of the view with the filing page. Fails when there is none. */

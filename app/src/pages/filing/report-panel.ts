@@ -31,7 +31,6 @@ import {
   statusAfter,
   troubleStatus,
 } from './words.ts'
-import '../../services/letters-api.ts'
 import './filing.css'
 
 const STATE_POLL_INTERVAL_MS = 2500

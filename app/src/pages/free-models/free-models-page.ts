@@ -2,19 +2,21 @@ import { html, type TemplateResult } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { Generation } from '../../../../shared/async/generation.ts'
 import type { FreeCampaign } from '../../../../shared/free-models.ts'
+import { cardsToCome } from '../../components/cards-to-come.ts'
 import { icon } from '../../components/icon.ts'
 import { showView } from '../../components/show-view.ts'
 import { pageContainer } from '../../js/page-containers.ts'
+import { pageObjects } from '../../js/page-objects.ts'
 import { apiService } from '../../services/api-service.ts'
 import { i18n } from '../../services/i18n.ts'
 import { reasonOf } from '../../services/user-language.ts'
-import { showToast } from '../../utils/toast.ts'
+import { showToast, showWarning } from '../../utils/toast.ts'
+import { modelsPage } from '../models/models-page.ts'
+import { shopPage } from '../shop/shop-page.ts'
 import { campaignId, getCampaignStatus } from './campaign.ts'
 import { campaignCard, showCampaignDetail } from './campaign-view.ts'
 import { DownloadDialog, showDownloadEnd, showExternalDownload } from './download-dialogs.ts'
 import { isExternalDownloadResult } from './external-download.ts'
-import { neighbours } from './neighbours.ts'
-import '../../services/web-services-api.ts'
 import './free-models.css'
 
 /** Models that cost nothing until a day. */
@@ -40,8 +42,11 @@ export class FreeModelsPage {
     this.#redraw()
     const answer = await apiService.freeModelList()
     if (!load.current) return
-    this.campaigns = answer.success ? answer.campaigns : []
-    this.#failure = answer.success ? '' : reasonOf(answer) || i18n.t('freeModels.failed')
+    const failure = answer.success ? '' : reasonOf(answer) || i18n.t('freeModels.failed')
+    if (answer.success) this.campaigns = answer.campaigns
+    // A list that could not be renewed is still of use
+    if (failure && this.campaigns.length > 0) showWarning(failure)
+    else this.#failure = failure
     this.#isLoading = false
     this.#redraw()
   }
@@ -63,10 +68,10 @@ export class FreeModelsPage {
     dialog.close()
     if (answer.skipped || answer.already_owned || answer.existing_model) {
       const text = answer.message || i18n.t('freeModels.skippedText')
-      if (await showDownloadEnd('skipped', text)) await neighbours.app?.switchPage('models')
+      if (await showDownloadEnd('skipped', text)) await pageObjects.app.switchPage('models')
     } else if (answer.success) {
-      void neighbours.modelsPage?.refreshModels()
-      if (await showDownloadEnd('success', i18n.t('freeModels.successText'))) await neighbours.app?.switchPage('models')
+      void modelsPage.refreshModels()
+      if (await showDownloadEnd('success', i18n.t('freeModels.successText'))) await pageObjects.app.switchPage('models')
     } else if (isExternalDownloadResult(answer)) {
       await showExternalDownload(campaign, answer)
     } else {
@@ -76,9 +81,9 @@ export class FreeModelsPage {
 
   /** The shop reads its list at each visit; only then can it show a product. */
   async redirectToShop({ product_id }: FreeCampaign): Promise<void> {
-    await neighbours.app?.switchPage('store')
-    if (product_id !== undefined && neighbours.shopPage?.findProductById(product_id)) {
-      await neighbours.shopPage.showProductDetail(product_id)
+    await pageObjects.app.switchPage('store')
+    if (product_id !== undefined && shopPage.findProductById(product_id)) {
+      await shopPage.showProductDetail(product_id)
     }
   }
 
@@ -96,7 +101,8 @@ export class FreeModelsPage {
       <header class="page-header">
         <h1 class="page-title">${icon('gift', '🎁')}${i18n.t('freeModels.title')}</h1>
         <div class="action-bar">
-          <button class="btn btn-ghost" type="button" title=${refresh} @click=${() => this.loadCampaigns()}>
+          <button class="btn btn-ghost" type="button" title=${refresh} aria-busy=${this.#isLoading}
+            @click=${() => this.loadCampaigns()}>
             ${icon('refresh-cw', '🔄')}${refresh}
           </button>
         </div>
@@ -106,12 +112,10 @@ export class FreeModelsPage {
   }
 
   #list() {
-    if (this.#isLoading) {
-      return html`
-        <div class="empty-state" role="status"><span class="spinner"></span>${i18n.t('freeModels.loading')}</div>
-      `
+    if (this.campaigns.length === 0) {
+      if (!this.#isLoading) return this.#nothing()
+      return html`<span class="visually-hidden" role="status">${i18n.t('freeModels.loading')}</span>${cardsToCome()}`
     }
-    if (this.campaigns.length === 0) return this.#nothing()
     return repeat(this.campaigns, campaignId, campaign => campaignCard(campaign, this.#acts))
   }
 

@@ -10,6 +10,7 @@ import { showSite } from '../../components/browser/show-site.ts'
 import { icon } from '../../components/icon.ts'
 import { addresses, isSet } from '../../config/addresses.ts'
 import { features } from '../../config/features.ts'
+import { pageObjects } from '../../js/page-objects.ts'
 import { i18n } from '../../services/i18n.ts'
 import type { LazyWebview } from '../../utils/lazy-webview.ts'
 import { openOutside } from '../../utils/open-outside.ts'
@@ -89,7 +90,7 @@ export const globalShopPage = new GlobalShopPage()
 
 /** The sidebar knows itself when it may show the shop. */
 export function updateGlobalShopNavVisibility(): void {
-  app.renderLauncherNav()
+  pageObjects.app.renderLauncherNav()
 }
 
 Object.assign(globalThis, { GlobalShopPage, globalShopPage, updateGlobalShopNavVisibility })

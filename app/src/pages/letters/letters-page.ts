@@ -16,7 +16,6 @@ import { letterForm } from './letter-form.ts'
 import { letterGuide } from './letter-guide.ts'
 import { buildRecordPreset, isLiveCompanionAuthorized, type ListedLetter, recordPresetAttributes } from './records.ts'
 import { type RecordList, recordList } from './records-view.ts'
-import '../../services/letters-api.ts'
 import './apply-verification.ts'
 import './letters.css'
 
@@ -24,6 +23,7 @@ import './letters.css'
 export class DouyinPage {
   initialized = false
   #list: RecordList = { kind: 'unread' }
+  #isRenewing = false
   #redraw = () => {}
   readonly #loads = new Generation()
 
@@ -36,19 +36,26 @@ export class DouyinPage {
     await this.refresh()
   }
 
-  async refresh(): Promise<void> {
-    this.#show({ kind: 'loading' })
-    await this.loadRecords()
+  refresh(): Promise<void> {
+    return this.loadRecords()
   }
 
-  /** What is known of the orders here shows at once; what the service says of them follows. */
+  /** The last list stays until there is a new one. At first, what is known of the orders here stands in its place. */
   async loadRecords(): Promise<void> {
     const run = this.#loads.begin()
-    const show = (list: RecordList) => run.current && this.#show(list)
+    this.#isRenewing = true
+    if (this.#list.kind === 'unread') this.#list = { kind: 'loading' }
+    this.#redraw()
+    const show = (list: RecordList) => {
+      if (!run.current) return
+      this.#list = list
+      this.#isRenewing = list.kind === 'records' && list.isLoading
+      this.#redraw()
+    }
     try {
       const known = await knownLetters()
       if (known.length === 0) return void show({ kind: 'empty' })
-      show({ kind: 'records', records: known, isLoading: true })
+      if (this.#list.kind !== 'records') show({ kind: 'records', records: known, isLoading: true })
       const records: ListedLetter[] = []
       for (const orderId of new Set(known.flatMap(({ order_id }) => order_id || []))) {
         if (!run.current) return
@@ -61,13 +68,8 @@ export class DouyinPage {
       show({ kind: 'records', records: records.length > 0 ? records : known, isLoading: false })
     } catch (error) {
       console.error('[Douyin] 加载授权记录失败:', error)
-      show({ kind: 'empty' })
+      show(this.#list.kind === 'records' ? this.#list : { kind: 'empty' })
     }
-  }
-
-  #show(list: RecordList): void {
-    this.#list = list
-    this.#redraw()
   }
 
   #view(): TemplateResult {
@@ -75,18 +77,19 @@ export class DouyinPage {
       <header class="page-header">
         <h1 class="page-title">抖音/TT语音授权</h1>
         <div class="action-bar">
-          <button class="btn btn-ghost" id="btn-refresh-douyin" type="button" @click=${() => this.refresh()}>
-            ${icon('refresh-cw', '🔄')}刷新
-          </button>
-          <button class="btn btn-primary" id="btn-apply-auth" type="button" @click=${() => showApplyAuthDialog()}>
-            ${icon('plus', '📝')}申请授权书
-          </button>
+          <button class="btn btn-ghost" id="btn-refresh-douyin" type="button" title="刷新" aria-busy=${this.#isRenewing}
+            @click=${() => this.refresh()}>${icon('refresh-cw', '🔄')}刷新</button>
         </div>
       </header>
       <div class="page-body letters">
         ${letterGuide()}
         <section class="letter-records">
-          <h2 class="section-title">我的授权记录</h2>
+          <header class="letter-records-head">
+            <h2 class="section-title">我的授权记录</h2>
+            <button class="btn btn-primary" id="btn-apply-auth" type="button" @click=${() => showApplyAuthDialog()}>
+              ${icon('plus', '📝')}申请授权书
+            </button>
+          </header>
           <div class="card record-list" id="douyin-records-list" @click=${followClick}>${recordList(this.#list)}</div>
         </section>
       </div>

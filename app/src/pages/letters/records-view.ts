@@ -3,6 +3,7 @@ import { ref } from 'lit-html/directives/ref.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import type { LetterRecord } from '../../../../shared/letters.ts'
 import { icon } from '../../components/icon.ts'
+import { modelsPage } from '../models/models-page.ts'
 import { characterName } from './characters.ts'
 import { type ListedLetter, liveCompanionTitle, recordPresetAttributes, rowOf } from './records.ts'
 
@@ -21,7 +22,7 @@ export function recordList(list: RecordList) {
     )
   }
   if (list.kind === 'loading') {
-    return html`<div class="empty-state" role="status"><span class="spinner"></span><span>加载中...</span></div>`
+    return html`<span class="visually-hidden" role="status">加载中...</span>${[132, 184, 96].map(recordToCome)}`
   }
   const picture = html`<img src="assets/spot-letter.svg" alt="">`
   if (list.kind === 'unread') return html`<div class="empty-state">${picture}<span>暂无授权记录</span></div>`
@@ -31,6 +32,20 @@ export function recordList(list: RecordList) {
       <strong>暂无授权记录</strong>
       <span>启动过一次模型后会自动带出订单号。如果这里一直是空的，也可以<button class="link" type="button"
         data-action="manual-download">手动输入订单号下载授权书</button>。</span>
+    </div>
+  `
+}
+
+/** Names are of all lengths. */
+function recordToCome(width: number): TemplateResult {
+  return html`
+    <div class="record-item" aria-hidden="true">
+      <div class="skeleton record-portrait"></div>
+      <div class="record-main">
+        <div class="skeleton record-line-to-come" style="width: ${width}px"></div>
+        <div class="skeleton record-line-to-come" style="width: ${width + 160}px"></div>
+      </div>
+      <div class="skeleton record-line-to-come"></div>
     </div>
   `
 }

@@ -1,6 +1,9 @@
 import { SingleFlight } from '../../../../shared/async/single-flight.ts'
 import type { LivePreset, PackageSummary, StoragePlace } from '../../../bridge/live-presets.ts'
+import { pageObjects } from '../../js/page-objects.ts'
+import { stage } from '../../stage/stage.ts'
 import type { Panel } from '../control-panel/panel.ts'
+import { CPPlaybackCleanup } from '../control-panel/workflow/cleanup/playback-cleanup.ts'
 import type { CPWorkflowTab } from '../control-panel/workflow/workflow-tab.ts'
 import type { AssetRegistry } from './asset-registry.ts'
 import { PresetCatalogue } from './catalogue.ts'
@@ -9,9 +12,8 @@ import type { DependencyInstallResult, InstallOptions } from './install/records.
 import type { PresetFitting, PresetsPageView, PresetsWork } from './page-parts.ts'
 import { ModelConfigReadiness } from './readiness/model-config.ts'
 import { RemoteSync } from './remote-sync.ts'
-import { clearStage } from './show/clear-stage.ts'
+import { livePresetRuntimeKey, type PresetName } from './show/preset-key.ts'
 import { PresetShow } from './show/preset-show.ts'
-import { livePresetRuntimeKey, type PresetName, presetStage } from './show/preset-stage.ts'
 import { readPresetWorkflow } from './show/preset-workflows.ts'
 import { StorageChoice } from './storage-choice.ts'
 import { BackgroundWarmup } from './warmup/background-warmup.ts'
@@ -55,7 +57,6 @@ export class LivePresetsPage {
       onChange: () => view.render(),
     })
     this.#show = new PresetShow({
-      stage: presetStage,
       view,
       fitting,
       installer: this.#installer,
@@ -64,10 +65,7 @@ export class LivePresetsPage {
       panel: () => this.ensureControlPanelRuntimeReady(),
       registry: () => this.catalogue.assetRegistry,
     })
-    this.#unwatch = presetStage.watch(() => {
-      this.#show.followStage()
-      view.render()
-    })
+    this.#unwatch = stage.watch(() => view.render())
   }
 
   /** What plays goes on. */
@@ -78,19 +76,18 @@ export class LivePresetsPage {
 
   // The control panel
 
-  get cp(): Panel | null {
-    return this.#cp ?? (globalThis as { readonly controlPanelPage?: Panel }).controlPanelPage ?? null
+  get cp(): Panel {
+    return this.#cp ?? pageObjects.controlPanelPage
   }
 
   /** Its tabs are there afterwards. It need not be shown. */
-  async ensureControlPanelRuntimeReady(): Promise<Panel | null> {
-    const panel = this.cp
-    if (panel && !panel._initialized) await panel.init({ skipRefresh: true })
-    return panel
+  async ensureControlPanelRuntimeReady(): Promise<Panel> {
+    if (!this.cp._initialized) await this.cp.init({ skipRefresh: true })
+    return this.cp
   }
 
   async getWorkflowTab(): Promise<CPWorkflowTab | null> {
-    return (await this.ensureControlPanelRuntimeReady())?.getTab('workflow') ?? null
+    return (await this.ensureControlPanelRuntimeReady()).getTab('workflow') ?? null
   }
 
   // One preset
@@ -106,33 +103,33 @@ export class LivePresetsPage {
   }
 
   /** Ends all shows, also those that are being prepared, and clears the stage. */
-  deactivateLivePreset(): Promise<void> {
-    presetStage.clear()
-    return clearStage()
+  async deactivateLivePreset(): Promise<void> {
+    stage.end()
+    await CPPlaybackCleanup.run()
   }
 
   /** Ends this one and clears the stage, unless the next one has it. One that is being prepared comes after that. */
   async endLivePreset(preset: PresetName): Promise<void> {
-    presetStage.end(livePresetRuntimeKey(preset))
-    if (!presetStage.isPlaying) await clearStage()
+    stage.end(livePresetRuntimeKey(preset))
+    if (!stage.show) await CPPlaybackCleanup.run()
   }
 
   /** Leaves the stage as it is. False when nothing played. */
   stopLivePresetRuntime(): boolean {
-    return presetStage.stop()
+    return stage.stop()
   }
 
   isLivePresetRunning(preset: PresetName): boolean {
-    return presetStage.isRunning(livePresetRuntimeKey(preset))
+    return stage.isPlaying(livePresetRuntimeKey(preset))
   }
 
   /** Its show has ended, and what it set up is still there. */
   isLivePresetActive(preset: PresetName): boolean {
-    return presetStage.isActive(livePresetRuntimeKey(preset))
+    return stage.hasScene(livePresetRuntimeKey(preset))
   }
 
   isLivePresetActionBusy(preset: PresetName): boolean {
-    return this.isLivePresetBackgroundPreparing() || presetStage.isPreparing(livePresetRuntimeKey(preset))
+    return this.isLivePresetBackgroundPreparing() || stage.isPreparing(livePresetRuntimeKey(preset))
   }
 
   /** No preset can start meanwhile. */

@@ -1,14 +1,13 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { LivePreset } from '../../../bridge/live-presets.ts'
 import { features } from '../../config/features.ts'
-import '../../services/live-presets-api.ts'
 import { i18n } from '../../services/i18n.ts'
 import { findFirstReleaseWithPresets, LivePresetCatalogSources } from '../../services/live-preset-catalog-sources.ts'
+import { stage } from '../../stage/stage.ts'
 import { PresetCatalogue } from './catalogue.ts'
 import { downloadProgress, formatBytes } from './download-progress.ts'
 import { publisherDisplayName } from './publisher-name.ts'
 import { RemoteSync } from './remote-sync.ts'
-import { presetStage } from './show/preset-stage.ts'
 import { StorageChoice } from './storage-choice.ts'
 import { isSyncDue } from './sync-plan.ts'
 
@@ -98,10 +97,9 @@ test('a first visit without presets fetches them and waits; later ones look now 
   expect(bridge.journal).toContain('warms up')
   expect(await sync.autoSync({ repair: false })).toBeUndefined()
   vi.useFakeTimers({ now: Date.now() + 31 * 60_000, toFake: ['Date'] })
-  const use = { key: 'stage:p', number: 1 }
-  presetStage.enter(use, () => {})
+  const playing = vi.spyOn(stage, 'show', 'get').mockReturnValue({} as never)
   expect(await sync.autoSync({ repair: false })).toBeUndefined()
-  presetStage.leave(use, true)
+  playing.mockRestore()
   expect(await sync.autoSync({ repair: false })).toMatchObject({ success: true, downloadedCount: 1 })
 })
 

@@ -7,10 +7,10 @@ import { apiService } from '../../services/api-service.ts'
 import { i18n } from '../../services/i18n.ts'
 import { LivePresetCatalogSources } from '../../services/live-preset-catalog-sources.ts'
 import { readStored, writeStored } from '../../services/stored-json.ts'
+import { stage } from '../../stage/stage.ts'
 import { showSuccess, showWarning } from '../../utils/toast.ts'
 import type { PresetCatalogue, Syncing } from './catalogue.ts'
 import type { PresetsView, PresetsWork } from './page-parts.ts'
-import { presetStage } from './show/preset-stage.ts'
 import type { StorageChoice } from './storage-choice.ts'
 import { isSyncDue, planSync, progressBefore } from './sync-plan.ts'
 
@@ -77,7 +77,7 @@ export class RemoteSync implements Syncing {
       return this.#running.current
     }
     // A new package would take the music away from the show
-    if (presetStage.isPlaying) return undefined
+    if (stage.show) return undefined
     const stamp = `live_preset_auto_sync_checked_at_${features.getEdition()}`
     const isForced = force || !this.#catalogue.hasLocalOfficialPresets()
     if (!isSyncDue(Number(readStored(stamp)), Date.now(), isForced)) return undefined

@@ -1,16 +1,18 @@
 import { errorText } from '../../../../shared/results.ts'
+import { pageObjects } from '../../js/page-objects.ts'
 import { configService } from '../../services/config-service.ts'
 import { i18n } from '../../services/i18n.ts'
 import { showWarning } from '../../utils/toast.ts'
-import { neighbours } from './neighbours.ts'
+import { modelStyleRuntime } from '../control-panel/model-styles/style-runtime.ts'
 
 /** What follows once the model stands in VTube Studio. True when the control panel was entered. */
 export async function modelsEnterControlPanelAfterSuccessfulLaunch(modelName = '', sourceType = ''): Promise<boolean> {
-  await neighbours.globalModelOnboarding?.handleAfterLaunch({ modelName, sourceType })
+  await pageObjects.globalModelOnboarding.handleAfterLaunch({ modelName, sourceType })
   void restoreSavedStyles()
+  if (!configService.shouldAutoEnterControlPanelAfterLaunch()) return false
   try {
-    if (!configService.shouldAutoEnterControlPanelAfterLaunch()) return false
-    return await enterControlPanel()
+    await enterControlPanel()
+    return true
   } catch (error) {
     showWarning(i18n.t('models.controlPanelOpenFailed', { reason: errorText(error) }))
     return false
@@ -19,22 +21,16 @@ export async function modelsEnterControlPanelAfterSuccessfulLaunch(modelName = '
 
 async function restoreSavedStyles(): Promise<void> {
   try {
-    await neighbours.modelStyleRuntime?.syncSaved({ force: true })
+    await modelStyleRuntime.syncSaved({ force: true })
   } catch (error) {
     console.warn('[Models] failed to restore saved model appearance:', error)
   }
 }
 
-async function enterControlPanel(): Promise<boolean> {
-  const { app, controlPanelPage } = neighbours
-  if (!controlPanelPage?.enterControlPanel) {
-    console.warn('[Models] live preset landing page is not available after launch')
-    return false
-  }
+async function enterControlPanel(): Promise<void> {
+  const { app, controlPanelPage } = pageObjects
   // Whoever has gone there during the launch is at work on another tab
-  if (controlPanelPage.isActive?.()) return true
+  if (controlPanelPage.isActive()) return
   controlPanelPage.currentTab = 'livePresets'
-  if (app?.enterControlPanel) await app.enterControlPanel()
-  else await controlPanelPage.enterControlPanel()
-  return true
+  await app.enterControlPanel()
 }

@@ -40,7 +40,8 @@ function takeEntry({ iconMark, ...entry }: KeptEntry): ModelCatalogEntry {
  */
 export async function modelsSaveCachedEntries(folder: string, entries: Entries): Promise<void> {
   const saving = savings.begin()
-  const total = entries.reduce((sum, { iconBase64 = '' }) => sum + iconBase64.length, 0)
+  const roomFor = (icon: string) => (isFile(icon) ? charactersForCard : icon.length)
+  const total = entries.reduce((sum, { iconBase64 = '' }) => sum + roomFor(iconBase64), 0)
   const room = total > charactersForIcons ? charactersForIcons / entries.length : charactersForIcons
   storeEntries(folder, entries, room)
   let hasDrawn = false
@@ -73,9 +74,13 @@ function withFittingIcon(entry: ModelCatalogEntry, room: number): KeptEntry {
   return { ...entry, iconBase64: small, iconMark }
 }
 
-/** The address of a file is good for this run only. */
 function fits(icon: string, room: number): boolean {
-  return icon.length <= room && !icon.startsWith('https:')
+  return icon.length <= room && !isFile(icon)
+}
+
+/** Its address is good for this run only. */
+function isFile(icon: string): boolean {
+  return icon.startsWith('https:')
 }
 
 /** As many as a portrait has that fills its card. */

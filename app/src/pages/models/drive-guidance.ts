@@ -2,13 +2,13 @@ import { textOf } from '../../../../shared/records.ts'
 import type { BackendResult } from '../../../bridge/models.ts'
 import type { ChoiceDialog } from '../../components/choice-dialog.ts'
 import type { Language } from '../../config/features.ts'
+import { pageObjects } from '../../js/page-objects.ts'
 import { i18n } from '../../services/i18n.ts'
 import { repairDokan, showInstalledApps } from './dokan-help.ts'
 import { DOKAN_TEXT } from './dokan-texts.ts'
 import { textInLanguage } from './failure-language.ts'
 import type { LaunchPage } from './launch-page.ts'
 import { withAdvice } from './message-paragraphs.ts'
-import { neighbours } from './neighbours.ts'
 
 /** What to say about a drive that did not come up, and what the launcher itself can do about it. */
 export interface Guidance extends Pick<ChoiceDialog<never>, 'art' | 'title' | 'isTitleRepeated' | 'paragraphs'> {
@@ -66,12 +66,12 @@ function linkBehind({ reason }: BackendResult): Help | undefined {
     return { text: i18n.t('settings.pageTitle'), look: 'link', run: showDriveSetting }
   }
   if (reason === 'links_refused') {
-    return { text: i18n.t('launch.slowMode'), look: 'link', run: () => neighbours.app?.showSlowModeDialog?.() }
+    return { text: i18n.t('launch.slowMode'), look: 'link', run: () => pageObjects.app.showSlowModeDialog() }
   }
   return undefined
 }
 
 async function showDriveSetting(): Promise<void> {
-  await neighbours.app?.switchPage?.('settings')
+  await pageObjects.app.switchPage('settings')
   document.querySelector<HTMLElement>('#setting-virtual-drive')?.focus()
 }

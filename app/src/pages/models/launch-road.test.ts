@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import type { ModelCatalogEntry } from '../../../bridge/models.ts'
 import { i18n } from '../../services/i18n.ts'
+import { modelStyleRuntime } from '../control-panel/model-styles/style-runtime.ts'
 import type { LaunchPage } from './launch-page.ts'
 import { modelsLaunchModel, modelsValidateVtsPathBeforeLaunch } from './launch-road.ts'
 
@@ -61,8 +62,16 @@ async function launch(entry: ModelCatalogEntry, answers: object, models = [encry
 
 const inky = ['on stage', 'success models.launchSwitched Inky']
 
+/** What comes after a launch. */
+const handleAfterLaunch = vi.fn()
+const panel = { currentTab: 'expressions', isActive: () => false, enterControlPanel: vi.fn() }
+
 beforeEach(() => {
   vi.useFakeTimers()
+  vi.stubGlobal('globalModelOnboarding', { handleAfterLaunch })
+  vi.stubGlobal('controlPanelPage', panel)
+  vi.stubGlobal('app', panel)
+  vi.spyOn(modelStyleRuntime, 'syncSaved').mockResolvedValue({ success: true } as never)
   vi.spyOn(i18n, 'getLanguage').mockReturnValue('en-US')
   vi.spyOn(i18n, 't').mockImplementation((key, given) =>
     [key, ...(typeof given === 'object' ? Object.values(given) : [])].join(' '),
@@ -73,6 +82,7 @@ beforeEach(() => {
 afterEach(() => {
   vi.useRealTimers()
   vi.restoreAllMocks()
+  vi.clearAllMocks()
 })
 
 const prepare = ['encryptedRuntimeStatus', 'prepareEncryptedRuntime']
@@ -409,10 +419,7 @@ test.each([
 ])(
   'who comes after the launch knows the kind of the model that started %s',
   async (_case, entry, state, sourceType) => {
-    const handleAfterLaunch = vi.fn()
-    vi.stubGlobal('globalModelOnboarding', { handleAfterLaunch })
     await launch(entry, { checkVtsRunning: state })
-    vi.unstubAllGlobals()
     expect(handleAfterLaunch.mock.calls).toEqual([[{ modelName: entry.model_name, sourceType }]])
   },
 )
@@ -421,9 +428,7 @@ test.each([
   [false, 'livePresets'],
   [true, 'expressions'],
 ])('after a launch the panel opens; where the user is in it already (%s), his tab stays', async (isOpen, tab) => {
-  const panel = { currentTab: 'expressions', isActive: () => isOpen, enterControlPanel: vi.fn() }
-  vi.stubGlobal('controlPanelPage', panel)
+  Object.assign(panel, { currentTab: 'expressions', isActive: () => isOpen })
   await launch(plain, { checkVtsRunning: running })
-  vi.unstubAllGlobals()
   expect([panel.currentTab, panel.enterControlPanel.mock.calls.length]).toEqual([tab, isOpen ? 0 : 1])
 })

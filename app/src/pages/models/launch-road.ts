@@ -5,6 +5,7 @@ import { apiService } from '../../services/api-service.ts'
 import { configService } from '../../services/config-service.ts'
 import { i18n } from '../../services/i18n.ts'
 import { showError, showSuccess, showWarning } from '../../utils/toast.ts'
+import { askBeforeRestart } from '../control-panel/live/ask-before-restart.ts'
 import { modelsEnterControlPanelAfterSuccessfulLaunch } from './after-launch.ts'
 import { Launch } from './launch.ts'
 import {
@@ -126,7 +127,7 @@ async function takeDirectRoad(launch: Launch): Promise<Result> {
   if (prepared && stopsLaunch(prepared)) return reportRuntimeFailure(launch, prepared, '准备加密模型链路失败: ')
 
   page.updateProgress('检查 VTS API 状态...', 10)
-  const ready = await launch.start.ensureVtsReady()
+  const ready = await launch.start.ensureVtsReady(() => askBeforeRestart('pluginApi'))
   if (!ready.success) return launch.failInChinese(ready, showError, 'VTS API 未就绪: ')
 
   page.updateProgress('尝试直接切换模型...', 20)

@@ -3,6 +3,7 @@ import { isRecord, textOf } from '../../../../shared/records.ts'
 import type { ModelCatalogEntry } from '../../../bridge/models.ts'
 import { apiService } from '../../services/api-service.ts'
 import { whileSeen } from '../../utils/while-seen.ts'
+import { isNoModelResult } from '../control-panel/live/live-context.ts'
 
 /** The model that VTube Studio shows now. */
 export interface LiveModel {
@@ -13,14 +14,20 @@ export interface LiveModel {
 /** Follows which model VTube Studio shows, as long as somebody can see the answer. */
 export class LiveModelWatch {
   current: LiveModel | null = null
+  /** VTube Studio was closed while it showed a model. */
+  isClosed = false
   readonly #onChange: () => void
   readonly #poll = new Poll(10_000, () => this.#look())
   #isFollowing = false
   #isPaused = false
   #isSeen = false
 
-  constructor(page: HTMLElement, onChange: () => void) {
+  constructor(onChange: () => void) {
     this.#onChange = onChange
+  }
+
+  /** Looks only while this is in sight. */
+  watchOver(page: HTMLElement): void {
     const see = (isSeen: boolean) => {
       this.#isSeen = isSeen
       this.#decide()
@@ -53,12 +60,14 @@ export class LiveModelWatch {
 
   async #look(): Promise<void> {
     const answer = await apiService._invokeData('cpGetCurrentModel', [])
-    // Without the connection nobody knows; VTube Studio may still show the model
-    if (!answer.success && answer.code.startsWith('BRIDGE_')) return
+    // A VTube Studio that is busy still shows the model
+    const isSilent = !answer.success && !isNoModelResult(answer)
+    if (isSilent && (this.current === null || (await apiService.checkVtsRunning()).vts_running)) return
     const shown = answer.success && isRecord(answer.model) ? answer.model : {}
     const next = { id: textOf(shown.modelID), name: textOf(shown.modelName) }
-    if (next.id === (this.current?.id ?? '')) return
+    if (next.id === (this.current?.id ?? '') && isSilent === this.isClosed) return
     this.current = next.id ? next : null
+    this.isClosed = isSilent
     this.#onChange()
   }
 }

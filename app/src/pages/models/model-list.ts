@@ -1,10 +1,12 @@
 import { html, render, type TemplateResult } from 'lit-html'
+import { cardsToCome } from '../../components/cards-to-come.ts'
 import { emptyState } from '../../components/empty-state.ts'
 import { icon } from '../../components/icon.ts'
 import { i18n } from '../../services/i18n.ts'
+import { vtsAway } from '../../vts-away/vts-away.ts'
 import { cardStates, type Stage } from './card-state.ts'
 import type { Entries } from './catalogue-cache.ts'
-import { cardToCome, modelSections } from './models-renderers.ts'
+import { modelSections } from './models-renderers.ts'
 
 export type ListContent =
   | { readonly show: 'scanning' | 'no-folder' | 'nothing' }
@@ -64,18 +66,10 @@ export class ModelList {
       case 'scanning':
         return html`
           <p class="model-scanning" role="status">${i18n.t('models.scanning')}</p>
-          ${Array.from({ length: 6 }, cardToCome)}
+          ${cardsToCome()}
         `
       case 'no-folder':
-        return emptyState({
-          icon: 'folder-search',
-          message: i18n.t('models.pleaseSetVts'),
-          action: html`
-            <button class="btn" type="button" @click=${this.#actions.selectFolder}>
-              ${icon('folder-open', '📂')}${i18n.t('models.selectVts')}
-            </button>
-          `,
-        })
+        return vtsAway('missing', this.#actions.selectFolder)
       case 'nothing':
         return emptyState({ message: i18n.t('models.noModelsHint'), action: refresh })
       case 'failure':

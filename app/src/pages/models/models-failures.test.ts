@@ -7,6 +7,7 @@ import { DOKAN_TEXT } from './dokan-texts.ts'
 import { guidanceFor } from './drive-guidance.ts'
 import type { LaunchPage } from './launch-page.ts'
 import { modelsShowVfsFailureDialog } from './models-failures.ts'
+import { modelsPage } from './models-page.ts'
 import { modelsPromptV1V2Coexist } from './v1-coexistence.ts'
 import { switchToV1 } from './v1-switch.ts'
 
@@ -36,7 +37,8 @@ function press(...buttons: readonly string[]): void {
 }
 
 beforeEach(() => {
-  bridge.reset({ resetAll: { success: true }, switchToV1Launcher: { success: true } })
+  const done = { success: true }
+  bridge.reset({ fetchV1Launcher: done, resetAll: done, switchToV1Launcher: done })
   vi.spyOn(i18n, 'getLanguage').mockReturnValue('en-US')
   vi.spyOn(features, 'isGlobal').mockReturnValue(true)
 })
@@ -88,25 +90,29 @@ describe('installing the driver', () => {
 
 describe('the previous launcher', () => {
   test.each<[string, Record<string, unknown>, string[]]>([
-    ['takes over', {}, ['resetAll', 'switchToV1Launcher', 'success V1 launcher started']],
+    ['takes over', {}, ['fetchV1Launcher', 'resetAll', 'switchToV1Launcher', 'success V1 launcher started']],
     [
-      'is not fetched while the models cannot be given back',
+      'cannot be had: the models keep all they have',
+      { fetchV1Launcher: { success: false, error: 'No connection', folderPath: 'D:\\VTS' } },
+      ['fetchV1Launcher', 'error No connection'],
+    ],
+    [
+      'waits while the models cannot be given back',
       { resetAll: { success: false, error: '占用', error_en: 'in use' } },
-      ['resetAll', `error ${text.v1ResetFailed}in use`],
+      ['fetchV1Launcher', 'resetAll', `error ${text.v1ResetFailed}in use`],
     ],
     [
-      'is refused before anything was downloaded',
-      { switchToV1Launcher: { success: false, error: 'Virtual drive O: is still active.' } },
-      ['resetAll', 'switchToV1Launcher', 'error Virtual drive O: is still active.'],
-    ],
-    [
-      'could not be started: the user may look for himself',
-      { switchToV1Launcher: { success: false, error: 'HTTP 503', folderPath: 'D:\\VTS' } },
-      ['resetAll', 'switchToV1Launcher', text.v1ConfirmTitle, 'openFolder'],
+      'could not be started: the user may look for himself, and has his models back',
+      { switchToV1Launcher: { success: false, error: 'refused', folderPath: 'D:\\VTS' } },
+      [
+        ...['fetchV1Launcher', 'resetAll', 'switchToV1Launcher'],
+        ...[text.v1ConfirmTitle, 'openFolder', text.v1ConfirmTitle, 'models restored'],
+      ],
     ],
   ])('%s', async (_case, answers, journal) => {
     Object.assign(bridge.answers, answers)
-    press('Reset and download V1', 'Open program folder')
+    press('Reset and download V1', 'Open program folder', 'Restore models')
+    vi.spyOn(modelsPage, 'restorePreviousModels').mockImplementation(async () => note('models')('restored'))
     await switchToV1(page, true)
     expect(bridge.journal).toEqual([text.v1ConfirmTitle, ...journal])
   })
@@ -121,7 +127,11 @@ describe('the previous launcher', () => {
   test.each([
     ['Use V2', [text.coexistTitle], false],
     ['Never ask again', [text.coexistTitle], false],
-    ['Use V1', [text.coexistTitle, text.coexistV1ConfirmTitle, 'resetAll', 'switchToV1Launcher'], true],
+    [
+      'Use V1',
+      [text.coexistTitle, text.coexistV1ConfirmTitle, 'fetchV1Launcher', 'resetAll', 'switchToV1Launcher'],
+      true,
+    ],
   ])('lies beside VTube Studio: %s', async (button, journal, switched) => {
     bridge.answers.checkV1LauncherExists = { exists: true, path: 'D:\\VTS\\launcher.exe' }
     press(button, 'Switch')

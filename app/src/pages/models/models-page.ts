@@ -1,13 +1,15 @@
-import { html } from 'lit-html'
+import { html, nothing, type TemplateResult } from 'lit-html'
 import type { ProgressMessage } from '../../../bridge/events.ts'
 import type { BackendResult, ModelCatalogEntry } from '../../../bridge/models.ts'
 import { icon } from '../../components/icon.ts'
 import { showView } from '../../components/show-view.ts'
 import { pageContainer } from '../../js/page-containers.ts'
+import { pageObjects } from '../../js/page-objects.ts'
 import { apiService } from '../../services/api-service.ts'
 import { configService } from '../../services/config-service.ts'
 import { i18n } from '../../services/i18n.ts'
 import { showToast } from '../../utils/toast.ts'
+import { vtsBar } from '../../vts-away/vts-away.ts'
 import type { Entries } from './catalogue-cache.ts'
 import { CurrentLaunch } from './current-launch.ts'
 import { downloadFigures } from './download-figures.ts'
@@ -58,8 +60,8 @@ export class ModelsPage implements LaunchPage {
   progress!: ProgressBox
   elements!: ModelsPageElements
   #list!: ModelList
-  readonly #container = pageContainer('models')
-  readonly #liveModel = new LiveModelWatch(this.#container, () => this.renderModelList())
+  #redrawFrame = () => {}
+  readonly #liveModel = new LiveModelWatch(() => this.renderModelList())
   readonly #launch = new CurrentLaunch(() => this.renderModelList())
   #scansRunning = 0
   /** Nothing else can begin before it ends. The user may have left its progress in the background. */
@@ -93,9 +95,11 @@ export class ModelsPage implements LaunchPage {
   }
 
   #draw(): void {
-    showView(this.#container, frame, 'window')
+    const container = pageContainer('models')
+    this.#redrawFrame = showView(container, () => this.#frame(), 'window')
+    this.#liveModel.watchOver(container)
     this.progress = new ProgressBox()
-    const find = (id: string) => this.#container.querySelector(`#${id}`) as HTMLElement
+    const find = (id: string) => container.querySelector(`#${id}`) as HTMLElement
     this.elements = {
       modelList: find('model-list'),
       vtsPathDisplay: find('vts-path'),
@@ -108,6 +112,11 @@ export class ModelsPage implements LaunchPage {
       selectFolder: () => void this.selectVtsDirectory(),
       refresh: () => void this.refreshModels(),
     })
+  }
+
+  /** Nowhere on this computer, as far as anybody knows. What needs it rests. */
+  get isVtsMissing(): boolean {
+    return this.hasScanned && !this.vtsPath
   }
 
   async _maybePromptV1V2Coexist(): Promise<void> {
@@ -161,6 +170,7 @@ export class ModelsPage implements LaunchPage {
   }
 
   renderModelList(): void {
+    this.#redrawFrame()
     this.#list.draw(this.#content())
   }
 
@@ -171,7 +181,7 @@ export class ModelsPage implements LaunchPage {
   /** While one runs, every further call gets its result, whichever model it names. */
   launchModel(path: string): Promise<unknown> {
     if (this.#isResetting) return Promise.resolve(this.progress.reopen())
-    if (!(this.#launch.isOf(path) && this.progress.reopen())) this.namesRunningLaunch()
+    if (!(this.#launch.isOf(path) && this.progress.reopen())) this.namesRunningWork()
     return this._runLaunchOnce(() => modelsActions.modelsLaunchModel(this, path), findAgain(this.models, path))
   }
 
@@ -180,11 +190,12 @@ export class ModelsPage implements LaunchPage {
     return this.#launch.run(() => this.#changeLiveModel(operation), entry)
   }
 
-  /** For what a launch would get in the way of: true when one runs, which the user then reads. */
-  namesRunningLaunch(): boolean {
+  /** For what a launch or a reset would get in the way of: true while one runs, which the user then sees. */
+  namesRunningWork(): boolean {
     const { running, modelName: model } = this.#launch
     if (running) showToast(i18n.t('launch.stillRunning', { model }))
-    return running
+    else if (this.#isResetting) this.progress.reopen()
+    return this.isBusy
   }
 
   resetModelCache(modelName: string): Promise<void> {
@@ -195,8 +206,8 @@ export class ModelsPage implements LaunchPage {
     return this.#reset(() => modelsActions.modelsResetAll(this))
   }
 
-  restorePreviousModels(): Promise<void> {
-    return this.#reset(() => modelsActions.modelsRestorePrevious(this))
+  restorePreviousModels(options: { readonly skipConfirmation?: boolean } = {}): Promise<void> {
+    return this.#reset(() => modelsActions.modelsRestorePrevious(this, options))
   }
 
   modelSwitched(): void {
@@ -242,6 +253,32 @@ export class ModelsPage implements LaunchPage {
     return scanFailure ? { show: 'failure', reason: scanFailure } : { show: 'nothing' }
   }
 
+  #frame(): TemplateResult {
+    const isMissing = this.isVtsMissing
+    return html`
+      ${this.#liveModel.isClosed ? vtsBar('closed', () => void pageObjects.app.enterControlPanel()) : nothing}
+      <header class="page-header has-subline">
+        <h1 class="page-title">${i18n.t('models.pageTitle')}</h1>
+        <div class="page-subline">
+          <span id="vts-path"></span>
+          <button class="link" id="btn-select-vts" type="button" ?hidden=${isMissing}>${i18n.t('models.selectVts')}</button>
+        </div>
+        <div class="action-bar">
+          <button class="btn btn-ghost" id="btn-refresh" type="button" title=${i18n.t('models.refresh')} ?disabled=${isMissing}>
+            ${icon('refresh-cw', '🔄')}${i18n.t('models.refresh')}
+          </button>
+          <button class="btn btn-ghost" id="btn-reset" type="button" title=${i18n.t('models.resetAll')} ?disabled=${isMissing}>
+            ${icon('rotate-ccw', '↻')}${i18n.t('models.resetAll')}
+          </button>
+          <button class="btn btn-primary" id="btn-enter-cp" type="button" ?disabled=${isMissing}>
+            ${icon('sliders-horizontal', '🎛️')}${i18n.t('cp.enterBtn')}
+          </button>
+        </div>
+      </header>
+      <div id="model-list"></div>
+    `
+  }
+
   #countScans(change: 1 | -1): void {
     this.#scansRunning += change
     this.elements.btnRefresh.ariaBusy = String(this.#scansRunning > 0)
@@ -249,8 +286,7 @@ export class ModelsPage implements LaunchPage {
 
   /** A reset would take away what a launch in the background is bringing up. */
   async #reset(reset: () => Promise<void>): Promise<void> {
-    if (this.namesRunningLaunch()) return
-    if (this.#isResetting) return void this.progress.reopen()
+    if (this.namesRunningWork()) return
     this.#isResetting = true
     try {
       await this.#changeLiveModel(reset)
@@ -279,30 +315,6 @@ export class ModelsPage implements LaunchPage {
 
 /** Downloads report their progress elsewhere. */
 const progressScopes = ['', 'model', 'models', 'vfs', 'encrypted_model', 'encrypted_runtime']
-
-const frame = () => html`
-  <header class="page-header">
-    <div class="page-heading">
-      <h1 class="page-title">${i18n.t('models.pageTitle')}</h1>
-      <div class="page-subline">
-        <span id="vts-path"></span>
-        <button class="link" id="btn-select-vts" type="button">${i18n.t('models.selectVts')}</button>
-      </div>
-    </div>
-    <div class="action-bar">
-      <button class="btn btn-ghost" id="btn-refresh" type="button" title=${i18n.t('models.refresh')}>
-        ${icon('refresh-cw', '🔄')}${i18n.t('models.refresh')}
-      </button>
-      <button class="btn btn-ghost" id="btn-reset" type="button" title=${i18n.t('models.resetAll')}>
-        ${icon('rotate-ccw', '↻')}${i18n.t('models.resetAll')}
-      </button>
-      <button class="btn btn-primary" id="btn-enter-cp" type="button">
-        ${icon('sliders-horizontal', '🎛️')}${i18n.t('cp.enterBtn')}
-      </button>
-    </div>
-  </header>
-  <div id="model-list"></div>
-`
 
 export const modelsPage = new ModelsPage()
 Object.assign(globalThis, { ModelsPage, modelsPage })

@@ -248,20 +248,6 @@ function resetButton(entry: ModelCatalogEntry, name: string, hint: string): Temp
   `
 }
 
-/** Has the size of a card, so that nothing jumps when the scan is done. */
-export function cardToCome(): TemplateResult {
-  return html`
-    <div class="model-card" aria-hidden="true">
-      <div class="model-icon-wrap skeleton"></div>
-      <div class="model-card-main">
-        <div class="skeleton model-line-to-come"></div>
-        <div class="skeleton model-line-to-come"></div>
-      </div>
-      <div class="model-actions"><div class="skeleton model-button-to-come"></div></div>
-    </div>
-  `
-}
-
 /** The cards as text, for whoever has no place to draw them yet. */
 export const modelsRenderers = {
   getModelsFeatureFlags,

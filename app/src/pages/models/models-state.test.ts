@@ -7,14 +7,18 @@ import { type CataloguePage, modelsLoadVtsPath, modelsRefreshModels, modelsSelec
 const { bridge, modelEntry } = await vi.hoisted(() => import('./fake-bridge.ts'))
 
 const drawn: string[] = []
+let roomForLast = 0
 vi.mock('./small-icon.ts', () => ({
-  async drawSmall(icon: string) {
+  async drawSmall(icon: string, characters: number) {
     if (icon.startsWith('never')) await new Promise(() => {})
     drawn.push(icon.slice(0, 1))
+    roomForLast = characters
     return `small ${icon.slice(0, 1)}`
   },
 }))
 vi.mock('../../utils/toast.ts', () => ({ showWarning: (text: string) => bridge.journal.push(`warning ${text}`) }))
+
+let isLaunching = false
 
 /** Keeps what the user saw, one after the other. */
 function fakePage(vtsPath: string | null = null): CataloguePage & { readonly seen: string[] } {
@@ -30,6 +34,7 @@ function fakePage(vtsPath: string | null = null): CataloguePage & { readonly see
     updateVtsPathDisplay() {},
     renderModelList: () => void seen.push(page.hasScanned ? namesOf(page.models) : 'scanning'),
     refreshModels: () => modelsRefreshModels(page),
+    namesRunningWork: () => isLaunching,
   }
   return Object.assign(page, { seen })
 }
@@ -44,6 +49,7 @@ const [a, b, c] = ['A', 'B', 'C'].map(name => modelEntry(name)) as [
 beforeEach(() => {
   bridge.reset({ validateAndFixVtsPath: { valid: true, path: 'D:\\VTS' } })
   configService.setVtsPath('')
+  isLaunching = false
   for (const level of ['log', 'warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {})
 })
 
@@ -98,6 +104,30 @@ test('two clicks ask for one folder, and a long scan of it does not keep the use
   await modelsSelectVtsDirectory(page)
   expect(page.seen.at(-1)).toBe('B')
   expect(configService.getVtsPath()).toBe('F:\\Other')
+})
+
+test('whoever chooses a folder without VTube Studio and backs out keeps the one before', async () => {
+  const verdict = { valid: false, cancelled: true }
+  bridge.answers = { selectVtsDir: 'E:\\Pictures', validateAndFixVtsPath: verdict, scanModelCatalog: [[a]] }
+  configService.setVtsPath('D:\\VTS')
+  const page = fakePage('D:\\VTS')
+  await modelsSelectVtsDirectory(page)
+  expect([page.vtsPath, configService.getVtsPath(), page.seen.at(-1)]).toEqual(['D:\\VTS', 'D:\\VTS', 'A'])
+})
+
+test('a launch keeps its folder, also when it begins while the user chooses another', async () => {
+  const chosen = Promise.withResolvers<string>()
+  bridge.answers.selectVtsDir = chosen.promise
+  configService.setVtsPath('D:\\VTS')
+  const page = fakePage('D:\\VTS')
+  const choosing = modelsSelectVtsDirectory(page)
+  await vi.waitFor(() => expect(bridge.journal).toEqual(['selectVtsDir']))
+  isLaunching = true
+  chosen.resolve('E:\\Other')
+  await choosing
+  await modelsSelectVtsDirectory(page)
+  expect(bridge.journal).toEqual(['selectVtsDir'])
+  expect([page.vtsPath, configService.getVtsPath()]).toEqual(['D:\\VTS', 'D:\\VTS'])
 })
 
 test('a scan that is still under way when the folder changes says nothing about the new one', async () => {
@@ -190,4 +220,15 @@ test('icons that do not fit in together are kept small, and each is drawn only o
     ['A', 'B'],
   ])
   expect([await keptIcons('ABC'), drawn]).toEqual([['small A', 'small B', 'small C'], ['C']])
+})
+
+test('icons that are files are kept small too, and a thousand of them still fit in', async () => {
+  const names = Array.from({ length: 1000 }, (_, number) => String(number))
+  const address = (name: string) => `https://launcher.invalid/${name.padStart(60, '0')}`
+  await modelsSaveCachedEntries(
+    'D:\\VTS',
+    names.map(name => modelEntry(name, { iconBase64: address(name) })),
+  )
+  expect(modelsLoadCachedEntries('D:\\VTS').at(-1)?.iconBase64).toBe('small h')
+  expect(roomForLast).toBeLessThanOrEqual(1000)
 })

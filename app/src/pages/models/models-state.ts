@@ -25,6 +25,7 @@ export type CataloguePage = Pick<
   | 'updateVtsPathDisplay'
   | 'renderModelList'
   | 'refreshModels'
+  | 'namesRunningWork'
 >
 
 export type RefreshResult =
@@ -60,26 +61,27 @@ export async function modelsSelectVtsDirectory(page: CataloguePage): Promise<voi
 }
 const folderChoice = new SingleFlight<boolean>()
 
-/** False when there is nothing new to scan. */
+/** False when there is nothing to scan. Whoever backs out keeps the folder that he had. */
 async function chooseFolder(page: CataloguePage): Promise<boolean> {
-  if (page.vtsPath) {
+  if (page.namesRunningWork()) return false
+  const before = page.vtsPath
+  if (before) {
     const chosen = await modelsVts.modelsSelectVtsDir()
-    if (!chosen) return false
-    useFolder(page, chosen)
+    // A launch may have begun meanwhile
+    if (!chosen || page.namesRunningWork()) return false
+    showFolder(page, chosen)
   }
   const folder = page.vtsPath
   const verdict = await modelsVts.modelsValidateAndMaybeFixPath(folder ?? '')
   if (page.vtsPath !== folder) return false
-  if (isRefusal(verdict)) {
-    useNoFolder(page)
-    return false
-  }
-  if (verdict.valid && verdict.path) useFolder(page, verdict.path)
-  return true
+  if (!isRefusal(verdict)) useFolder(page, (verdict.valid && verdict.path) || folder)
+  else if (before) showFolder(page, before)
+  else useNoFolder(page)
+  return page.vtsPath !== null
 }
 
 export function modelsUpdateVtsPathDisplay({ vtsPath, elements }: Pick<ModelsPage, 'vtsPath' | 'elements'>): void {
-  const folder = vtsPath || `${modelsVts.modelsGetVtsNotSetLabel()} ${modelsVts.modelsGetSelectHintLabel()}`
+  const folder = vtsPath || modelsVts.modelsGetVtsNotSetLabel()
   elements.vtsPathDisplay.textContent = `${modelsVts.modelsGetVtsPathLabel()}: ${folder}`
   elements.vtsPathDisplay.title = vtsPath ?? ''
   if (vtsPath) closeToasts(i18n.t('models.pleaseSetVts'))
@@ -130,8 +132,12 @@ function reportFailure(page: CataloguePage, reason: string): RefreshResult | und
 
 /** Takes a folder into use and keeps that for the next start. */
 function useFolder(page: CataloguePage, folder: string | null): void {
-  page.vtsPath = folder
   modelsVts.modelsSaveVtsPath(folder)
+  showFolder(page, folder)
+}
+
+function showFolder(page: CataloguePage, folder: string | null): void {
+  page.vtsPath = folder
   page.updateVtsPathDisplay()
   showKnownModels(page)
 }

@@ -1,7 +1,7 @@
 import { features } from '../../config/features.ts'
 import { apiService } from '../../services/api-service.ts'
-import { configService } from '../../services/config-service.ts'
 import { i18n } from '../../services/i18n.ts'
+import { storeVtsFolder } from '../settings/windows-startup.ts'
 
 /** The VTube Studio folder as the main process, the settings and the texts know it. */
 export const modelsVts = {
@@ -10,10 +10,9 @@ export const modelsVts = {
   modelsValidateAndMaybeFixPath: (folder: string) => apiService.validateAndFixVtsPath(folder, features.isGlobal()),
   modelsDetectVtsPath: () => apiService.detectVts(),
   modelsSelectVtsDir: () => apiService.selectVtsDir(features.isGlobal()),
-  modelsSaveVtsPath: (folder: string | null) => configService.setVtsPath(folder ?? ''),
+  modelsSaveVtsPath: (folder: string | null) => void storeVtsFolder(folder ?? ''),
   modelsGetVtsPathLabel: () => i18n.t('models.vtsPath'),
   modelsGetVtsNotSetLabel: () => i18n.t('models.vtsNotSet'),
-  modelsGetSelectHintLabel: () => i18n.t('models.selectHint'),
 }
 
 Object.assign(globalThis, { modelsVts })

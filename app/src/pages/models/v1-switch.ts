@@ -1,6 +1,7 @@
-import { errorText } from '../../../../shared/results.ts'
+import { failure } from '../../../../shared/results.ts'
 import type { V1SwitchResult } from '../../../bridge/update.ts'
 import { showChoices } from '../../components/choice-dialog.ts'
+import { pageObjects } from '../../js/page-objects.ts'
 import { apiService } from '../../services/api-service.ts'
 import { hideLoading, showLoading } from '../../utils/loading-overlay.ts'
 import { showError, showSuccess, showWarning } from '../../utils/toast.ts'
@@ -22,18 +23,25 @@ export async function switchToV1(
 ): Promise<void> {
   if (!folder) return showWarning(text.setVts)
   if (!skipConfirm && !(await confirmSwitch(text))) return
+  // Without it the models would lose their settings for nothing
+  const fetched = await followed(text, () => launcher.fetchV1Launcher(folder, !isGlobal))
+  if (!fetched.success) return showError(fetched.error || text.repairFailed)
   if (!(await resetModels(folder, isGlobal, text))) return
+  const result = await followed(text, () => launcher.switchToV1Launcher(folder, !isGlobal))
+  if (result.success) showSuccess(result.message || text.v1Ready)
+  else await offerWayBack(result, text)
+}
+
+async function followed(text: DokanText, step: () => Promise<V1SwitchResult>): Promise<V1SwitchResult> {
   showLoading(text.v1Preparing)
   const stopListening = launcher.onV1DownloadProgress(({ message, percent }) => showLoading(message || `${percent}%`))
   try {
-    const result = await launcher.switchToV1Launcher(folder, !isGlobal)
-    hideLoading()
-    await report(result, text)
+    return await step()
   } catch (error) {
-    hideLoading()
-    showError(errorText(error) || text.repairFailed)
+    return failure(error)
   } finally {
     stopListening()
+    hideLoading()
   }
 }
 
@@ -61,18 +69,23 @@ async function resetModels(folder: string, isGlobal: boolean, text: DokanText): 
   return false
 }
 
-async function report(result: V1SwitchResult, text: DokanText): Promise<void> {
+/** The models have been reset, and the other launcher does not run. */
+async function offerWayBack(result: V1SwitchResult, text: DokanText): Promise<void> {
   const { folderPath, launcherPath, error } = result
-  if (result.success) return showSuccess(result.message || text.v1Ready)
-  if (!folderPath) return showError(error || text.repairFailed)
-  const opensFolder = await showChoices<boolean>(() => ({
+  const place = launcherPath || folderPath
+  const answer = await showChoices<'close' | 'folder' | 'restore'>(() => ({
     art: 'spot-launchers.svg',
     title: text.v1ConfirmTitle,
-    paragraphs: [error || text.repairFailed, launcherPath || folderPath],
+    paragraphs: [error || text.repairFailed, ...(place ? [place] : []), text.v1ModelsReset],
     choices: [
-      { answer: false, text: text.v1Close, look: 'btn-ghost' },
-      { answer: true, text: text.v1OpenFolder, look: 'btn-primary' },
+      { answer: 'close', text: text.v1Close, look: 'btn-ghost' },
+      ...(folderPath ? [{ answer: 'folder', text: text.v1OpenFolder, look: '' } as const] : []),
+      { answer: 'restore', text: text.v1RestoreModels, look: 'btn-primary' },
     ],
   }))
-  if (opensFolder) await launcher.openFolder(folderPath)
+  if (answer === 'folder') {
+    await launcher.openFolder(folderPath ?? '')
+    return offerWayBack(result, text)
+  }
+  if (answer === 'restore') await pageObjects.modelsPage.restorePreviousModels({ skipConfirmation: true })
 }

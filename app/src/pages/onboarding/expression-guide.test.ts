@@ -1,6 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { configService } from '../../services/config-service.ts'
-import '../../services/control-panel-api.ts'
 
 const { bridge } = await vi.hoisted(() => import('../models/fake-bridge.ts'))
 const { handleAfterLaunch } = await import('./expression-guide.ts')

@@ -40,7 +40,7 @@ export class GuideDialog {
 
   constructor(guide: Guide) {
     this.#guide = guide
-    this.#rows = sortExpressionHotkeys(guide.hotkeys).map(hotkey => ({ hotkey, firing: 'idle', isEditing: false }))
+    this.#rows = sortExpressionHotkeys(guide.hotkeys).map(hotkey => ({ hotkey, firing: 'idle' }))
     this.#modal = new Modal<Answer>({ closedBy: 'none', content: () => this.#view() })
   }
 
@@ -49,7 +49,9 @@ export class GuideDialog {
     return this.#modal.open()
   }
 
+  /** The button rests meanwhile, but keeps the focus. */
   async #trigger(row: GuideRow): Promise<void> {
+    if (row.firing !== 'idle') return
     this.#change(row, { firing: 'sent' })
     const answer = await apiService.cpTriggerHotkey(row.hotkey.hotkeyID)
     if (answer.success) {
@@ -62,7 +64,6 @@ export class GuideDialog {
   }
 
   async #edit(row: GuideRow): Promise<void> {
-    this.#change(row, { isEditing: true })
     try {
       const triggers = await askForKeys(nameOfHotkey(row.hotkey), row.hotkey.triggers, keysTexts)
       if (!triggers) return
@@ -72,8 +73,6 @@ export class GuideDialog {
     } catch (error) {
       console.warn('[GlobalOnboarding] shortcut edit failed:', error)
       showWarning(errorText(error) || i18n.t('globalOnboarding.editFailed'))
-    } finally {
-      this.#change(row, { isEditing: false })
     }
   }
 

@@ -9,7 +9,6 @@ import { nameOfHotkey } from '../control-panel/expressions/expression-cards.ts'
 export interface GuideRow {
   hotkey: Hotkey
   firing: 'idle' | 'sent' | 'done'
-  isEditing: boolean
 }
 
 interface RowActions {
@@ -27,7 +26,7 @@ function isClearExpressionsHotkey({ type }: Hotkey): boolean {
 }
 
 export function hotkeyRow(row: GuideRow, { trigger, edit }: RowActions): TemplateResult {
-  const { hotkey, firing, isEditing } = row
+  const { hotkey, firing } = row
   const name = nameOfHotkey(hotkey)
   const [triggerLabel, editLabel] = [
     i18n.t('globalOnboarding.triggerExpression'),
@@ -38,11 +37,11 @@ export function hotkeyRow(row: GuideRow, { trigger, edit }: RowActions): Templat
       <span class="hotkey-name" title=${name}>${name}</span>
       <span class="hotkey-keys">${keyCaps(hotkey)}</span>
       <button class="btn btn-sm btn-trigger" type="button" aria-label="${triggerLabel}: ${name}"
-        ?disabled=${!hotkey.hotkeyID || firing !== 'idle'} @click=${() => trigger(row)}>
+        ?disabled=${!hotkey.hotkeyID} aria-busy=${firing === 'sent'} @click=${() => trigger(row)}>
         ${firing === 'done' ? html`${icon('check', '✓')}${i18n.t('globalOnboarding.triggeredExpression')}` : triggerLabel}
       </button>
       <button class="btn btn-sm btn-primary" type="button" aria-label="${editLabel}: ${name}"
-        ?disabled=${!hotkey.hotkeyID || isEditing} @click=${() => edit(row)}>${editLabel}</button>
+        ?disabled=${!hotkey.hotkeyID} @click=${() => edit(row)}>${editLabel}</button>
     </div>
   `
 }

@@ -8,6 +8,7 @@ const page = vi.hoisted(() => ({
   models: [] as ModelCatalogEntry[],
   launchResult: undefined as unknown,
   isBusy: false,
+  mayRestart: true,
   journal: [] as string[],
 }))
 
@@ -27,6 +28,7 @@ vi.mock('../models/models-page.ts', () => ({
     },
   },
 }))
+vi.mock('../control-panel/live/ask-before-restart.ts', () => ({ askBeforeRestart: async () => page.mayRestart }))
 vi.mock('../../utils/toast.ts', () => ({ showSuccess: (text: string) => page.journal.push(text) }))
 
 const { enableRuntimeAndLaunchModel, setRuntimeAutostart } = await import('./runtime-autostart.ts')
@@ -45,6 +47,7 @@ beforeEach(() => {
   configService.setRuntimeAutostartReminderDismissed(false)
   page.models = [mochi, yuzu]
   page.isBusy = false
+  page.mayRestart = true
   page.journal = []
 })
 
@@ -78,6 +81,12 @@ test('a launch or a reset that runs already keeps its progress box', async () =>
   expect(await enableRuntimeAndLaunchModel()).toEqual({ success: true, launched: false })
   expect(page.journal).toEqual([])
   expect(configService.isRuntimeAutostartEnabled()).toBe(true)
+})
+
+test('whoever keeps his model on stage finds everything as it was', async () => {
+  page.mayRestart = false
+  expect(await enableRuntimeAndLaunchModel()).toBeNull()
+  expect([page.journal, bridge.calls, configService.isRuntimeAutostartEnabled()]).toEqual([[], [], false])
 })
 
 test('without encrypted models there is nothing to launch', async () => {

@@ -7,6 +7,7 @@ import { configService } from '../../services/config-service.ts'
 import { i18n } from '../../services/i18n.ts'
 import { inUserLanguage } from '../../services/user-language.ts'
 import { showSuccess } from '../../utils/toast.ts'
+import { askBeforeRestart } from '../control-panel/live/ask-before-restart.ts'
 import { modelsPage } from '../models/models-page.ts'
 import { launchTask } from '../models/progress-box.ts'
 import { pickLightModeLaunchModel } from './launcher-models.ts'
@@ -40,13 +41,17 @@ export interface LightMode {
   readonly model?: ModelCatalogEntry
 }
 
-/** Turns the start with Windows on, and launches one model: the runtime has to have shown it once. */
-export async function enableRuntimeAndLaunchModel(): Promise<LightMode> {
+/**
+ * Turns the start with Windows on, and launches one model: the runtime has to have shown it once. Null when the user
+ * keeps what is on stage.
+ */
+export async function enableRuntimeAndLaunchModel(): Promise<LightMode | null> {
   if (modelsPage.isBusy) {
     await enableLightMode()
     return { success: true, launched: false }
   }
   const model = pickLightModeLaunchModel()
+  if (model && !(await askBeforeRestart('windowsStartup'))) return null
   const task = { ...launchTask, name: model?.model_name || model?.name, picture: model?.iconBase64 }
   modelsPage.showProgress(i18n.t('globalOnboarding.enablingRuntime'), 5, task)
   try {

@@ -5,9 +5,7 @@ import { i18n } from '../../services/i18n.ts'
 const { bridge } = await vi.hoisted(() => import('../models/fake-bridge.ts'))
 const startup = vi.hoisted(() => ({ renew: vi.fn(async () => {}) }))
 
-vi.mock('../onboarding/global-model-onboarding.ts', () => ({
-  globalModelOnboarding: { setRuntimeAutostart: startup.renew },
-}))
+Object.assign(globalThis, { globalModelOnboarding: { setRuntimeAutostart: startup.renew } })
 vi.mock('../../utils/toast.ts', () => ({
   showWarning: (text: string) => bridge.journal.push(`warning ${text}`),
   showError: (text: string) => bridge.journal.push(`error ${text}`),
@@ -15,6 +13,8 @@ vi.mock('../../utils/toast.ts', () => ({
 
 const { changeVirtualDrive, followMainProcess } = await import('./virtual-drive-setting.ts')
 const { setPlainTextureFiles } = await import('./setting-changes.ts')
+const { storeVtsFolder } = await import('./windows-startup.ts')
+const { modelsPage } = await import('../models/models-page.ts')
 const { wholeNumber } = await import('./advanced-settings.ts')
 
 beforeEach(() => {
@@ -55,6 +55,21 @@ test('the letter stays changed when Windows keeps the old one, and the user hear
   await changeVirtualDrive('P')
   expect(configService.getVirtualDrive()).toBe('P')
   expect(bridge.journal).toEqual(['setVirtualDrive', 'warning settings.virtualDriveAutostartRefreshFailed'])
+})
+
+test('a launch keeps its letter', async () => {
+  vi.spyOn(modelsPage, 'namesRunningWork').mockReturnValueOnce(true)
+  await changeVirtualDrive('P')
+  expect([configService.getVirtualDrive(), bridge.journal]).toEqual(['O', []])
+})
+
+test('a new folder reaches the start with Windows, and the user hears when it does not', async () => {
+  await storeVtsFolder('E:\\VTS')
+  await storeVtsFolder('E:\\VTS')
+  expect(startup.renew).toHaveBeenCalledTimes(1)
+  startup.renew.mockRejectedValue(new Error('denied'))
+  await storeVtsFolder('F:\\VTS')
+  expect(bridge.journal).toEqual(['warning settings.vtsPathAutostartRefreshFailed'])
 })
 
 test.each([

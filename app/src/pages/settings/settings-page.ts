@@ -7,8 +7,8 @@ import { pageContainer } from '../../js/page-containers.ts'
 import { configService } from '../../services/config-service.ts'
 import { i18n } from '../../services/i18n.ts'
 import { inUserLanguage } from '../../services/user-language.ts'
+import { checkForUpdates } from '../../updates/update-flow.ts'
 import { advancedSettings } from './advanced-settings.ts'
-import { neighbours } from './neighbours.ts'
 import { hideGlobalShop, setPlainTextureFiles, setStopModelOnLauncherExit } from './setting-changes.ts'
 import { startupRow } from './startup-setting.ts'
 import { v1Row } from './v1-setting.ts'
@@ -23,6 +23,7 @@ let openings = 0
 /** The shell binds the theme buttons and the language select, which the sidebar has too. */
 export function drawSettingsPage(): void {
   redraw = showView(pageContainer('settings'), view, 'window')
+  window.addEventListener('vtsFolderChanged', redraw)
 }
 
 /** Shows the settings as they are now. The shell calls it on each switch to the page. */
@@ -40,7 +41,7 @@ const view = () => html`
       <div class="settings-column">
         ${appearance()}
         <h2 class="section-title">${i18n.t('settings.vtsSettings')}</h2>
-        <div class="card">${vtsFolderRow(redraw)} ${virtualDriveRow(redraw)}</div>
+        <div class="card">${vtsFolderRow()} ${virtualDriveRow(redraw)}</div>
         ${launching()} ${withoutLauncher()}
       </div>
       <div class="settings-column">
@@ -129,7 +130,7 @@ const updates = () => html`
     <div class="setting-row">
       <span class="setting-text"><span class="field-hint">${i18n.t('settings.launcherUpdateDesc')}</span></span>
       <button class="btn" id="btn-check-launcher-update" type="button"
-        @click=${() => neighbours.app?.checkForUpdates({ manual: true })}>
+        @click=${() => checkForUpdates({ manual: true })}>
         ${icon('refresh-cw', '↻')}${i18n.t('settings.checkLauncherUpdate')}
       </button>
     </div>

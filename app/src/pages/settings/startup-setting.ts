@@ -35,8 +35,8 @@ async function changeStartup(enabled: boolean, redraw: () => void): Promise<void
   wanted = enabled
   redraw()
   try {
-    if (enabled) await globalModelOnboarding.enableRuntimeAndLaunchModel()
-    else await globalModelOnboarding.setRuntimeAutostart(false)
+    if (enabled && !(await globalModelOnboarding.enableRuntimeAndLaunchModel())) return
+    if (!enabled) await globalModelOnboarding.setRuntimeAutostart(false)
     showSuccess(i18n.t(enabled ? 'settings.runtimeAutostartEnabled' : 'settings.runtimeAutostartDisabled'))
   } catch (error) {
     showWarning(errorText(error) || i18n.t('globalOnboarding.autostartFailed'))

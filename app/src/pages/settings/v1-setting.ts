@@ -24,7 +24,7 @@ export function v1Row(redraw: () => void): TemplateResult {
 }
 
 async function switchLauncher(redraw: () => void): Promise<void> {
-  if (modelsPage.namesRunningLaunch()) return
+  if (modelsPage.namesRunningWork()) return
   isSwitching = true
   redraw()
   try {

@@ -5,7 +5,8 @@ import { select } from '../../components/select.ts'
 import { configService } from '../../services/config-service.ts'
 import { i18n } from '../../services/i18n.ts'
 import { showError, showWarning } from '../../utils/toast.ts'
-import { renewWindowsStartup } from './setting-changes.ts'
+import { modelsPage } from '../models/models-page.ts'
+import { renewWindowsStartup } from './windows-startup.ts'
 
 /** The usual letter first. */
 const letters = [...'ONPQRSTUVWXYZ'].map(letter => ({ value: letter, label: `${letter}:` }))
@@ -37,6 +38,7 @@ export async function followMainProcess(): Promise<void> {
 
 /** A refused letter leaves the setting as it was. */
 export async function changeVirtualDrive(letter: string): Promise<void> {
+  if (modelsPage.namesRunningWork()) return
   const answer = await launcher.setVirtualDrive(letter).catch((): VirtualDriveAnswer => ({ success: false }))
   if (!answer.success) {
     const isRunning = answer.code === 'VIRTUAL_DRIVE_RUNTIME_ACTIVE'

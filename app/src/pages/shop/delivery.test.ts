@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { apiService } from '../../services/api-service.ts'
 import { configService } from '../../services/config-service.ts'
+import { modelsPage } from '../models/models-page.ts'
 import { Delivery } from './delivery.ts'
 import type { DeliveryStage } from './delivery-view.ts'
 import { syncRemotePurchases } from './purchase-records.ts'
@@ -67,7 +68,7 @@ beforeEach(() => {
   findPurchases.mockClear()
   bridge.reset({ shopCheckPayment: paid, shopDownloadModel: { success: true } })
   vi.stubGlobal('app', { switchPage: async (page: string) => bridge.journal.push(`page ${page}`) })
-  vi.stubGlobal('modelsPage', { refreshModels: async () => bridge.journal.push('refresh models') })
+  vi.spyOn(modelsPage, 'refreshModels').mockImplementation(async () => void bridge.journal.push('refresh models'))
   vi.spyOn(apiService, 'onProgress')
   delivery = new Delivery({ syncRemotePurchases: findPurchases, renderProducts: () => {} })
   bridge.journal = []

@@ -1,13 +1,14 @@
 import { delay } from '../../../../shared/async/time-limit.ts'
 import type { ModelDownload, PaidOrder, PaymentInfo, ShopProduct } from '../../../../shared/shop.ts'
+import { pageObjects } from '../../js/page-objects.ts'
 import { configService, type PurchasedProduct } from '../../services/config-service.ts'
 import { i18n } from '../../services/i18n.ts'
 import { showError, showSuccess, showWarning } from '../../utils/toast.ts'
+import { modelsPage } from '../models/models-page.ts'
 import { firstText } from './cloud-disk.ts'
 import type { NextPage } from './delivery-view.ts'
 import { DeliveryWindow } from './delivery-window.ts'
 import { type DownloadEnd, ModelDownloads } from './model-downloads.ts'
-import { neighbours } from './neighbours.ts'
 import { paymentCode } from './payment-code.ts'
 import { PaymentWatch } from './payment-watch.ts'
 
@@ -108,7 +109,7 @@ export class Delivery {
   async #download(window: DeliveryWindow, product: ShopProduct, download: ModelDownload): Promise<void> {
     const isRepeated = window.isDownloading
     const end = await this.#downloads.run(download, progress => window.show({ kind: 'download', isRepeated, progress }))
-    if (end.kind === 'delivered') void neighbours.modelsPage?.refreshModels()
+    if (end.kind === 'delivered') void modelsPage.refreshModels()
     if (!window.isOpen) return tell(product.product_name ?? '', end)
     if (end.kind !== 'delivered') return window.show(end)
     const withLetter = download.isDouyin
@@ -120,7 +121,7 @@ export class Delivery {
 }
 
 function goTo(page: NextPage): void {
-  void neighbours.app?.switchPage(page)
+  void pageObjects.app.switchPage(page)
 }
 
 function characterOf({ character_name, product_name }: ShopProduct): string {

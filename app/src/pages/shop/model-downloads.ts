@@ -6,7 +6,6 @@ import { apiService } from '../../services/api-service.ts'
 import { reasonOf } from '../../services/user-language.ts'
 import { type ExternalDownloadInfo, getShopExternalDownloadInfo, isShopExternalDownloadResult } from './cloud-disk.ts'
 import { DownloadMeter } from './download-meter.ts'
-import '../../services/web-services-api.ts'
 
 export interface DownloadProgress {
   readonly percent: number

@@ -1,7 +1,6 @@
 import { Poll } from '../../../../shared/async/poll.ts'
 import type { PaidOrder } from '../../../../shared/shop.ts'
 import { apiService } from '../../services/api-service.ts'
-import '../../services/web-services-api.ts'
 
 export interface PaymentListener {
   /** Null when the shop has the money but gives nothing to download with. */

@@ -11,7 +11,6 @@ import { coverOf } from './product-cover.ts'
 import { resolveProductShowcaseMedia } from './product-media.ts'
 import { shopDialog } from './shop-dialog.ts'
 import { getPriceDisplay } from './shop-pricing.ts'
-import '../../services/web-services-api.ts'
 
 interface ProductActs {
   buy(product: ShopProduct): void
@@ -84,7 +83,7 @@ export class ProductWindow {
       <div class="product-media">
         ${
           media.type === 'embed'
-            ? html`<iframe src=${media.url} title=${name} scrolling="no" allowfullscreen></iframe>`
+            ? html`<iframe src=${media.url} title=${name} scrolling="no" sandbox="allow-scripts allow-same-origin" allowfullscreen></iframe>`
             : this.#video(media.url)
         }
         <div class="product-toolbar">

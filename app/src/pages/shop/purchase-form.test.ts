@@ -32,6 +32,7 @@ function openForm(product: Partial<ShopProduct> = {}): void {
       isOpen: () => isOpen,
       redraw: () => {},
       focus: field => bridge.journal.push(`focus ${field}`),
+      refuse: (field, message) => bridge.journal.push(`focus ${field}`, `warning ${message}`),
       isBought: async () => isBought,
       close: () => bridge.journal.push('close'),
       pay: (payment, withLetter) => bridge.journal.push(`pay ${payment.session_token} ${withLetter}`),

@@ -7,7 +7,6 @@ import { showError, showWarning } from '../../utils/toast.ts'
 import { failureText } from './failure-text.ts'
 import { ShopAuthorizationPricing } from './shop-pricing.ts'
 import { ShopStreamerIdVerifier } from './shop-streamer-id-verify.ts'
-import '../../services/web-services-api.ts'
 
 export type Platform = 'other' | '抖音' | 'TT语音'
 
@@ -29,6 +28,8 @@ export interface PurchaseFormOwner {
   isOpen(): boolean
   redraw(): void
   focus(field: PurchaseField): void
+  /** Says beside the field what is wrong with it, until the buyer changes it. */
+  refuse(field: PurchaseField, message: string): void
   /** Also asks the shop: an earlier order may have been paid just now. */
   isBought(): Promise<boolean>
   /** Nothing is left to be bought. */
@@ -224,8 +225,8 @@ export class PurchaseForm {
   }
 
   #miss(field: PurchaseField, message: string): false {
-    this.#owner.focus(field)
-    return refuse(message)
+    this.#owner.refuse(field, message)
+    return false
   }
 
   #setStatus(text: string, kind: EmailStatus['kind'] = ''): void {

@@ -1,7 +1,6 @@
 import type { ShopPurchase } from '../../../../shared/shop.ts'
 import { apiService } from '../../services/api-service.ts'
 import { configService } from '../../services/config-service.ts'
-import '../../services/web-services-api.ts'
 
 /** Takes over what the shop knows of the user's purchases. True when one is new here. */
 export async function syncRemotePurchases(): Promise<boolean> {

@@ -2,6 +2,7 @@ import type { TemplateResult } from 'lit-html'
 import type { ShopProduct } from '../../../../shared/shop.ts'
 import { Modal } from '../../components/modal.ts'
 import { i18n } from '../../services/i18n.ts'
+import { refuseValue } from '../../utils/field-check.ts'
 import { DouyinUidTutorialAutoOpen, getDouyinUidTutorial } from '../letters/guide/uid-tutorial.ts'
 import { type PurchaseField, PurchaseForm, type PurchaseFormOwner } from './purchase-form.ts'
 import { orderFooter, orderForm } from './purchase-view.ts'
@@ -21,6 +22,7 @@ export class PurchaseWindow {
       isOpen: () => this.#modal.isOpen,
       redraw: () => this.#modal.redraw(),
       focus: field => this.#focus(field),
+      refuse: (field, message) => refuseValue(this.#find(field), message),
       isBought,
       close: () => this.close(),
       pay: (payment, withLetter) => {
@@ -60,8 +62,12 @@ export class PurchaseWindow {
   }
 
   #focus(field: PurchaseField): void {
-    const input = this.#modal.element.querySelector<HTMLInputElement>(`#${field}`)
-    input?.focus()
-    input?.select()
+    const input = this.#find(field)
+    input.focus()
+    input.select()
+  }
+
+  #find(field: PurchaseField): HTMLInputElement {
+    return this.#modal.element.querySelector(`#${field}`) as HTMLInputElement
   }
 }

@@ -1,6 +1,9 @@
 import { html, type TemplateResult } from 'lit-html'
+import { keyed } from 'lit-html/directives/keyed.js'
+import { ref } from 'lit-html/directives/ref.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import type { PaymentInfo, ShopProduct } from '../../../../shared/shop.ts'
+import { cardsToCome } from '../../components/cards-to-come.ts'
 import { emptyState } from '../../components/empty-state.ts'
 import { icon } from '../../components/icon.ts'
 import { showView } from '../../components/show-view.ts'
@@ -8,6 +11,8 @@ import { pageContainer } from '../../js/page-containers.ts'
 import { apiService } from '../../services/api-service.ts'
 import { configService } from '../../services/config-service.ts'
 import { i18n } from '../../services/i18n.ts'
+import { inView } from '../../utils/in-view.ts'
+import { showWarning } from '../../utils/toast.ts'
 import { Delivery } from './delivery.ts'
 import { failureText } from './failure-text.ts'
 import { productCard } from './product-card.ts'
@@ -15,8 +20,9 @@ import { forgetLostCovers } from './product-cover.ts'
 import { ProductWindow } from './product-window.ts'
 import { syncRemotePurchases } from './purchase-records.ts'
 import { PurchaseWindow } from './purchase-window.ts'
-import '../../services/web-services-api.ts'
 import './shop.css'
+
+const cardsAtOnce = 60
 
 /** The Chinese edition's model shop. */
 export class ShopPage {
@@ -26,6 +32,7 @@ export class ShopPage {
   #redraw = () => {}
   #isDrawn = false
   #loadsRunning = 0
+  #cardsDrawn = cardsAtOnce
   #failure = ''
 
   get isDownloading(): boolean {
@@ -43,7 +50,10 @@ export class ShopPage {
     this.renderProducts()
     const answer = await apiService.shopGetProducts()
     this.#loadsRunning -= 1
-    this.#failure = answer.success ? '' : failureText('加载商品失败', answer)
+    const failure = answer.success ? '' : failureText('加载商品失败', answer)
+    // A list that could not be renewed is still of use
+    if (failure && this.products.length > 0) showWarning(failure)
+    else this.#failure = failure
     if (answer.success) {
       this.products = answer.products
       forgetLostCovers()
@@ -105,35 +115,43 @@ export class ShopPage {
 
   #view(): TemplateResult {
     const isLoading = this.#loadsRunning > 0
-    const isEmpty = this.products.length === 0 && !this.#failure
+    const isEmpty = this.products.length === 0
     const refresh = () => this.loadProducts()
     return html`
       <header class="page-header">
         <h1 class="page-title">${i18n.t('shop.pageTitle')}</h1>
         <div class="action-bar">
-          <button class="btn btn-ghost" id="btn-shop-refresh" type="button" title=${i18n.t('shop.refresh')} @click=${refresh}>
+          <button class="btn btn-ghost" id="btn-shop-refresh" type="button" title=${i18n.t('shop.refresh')}
+            aria-busy=${isLoading} @click=${refresh}>
             ${icon('refresh-cw', '🔄')}${i18n.t('shop.refresh')}
           </button>
         </div>
       </header>
-      <div class="empty-state" id="shop-loading" role="status" ?hidden=${!isLoading}>
-        <span class="spinner"></span>${i18n.t('shop.loading')}
-      </div>
-      <div class="empty-state" id="shop-empty" ?hidden=${isLoading || !isEmpty}>
+      <span class="visually-hidden" id="shop-loading" role="status">${isLoading ? i18n.t('shop.loading') : ''}</span>
+      <div class="empty-state" id="shop-empty" ?hidden=${isLoading || !isEmpty || this.#failure !== ''}>
         ${icon('shopping-bag', '🛒')}${i18n.t('shop.empty')}
       </div>
-      <div id="shop-product-grid" ?hidden=${isLoading || isEmpty} @click=${(event: Event) => this.#followClick(event)}>
-        ${this.#failure ? this.#whatFailed(refresh) : this.#cards()}
+      <div id="shop-product-grid" ?hidden=${isEmpty && !isLoading && !this.#failure}
+        @click=${(event: Event) => this.#followClick(event)}>
+        ${this.#failure && !isLoading ? this.#whatFailed(refresh) : isEmpty ? cardsToCome() : this.#cards()}
       </div>
     `
   }
 
+  /** Of a long list, more is drawn whenever its end comes into view. */
   #cards() {
-    return repeat(
-      this.products,
+    const cards = repeat(
+      this.products.slice(0, this.#cardsDrawn),
       ({ product_id }) => product_id,
       product => productCard(product, configService.isProductPurchased(product.product_id), this.#redraw),
     )
+    if (this.#cardsDrawn >= this.products.length) return cards
+    return html`${cards}${keyed(this.#cardsDrawn, html`<span ${ref(end => end && inView.watch(end, this.#goOn))}></span>`)}`
+  }
+
+  #goOn = () => {
+    this.#cardsDrawn += cardsAtOnce
+    this.#redraw()
   }
 
   #whatFailed(retry: () => void): TemplateResult {

@@ -1,7 +1,6 @@
 import { Generation } from '../../../../shared/async/generation.ts'
 import type { StreamerCheck } from '../../../../shared/letters.ts'
 import { apiService } from '../../services/api-service.ts'
-import '../../services/letters-api.ts'
 
 export const ShopStreamerIdVerifyContract = Object.freeze({
   /** The only platform whose IDs are looked up. */

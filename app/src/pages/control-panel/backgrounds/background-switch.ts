@@ -1,14 +1,17 @@
 import { LatestWins } from '../../../../../shared/async/latest-wins.ts'
 import { SingleFlight } from '../../../../../shared/async/single-flight.ts'
 import { delay } from '../../../../../shared/async/time-limit.ts'
+import { isRecord } from '../../../../../shared/records.ts'
 import { errorText, type Result } from '../../../../../shared/results.ts'
 import type { Background } from '../../../../bridge/control-panel.ts'
-import { apiService } from '../../../services/api-service.ts'
+import { apiService, type FlatFailure } from '../../../services/api-service.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { reasonOf } from '../../../services/user-language.ts'
 import { showSuccess, showWarning } from '../../../utils/toast.ts'
+import { askBeforeRestart } from '../live/ask-before-restart.ts'
+import { restartsVts } from '../live/reload-status-rules.ts'
 import type { Panel } from '../panel.ts'
-import type { ApplyMode } from '../reload-status.ts'
+import type { ApplyMode, ModelConfigReloadStatus } from '../reload-status.ts'
 import { isReady } from './find-background.ts'
 
 export interface SwitchParts {
@@ -60,15 +63,23 @@ export class BackgroundSwitch {
   async #switch(id: string): Promise<void> {
     try {
       await this.#setup.current
-      if (this.#isOvertaken(id) || !this.#parts.find(id)) return
-      await this.#parts.cp.refreshModelConfigReloadState({ notifyTabs: true })
+      const known = this.#parts.find(id)
+      if (this.#isOvertaken(id) || !known) return
+      const status = await this.#parts.cp.refreshModelConfigReloadState({ notifyTabs: true })
+      if (isGone(known, status)) return await this.#tellOfLoss(known)
       const background = this.#parts.find(id)
       if (background && isReady(background)) await this.#bring(background, id, true)
-      else await this.setUpAndBring(id, false)
+      else if (!restartsVts(status) || (await askBeforeRestart('newBackground'))) await this.setUpAndBring(id, false)
     } catch (error) {
       console.error('[CP-BG]', error)
       showWarning(errorText(error))
     }
+  }
+
+  /** Somebody has deleted the file, and what VTube Studio still has of it leads nowhere. */
+  async #tellOfLoss({ nameNoExt }: Background): Promise<void> {
+    showWarning(i18n.t('cp.bgGone', { name: nameNoExt }))
+    await this.#parts.readAgain()
   }
 
   #isOvertaken(id: string): boolean {
@@ -83,11 +94,16 @@ export class BackgroundSwitch {
   }
 
   /** VTube Studio may not have noticed a new file, which a restart mends. One restart is enough to try. */
-  async #bring({ hotkeyID }: Background, id: string, mayRestart: boolean): Promise<void> {
-    const answer = await apiService.cpTriggerHotkey(hotkeyID)
-    if (answer.success) return showSuccess(i18n.t('cp.bgSwitched'))
+  async #bring(background: Background, id: string, mayRestart: boolean): Promise<void> {
+    const answer = await apiService.cpTriggerHotkey(background.hotkeyID)
+    if (answer.success) return showSuccess(i18n.t('cp.bgSwitched'), 'stage')
     if (isConnectionLost(answer)) return showWarning(reasonOf(answer) || 'VTS API 暂未连接，请稍后再试')
-    if (!mayRestart) return showWarning(reasonOf(answer) || i18n.t('cp.bgFailed'))
+    if (isGone(background, await this.#parts.cp.refreshModelConfigReloadState({ notifyTabs: true }))) {
+      return this.#tellOfLoss(background)
+    }
+    if (!mayRestart || !isUnknown(answer) || !(await askBeforeRestart('newBackground'))) {
+      return showWarning(reasonOf(answer) || i18n.t('cp.bgFailed'))
+    }
     console.warn('[CP-BG] trigger failed, VTS restarts:', answer.error)
     showWarning('背景热键触发失败，可能是 VTS 尚未识别新增背景，正在重启 VTS 应用背景')
     await this.setUpAndBring(id, true)
@@ -126,6 +142,18 @@ export class BackgroundSwitch {
     await readAgain()
     return true
   }
+}
+
+/** Whether VTube Studio may not have noticed the file. An open window of its own is nothing that a restart should mend. */
+function isUnknown({ data }: FlatFailure): boolean {
+  const errorID = isRecord(data) ? data.errorID : undefined
+  return errorID === undefined || errorID === unknownHotkey || errorID === missingFile
+}
+const unknownHotkey = 202
+const missingFile = 204
+
+function isGone({ fileName }: Background, { success, domains }: ModelConfigReloadStatus): boolean {
+  return success && !domains.backgrounds.items.some(({ file }) => file === fileName)
 }
 
 /** Waits until VTube Studio knows its model again. */

@@ -2,7 +2,6 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import type { Background } from '../../../../bridge/control-panel.ts'
 import { blankState } from '../../../services/cp-state.ts'
 import { cpStateStore } from '../../../services/cp-state-store.ts'
-import '../../../services/control-panel-api.ts'
 import { cleanStatus } from '../live/reload-status-rules.ts'
 import type { Panel } from '../panel.ts'
 import type { ModelConfigApplyOptions, ModelConfigApplyResult, ModelConfigReloadStatus } from '../reload-status.ts'
@@ -16,6 +15,9 @@ vi.mock('../../../utils/toast.ts', () => ({
 }))
 
 type Cost = 'ready' | 'reload' | 'restart'
+
+const user = vi.hoisted(() => ({ agrees: true }))
+vi.mock('../live/ask-before-restart.ts', () => ({ askBeforeRestart: async () => user.agrees }))
 
 /** What VTube Studio needs for each background. */
 let costs: Record<string, Cost>
@@ -54,7 +56,8 @@ function status(): ModelConfigReloadStatus {
     runtimeReady: costs[name] === 'ready',
   }))
   const backgrounds = { ...cleanStatus.domains.backgrounds, items }
-  return { ...cleanStatus, domains: { ...cleanStatus.domains, backgrounds } }
+  const needsRestart = Object.values(costs).includes('restart')
+  return { ...cleanStatus, needsRestart, domains: { ...cleanStatus.domains, backgrounds } }
 }
 
 beforeEach(async () => {
@@ -67,7 +70,10 @@ beforeEach(async () => {
   const cp = Object.assign(panel, {
     getModelConfigReloadState: status,
     _emitModelConfigReloadStatus: (news: ModelConfigReloadStatus) => tab.onModelConfigReloadStatusChanged(news),
-    refreshModelConfigReloadState: async () => tab.onModelConfigReloadStatusChanged(status()),
+    async refreshModelConfigReloadState() {
+      tab.onModelConfigReloadStatusChanged(status())
+      return status()
+    },
     applyUnifiedModelConfigReload: async (options: ModelConfigApplyOptions) => {
       panel.applied.push(options)
       await new Promise(resolve => setTimeout(resolve, 1000))
@@ -165,6 +171,7 @@ describe('a switch that VTube Studio refuses', () => {
     ['lost', { success: false, error: 'WebSocket closed' }, 0],
     ['lost, as its reason says', { success: false, error: 'x', reason: 'connection' }, 0],
     ['unknown', { success: false, error: 'No such hotkey' }, 1],
+    ['well, but a window open', { success: false, error: 'Close it', data: { errorID: 205 } }, 0],
   ])('connection %s: restarts VTube Studio at most once', async (_case, answer, restarts) => {
     bridge.answers.cpTriggerHotkey = answer
     const switching = tab.switchBackground('beach')
@@ -175,6 +182,23 @@ describe('a switch that VTube Studio refuses', () => {
     )
     expect(said().at(-1)).toBe(`warning ${answer.error}`)
   })
+})
+
+test('a file that somebody has deleted is named, and nothing happens on stage', async () => {
+  delete costs.beach
+  bridge.answers.cpListBackgrounds = list()
+  await tab.switchBackground('beach')
+  expect([triggered(), panel.applied, said()]).toEqual([[], [], ['warning cp.bgGone']])
+  expect(tab._backgrounds.map(({ nameNoExt }) => nameNoExt)).not.toContain('beach')
+})
+
+test('without the yes of its user VTube Studio goes on', async () => {
+  user.agrees = false
+  await tab.switchBackground('new')
+  bridge.answers.cpTriggerHotkey = { success: false, error: 'No such hotkey' }
+  await tab.switchBackground('beach')
+  user.agrees = true
+  expect([panel.applied, said()]).toEqual([[], ['warning No such hotkey']])
 })
 
 test('a workflow that has changed the model goes on with the same files', async () => {

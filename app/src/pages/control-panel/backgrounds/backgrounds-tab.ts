@@ -75,9 +75,14 @@ export class CPBackgroundsTab extends CPCardTab<Background> {
   }
 
   override onActivate(): void {
+    this.#reader.watch()
     if (this.#reader.isReading) return
     if (this._needsRefresh || !this._hasFetched) void this._fetchBackgrounds({ force: true })
     else this.redraw()
+  }
+
+  override onDeactivate(): void {
+    this.#reader.rest()
   }
 
   /** The files stay, so that a workflow that changes the model can go on with them. Their hotkeys are others now. */

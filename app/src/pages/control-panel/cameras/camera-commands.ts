@@ -1,9 +1,8 @@
-import { isRecord } from '../../../../../shared/records.ts'
 import { errorText } from '../../../../../shared/results.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { inUserLanguage } from '../../../services/user-language.ts'
 import { showSuccess, showWarning } from '../../../utils/toast.ts'
-import { neighbours } from '../neighbours.ts'
+import { isCreator } from '../../account/signed-in.ts'
 import { askForBodyType } from './body-type-dialog.ts'
 import { askForCamera, type CameraAnswer, secondsOrUsual } from './camera-dialog.ts'
 import { cameraName, renaming } from './camera-name.ts'
@@ -19,6 +18,8 @@ export interface CameraDesk {
   readonly stage: Stage
   readonly look: () => Promise<ModelPlacement | null>
   readonly redraw: () => void
+  /** The folder whose cameras the user has before him. */
+  readonly openFolder: () => string | null
 }
 
 export async function askAndSaveCamera(desk: CameraDesk): Promise<void> {
@@ -29,10 +30,14 @@ export async function askAndSaveCamera(desk: CameraDesk): Promise<void> {
     seconds: CAMERA_DEFAULT_TIME,
     timeHint: i18n.t('cp.cameras.longMoveHint'),
     asksForExpressions: true,
-    guide: mayGuide() ? blankDraft : null,
+    guide: isCreator() ? blankDraft : null,
     accepts: () => true,
   })
-  if (answer) await saveCamera(desk, { ...answer, seconds: secondsOrUsual(answer.seconds) })
+  const camera = answer && (await saveCamera(desk, { ...answer, seconds: secondsOrUsual(answer.seconds) }))
+  const folderId = desk.openFolder()
+  if (!camera || !folderId) return
+  desk.store.addToFolder(folderId, camera.id)
+  desk.redraw()
 }
 
 /** Saves where the model stands now. Null when that cannot be read. */
@@ -82,7 +87,7 @@ export async function askAndChangeCamera({ store, redraw }: CameraDesk, cameraId
     seconds: camera.timeInSeconds,
     timeHint: i18n.t('cp.cameras.longMoveAnimationHint'),
     asksForExpressions: false,
-    guide: mayGuide() ? draftOf(camera) : null,
+    guide: isCreator() ? draftOf(camera) : null,
     accepts: isComplete,
   })
   if (!answer) return
@@ -159,18 +164,6 @@ export async function askForGlobalBodyType({ store, redraw }: CameraDesk): Promi
   store.setGlobalBodyType(answer.adjustments)
   redraw()
   showSuccess(answer.done)
-}
-
-/** Creators and administrators say for others how a camera is meant. */
-function mayGuide(): boolean {
-  const profile = neighbours.accountPage?.profile
-  if (!isRecord(profile)) return false
-  const { user, creator } = profile
-  const rights = [
-    ...(isRecord(user) ? [user.is_creator, user.is_admin] : []),
-    ...(isRecord(creator) ? [creator.is_creator, creator.isCreator, creator.can_publish, creator.canPublish] : []),
-  ]
-  return rights.includes(true)
 }
 
 function warnOf(message: string, error: unknown): void {

@@ -18,12 +18,13 @@ export function cameraName(camera: CameraRecord): string {
   return telling || camera.name || textOf(camera.title) || camera.id || i18n.t('cp.tabCameras')
 }
 
-/** Where a name in the user's language would hide the new one, it gives way, also to later news of its package. */
+/** Names by language would hide the new one: they give way in each, also to later news of the camera's package. */
 export function renaming(camera: CameraRecord, name: string): CameraPatch {
-  if (name === camera.name || cameraName({ ...camera, name }) === name) return { name }
+  const hasNames = [camera.nameI18n, camera.cameraGuide?.nameI18n].some(names => OfficialCameraGuides.localized(names))
+  if (name === camera.name || !hasNames) return { name }
   return {
     name,
-    nameI18n: { ...camera.nameI18n, [i18n.getLanguage()]: name },
+    nameI18n: Object.fromEntries(i18n.getSupportedLanguages().map(({ code }) => [code, name])),
     meta: { ...camera.meta, isRenamed: true },
   }
 }

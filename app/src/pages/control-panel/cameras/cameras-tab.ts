@@ -54,7 +54,13 @@ export class CPCamerasTab extends CPCardTab<CameraRecord> {
     const stage = liveStage(cp)
     const motion = new CameraMotion({ store: this._store, stage, onChange: () => this.#redrawSoon() })
     this.#motion = motion
-    this.#desk = { store: this._store, stage, look: () => motion.look(), redraw: () => this.redraw() }
+    this.#desk = {
+      store: this._store,
+      stage,
+      look: () => motion.look(),
+      redraw: () => this.redraw(),
+      openFolder: () => (this._activeFolderId && this._store.getFolder(this._activeFolderId)?.id) || null,
+    }
   }
 
   get _activeCameraId(): string | null {

@@ -18,7 +18,7 @@ export interface ItemCard {
   readonly title: string
   /** Above everything, such as a `cp-card-thumb`. */
   readonly picture?: TemplateResult
-  /** The button in the upper right corner. */
+  /** What takes the card away: last, and apart from the other buttons. */
   readonly corner?: TemplateResult | typeof nothing
   readonly content: TemplateResult
   readonly actions: TemplateResult
@@ -36,8 +36,9 @@ export function itemCard(card: CardRef, view: ItemCard): TemplateResult {
     <article class="cp-card ${classMap(classes)}" tabindex="0" draggable="true" title=${title}
       aria-current=${classes.active ? 'true' : nothing} aria-busy=${classes['is-loading'] ? 'true' : nothing}
       ${dataAttributes({ [card.idKey]: card.id, ...(isResource ? resource : {}), ...data })}>
-      ${picture ?? nothing}${corner ?? nothing}${content}
-      <div class="cp-card-actions">${actions}</div>
+      ${picture ?? nothing}${content}
+      <div class="cp-card-actions ${corner && corner !== nothing ? 'has-corner' : ''}">${actions}</div>
+      ${corner ?? nothing}
     </article>
   `
 }

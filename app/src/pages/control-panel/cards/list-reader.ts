@@ -1,5 +1,6 @@
 import type { FlatAnswer, FlatSuccess } from '../../../services/api-service.ts'
 import { reasonOf } from '../../../services/user-language.ts'
+import { isTransportError } from '../live/apply-guard.ts'
 
 export interface ListParts<Members extends object> {
   readonly ask: () => Promise<FlatAnswer<Members>>
@@ -14,12 +15,16 @@ export interface ReadingOptions {
   readonly silent?: boolean
 }
 
+const askAgainMs = 2000
+
 /** Reads the cards of a tab. A failure leaves the last list to workflows and live presets. */
 export class ListReader<Members extends object> {
   readonly #parts: ListParts<Members>
   #reading: Promise<void> | null = null
   #asked = 0
   #answered = 0
+  #isWatched = false
+  #nextTry: ReturnType<typeof setTimeout> | undefined
   /** Whether the user waits for it. */
   isAwaited = false
   failure = ''
@@ -37,6 +42,16 @@ export class ListReader<Members extends object> {
     return this.#reading !== null
   }
 
+  /** The user has the cards before him: a VTube Studio that does not answer is asked until it does. */
+  watch(): void {
+    this.#isWatched = true
+  }
+
+  rest(): void {
+    this.#isWatched = false
+    clearTimeout(this.#nextTry)
+  }
+
   /** Never rejects. */
   read({ force = false, silent = false }: ReadingOptions = {}): Promise<void> {
     if (this.#reading && !force) return this.#reading
@@ -47,11 +62,11 @@ export class ListReader<Members extends object> {
     return reading
   }
 
-  async #read(isSilent: boolean): Promise<void> {
+  async #read(isUnseen: boolean): Promise<void> {
     const { ask, take, redraw } = this.#parts
     this.#asked += 1
     const number = this.#asked
-    this.isAwaited = !isSilent
+    this.isAwaited = !isUnseen
     const asked = ask()
     redraw()
     const answer = await asked
@@ -62,5 +77,8 @@ export class ListReader<Members extends object> {
     this.failure = answer.success ? '' : reasonOf(answer) || 'Unknown error'
     if (answer.success) take(answer)
     redraw()
+    clearTimeout(this.#nextTry)
+    const isSilent = !answer.success && isTransportError(answer)
+    if (isSilent && this.#isWatched) this.#nextTry = setTimeout(() => void this.read({ silent: true }), askAgainMs)
   }
 }

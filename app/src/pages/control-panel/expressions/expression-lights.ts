@@ -41,6 +41,7 @@ export class ExpressionLights {
       this.#draw()
       showSuccess(
         deactivated > 0 ? i18n.t('cp.deactivateAllDone', { count: deactivated }) : i18n.t('cp.deactivateAllNone'),
+        'stage',
       )
     } else if (failed.length > 0) {
       console.warn('[CP:Expr] still on:', failed)

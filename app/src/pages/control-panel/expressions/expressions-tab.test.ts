@@ -5,7 +5,6 @@ import { cpStateStore } from '../../../services/cp-state-store.ts'
 import { cleanStatus } from '../live/reload-status-rules.ts'
 import type { LiveHotkey, Panel } from '../panel.ts'
 import type { ModelConfigApplyResult, ModelConfigReloadStatus } from '../reload-status.ts'
-import '../../../services/control-panel-api.ts'
 import { CPExpressionsTab } from './expressions-tab.ts'
 
 const { bridge } = await vi.hoisted(() => import('../../models/fake-bridge.ts'))
@@ -226,6 +225,11 @@ test('chosen keys wait until the user applies them, and can be taken back', asyn
   expect(tab.getModelConfigReloadPayload()).toEqual({ expression_updates: { a: keys('F2') } })
   await click('cancel-keys')
   expect([tab.hasPendingWorkflowReload(), panel.hotkeys[0]?.triggers]).toEqual([false, keys('a')])
+  // A reload that failed may have left them in the file
+  expect(bridge.calls).toContainEqual([
+    'cpUpdateMultipleHotkeyTriggers',
+    { updates_json: JSON.stringify({ a: keys('a') }) },
+  ])
 })
 
 test('keys that the user chooses during a reload are not lost with those that it brings', async () => {

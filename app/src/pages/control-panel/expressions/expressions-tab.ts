@@ -220,8 +220,8 @@ export class CPExpressionsTab extends CPCardTab<LiveHotkey> {
     if (hotkeys.length === 0) return emptyState({ icon: 'drama', message: this.t('cp.noExpressions') })
     return html`
       ${expressionsToolbar(this)}
-      ${this.cardGrid({ cards: cpUserData.sortItems('expressions', hotkeys, this.idOf) })}
       ${this.#keys.bar()}
+      ${this.cardGrid({ cards: cpUserData.sortItems('expressions', hotkeys, this.idOf) })}
     `
   }
 

@@ -17,11 +17,11 @@ import { type KeyUpdates, StagedKeys } from './staged-keys.ts'
 
 /** The keys that VTube Studio listens for. It reads them with the model, so new ones wait until the user applies them. */
 export class KeyChanges {
-  readonly #tab: Pick<CPCardTab<LiveHotkey>, 'cp' | 't' | 'redraw'>
+  readonly #tab: Pick<CPCardTab<LiveHotkey>, 'cp' | 't' | 'redraw' | 'getContainer'>
   readonly #staged = new StagedKeys()
   #isApplying = false
 
-  constructor(tab: Pick<CPCardTab<LiveHotkey>, 'cp' | 't' | 'redraw'>) {
+  constructor(tab: Pick<CPCardTab<LiveHotkey>, 'cp' | 't' | 'redraw' | 'getContainer'>) {
     this.#tab = tab
   }
 
@@ -50,7 +50,9 @@ export class KeyChanges {
     present.triggers = { ...wanted }
     this.#tab.redraw()
     this.#refreshStatus()
-    showSuccess(i18n.t('cp.pendingChanges'))
+    // Its bar says the same, where it is in sight
+    const bar = this.#tab.getContainer()?.querySelector('.cp-reload-bar')
+    if (!bar?.checkVisibility()) showSuccess(i18n.t('cp.pendingChanges'))
   }
 
   /** VTube Studio loads the model anew, once for all that waits in the panel. */
@@ -83,8 +85,10 @@ export class KeyChanges {
     }
   }
 
-  /** Nothing has been written yet. */
-  cancel(): void {
+  /** A reload that failed, whoever asked for it, may have left the new keys in the model's file for the next one. */
+  async cancel(): Promise<void> {
+    const answer = await apiService.cpUpdateMultipleHotkeyTriggers(Object.fromEntries(this.#staged.before))
+    if (!answer.success) return showError(reasonOf(answer) || i18n.t('cp.applyFailed'))
     this.#restore()
     this.drop()
     this.#tab.redraw()

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { clear, type KeySlots, press, record, slotsOf, triggersOf } from './key-slots.ts'
+import { clear, isLoneModifier, type KeySlots, press, record, release, slotsOf, triggersOf } from './key-slots.ts'
 
 const slots = (...keys: readonly string[]) =>
   slotsOf({ Trigger1: keys[0] ?? '', Trigger2: keys[1] ?? '', Trigger3: keys[2] ?? '' })
@@ -17,9 +17,22 @@ test.each([
   ['a slot that still waits for its key is empty', [ask(0)], ''],
   ['the one before too, when another was clicked', [ask(0), ask(1), take('B')], 'B'],
   ['without a question keys change nothing', [take('B')], 'Alt'],
+  [
+    'a whole combination is pressed at once',
+    [ask(0), take('LeftControl'), take('LeftShift'), take('Q')],
+    'LeftControl LeftShift Q',
+  ],
+  ['and ends with the first key that is let go', [ask(0), take('LeftControl'), release, take('Q')], 'LeftControl'],
+  ['it has no fourth key', [ask(1), take('B'), take('C'), take('D')], 'Alt B C'],
   ['a cleared slot is empty and listens no more', [ask(0), drop(0), take('B')], ''],
   ['another one goes on listening', [ask(1), drop(0), take('B')], 'B'],
 ])('%s', (_case, steps, keys) => {
   const end = steps.reduce((now, step) => step(now), slots('Alt'))
   expect(Object.values(triggersOf(end)).filter(Boolean).join(' ')).toBe(keys)
+})
+
+test('a modifier alone is told from a combination', () => {
+  expect(
+    [slots(), slots('LeftControl'), slots('LeftControl', 'Alt'), slots('LeftControl', 'Q')].map(isLoneModifier),
+  ).toEqual([false, true, true, false])
 })

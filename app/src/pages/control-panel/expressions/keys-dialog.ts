@@ -1,10 +1,11 @@
 import { html, type TemplateResult } from 'lit-html'
 import type { KeyTriggers } from '../../../../bridge/control-panel.ts'
+import { icon } from '../../../components/icon.ts'
 import { Modal } from '../../../components/modal.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { showWarning } from '../../../utils/toast.ts'
 import { vtsShortcutKeys } from '../../../utils/vts-keys.ts'
-import { clear, type KeySlots, press, record, slotsOf, triggersOf } from './key-slots.ts'
+import { clear, isLoneModifier, type KeySlots, press, record, release, slotsOf, triggersOf } from './key-slots.ts'
 
 /** Names of the texts that differ from place to place. */
 const panelTexts = {
@@ -35,7 +36,7 @@ export async function askForKeys(
   })
   const listening = new AbortController()
   const listen = (event: KeyboardEvent) => {
-    if (!slots.recording) return
+    if (!slots.recording && slots.next === null) return
     event.preventDefault()
     event.stopImmediatePropagation()
     // The key that chose the slot may still be held down
@@ -46,6 +47,7 @@ export async function askForKeys(
   }
   // Ahead of all that listens for keys, also of the dialogs' own Escape
   window.addEventListener('keydown', listen, { capture: true, signal: listening.signal })
+  window.addEventListener('keyup', () => change(release(slots)), { capture: true, signal: listening.signal })
   const answer = await dialog.open()
   listening.abort()
   return answer
@@ -65,7 +67,11 @@ function view(
         <div class="cp-dialog-subtitle">${hotkeyName}</div>
       </header>
       <div class="cp-key-slots">${slots.keys.map((_key, slot) => slotView(texts, slots, slot, change))}</div>
-      <span class="field-hint">${i18n.t(texts.hint)}</span>
+      ${
+        isLoneModifier(slots) && slots.next === null
+          ? html`<span class="check-hint" data-kind="soft" role="status">${icon('triangle-alert')}${i18n.t('cp.loneModifier')}</span>`
+          : html`<span class="field-hint">${i18n.t(texts.hint)}</span>`
+      }
       <div class="cp-dialog-buttons">
         <button class="cp-dialog-btn cancel" type="button" @click=${() => dialog.close()}>${i18n.t('dialog.cancel')}</button>
         <button class="cp-dialog-btn primary" type="button" @click=${() => dialog.close(triggersOf(slots))}

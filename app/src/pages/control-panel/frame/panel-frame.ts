@@ -1,13 +1,17 @@
 import { render } from 'lit-html'
 import { emptyState } from '../../../components/empty-state.ts'
 import { i18n } from '../../../services/i18n.ts'
+import { isTransportError } from '../live/apply-guard.ts'
 import type { TabId } from '../panel.ts'
 import type { PanelParts } from '../panel-parts.ts'
 import { type Cover, panelView } from './panel-view.ts'
 
 /** The panel on the page: draws its frame and gives the current tab its place. */
 export class PanelFrame {
-  readonly #parts: Pick<PanelParts, 'root' | 'state' | 'registry' | 'navigation' | 'view' | 'lock' | 'recovery'>
+  readonly #parts: Pick<
+    PanelParts,
+    'root' | 'state' | 'registry' | 'navigation' | 'view' | 'lock' | 'recovery' | 'away'
+  >
   #cover: Cover | null = null
   #focusBefore: HTMLElement | null = null
   #coveredFocus: HTMLElement | null = null
@@ -26,6 +30,7 @@ export class PanelFrame {
     // Behind the panel the pages are neither drawn nor reached by the keyboard, and what they poll rests
     launcherPages()?.style.setProperty('content-visibility', 'hidden')
     root.hidden = false
+    document.body.classList.add('is-in-panel')
     view.apply()
     this.#showCover(this.#parts.state.currentModelId === null ? { kind: 'loading', isPatient: false } : null)
     this.#drawTab()
@@ -33,13 +38,15 @@ export class PanelFrame {
 
   hide(): void {
     this.#parts.root.hidden = true
+    document.body.classList.remove('is-in-panel')
     launcherPages()?.style.removeProperty('content-visibility')
     this.#focusBefore?.focus()
   }
 
   /** Top bar, navigation, lock, and what lies over the tab. */
   drawFrame(): void {
-    const { root, state, navigation, view, lock, recovery } = this.#parts
+    const { root, state, navigation, view, lock, recovery, away } = this.#parts
+    away.follow(recovery.isRunning)
     const picture = {
       modelName: state.modelInfo?.modelName ?? '',
       isModelLive: state.isModelLive,
@@ -49,7 +56,7 @@ export class PanelFrame {
       sidebar: { isCollapsed: view.sidebarCollapsed, width: view.sidebarWidth },
       entries: navigation.entries(state.currentTab),
       currentTab: state.currentTab,
-      cover: this.#cover,
+      cover: this.#coverNow(),
     }
     root.classList.toggle('cp-is-interaction-locked', lock.notice !== null)
     render(panelView(picture), root)
@@ -89,6 +96,15 @@ export class PanelFrame {
 
   showError(message: string): void {
     this.#showCover({ kind: 'error', message })
+  }
+
+  /** Why VTube Studio is away says more than the error that told of it, and is known in a moment. */
+  #coverNow(): Cover | null {
+    const { away } = this.#parts
+    const cover = this.#cover
+    if (away.reason) return { kind: 'away', reason: away.reason, help: () => void away.help() }
+    const isLost = cover?.kind === 'error' && isTransportError(cover.message)
+    return isLost ? { kind: 'loading', isPatient: false } : cover
   }
 
   /** An error takes the focus away from the tab, which gets it back afterwards. */

@@ -1,7 +1,7 @@
 import { bindNavDrag } from '../../../js/nav-drag.ts'
 import { bindNavKeys } from '../../../js/nav-keys.ts'
 import type { DropPosition } from '../../../js/nav-layout.ts'
-import { neighbours } from '../neighbours.ts'
+import { accountPage } from '../../account/account-page.ts'
 import type { Panel, TabId } from '../panel.ts'
 import type { PanelParts } from '../panel-parts.ts'
 import { bindRouting } from './panel-routing.ts'
@@ -65,7 +65,7 @@ export class PanelShell {
   }
 
   openAccount(): void {
-    void neighbours.accountPage?.open?.()
+    void accountPage.open()
   }
 
   leave(): void {

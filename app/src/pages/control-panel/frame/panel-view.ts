@@ -3,7 +3,8 @@ import { icon } from '../../../components/icon.ts'
 import { features } from '../../../config/features.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { inUserLanguage } from '../../../services/user-language.ts'
-import { accountName, neighbours } from '../neighbours.ts'
+import { type VtsAway, vtsAway } from '../../../vts-away/vts-away.ts'
+import { accountName } from '../../account/signed-in.ts'
 import { sidebarWidth } from './view-settings.ts'
 
 /** What the frame of the panel shows at a moment. The tab draws itself into the content area. */
@@ -25,7 +26,14 @@ export interface PanelPicture {
 /** What lies over the tab, which stays as it is below: its place, its focus and its sound. */
 export type Cover =
   /** `isPatient`: there are cards to be seen, which a short wait would only make flicker. */
-  { readonly kind: 'loading'; readonly isPatient: boolean } | { readonly kind: 'error'; readonly message: string }
+  | { readonly kind: 'loading'; readonly isPatient: boolean }
+  | { readonly kind: 'error'; readonly message: string }
+  | { readonly kind: 'away'; readonly reason: VtsAway; readonly help: () => void }
+
+/** The tab below shows what is no longer true. */
+function isBlocking(cover: Cover | null): boolean {
+  return cover?.kind === 'error' || cover?.kind === 'away'
+}
 
 export function panelView(picture: PanelPicture): TemplateResult {
   const { lock, sidebar, currentTab, cover } = picture
@@ -50,7 +58,7 @@ export function panelView(picture: PanelPicture): TemplateResult {
         <div class="cp-sidebar-resize" id="cp-sidebar-resize" role="separator" aria-orientation="vertical" tabindex="0"
           aria-valuemin=${sidebarWidth.min} aria-valuemax=${sidebarWidth.max} aria-valuenow=${sidebar.width}
           title=${i18n.t('cp.nav.resizeSidebar')}></div>
-        <main class="cp-content" id="cp-content" data-active-tab=${currentTab} .inert=${cover?.kind === 'error'}></main>
+        <main class="cp-content" id="cp-content" data-active-tab=${currentTab} .inert=${isBlocking(cover)}></main>
         ${cover ? coverView(cover, picture.lostBecause) : nothing}
       </div>
     </div>
@@ -64,9 +72,9 @@ function topBar(picture: PanelPicture): TemplateResult {
       <div class="cp-model">
         <span class="icon" aria-hidden="true">🎭</span>
         <span class="cp-model-name">${modelName || i18n.t(isModelKnown ? 'cp.noModelLoaded' : 'cp.loading')}</span>
-        ${cover?.kind === 'error' ? nothing : stageBadge(picture)}
+        ${isBlocking(cover) ? nothing : stageBadge(picture)}
       </div>
-      ${features.isEnabled('showAccountEntry') && neighbours.accountPage?.open ? accountButton() : nothing}
+      ${features.isEnabled('showAccountEntry') ? accountButton() : nothing}
       <button class="btn btn-ghost cp-btn-refresh" type="button" data-cp-action="refresh" title=${i18n.t('cp.refresh')}>
         <span class="icon" aria-hidden="true">🔄</span>${i18n.t('cp.refresh')}
       </button>
@@ -121,6 +129,11 @@ function coverView(cover: Cover, lastResult: string | null): TemplateResult {
         <div class="cp-panel-loading" role="status"><span class="spinner"></span>${i18n.t('cp.loading')}</div>
       </div>
     `
+  }
+  if (cover.kind === 'away') {
+    const waits = cover.reason === 'closed' || cover.reason === 'off'
+    const more = html`<small class="cp-vts-auto-retry cp-vts-auto-retry-detail">${i18n.t('cp.vtsAutoRetry')}</small>`
+    return html`<div class="cp-cover">${vtsAway(cover.reason, cover.help, waits ? more : undefined)}</div>`
   }
   return html`
     <div class="cp-cover">

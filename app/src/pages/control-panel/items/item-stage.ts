@@ -90,7 +90,7 @@ export class ItemStage {
       if (!answer.success) warn('cp.itemLoadFailed', reasonOf(answer) || 'Unknown')
       else {
         this.noteLoaded(wish, answer)
-        if (success === 'told') showSuccess(i18n.t('cp.itemLoaded'))
+        if (success === 'told') showSuccess(i18n.t('cp.itemLoaded'), 'stage')
       }
       return answer
     })
@@ -124,7 +124,7 @@ export class ItemStage {
       if (!answer.success) return warn('cp.itemUnloadFailed', reasonOf(answer))
       this.known.remove(fileName, [instanceId])
       this.watch.plan()
-      if (success === 'told') showSuccess(i18n.t('cp.itemUnloaded'))
+      if (success === 'told') showSuccess(i18n.t('cp.itemUnloaded'), 'stage')
     })
   }
 
@@ -132,7 +132,7 @@ export class ItemStage {
   async unloadAll(): Promise<void> {
     if (this.#removal.running) return
     const answer = await this.#removal.run(() => this.clear())
-    if (answer.success) showSuccess(i18n.t('cp.allItemsUnloaded', { count: answer.unloadedCount }))
+    if (answer.success) showSuccess(i18n.t('cp.allItemsUnloaded', { count: answer.unloadedCount }), 'stage')
     else warn('cp.itemUnloadFailed', reasonOf(answer))
     await this.fetch({ force: true })
   }
@@ -155,7 +155,7 @@ export class ItemStage {
       const answer = await apiService.cpFlipItem(instanceID, flipped)
       if (!answer.success) return warn('cp.itemFlipFailed', reasonOf(answer))
       this.known.update(instanceID, { flipped })
-      showSuccess(i18n.t('cp.itemFlipped'))
+      showSuccess(i18n.t('cp.itemFlipped'), 'stage')
     })
   }
 

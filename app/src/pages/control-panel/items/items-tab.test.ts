@@ -10,7 +10,6 @@ vi.mock('../../../utils/toast.ts', () => ({
   showWarning: (text: string) => bridge.journal.push(`warning ${text}`),
 }))
 
-import '../../../services/control-panel-api.ts'
 import { instanceOf, itemOf, listOf, savedScene, startItemsTest } from './fake-items.ts'
 import { duplicateItem } from './item-files.ts'
 import { CPItemsTab } from './items-tab.ts'

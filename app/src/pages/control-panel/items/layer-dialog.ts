@@ -9,13 +9,13 @@ import type { ItemStage } from './item-stage.ts'
 import { layerName } from './layers.ts'
 import { getLayer, getLoadSettings, itemLoad, setLayer } from './load-settings.ts'
 
-/** Lets the user move an item behind or in front of the model, and see it. The layer is kept however he leaves. */
+/** Lets the user move an item behind or in front of the model, and see it. A layer that he has chosen is kept however he leaves. */
 export async function openLayerDialog(stage: ItemStage, fileName: string): Promise<void> {
   if (!stage.known.find(fileName)) return
   const subject = new LayerSubject(stage, fileName)
   const shown = subject.connect()
   const answer = await showModal<'save'>({ layer: 'cp-dialog-overlay', content: modal => view(subject, modal) })
-  setLayer(fileName, subject.order)
+  if (subject.isChosen || answer === 'save') setLayer(fileName, subject.order)
   stage.redraw()
   await shown
   if (answer !== 'save') return subject.takeBack()
@@ -26,6 +26,7 @@ export async function openLayerDialog(stage: ItemStage, fileName: string): Promi
 /** The item whose layer is chosen. One that was not on stage is there only while he chooses, unless he saves. */
 class LayerSubject {
   order: number
+  isChosen = false
   readonly #stage: ItemStage
   readonly #fileName: string
   readonly #mover = new ItemMover()
@@ -75,6 +76,7 @@ class LayerSubject {
 function view(subject: LayerSubject, modal: Modal<'save'>): TemplateResult {
   const choose = (order: number) => {
     subject.order = order
+    subject.isChosen = true
     modal.redraw()
     void subject.place()
   }

@@ -1,6 +1,7 @@
 import { noChange } from 'lit-html'
 import { AsyncDirective } from 'lit-html/async-directive.js'
 import { directive, type ElementPart } from 'lit-html/directive.js'
+import { inView } from '../../../utils/in-view.ts'
 import { playableAddress } from '../workflow/audio/file-address.ts'
 
 /** Addresses by the property of a picture or film that takes them. */
@@ -21,12 +22,12 @@ class ShownFiles extends AsyncDirective {
     this.disconnected()
     this.#version = version
     this.#element = element
-    opener.watch(element, () => void this.#open(element, files))
+    inView.watch(element, () => void this.#open(element, files))
     return noChange
   }
 
   override disconnected(): void {
-    if (this.#element) opener.forget(this.#element)
+    if (this.#element) inView.forget(this.#element)
     for (const address of this.#opened) URL.revokeObjectURL(address)
     this.#opened = []
     this.#version = undefined
@@ -45,25 +46,3 @@ class ShownFiles extends AsyncDirective {
 
 /** The files are opened anew when the version is another one. */
 export const showsFiles = directive(ShownFiles)
-
-/** Calls once for each element that comes into view. */
-const opener = {
-  calls: new WeakMap<Element, () => void>(),
-  observer: undefined as IntersectionObserver | undefined,
-
-  watch(element: Element, call: () => void): void {
-    opener.calls.set(element, call)
-    opener.observer ??= new IntersectionObserver(entries => {
-      for (const { isIntersecting, target } of entries) {
-        if (!isIntersecting) continue
-        opener.forget(target)
-        opener.calls.get(target)?.()
-      }
-    })
-    opener.observer.observe(element)
-  },
-
-  forget(element: Element): void {
-    opener.observer?.unobserve(element)
-  },
-}

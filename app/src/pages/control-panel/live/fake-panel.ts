@@ -1,4 +1,3 @@
-import '../../../services/control-panel-api.ts'
 import { bridge } from '../../models/fake-bridge.ts'
 import type { Panel, TabId } from '../panel.ts'
 import { newPanelState } from '../panel-state.ts'

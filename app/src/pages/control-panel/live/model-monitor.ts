@@ -81,6 +81,6 @@ export class ModelMonitor {
     const { success } = await context.refresh('vts-manual-model-change')
     if (!state.isActive) return
     registry.getTab(state.currentTab)?.onActivate()
-    if (success) showSuccess(i18n.t('cp.modelSwitchedAuto', { name: state.modelInfo?.modelName ?? '' }))
+    if (success) showSuccess(i18n.t('cp.modelSwitchedAuto', { name: state.modelInfo?.modelName ?? '' }), 'stage')
   }
 }

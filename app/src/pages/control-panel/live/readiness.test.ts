@@ -4,6 +4,13 @@ import { ensureEncryptedRuntime, ensureVtsStarted, isNonBlockingRuntimeFailure }
 
 const { bridge } = await vi.hoisted(() => import('../../models/fake-bridge.ts'))
 
+const user = vi.hoisted(() => ({ agrees: false }))
+vi.mock('./ask-before-restart.ts', () => ({
+  async askBeforeRestart(reason: string) {
+    bridge.journal.push(`asked before ${reason}`)
+    return user.agrees
+  },
+}))
 vi.mock('../../models/models-page.ts', () => ({ modelsPage: { vtsPath: null } }))
 let stopWaiting: () => void
 vi.mock('../../../utils/loading-overlay.ts', () => ({
@@ -78,6 +85,23 @@ test('why VTube Studio does not start is said and passed on', async () => {
   bridge.reset()
   await ensureVtsStarted(listener)
   expect(bridge.journal).toEqual(['warning models.pleaseSetVts'])
+})
+
+test.each([true, false])('a VTube Studio that lets nobody in restarts only when its user agrees: %s', async agrees => {
+  bridge.reset({ ensureVtsReady: [{ success: false, code: 'VTS_API_OFF', error: 'API off' }, { success: true }] })
+  user.agrees = agrees
+  const listener = { failed: vi.fn(), left: vi.fn() }
+  await ensureVtsStarted(listener)
+  const again = ['covered by cp.startingVtsForControlPanel', 'ensureVtsReady']
+  expect(bridge.journal.slice(1)).toEqual([
+    'ensureVtsReady',
+    'uncovered',
+    'asked before pluginApi',
+    ...(agrees ? again : []),
+    'uncovered',
+  ])
+  expect(bridge.calls.map(([, , , , keepsOpen]) => keepsOpen)).toEqual(agrees ? [true, undefined] : [true])
+  expect(listener.failed).toHaveBeenCalledTimes(agrees ? 0 : 1)
 })
 
 test('whoever does not want to wait for VTube Studio goes elsewhere and hears no more of it', async () => {

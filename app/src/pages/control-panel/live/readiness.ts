@@ -11,6 +11,7 @@ import { isDriverReason } from '../../models/launch-decisions.ts'
 import { modelsPage } from '../../models/models-page.ts'
 import { modelsHandleProjectionFileInUse } from '../../models/repair.ts'
 import { modelsResultReason } from '../../models/result-reason.ts'
+import { askBeforeRestart } from './ask-before-restart.ts'
 
 export interface RuntimeReadiness extends Result {
   /** Nothing had to be prepared. */
@@ -71,10 +72,17 @@ export async function ensureVtsStarted(listener: StartListener): Promise<void> {
   if (!folder) return showWarning(i18n.t('models.pleaseSetVts'))
   const waiting = coverUntilStarted(listener)
   try {
-    const result = await new VtsStart(folder).ensureVtsReady()
+    const result = await new VtsStart(folder).ensureVtsReady(async () => {
+      if (waiting.isOver) return false
+      hideLoading()
+      const agrees = await askBeforeRestart('pluginApi')
+      if (agrees) waiting.cover()
+      return agrees
+    })
     if (result.success || waiting.isOver) return
     const reason = result.error || result.message || i18n.t('cp.startVtsFailed')
-    showWarning(reason)
+    // Nobody has to be told of his own No
+    if (result.code !== 'VTS_API_OFF') showWarning(reason)
     listener.failed('vts-launch-failed', reason)
   } catch (error) {
     if (!waiting.isOver) listener.failed('vts-launch-exception', errorText(error))
@@ -87,6 +95,7 @@ export async function ensureVtsStarted(listener: StartListener): Promise<void> {
 function coverUntilStarted({ left }: StartListener) {
   const waiting = {
     isOver: false,
+    cover: () => showLoading(i18n.t('cp.startingVtsForControlPanel'), leave),
     end() {
       if (!waiting.isOver) hideLoading()
       waiting.isOver = true
@@ -100,7 +109,7 @@ function coverUntilStarted({ left }: StartListener) {
   const listening = launcher.onProgress(({ message }) => {
     if (message === inBoth(permissionQuestion)) showLoading(message, leave)
   })
-  showLoading(i18n.t('cp.startingVtsForControlPanel'), leave)
+  waiting.cover()
   return waiting
 }
 

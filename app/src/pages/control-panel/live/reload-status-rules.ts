@@ -29,6 +29,11 @@ export function isPending(status: ModelConfigReloadStatus): boolean {
   return status.summary.needsApply || status.needsReload
 }
 
+/** Most changes only load the model anew. */
+export function restartsVts({ needsRestart, applyMode }: ModelConfigReloadStatus): boolean {
+  return needsRestart || applyMode === 'restart'
+}
+
 /** One failed look must not make waiting work seem done. */
 export function statusAfterFailedRead(known: ModelConfigReloadStatus, error: string): ModelConfigReloadStatus {
   const needsReload = isPending(known)

@@ -178,17 +178,22 @@ export class CPModelStylesTab extends CPTabBase {
   #enableAll(enabled: boolean): void {
     const { groups = [], model } = this.catalog ?? {}
     const isOn = (group: StyleCatalogGroup) => this.#record.settingOf(model?.id ?? '', groupKeyOf(group))?.enabled
-    const others = groups.filter(group => (enabled ? group.available && !isOn(group) : isOn(group)))
+    const isChanged = (group: StyleCatalogGroup) => (enabled ? group.available && !isOn(group) : isOn(group))
+    if (!groups.some(isChanged) && !this.#sync.hasColorsOfWorkflows) return
     // Of groups that share art meshes the latest shows, and that is to stay one with a colour
-    const shown = enabled ? groups.filter(isOn) : []
-    if (others.length > 0) this.#chooseAll([...others, ...shown], { enabled })
+    const isMeant = (group: StyleCatalogGroup) => isChanged(group) || isOn(group)
+    this.#chooseAll(groups.filter(isMeant), { enabled }, groups)
   }
 
-  #chooseAll(groups: readonly StyleCatalogGroup[], choice: StyleChoice): void {
+  /** `seen`: groups that viewers are to see as their cards say, whatever a workflow has made of them. */
+  #chooseAll(groups: readonly StyleCatalogGroup[], choice: StyleChoice, seen = groups): void {
     const { id } = this.catalog?.model ?? {}
     if (!id) return
     this.#record.chooseAll(id, groups, choice)
-    this.#sync.sendAll(id)
+    this.#sync.sendAll(
+      id,
+      seen.map(group => `${id}:${groupKeyOf(group)}`),
+    )
     this.#redraw()
   }
 

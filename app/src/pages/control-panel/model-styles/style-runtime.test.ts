@@ -1,7 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { blankState } from '../../../services/cp-state.ts'
 import { cpStateStore } from '../../../services/cp-state-store.ts'
-import '../../../services/control-panel-api.ts'
 import { CPModelStyleRuntime } from './style-runtime.ts'
 
 const { bridge } = await vi.hoisted(() => import('../../models/fake-bridge.ts'))

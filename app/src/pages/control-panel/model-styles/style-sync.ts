@@ -1,6 +1,6 @@
 import { ExclusiveGate } from '../../../../../shared/async/exclusive-gate.ts'
 import { isRecord } from '../../../../../shared/records.ts'
-import type { StyleEntry, StyleStatus, SyncedStyles } from '../../../../bridge/control-panel.ts'
+import type { StyleEntry, StyleLayerMode, StyleStatus, SyncedStyles } from '../../../../bridge/control-panel.ts'
 import { apiService, type FlatAnswer } from '../../../services/api-service.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { reasonOf } from '../../../services/user-language.ts'
@@ -10,7 +10,7 @@ import type { PersonalStyleSnapshot } from './style-snapshot.ts'
 
 interface StyleEdits {
   readonly modelID: string
-  /** Groups whose colour comes to lie over that of a workflow. */
+  /** The user's word on them counts more than that of a workflow. */
   readonly stateKeys: Set<string>
 }
 
@@ -24,6 +24,8 @@ export class StyleSync {
   #flush: ReturnType<typeof setTimeout> | undefined
   /** Edits that wait for their turn take the next ones along, so that a slow VTube Studio leaves no backlog. */
   #waiting: StyleEdits | null = null
+  /** What workflows have coloured since the last clearing, by the keys of the groups. */
+  readonly #ofWorkflows = new Map<string, StyleEntry>()
   status: StyleStatus | null = null
   error = ''
 
@@ -41,11 +43,11 @@ export class StyleSync {
     }, milliseconds)
   }
 
-  /** After a change of several groups. */
-  sendAll(modelID: string): void {
+  /** After a change of several groups, or to have viewers see what the cards say. */
+  sendAll(modelID: string, stateKeys: readonly string[]): void {
     this.#record.save()
     this.#sent = ''
-    this.#sendEdits(modelID, [])
+    this.#sendEdits(modelID, stateKeys)
   }
 
   showStatus({ state, lastError }: StyleStatus): void {
@@ -53,6 +55,10 @@ export class StyleSync {
     // The live bridge goes on trying by itself: what had failed has arrived since
     if (state === 'active' || state === 'idle') this.error = ''
     this.#draw()
+  }
+
+  get hasColorsOfWorkflows(): boolean {
+    return this.#ofWorkflows.size > 0
   }
 
   forget(): void {
@@ -77,17 +83,23 @@ export class StyleSync {
     return this.#inTurn(async () => {
       const sent = this.#nextRevision()
       const answer = await modelStyleRuntime.syncSaved({ force: true, clearPresetLayer: true })
-      if (answer.success) this.#remember(sent)
+      if (answer.success) {
+        this.#remember(sent)
+        this.#ofWorkflows.clear()
+      }
       this.#take(answer)
       return answer
     })
   }
 
   /** Groups of a workflow's step, which may come from anywhere. */
-  runStep(groups: readonly unknown[], isMerged: boolean): Promise<FlatAnswer<SyncedStyles>> {
-    const mode = isMerged ? 'merge_preset_layer' : 'replace_preset_layer'
-    const snapshot = { groups: groups.filter(isStyleEntry), mode, forceApply: true } as const
-    return this.#inTurn(() => apiService.cpModelStyleLayerSync('preset', snapshot))
+  runStep(given: readonly unknown[], isMerged: boolean): Promise<FlatAnswer<SyncedStyles>> {
+    const groups = given.filter(isStyleEntry)
+    return this.#inTurn(async () => {
+      if (!isMerged) this.#ofWorkflows.clear()
+      for (const group of groups) this.#ofWorkflows.set(group.stateKey, group)
+      return layOver(groups, isMerged ? 'merge_preset_layer' : 'replace_preset_layer')
+    })
   }
 
   #sendEdits(modelID: string, stateKeys: readonly string[]): void {
@@ -98,9 +110,7 @@ export class StyleSync {
     const edits = { modelID, stateKeys: new Set(stateKeys) }
     void this.#inTurn(() => {
       if (this.#waiting === edits) this.#waiting = null
-      return edits.stateKeys.size > 0
-        ? this.#send(edits.stateKeys, true)
-        : this.bringBack(modelID, 'model-style-refresh', true)
+      return this.#send(edits.stateKeys, true)
     })
     this.#waiting = edits
   }
@@ -111,16 +121,25 @@ export class StyleSync {
     return this.#gate.run(operation)
   }
 
+  /** What the user has switched off goes from the picture also where a workflow has coloured it. */
   async #send(stateKeys: ReadonlySet<string>, isForced: boolean): Promise<void> {
     const snapshot = this.#nextRevision()
+    const shown = new Set(snapshot.groups.map(({ stateKey }) => stateKey))
+    const personalOverrideStateKeys = [...stateKeys.intersection(shown)]
+    const off = [...stateKeys.difference(shown)]
+    const clearPresetLayer = off.length > 0 && [...this.#ofWorkflows.keys()].every(key => off.includes(key))
     const answer = await apiService.cpModelStyleSync({
       ...snapshot,
-      ...(stateKeys.size > 0 && { personalOverrideStateKeys: [...stateKeys] }),
+      ...(personalOverrideStateKeys.length > 0 && { personalOverrideStateKeys }),
+      ...(clearPresetLayer && { clearPresetLayer }),
       ...(isForced && { forceApply: true }),
     })
     if (answer.success) {
       this.#remember(snapshot)
       modelStyleRuntime.rememberSnapshot(snapshot)
+      const colored = off.flatMap(key => this.#ofWorkflows.get(key) ?? [])
+      for (const key of off) this.#ofWorkflows.delete(key)
+      if (!clearPresetLayer && colored.length > 0) await layOver(colored.map(colorless), 'merge_preset_layer')
     }
     this.#take(answer)
   }
@@ -149,6 +168,16 @@ export class StyleSync {
     this.error = answer.success ? '' : reasonOf(answer) || i18n.t('cp.modelStyles.syncFailed')
     this.#draw()
   }
+}
+
+/** Over the user's own colours. */
+function layOver(groups: readonly StyleEntry[], mode: StyleLayerMode): Promise<FlatAnswer<SyncedStyles>> {
+  return apiService.cpModelStyleLayerSync('preset', { groups, mode, forceApply: true })
+}
+
+/** Leaves the group to the layer below. */
+function colorless({ color: _, ...group }: StyleEntry): StyleEntry {
+  return { ...group, colorPolicy: 'inherit', sceneLightingMix: 0 }
 }
 
 function isStyleEntry(value: unknown): value is StyleEntry {

@@ -5,7 +5,6 @@ import { blankState } from '../../../services/cp-state.ts'
 import { cpStateStore } from '../../../services/cp-state-store.ts'
 import type { Panel } from '../panel.ts'
 import { cpUserData } from '../user-data.ts'
-import '../../../services/control-panel-api.ts'
 import { CPModelsTab } from './models-tab.ts'
 
 const { bridge } = await vi.hoisted(() => import('../../models/fake-bridge.ts'))
@@ -82,6 +81,22 @@ test('workflows go on with the last list while VTube Studio does not answer', as
   await tab._fetchPromise
   expect(tab._needsRefresh).toBe(true)
   expect(tab.listWorkflowResources().map(({ name }) => name)).toEqual(['ink!', 'nim!'])
+})
+
+test('a list that VTube Studio did not give once is asked for again while the user looks', async () => {
+  vi.useFakeTimers()
+  bridge.reset({ cpGetAvailableModels: [{ success: false, error: 'connection lost' }, list] })
+  tab.onModelChanged()
+  tab.onActivate()
+  await vi.advanceTimersByTimeAsync(3000)
+  expect([bridge.calls.length, tab._needsRefresh]).toEqual([2, false])
+
+  bridge.reset({ cpGetAvailableModels: { success: false, error: 'connection lost' } })
+  await tab._fetchModels()
+  tab.onDeactivate()
+  await vi.advanceTimersByTimeAsync(9000)
+  expect(bridge.calls).toHaveLength(1)
+  vi.useRealTimers()
 })
 
 test('an encrypted model from a share comes to VTube Studio, and what fails there is no end', async () => {

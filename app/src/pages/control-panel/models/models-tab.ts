@@ -69,9 +69,14 @@ export class CPModelsTab extends CPCardTab<AvailableModel> {
   }
 
   override onActivate(): void {
+    this.#reader.watch()
     if (this._fetchPromise) return
     if (this._needsRefresh || !this._hasFetched) void this._fetchModels({ force: true })
     else this.redraw()
+  }
+
+  override onDeactivate(): void {
+    this.#reader.rest()
   }
 
   override onModelChanged(): void {
@@ -132,13 +137,13 @@ export class CPModelsTab extends CPCardTab<AvailableModel> {
       // On its way before anything is drawn
       const asked = apiService.cpLoadModel(modelId)
       this.redraw()
-      showSuccess(this.t('cp.loadingModel'))
+      showSuccess(this.t('cp.loadingModel'), 'stage')
       const answer = await asked
       if (answer.success) await this.#followSwitch(modelId, answer)
-      else showWarning(`${this.t('cp.modelSwitchFailed')}: ${reasonOf(answer) || 'Unknown error'}`)
+      else showWarning(`${this.t('cp.modelSwitchFailed')}: ${reasonOf(answer) || 'Unknown error'}`, 'stage')
       return answer
     } catch (error) {
-      showWarning(`${this.t('cp.modelSwitchFailed')}: ${errorText(error)}`)
+      showWarning(`${this.t('cp.modelSwitchFailed')}: ${errorText(error)}`, 'stage')
       return failure(error)
     } finally {
       this._switching = false
@@ -153,7 +158,7 @@ export class CPModelsTab extends CPCardTab<AvailableModel> {
     this.redraw()
     const options = { timeoutMs: 12_000, notifyTabs: true, refreshConfigStatus: false, reason: 'model-tab-switch' }
     await this.cp.waitForModelContext(modelId, options)
-    showSuccess([this.t('cp.modelSwitched'), model?.modelName].filter(Boolean).join(': '))
+    showSuccess([this.t('cp.modelSwitched'), model?.modelName].filter(Boolean).join(': '), 'stage')
   }
 
   protected clickCard(id: string): unknown {

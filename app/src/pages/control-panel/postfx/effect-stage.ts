@@ -1,5 +1,6 @@
 import { ExclusiveGate } from '../../../../../shared/async/exclusive-gate.ts'
 import { Generation } from '../../../../../shared/async/generation.ts'
+import { LatestWins } from '../../../../../shared/async/latest-wins.ts'
 import type { ActiveEffects } from '../../../../bridge/control-panel.ts'
 import { apiService, type FlatAnswer } from '../../../services/api-service.ts'
 import { i18n } from '../../../services/i18n.ts'
@@ -18,16 +19,25 @@ export interface EffectWish {
 
 type EffectAnswer = FlatAnswer<ActiveEffects>
 
-/** The effects that viewers see. VTube Studio is asked for one change after the other, in the user's order. */
+/**
+ * The effects that viewers see. VTube Studio is asked for one change after the other, in the user's order. Of the
+ * pictures that he asks for, the newest counts: one that still waits when another comes is never sent, and answers with
+ * undefined.
+ */
 export class EffectStage {
   /** As VTube Studio has last told. */
   shown: ActiveEffects = { activePreset: '', activeEffectCount: 0 }
-  /** The preset that it is being asked for. */
+  /** The preset that it is being asked for, or will be next. */
   awaitedPreset = ''
   /** Grows with each change: what was read before it is out of date. */
   changes = 0
   readonly #onChange: () => void
   readonly #turns = new ExclusiveGate()
+  readonly #wishes = new Generation()
+  readonly #pictures = new LatestWins<() => Promise<EffectAnswer>, EffectAnswer | undefined>({
+    run: ask => this.#replaceAll(ask),
+    superseded: () => undefined,
+  })
   readonly #previews = new Generation()
   #previewTimer: ReturnType<typeof setTimeout> | undefined
   #previewsFail = false
@@ -37,7 +47,7 @@ export class EffectStage {
     this.#onChange = onChange
   }
 
-  /** What the user asks for meanwhile is dropped: undefined. */
+  /** For what is done to presets. A second click means nothing: undefined. */
   async alone<Outcome>(operation: () => Promise<Outcome>): Promise<Outcome | undefined> {
     if (this.#isBusy) return undefined
     this.#isBusy = true
@@ -50,17 +60,24 @@ export class EffectStage {
 
   // Presets. Times to fade are in seconds
 
-  async bring(preset: string, fadeTime: number): Promise<EffectAnswer> {
-    const answer = await this.#replaceAll(async () => {
+  /** Another picture is on its way. */
+  get isChanging(): boolean {
+    return !this.#pictures.idle
+  }
+
+  async bring(preset: string, fadeTime: number): Promise<EffectAnswer | undefined> {
+    const wish = this.#wishes.begin()
+    if (this.isChanging) this.#await(preset)
+    const answer = await this.#pictures.submit(async () => {
       // On its way before anything is drawn
       const asked = apiService.cpActivatePPPreset(preset, fadeTime)
-      this.#await(preset)
+      if (wish.current) this.#await(preset)
       // What was moved meanwhile belongs to the picture before
       if ((await asked).success) this.dropPreviews()
       return asked
     })
-    this.#await('')
-    if (answer.success) {
+    if (wish.current) this.#await('')
+    if (answer?.success) {
       const { activePreset, activeEffectCount } = answer
       this.show({ activePreset: activePreset || preset, activeEffectCount: activeEffectCount || 1 })
     }
@@ -68,9 +85,11 @@ export class EffectStage {
   }
 
   /** Nothing changes the picture any more, neither presets nor single values. */
-  async clear(fadeTime: number): Promise<EffectAnswer> {
-    const answer = await this.#replaceAll(() => apiService.cpDeactivateAllPP(fadeTime))
-    if (answer.success) this.show({ activePreset: '', activeEffectCount: answer.activeEffectCount })
+  async clear(fadeTime: number): Promise<EffectAnswer | undefined> {
+    this.#wishes.cancel()
+    if (this.awaitedPreset) this.#await('')
+    const answer = await this.#pictures.submit(() => apiService.cpDeactivateAllPP(fadeTime))
+    if (answer?.success) this.show({ activePreset: '', activeEffectCount: answer.activeEffectCount })
     return answer
   }
 

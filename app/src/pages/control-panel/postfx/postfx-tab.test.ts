@@ -3,7 +3,6 @@ import { blankState } from '../../../services/cp-state.ts'
 import { cpStateStore } from '../../../services/cp-state-store.ts'
 import type { Panel } from '../panel.ts'
 import { cpUserData } from '../user-data.ts'
-import '../../../services/control-panel-api.ts'
 import { CPPostFXTab } from './postfx-tab.ts'
 
 const { bridge } = await vi.hoisted(() => import('../../models/fake-bridge.ts'))
@@ -71,15 +70,29 @@ test('workflows bring a preset without a word, and learn what became of it', asy
   expect(bridge.journal.filter(entry => !entry.startsWith('cp'))).toEqual([])
 })
 
-test('while one preset is on its way, others are not sent', async () => {
+test('while one preset is on its way the newest wish waits, and those between are never sent', async () => {
   const answer = Promise.withResolvers<object>()
-  bridge.answers.cpActivatePPPreset = answer.promise
-  const first = tab.activatePreset('Rain', { silent: true })
-  expect(await tab.activatePreset('Glow', { silent: true })).toBeUndefined()
-  await tab.deactivateAll()
+  Object.assign(bridge.answers, { cpActivatePPPreset: [answer.promise, rain], cpDeactivateAllPP: allOff })
+  const first = tab.togglePreset('Rain')
+  const between = tab.activatePreset('Glow', { silent: true })
+  const last = tab.deactivateAll()
   answer.resolve(rain)
-  expect(await first).toMatchObject(rain)
-  expect(bridge.journal).toEqual(['cpActivatePPPreset'])
+  await Promise.all([first, last])
+  expect(await between).toBeUndefined()
+  expect(bridge.journal).toEqual([
+    'cpActivatePPPreset',
+    'cpDeactivateAllPP',
+    'success cp.ppActivated',
+    'success cp.ppAllDeactivated',
+  ])
+})
+
+test('a double click brings a preset once', async () => {
+  bridge.answers.cpActivatePPPreset = rain
+  const first = tab.togglePreset('Rain')
+  await Promise.resolve()
+  await Promise.all([first, tab.togglePreset('Rain')])
+  expect(bridge.journal).toEqual(['cpActivatePPPreset', 'success cp.ppActivated'])
 })
 
 test('what was read before a change does not undo it on the cards', async () => {

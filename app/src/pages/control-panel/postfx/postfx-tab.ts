@@ -10,6 +10,7 @@ import { folderCard } from '../cards/folder-card.ts'
 import { folderTexts } from '../cards/folder-texts.ts'
 import type { ReadingOptions } from '../cards/list-reader.ts'
 import { failedList, loadingList } from '../cards/list-states.ts'
+import { showConfirmDialog } from '../dialogs.ts'
 import { CPFolderStore, type Folder } from '../folder-store.ts'
 import type { Panel } from '../panel.ts'
 import type { ModelConfigReloadStatus } from '../reload-status.ts'
@@ -25,7 +26,7 @@ import type { OverlayOptions } from './overlay/bring-overlay.ts'
 import { CPColorOverlayPanel, type OverlayOutcome } from './overlay/color-overlay-panel.ts'
 import { presetResource, presetStrategy } from './postfx-resources.ts'
 import { postfxToolbar } from './postfx-toolbar.ts'
-import { presetCard, presetKind } from './preset-cards.ts'
+import { nameOf, presetCard, presetKind } from './preset-cards.ts'
 import { type PresetActivation, PresetShelf } from './preset-shelf.ts'
 import './postfx.css'
 
@@ -62,6 +63,7 @@ export class CPPostFXTab extends CPCardTab<string> {
 
   override onActivate(): void {
     this.#overlayPoll.start()
+    this.#shelf.reader.watch()
     void this._coPanel.refresh()
     if (this.#shelf.reader.isReading) return
     if (!this.#shelf.hasRead) void this._fetchState({ force: true })
@@ -69,6 +71,7 @@ export class CPPostFXTab extends CPCardTab<string> {
 
   override onDeactivate(): void {
     this.#overlayPoll.stop()
+    this.#shelf.reader.rest()
   }
 
   override destroy(): void {
@@ -95,7 +98,7 @@ export class CPPostFXTab extends CPCardTab<string> {
 
   override onVtsLost(): void {
     this._coPanel.onVtsLost()
-    this.showAllOff()
+    this.#showAllOff()
   }
 
   // Presets
@@ -109,7 +112,7 @@ export class CPPostFXTab extends CPCardTab<string> {
     return this.#shelf.reader.read(options)
   }
 
-  /** Undefined while something else changes the effects. */
+  /** Undefined when another picture has been asked for since. */
   activatePreset(preset: string, options: PresetActivation = {}): Promise<FlatAnswer<ActiveEffects> | undefined> {
     return this.#shelf.activate(preset, options)
   }
@@ -118,8 +121,12 @@ export class CPPostFXTab extends CPCardTab<string> {
     return this.#shelf.clearAll()
   }
 
-  /** Somebody has ended all effects in VTube Studio. */
-  showAllOff(): void {
+  /** Also what is still on its way. Who asks tells the user of it. */
+  endEffects(fadeTime: number): Promise<FlatAnswer<ActiveEffects> | undefined> {
+    return this.#stage.clear(fadeTime)
+  }
+
+  #showAllOff(): void {
     this.#stage.show({ activePreset: '', activeEffectCount: 0 })
   }
 
@@ -130,6 +137,12 @@ export class CPPostFXTab extends CPCardTab<string> {
 
   deletePreset(preset: string): Promise<void> {
     return this.#shelf.remove(preset)
+  }
+
+  async #askToDelete(preset: string): Promise<void> {
+    const question = this.t('cp.ppDeleteConfirm', '', { name: nameOf(preset) })
+    const title = this.t('cp.ppDeletePreset')
+    if (await showConfirmDialog(this, title, question, this.t('cp.delete'), 'destroys')) await this.deletePreset(preset)
   }
 
   copyPreset(preset: string): Promise<void> {
@@ -148,7 +161,7 @@ export class CPPostFXTab extends CPCardTab<string> {
 
   /** For a new effect, which begins with what VTube Studio shows, as if no preset were on. */
   openEditor(): Promise<void> {
-    this.showAllOff()
+    this.#showAllOff()
     return this.#editor.open('')
   }
 
@@ -186,7 +199,7 @@ export class CPPostFXTab extends CPCardTab<string> {
       'save-postfx-preset': () => this.saveAsPreset(),
     },
     card: {
-      delete: preset => this.deletePreset(preset),
+      delete: preset => this.#askToDelete(preset),
       'edit-postfx-preset': preset => this.editPreset(preset),
       'copy-postfx-preset': preset => this.copyPreset(preset),
       'edit-postfx-alias': preset => this.askForAlias(preset, this.t('cp.ppEditAlias'), preset),

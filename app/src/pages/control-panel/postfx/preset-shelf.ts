@@ -51,30 +51,28 @@ export class PresetShelf {
   }
 
   async toggle(preset: string): Promise<void> {
-    const isShown = preset === this.#stage.shown.activePreset
-    await this.#stage.alone(async () => {
-      const answer = isShown ? await this.#stage.clear(0.5) : await this.#stage.bring(preset, 0.5)
-      this.#tell(answer, isShown ? 'cp.ppDeactivated' : 'cp.ppActivated')
-      if (answer.success) this.#followInEditor()
-    })
+    const { shown, awaitedPreset, isChanging } = this.#stage
+    if (preset === awaitedPreset) return
+    const isShown = preset === shown.activePreset && !isChanging
+    const answer = isShown ? await this.#stage.clear(0.5) : await this.#stage.bring(preset, 0.5)
+    this.#tell(answer, isShown ? 'cp.ppDeactivated' : 'cp.ppActivated')
+    if (answer?.success) this.#followInEditor()
   }
 
-  /** For workflows and key bindings. Undefined while something else is being done. */
+  /** For workflows and key bindings. Undefined when the user has asked for something else since. */
   async activate(
     preset: string,
     { fadeTime, silent = false }: PresetActivation,
   ): Promise<FlatAnswer<ActiveEffects> | undefined> {
     if (!preset) return undefined
-    return this.#stage.alone(async () => {
-      const answer = await this.#stage.bring(preset, Number.isFinite(fadeTime) ? Number(fadeTime) : 0.2)
-      if (!silent) this.#tell(answer, 'cp.ppActivated')
-      if (answer.success) this.#followInEditor()
-      return answer
-    })
+    const answer = await this.#stage.bring(preset, Number.isFinite(fadeTime) ? Number(fadeTime) : 0.2)
+    if (!silent) this.#tell(answer, 'cp.ppActivated')
+    if (answer?.success) this.#followInEditor()
+    return answer
   }
 
   async clearAll(): Promise<void> {
-    await this.#stage.alone(async () => this.#tell(await this.#stage.clear(0.5), 'cp.ppAllDeactivated'))
+    this.#tell(await this.#stage.clear(0.5), 'cp.ppAllDeactivated')
   }
 
   /** Folders keep its name, should it come back. */
@@ -123,7 +121,7 @@ export class PresetShelf {
   /** Stores what the editor holds. True when VTube Studio has it. */
   async save(preset: string): Promise<boolean> {
     const answer = await this.#stage.alone(() => this.#editor.save(preset))
-    if (answer) this.#tell(answer, 'cp.ppPresetSaved')
+    this.#tell(answer, 'cp.ppPresetSaved')
     return answer?.success === true
   }
 
@@ -137,8 +135,8 @@ export class PresetShelf {
     if (this.#editor.isOpen && activePreset) void this.#editor.open(activePreset)
   }
 
-  #tell(answer: FlatAnswer, done: string): void {
-    if (answer.success) showSuccess(i18n.t(done))
-    else warnOf(answer)
+  #tell(answer: FlatAnswer | undefined, done: string): void {
+    if (answer?.success) showSuccess(i18n.t(done), 'stage')
+    else if (answer) warnOf(answer)
   }
 }

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { AccountProfile } from '../../../../../shared/account.ts'
 import { newLauncher } from '../share/fake-launcher.ts'
 import type { PublishOptions } from './options.ts'
 
@@ -22,15 +23,16 @@ afterEach(() => vi.restoreAllMocks())
 
 /** A creator with one workflow presses the button, and the backend answers. */
 async function publish(
-  profile: object | null,
+  profile: AccountProfile | null,
   answer: object = {},
   choice: Partial<PublishOptions> | null = {},
   { moduleId = 'items', type = 'item', targetId = 'hat.png', meta = {}, audios = [] as object[] } = {},
 ) {
   const launcher = await newLauncher({ items: ['hat.png'] })
   bridge.answers.cpCoListPresets = { success: true, all: [{ id: 'warm', name: 'Warm', mode: 'static' }] }
-  const open = vi.fn(async () => {})
-  vi.stubGlobal('accountPage', { profile, open })
+  const { accountPage } = await import('../../account/account-page.ts')
+  accountPage.profile = profile
+  const open = vi.spyOn(accountPage, 'open').mockResolvedValue()
   const show = launcher.addWorkflow({ name: 'Show', steps: [{ moduleId, type, targetId, meta }], audios })
   const rules = { items_hat_png: { runtimeProtection: 'encrypted-vfs' } }
   const given = { title: 'T', version: '1.0.4', scriptIds: [show?.id], presetOptions: {}, assetRules: rules }

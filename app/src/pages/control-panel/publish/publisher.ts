@@ -2,7 +2,7 @@ import { apiService } from '../../../services/api-service.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { reasonOf } from '../../../services/user-language.ts'
 import { showSuccess, showWarning } from '../../../utils/toast.ts'
-import { neighbours } from '../neighbours.ts'
+import { accountPage } from '../../account/account-page.ts'
 import { whileBusy, whileTransferring } from '../share/busy.ts'
 import { readListsOf } from '../share/read-lists.ts'
 import type { ShareHost } from '../share/workflows/host.ts'
@@ -13,7 +13,6 @@ import { loadAssetOwners, saveAssetOwners } from './memory/asset-memory.ts'
 import { saveLivePresetPublishMeta } from './memory/publish-meta.ts'
 import type { PublishOptions } from './options.ts'
 import { type BuiltPackage, buildPackage, type PackageHost } from './package.ts'
-import '../../../services/live-presets-api.ts'
 
 /** The workflow tab, as far as publishing needs it. */
 export type PublishHost = PackageHost & Pick<ShareHost, 'cp' | 'store' | '_currentScript'>
@@ -26,7 +25,7 @@ export async function exportLivePresetPackage(host: PublishHost): Promise<void> 
   const decision = checkCreatorPublishAllowed()
   if (!decision.allowed) {
     showWarning(decision.message)
-    await neighbours.accountPage?.open?.()
+    await accountPage.open()
     return
   }
   const offered = listed.length > 0 ? listed : [primary]

@@ -29,7 +29,6 @@ export async function newLauncher({ items = [], backgrounds = [], modelID = 'koh
     cpCoListPresets: { success: true, all: [] },
     cpCoSaveCustom: { success: true, id: '' },
   })
-  await import('../../../services/control-panel-api.ts')
   const { configService } = await import('../../../services/config-service.ts')
   vi.spyOn(configService, 'getVtsPath').mockReturnValue('D:\\VTS\\')
   const { tabDefinitions } = await import('../tabs.ts')

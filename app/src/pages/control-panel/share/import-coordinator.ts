@@ -59,7 +59,7 @@ export const CPShareImportCoordinator = {
 }
 
 /** The file is opened anew, and a second surprise only warned of. */
-async function importAtItsPlace(
+export async function importAtItsPlace(
   panel: Panel,
   bundle: ChosenBundle,
   bundlePath: string,

@@ -1,6 +1,16 @@
 import { html } from 'lit-html'
+import { withoutMusicPlaces } from '../../../../../shared/foreign-music.ts'
+import { isBoundless } from '../../../../../shared/outside-records.ts'
+import { recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
 import { showModal } from '../../../components/modal.ts'
 import { i18n } from '../../../services/i18n.ts'
+
+/** What stands in a chosen manifest. Rejects when it is none that could be taken in. */
+export async function manifestIn(file: Blob): Promise<UnknownRecord> {
+  const manifest: unknown = JSON.parse(await file.text())
+  if (isBoundless(manifest)) throw new Error('The manifest holds more than anybody could use')
+  return recordOf(withoutMusicPlaces(manifest))
+}
 
 /** Lets the user choose a file with a manifest alone. Null when he backs out. */
 export async function chooseJsonFile(): Promise<File | null> {

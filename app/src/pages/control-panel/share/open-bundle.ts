@@ -9,6 +9,7 @@ import type { CPTabBase } from '../tab-base.ts'
 import { whileTransferring } from './busy.ts'
 import { CPShareImportCoordinator } from './import-coordinator.ts'
 import { namesOfFiles, withNamesHere } from './names-here.ts'
+import { forgetUnfinishedImport } from './unfinished-import.ts'
 
 /** What can be taken in at one place. */
 export interface BundleWish {
@@ -20,18 +21,31 @@ export interface BundleWish {
   readonly label: string
 }
 
-export type OpenedBundle =
-  { readonly kind: 'bundle'; readonly share: ImportedShare } | { readonly kind: 'manifest file' }
-
 /**
- * Lets the user choose a bundle and has its files installed. Null when there is nothing more to do: he backed out, went
- * with the bundle to where it belongs, or knows why not.
+ * Lets the user choose a bundle, has its files installed, and hands it over to be taken in. Gives true for a manifest
+ * without any files, which is still to be read.
  */
-export async function openBundle(
+export async function importBundleFile(
+  owner: CPTabBase | Panel,
+  wish: BundleWish,
+  options: BundleImport,
+  takeIn: (share: ImportedShare) => Promise<void>,
+): Promise<boolean> {
+  try {
+    const opened = await openBundle(owner, wish, options)
+    if (opened && opened !== 'manifest file') await takeIn(opened)
+    return opened === 'manifest file'
+  } finally {
+    await forgetUnfinishedImport()
+  }
+}
+
+/** Null when there is nothing more to do: he backed out, went with the bundle to where it belongs, or knows why not. */
+async function openBundle(
   owner: CPTabBase | Panel,
   wish: BundleWish,
   { bundlePath: bundle_path, skipMismatchRedirect = false }: BundleImport,
-): Promise<OpenedBundle | null> {
+): Promise<ImportedShare | 'manifest file' | null> {
   const { title, busyText, types, tabId: expected_tab_id } = wish
   const answer = await whileTransferring(busyText, () =>
     apiService.cpImportShare({
@@ -42,13 +56,13 @@ export async function openBundle(
     }),
   )
   if (answer.cancelled) return null
-  if (answer.success && answer.jsonOnly) return { kind: 'manifest file' }
+  if (answer.success && answer.jsonOnly) return 'manifest file'
   const { actualType, actualManifest, redirect, warnMismatch } = CPShareImportCoordinator
   const type = actualType(answer)
   const isWanted = isWantedBy(wish, type, actualManifest(answer))
   if (answer.success && isWanted) {
     warnOfHidden(answer)
-    return { kind: 'bundle', share: underNamesHere(answer) }
+    return underNamesHere(answer)
   }
   if (type === '' || isWanted) showWarning(reasonOf(answer) || i18n.t('cp.share.importFailed'))
   else if (skipMismatchRedirect) warnMismatch(answer, wish.label)

@@ -18,7 +18,10 @@ vi.mock('../dialogs.ts', () => ({
   },
 }))
 vi.mock('../../../utils/loading-overlay.ts', () => ({ showLoading: () => {}, hideLoading: () => {} }))
-vi.mock('./json-file.ts', () => ({ chooseJsonFile: async () => new Blob([chosenText]) }))
+vi.mock('./json-file.ts', async importOriginal => ({
+  ...(await importOriginal<typeof import('./json-file.ts')>()),
+  chooseJsonFile: async () => new Blob([chosenText]),
+}))
 let chosenText = ''
 /** The user ticks everything. */
 vi.mock('./selection-dialog.ts', () => ({

@@ -1,4 +1,4 @@
-import { isRecord, type UnknownRecord } from '../../../../../shared/records.ts'
+import type { UnknownRecord } from '../../../../../shared/records.ts'
 import type { ImportedShare } from '../../../../bridge/control-panel.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { showSuccess, showWarning } from '../../../utils/toast.ts'
@@ -7,10 +7,10 @@ import type { CPTabBase, TabShareImport } from '../tab-base.ts'
 import { cpUserData, dataOf } from '../user-data.ts'
 import { whileBusy } from './busy.ts'
 import { withFreeShortcuts } from './free-shortcuts.ts'
-import { chooseJsonFile } from './json-file.ts'
+import { chooseJsonFile, manifestIn } from './json-file.ts'
 import { mergeFolders } from './merge-folders.ts'
 import { type Names, renamed } from './names-here.ts'
-import { openBundle } from './open-bundle.ts'
+import { importBundleFile } from './open-bundle.ts'
 
 /** Takes in what somebody else has exported from the same tab, beside the user's own things. */
 export async function importTab(tab: CPTabBase, tabId: TabId, options: TabShareImport): Promise<void> {
@@ -21,9 +21,8 @@ export async function importTab(tab: CPTabBase, tabId: TabId, options: TabShareI
     tabId,
     label: '当前面板分享包',
   }
-  const opened = await openBundle(tab, wish, options)
-  if (opened?.kind === 'bundle') await applyBundle(tab, tabId, options, opened.share)
-  if (opened?.kind === 'manifest file') await importManifestFile(tab, tabId, options)
+  const takeIn = (share: ImportedShare) => applyBundle(tab, tabId, options, share)
+  if (await importBundleFile(tab, wish, options, takeIn)) await importManifestFile(tab, tabId, options)
 }
 
 async function applyBundle(tab: CPTabBase, tabId: TabId, options: TabShareImport, share: ImportedShare): Promise<void> {
@@ -43,8 +42,7 @@ async function importManifestFile(tab: CPTabBase, tabId: TabId, options: TabShar
   if (!file) return
   try {
     const isApplied = await whileBusy(i18n.t('cp.share.importingConfig'), async () => {
-      const manifest: unknown = JSON.parse(await file.text())
-      return tab._applyImportedTabShare(tabId, isRecord(manifest) ? manifest : {}, options)
+      return tab._applyImportedTabShare(tabId, await manifestIn(file), options)
     })
     if (isApplied) showSuccess(i18n.t('cp.share.importConfigSuccess'))
   } catch (error) {

@@ -18,14 +18,18 @@ export type ShortcutAnswer =
 /** Takes every key but Escape for the combination, so that none of them can also press a button. */
 export async function openDialog(question: ShortcutQuestion): Promise<ShortcutAnswer> {
   let pending = question.currentShortcut
+  /** A modifier waits for the key that belongs to it. */
+  let isHalf = false
   const dialog = new Modal<ShortcutAnswer>({
     layer: 'cp-dialog-overlay',
-    content: modal => view(question, pending, modal),
+    content: modal => view(question, pending, isHalf, modal),
   })
   const listening = new AbortController()
   const listen = (event: KeyboardEvent) => {
     const pressed = buildFromEvent(event)
-    if (!pressed || isPureModifier(pressed)) return
+    if (!pressed) return
+    isHalf = isPureModifier(pressed)
+    if (isHalf) return dialog.redraw()
     event.preventDefault()
     event.stopPropagation()
     // The key that opened the dialog may still be held down
@@ -42,6 +46,7 @@ export async function openDialog(question: ShortcutQuestion): Promise<ShortcutAn
 function view(
   { title, allowClear }: ShortcutQuestion,
   pending: ShortcutRecord | null,
+  isHalf: boolean,
   dialog: Modal<ShortcutAnswer>,
 ): TemplateResult {
   const save = () => pending && dialog.close({ action: 'save', shortcut: pending })
@@ -50,7 +55,7 @@ function view(
       <div class="cp-dialog-title">${title}</div>
       <p>${i18n.t('workflow.shortcutMessage')}</p>
       <div class="cp-key-capture">
-        <span>${i18n.t('workflow.shortcutListening')}</span>
+        <span role="status">${i18n.t(isHalf ? 'workflow.shortcutHalf' : 'workflow.shortcutListening')}</span>
         <button type="button" class=${pending ? '' : 'is-empty'} aria-live="polite" @click=${focusBox}
         >${label(pending) || i18n.t('workflow.pressShortcut')}</button>
       </div>

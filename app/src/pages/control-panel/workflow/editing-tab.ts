@@ -23,7 +23,7 @@ export abstract class CPEditingTab extends CPPlaybackTab implements WorkflowHost
   _editedStepId: string | null = null
   _clipboardStep: readonly Clip[] = []
   _dragWorkflowResource: CPResource | null = null
-  protected readonly resources = new CatalogGlance(this.catalog)
+  protected readonly resources = new CatalogGlance(this.cp, this.catalog)
 
   abstract _openScript(scriptId: string | null): void
   abstract _openEditor(stepId: string | null): boolean

@@ -1,9 +1,9 @@
 import { onTestFinished, vi } from 'vitest'
 import type { UnknownRecord } from '../../../../../shared/records.ts'
 import { apiService } from '../../../services/api-service.ts'
-import '../../../services/control-panel-api.ts'
 import { blankState } from '../../../services/cp-state.ts'
 import { cpStateStore } from '../../../services/cp-state-store.ts'
+import { stage } from '../../../stage/stage.ts'
 import { cleanStatus } from '../live/reload-status-rules.ts'
 import type { Panel } from '../panel.ts'
 import type { TabResource, WorkflowExecutionStrategy } from '../resource.ts'
@@ -21,11 +21,14 @@ export function fakeStage(): FakeHost {
   Object.assign(FakeAudio, { made: [], startMs: 0 })
   Object.assign(cpStateStore.state, blankState())
   onTestFinished(() => {
+    stage.stop()
     vi.useRealTimers()
     vi.unstubAllGlobals()
     vi.restoreAllMocks()
   })
-  return new FakeHost()
+  const host = new FakeHost()
+  vi.stubGlobal('controlPanelPage', host.cp)
+  return host
 }
 
 /** What the tabs say of their resources, by type. */
@@ -84,25 +87,39 @@ export class FakeHost extends CPPlaybackTab {
     super({} as Panel)
     Object.assign(this.cp, this.#panel())
     const op = (name: string) => (id: string) => this.#reach(name, id)
-    this.#addTab('expressions', { runFolder: op('expressions') })
+    this.#addTab('expressions', { runFolder: op('expressions'), hasPendingWorkflowReload: () => false })
     this.#addTab('items', {
       loadItemForWorkflow: op('item'),
       runFolderForWorkflow: op('items'),
       applyItemSceneForWorkflow: op('scene'),
+      clearStage: () => apiService.cpUnloadAllItems(),
+      ensureItemSceneRuntimeReady: async () => ({ success: true }),
     })
     this.#addTab('cameras', {
       restoreCamera: op('camera'),
       runFolder: op('cameras'),
-      stopCamera: () => this.note('camera halts'),
+      stopCamera: async () => this.note('camera halts'),
+      _store: { getCamera: () => null },
     })
-    this.#addTab('backgrounds', { switchBackground: op('background'), applyPhysicsWind: op('wind') })
-    this.#addTab('postfx', { activatePreset: op('effect'), triggerColorOverlayForWorkflow: op('lighting') })
+    this.#addTab('backgrounds', {
+      switchBackground: op('background'),
+      applyPhysicsWind: op('wind'),
+      _fetchBackgrounds: async () => {},
+    })
+    this.#addTab('postfx', {
+      activatePreset: op('effect'),
+      triggerColorOverlayForWorkflow: op('lighting'),
+      endEffects: (fadeTime: number) => apiService.cpDeactivateAllPP(fadeTime),
+      _coPanel: { hasPendingWorkflowReload: () => false, refresh: async () => {} },
+    })
     this.#addTab('models', { switchModel: op('model') })
     this.#addTab('modelStyles', {
-      applyModelStyleForWorkflow: ({ name }: { readonly name: string }) => this.#reach('style', name),
+      applyModelStyleForWorkflow: ({ name }: { readonly name?: string }) =>
+        name ? this.#reach('style', name) : apiService.cpModelStyleLayerSync('preset', { groups: [] }),
       prepareWorkflowStartModelStyles: async () => this.answers.get('own styles') ?? { success: true },
     })
     vi.spyOn(apiService, 'cpTriggerHotkey').mockImplementation(op('expression') as never)
+    vi.spyOn(apiService, 'cpGetCurrentModel').mockResolvedValue({ success: true } as never)
   }
 
   /** Begins a new journal, whose times count from now. */
@@ -129,6 +146,7 @@ export class FakeHost extends CPPlaybackTab {
 
   #panel(): Partial<Panel> {
     return {
+      init: async () => {},
       modelInfo: { modelID: 'kohaku', modelName: 'Kohaku', modelLoaded: true },
       getTab: id => this.tabs.get(id) as never,
       getModelConfigReloadState: () => this.status,
@@ -148,8 +166,6 @@ export class FakeHost extends CPPlaybackTab {
   render(): void {}
   override getContainer = () => null
   _renderWithScroll = vi.fn()
-  _setPlayheadUi = vi.fn()
-  _followPlayhead = vi.fn()
   _syncStepState = vi.fn()
   _scrollStepIntoView = vi.fn()
 }

@@ -1,4 +1,5 @@
 import type { TextParameters } from '../../../services/i18n.ts'
+import type { Show } from '../../../stage/show.ts'
 import type { Panel } from '../panel.ts'
 import type { CPResource } from '../resource.ts'
 import type { ClipSounds } from './audio/clip-sounds.ts'
@@ -6,39 +7,28 @@ import type { WorkflowCatalog } from './catalog.ts'
 import type { Clip } from './clips/clip.ts'
 import type { WorkflowScript, WorkflowStep } from './records.ts'
 import type { WorkflowModelReload } from './reload/model-reload.ts'
-import type { WorkflowExecutor } from './run/executor.ts'
-import type { WorkflowRun } from './run/workflow-run.ts'
 import type { WorkflowScriptStore } from './script-store.ts'
 
-/** Whoever plays a workflow: the workflow tab, or a live preset with a host of its own. */
+/** What music and reloads need of the workflow tab. */
 export interface PlaybackHost {
   readonly cp: Panel
   readonly catalog: WorkflowCatalog
-  readonly store: Pick<WorkflowScriptStore, 'updateScript'>
-  readonly executor: WorkflowExecutor
+  readonly store: WorkflowScriptStore
   /** The audio elements of the clips. No redraw reaches them. */
   readonly _sounds: ClipSounds
   readonly _modelReload: Pick<WorkflowModelReload, 'run' | 'inProgress'>
 
-  /** From its first gate to its stop; everything that belongs to it ends with it. Only the run road writes it. */
-  _run: WorkflowRun | null
-  /** What the views show of the run. Playing replaces the set for each run. */
-  _workflowRunning: boolean
-  _runningStepId: string | null
-  _runningStepIds: Set<string>
-  /** For the next run: `keep` or `clear` what is in the scene already. Anything else leaves it to the user's settings. */
-  _livePresetExistingItemsDecision: unknown
+  /** From its first gate to its end; null while the tab has not the stage. */
+  readonly _run: Show | null
+  /** Its gates are behind it. */
+  readonly _workflowRunning: boolean
+  readonly _runningStepIds: ReadonlySet<string>
 
-  /** On the tab the one that the user works on; another one may play meanwhile. */
+  /** The one that the user works on; another one may play meanwhile. */
   _currentScript(): WorkflowScript | null
-  getContainer(): HTMLElement | null
   /** Draws the whole tab, and keeps its scroll positions where `preserve` is true. */
   _renderWithScroll(preserve?: boolean): void
-
-  /** Thirty times a second while a workflow plays, in milliseconds. */
-  _setPlayheadUi(playheadMs: number): void
-  _followPlayhead(playheadMs: number): void
-  /** The run or its steps have another state: marks the clips and the run button. */
+  /** The show or its steps have another state: marks the clips and the run button. */
   _syncStepState(): void
   _scrollStepIntoView(stepId: string): void
 
@@ -48,7 +38,6 @@ export interface PlaybackHost {
 
 /** What editing needs beside it. Calculations over a script are imported from their modules, not asked of the host. */
 export interface WorkflowHost extends PlaybackHost {
-  readonly store: WorkflowScriptStore
   t(key: string, fallback?: string, params?: TextParameters): string
 
   /** The current workflow, or a new one where there is none. */

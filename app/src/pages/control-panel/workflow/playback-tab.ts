@@ -1,3 +1,5 @@
+import type { Show } from '../../../stage/show.ts'
+import { type StagePiece, stage } from '../../../stage/stage.ts'
 import type { Panel } from '../panel.ts'
 import { CPTabBase } from '../tab-base.ts'
 import { ClipSounds } from './audio/clip-sounds.ts'
@@ -7,7 +9,7 @@ import type { WorkflowScript } from './records.ts'
 import { WorkflowModelReload } from './reload/model-reload.ts'
 import { WorkflowExecutor } from './run/executor.ts'
 import { WorkflowRuntimeController } from './run/runtime-controller.ts'
-import type { WorkflowRun } from './run/workflow-run.ts'
+import { workflowPiece } from './run/workflow-piece.ts'
 import { WorkflowScriptStore } from './script-store.ts'
 
 /** The half of the workflow tab that plays. What the user sees of it is the other half's. */
@@ -16,21 +18,42 @@ export abstract class CPPlaybackTab extends CPTabBase implements PlaybackHost {
   readonly store = new WorkflowScriptStore()
   readonly executor: WorkflowExecutor
   readonly _sounds = new ClipSounds()
-  readonly _modelReload: PlaybackHost['_modelReload'] = new WorkflowModelReload(this)
-  _run: WorkflowRun | null = null
-  _workflowRunning = false
-  _runningStepId: string | null = null
-  _runningStepIds = new Set<string>()
-  _livePresetExistingItemsDecision: unknown
+  readonly _modelReload: PlaybackHost['_modelReload']
+  #piece: StagePiece | null = null
 
   constructor(cp: Panel) {
     super(cp)
     this.catalog = new WorkflowCatalog(cp)
-    this.executor = new WorkflowExecutor(cp, this.catalog)
+    this.executor = new WorkflowExecutor(cp)
+    this._modelReload = new WorkflowModelReload(cp, this)
+  }
+
+  get _run(): Show | null {
+    return stage.show?.piece === this.#piece ? stage.show : null
+  }
+
+  get _workflowRunning(): boolean {
+    return this._run?.isPlaying === true
+  }
+
+  get _runningStepIds(): ReadonlySet<string> {
+    return this._run?.stepsAtWork ?? new Set()
   }
 
   _currentScript(): WorkflowScript | null {
     return this.store.getScript(this.store.getActiveScriptId()) ?? this.store.listScripts()[0] ?? null
+  }
+
+  _pieceOf(script: WorkflowScript): StagePiece {
+    this.#piece = workflowPiece({
+      panel: this.cp,
+      script,
+      sounds: this._sounds,
+      reload: () => this._modelReload.run(script, { silent: true }),
+      onChange: () => this._syncStepState(),
+      savePlayhead: () => this.store.updateScript(script.id, { playheadMs: script.playheadMs }),
+    })
+    return this.#piece
   }
 
   _runScript(): Promise<boolean | undefined> {
@@ -41,18 +64,17 @@ export abstract class CPPlaybackTab extends CPTabBase implements PlaybackHost {
     WorkflowRuntimeController.toggleRun(this)
   }
 
-  /** Whatever plays or is about to, with all that belongs to it. */
+  /** Whatever of it plays or is about to, with all that belongs to it. */
   _stopRun(): void {
     WorkflowRuntimeController.stopRun(this)
   }
 
-  _runOneClickReload(options?: { readonly silent?: boolean }): Promise<boolean> {
-    return this._modelReload.run(options)
+  async _runOneClickReload(options?: { readonly silent?: boolean }): Promise<boolean> {
+    const script = this._currentScript()
+    return script !== null && this._modelReload.run(script, options)
   }
 
   abstract _renderWithScroll(preserve?: boolean): void
-  abstract _setPlayheadUi(playheadMs: number): void
-  abstract _followPlayhead(playheadMs: number): void
   abstract _syncStepState(): void
   abstract _scrollStepIntoView(stepId: string): void
 }

@@ -1,8 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
-import { isRecord, type UnknownRecord } from '../../../../../shared/records.ts'
 import { features } from '../../../config/features.ts'
 import { i18n } from '../../../services/i18n.ts'
-import { neighbours as panelNeighbours } from '../neighbours.ts'
+import { isCreator } from '../../account/signed-in.ts'
 import { WorkflowShareService } from '../share/workflows/service.ts'
 import type { CPWorkflowTab } from './workflow-tab.ts'
 
@@ -27,17 +26,5 @@ export const shareClicks = {
 
 /** Creators publish presets, in the Chinese edition. */
 export function canPublish(): boolean {
-  const profile = panelNeighbours.accountPage?.profile
-  if (features.isGlobal() || !isRecord(profile)) return false
-  const part = (name: string): UnknownRecord => (isRecord(profile[name]) ? profile[name] : {})
-  const { is_creator, is_admin } = part('user')
-  const creator = part('creator')
-  return [
-    is_creator,
-    is_admin,
-    creator.is_creator,
-    creator.isCreator,
-    creator.can_publish,
-    creator.canPublish,
-  ].includes(true)
+  return !features.isGlobal() && isCreator()
 }

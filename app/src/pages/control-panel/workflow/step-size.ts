@@ -1,6 +1,6 @@
 import { isRecord, type UnknownRecord } from '../../../../../shared/records.ts'
+import { cameraStoreInstance } from '../cameras/camera-store.ts'
 import type { WorkflowExecutionStrategy } from '../resource.ts'
-import { neighbours } from './neighbours.ts'
 import { numberOr } from './values.ts'
 
 export interface StepSize {
@@ -49,6 +49,6 @@ function windSeconds({ durationSeconds, raw }: UnknownRecord): number {
 
 /** A step has no camera of its own, only its id. */
 function cameraSeconds({ id, raw }: UnknownRecord): number {
-  const camera = isRecord(raw) ? raw : neighbours.cameraStoreInstance?.getCamera(String(id ?? ''))
+  const camera = isRecord(raw) ? raw : cameraStoreInstance.getCamera(String(id ?? ''))
   return Math.max(0.1, numberOr(camera?.timeInSeconds, 0.9))
 }

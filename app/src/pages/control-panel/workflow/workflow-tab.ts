@@ -47,6 +47,7 @@ export class CPWorkflowTab extends CPEditingTab {
   }
   #sizes: ResizeObserver | null = null
   #nextFrame = 0
+  #followedStep: string | undefined
   #hasKeyboard = false
 
   // What the panel asks
@@ -70,7 +71,7 @@ export class CPWorkflowTab extends CPEditingTab {
   /** A failure is told where the cards are shown. */
   async #readTargets(): Promise<void> {
     const steps = this._currentScript()?.steps ?? []
-    if (await readTabsOf(this.catalog, steps)) this._renderWithScroll()
+    if (await readTabsOf(this.cp, steps)) this._renderWithScroll()
   }
 
   override onActivate(): void {
@@ -151,7 +152,15 @@ export class CPWorkflowTab extends CPEditingTab {
       this.#nextFrame = 0
       this.#drawFrame()
       this.#drawSteps()
+      this.#followSteps()
     })
+  }
+
+  /** The view goes to a step that has just begun. */
+  #followSteps(): void {
+    const newest = [...this._runningStepIds].at(-1)
+    if (newest && newest !== this.#followedStep) this._scrollStepIntoView(newest)
+    this.#followedStep = newest
   }
 
   #watchSizes(place: HTMLElement): void {
@@ -191,15 +200,6 @@ export class CPWorkflowTab extends CPEditingTab {
     if (data) this.#timeline.reveal({ kind: 'step', data })
     this.#rows.reveal(stepId)
   }
-
-  // The playhead tells its time itself
-
-  _setPlayheadUi(): void {
-    this.#timeline.playhead.show()
-  }
-
-  /** While a workflow plays, the view goes after the playhead with each frame. */
-  _followPlayhead(): void {}
 
   _showWorkflowNotice(message: string, type?: NoticeType, ttlMs?: number): void {
     this.#notices.show(message, type, ttlMs)

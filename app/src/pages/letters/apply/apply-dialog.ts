@@ -1,5 +1,6 @@
 import type { LetterApplied } from '../../../../../shared/letters.ts'
 import { errorText } from '../../../../../shared/results.ts'
+import { pageObjects } from '../../../js/page-objects.ts'
 import { apiService } from '../../../services/api-service.ts'
 import { configService } from '../../../services/config-service.ts'
 import { reasonOf } from '../../../services/user-language.ts'
@@ -21,7 +22,6 @@ import {
   renderStreamerIdStatus,
 } from './streamer-id-field.ts'
 import { createStreamerIdVerifier, disposeActiveStreamerIdVerifier } from './streamer-id-verifier.ts'
-import '../../../services/letters-api.ts'
 
 export interface ApplyOptions {
   /** The letter to change; without one, or with an empty one, the form is for a new letter. */
@@ -159,8 +159,8 @@ async function submit(form: ApplyForm, application: Application): Promise<boolea
   const { success, warnings } = messagesAbout(answer, letter !== null)
   // it has more to say than can be read in the usual time
   showToast(success, 'success', 15_000)
-  warnings.forEach(showWarning)
-  void douyinPage.loadRecords()
+  for (const warning of warnings) showWarning(warning)
+  void pageObjects.douyinPage.loadRecords()
   return true
 }
 

@@ -10,7 +10,6 @@ import {
   pendingVerifyState,
   type StreamerIdCheckState,
 } from './streamer-id-check.ts'
-import '../../../services/letters-api.ts'
 
 export interface VerifierOptions {
   readonly verify: (streamerId: string, context: StreamerContext) => Promise<unknown>

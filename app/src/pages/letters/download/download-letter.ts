@@ -8,7 +8,6 @@ import { whileLoading } from '../while-loading.ts'
 import { describeDownloadAuthFailure } from './failure-text.ts'
 import { showDouyinFillChoice } from './fill-choice.ts'
 import { runManualFillFlow } from './manual-filing.ts'
-import '../../../services/letters-api.ts'
 
 export interface DownloadOptions {
   /** Shows the folder to whoever files by hand. */

@@ -8,7 +8,6 @@ import { validateOrderId } from '../../../utils/validators.ts'
 import { type Character, charactersIn } from '../characters.ts'
 import { whileLoading } from '../while-loading.ts'
 import { type DownloadOptions, type DownloadResult, downloadSingleAuth } from './download-letter.ts'
-import '../../../services/letters-api.ts'
 
 type Letter = Pick<Character, 'name' | 'orderId'>
 

@@ -11,7 +11,6 @@ vi.mock('../../../utils/toast.ts', () => ({
 vi.mock('../../../utils/loading-overlay.ts', () => ({ showLoading: () => {}, hideLoading: () => {} }))
 
 import { useTexts } from '../../../i18n/use-texts.ts'
-import '../../../services/live-presets-api.ts'
 import { type FakeHost, fakeStage } from '../../control-panel/workflow/fake-host.ts'
 import { assetOf, presetOf } from '../fake-presets.ts'
 import { InstalledAssetMap } from '../install/installed-assets.ts'

@@ -6,7 +6,6 @@ const { bridge } = await vi.hoisted(() => import('../../models/fake-bridge.ts'))
 vi.mock('../../../utils/toast.ts', () => ({ showWarning: (text: string) => bridge.journal.push(`warning ${text}`) }))
 
 import { features } from '../../../config/features.ts'
-import '../../../services/control-panel-api.ts'
 import type { Panel } from '../../control-panel/panel.ts'
 import { assetOf, presetOf, settingOf } from '../fake-presets.ts'
 import { DependencyInstaller } from './installer.ts'

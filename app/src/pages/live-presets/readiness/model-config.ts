@@ -4,13 +4,14 @@ import { i18n } from '../../../services/i18n.ts'
 import { reasonOf } from '../../../services/user-language.ts'
 import { showWarning } from '../../../utils/toast.ts'
 import type { ItemSceneConfig } from '../../control-panel/items/scenes/scene-config.ts'
+import { askBeforeRestart } from '../../control-panel/live/ask-before-restart.ts'
+import { restartsVts } from '../../control-panel/live/reload-status-rules.ts'
 import type { Panel } from '../../control-panel/panel.ts'
 import type { ModelConfigReloadStatus } from '../../control-panel/reload-status.ts'
 import type { WorkflowScript } from '../../control-panel/workflow/records.ts'
 import { hasDependencyDomain } from '../dependencies.ts'
 import { refreshControlPanelResources } from '../install/panel-lists.ts'
 import { itemSceneRuntimeConfig } from '../rewriting/item-scenes.ts'
-import { confirmVtsRestartNotice } from './restart-notice.ts'
 
 /** Sees to it that the model has the hotkeys with which a preset changes backgrounds and item scenes. */
 export class ModelConfigReadiness {
@@ -47,7 +48,7 @@ async function makeReady(panel: Panel, hasBackgrounds: boolean, scene: ItemScene
     return false
   }
   if (!mustApply(statusBefore)) return true
-  if (restartsVts(statusBefore) && !(await confirmVtsRestartNotice())) return false
+  if (restartsVts(statusBefore) && !(await askBeforeRestart('livePreset'))) return false
   const result = await panel.applyUnifiedModelConfigReload({
     reloadWait: 4.5,
     rerenderShell: true,
@@ -74,9 +75,4 @@ function mustApply({ needsReload, summary, domains }: ModelConfigReloadStatus): 
     backgrounds.needsRestart ||
     itemSceneRuntime?.needsReload === true
   )
-}
-
-/** Most changes only load the model anew. */
-function restartsVts({ needsRestart, applyMode }: ModelConfigReloadStatus): boolean {
-  return needsRestart || applyMode === 'restart'
 }

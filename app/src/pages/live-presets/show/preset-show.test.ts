@@ -9,7 +9,6 @@ vi.mock('../../../utils/toast.ts', () => ({
 }))
 
 import { i18n } from '../../../services/i18n.ts'
-import '../../../services/live-presets-api.ts'
 import { CPPlaybackCleanup } from '../../control-panel/workflow/cleanup/playback-cleanup.ts'
 import { type FakeHost, fakeStage } from '../../control-panel/workflow/fake-host.ts'
 import { assetOf, presetOf } from '../fake-presets.ts'
@@ -29,6 +28,7 @@ let drawn: readonly string[]
 beforeEach(() => {
   host = fakeStage()
   Object.assign(host.cp, { _initialized: true })
+  vi.stubGlobal('controlPanelPage', host.cp)
   vi.spyOn(i18n, 't').mockImplementation((key, given) =>
     [key.split('.').at(-1), ...(typeof given === 'object' ? Object.values(given) : [])].join(' '),
   )
@@ -42,7 +42,7 @@ beforeEach(() => {
     cpImportAssets: { success: true, results: [], failed: [], skipped: [] },
     cpModelStyleLayerSync: { success: true },
   })
-  CPPlaybackCleanup.save({ enabled: false })
+  CPPlaybackCleanup.save({ enabled: false, items: false, postfx: false })
   const view = {
     render: () => {
       drawn = marks()
@@ -170,7 +170,7 @@ test('to stop ends the show at once, also one that is still being prepared', asy
   expect([await use, ...marks()]).toEqual([false, '', ''])
   expect(bridge.calls.at(-1)).toEqual([
     'cpModelStyleLayerSync',
-    { layer: 'preset', snapshot: { groups: [], forceApply: true } },
+    { layer: 'preset', snapshot: { groups: [] } },
   ])
 
   host.watch()

@@ -2,10 +2,16 @@ import { errorText } from '../../../../../shared/results.ts'
 import type { LivePreset } from '../../../../bridge/live-presets.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { reasonOf } from '../../../services/user-language.ts'
+import type { Turn } from '../../../stage/show.ts'
+import { stage } from '../../../stage/stage.ts'
 import { showSuccess, showToast, showWarning } from '../../../utils/toast.ts'
 import type { Panel } from '../../control-panel/panel.ts'
+import { ClipSounds } from '../../control-panel/workflow/audio/clip-sounds.ts'
 import { CPPlaybackCleanup } from '../../control-panel/workflow/cleanup/playback-cleanup.ts'
 import type { WorkflowScript } from '../../control-panel/workflow/records.ts'
+import { WorkflowModelReload } from '../../control-panel/workflow/reload/model-reload.ts'
+import { vtsAnswers } from '../../control-panel/workflow/run/vts-answers.ts'
+import { type ExistingItemsDecision, workflowPiece } from '../../control-panel/workflow/run/workflow-piece.ts'
 import { type AssetRegistry, attachRegistryToLivePreset } from '../asset-registry.ts'
 import { hasDependencyDomain } from '../dependencies.ts'
 import type { DependencyInstaller } from '../install/installer.ts'
@@ -15,21 +21,19 @@ import type { PresetFitting, PresetsPageView } from '../page-parts.ts'
 import { LivePresetLoadNotice } from '../readiness/load-notice.ts'
 import type { ModelConfigReadiness } from '../readiness/model-config.ts'
 import type { BackgroundWarmup } from '../warmup/background-warmup.ts'
-import { stageIsClear } from './clear-stage.ts'
 import { workflowInstallDomains, workflowItemSceneBindingAssetIds } from './install-domains.ts'
-import { type ExistingItemsDecision, PresetHost } from './preset-host.ts'
-import { livePresetRuntimeKey, type PresetStage, type PresetUse } from './preset-stage.ts'
+import { livePresetRuntimeKey } from './preset-key.ts'
+import { readMusic } from './preset-music.ts'
 import { type PackagedPreset, readPresetWorkflow } from './preset-workflows.ts'
 import { prepareWorkflowForRuntime } from './runtime-workflow.ts'
 
 export interface ShowParts {
-  readonly stage: PresetStage
   readonly view: PresetsPageView
   readonly fitting: PresetFitting
   readonly installer: DependencyInstaller
   readonly warmup: BackgroundWarmup
   readonly readiness: ModelConfigReadiness
-  readonly panel: () => Promise<Panel | null>
+  readonly panel: () => Promise<Panel>
   readonly registry: () => AssetRegistry
 }
 
@@ -37,7 +41,7 @@ export interface ShowParts {
 interface PreparedShow {
   readonly panel: Panel
   readonly workflow: WorkflowScript
-  readonly preset: LivePreset
+  readonly title: string
   readonly existingItems: ExistingItemsDecision
 }
 
@@ -45,88 +49,78 @@ interface PreparedShow {
 export class PresetShow {
   readonly #parts: ShowParts
   /** Those that the status row tells of. */
-  readonly #told = new Set<PresetUse>()
+  readonly #told = new Set<Turn>()
 
   constructor(parts: ShowParts) {
     this.#parts = parts
   }
 
-  /** The status row tells no longer of what has been given up, though its last step may still be under way. */
-  followStage(): void {
-    for (const use of this.#told) if (!this.#parts.stage.isWanted(use)) this.#release(use)
-  }
-
   /** True when it has played to its end; everything else has been told. Never rejects. */
   async enableLivePreset(listed: LivePreset): Promise<boolean> {
-    const { stage } = this.#parts
-    const use = stage.begin(livePresetRuntimeKey(listed))
-    if (!use) return false
+    const turn = stage.announce(livePresetRuntimeKey(listed))
+    if (!turn) return false
+    // Its last step may still be under way when it is given up
+    turn.sign.whenUp(() => this.#hush(turn))
     try {
-      const show = await this.#prepare(listed, use)
-      return show !== null && (await this.#play(show, use))
+      const show = await this.#prepare(listed, turn)
+      return show !== null && (await this.#play(show, turn))
     } catch (error) {
       console.error('[LivePreset] use failed:', error)
       showToast(`启动失败: ${errorText(error)}`, 'error')
       return false
     } finally {
-      this.#release(use)
+      stage.withdraw(turn)
     }
   }
 
   /** Null when it ends here: refused, given up by the user, or overtaken by a newer show. */
-  async #prepare(listed: LivePreset, use: PresetUse): Promise<PreparedShow | null> {
-    const { stage, fitting, readiness } = this.#parts
-    this.#tell(use, i18n.t('livePresets.preparing'), 18)
+  async #prepare(listed: LivePreset, turn: Turn): Promise<PreparedShow | null> {
+    const { fitting, readiness } = this.#parts
+    this.#tell(turn, i18n.t('livePresets.preparing'), 18)
     const panel = await this.#parts.panel()
-    const packaged = await this.#read(listed, use)
-    if (!packaged) return null
-    await stageIsClear()
-    if (!stage.isWanted(use)) return null
-    const existingItems = await CPPlaybackCleanup.chooseExistingItems()
-    if (existingItems === 'cancel' || !stage.isWanted(use)) return null
+    const packaged = await this.#read(listed, turn)
+    if (!packaged || !(await vtsAnswers(turn.sign))) return null
+    await stage.isClear()
+    const existingItems = turn.sign.isUp ? 'cancel' : await CPPlaybackCleanup.chooseExistingItems()
+    if (existingItems === 'cancel' || turn.sign.isUp) return null
 
     const { workflow, preset } = packaged
     const slowLoadNoticeShown = LivePresetLoadNotice.show(workflow, preset)
-    stage.clearWayFor(use)
-    const installed = await this.#install(workflow, preset, use)
+    stage.makeWayFor(turn)
+    const installed = await this.#install(workflow, preset, turn)
     if (!installed) return null
     const placed = prepareWorkflowForRuntime(workflow, preset, installed.installedAssets, fitting)
     const fitted = fitting.applyLivePresetModelEffectPreference(placed, preset)
     const own = { ...fitted, meta: { ...fitted.meta, ...(slowLoadNoticeShown && { slowLoadNoticeShown }) } }
 
     if (!(await readiness.ensureLivePresetBackgroundsReady(preset, installed.refreshDomains, own))) return null
-    if (!stage.isWanted(use)) return null
+    if (turn.sign.isUp) return null
     if (fitting.needsCameraBinding(preset)) {
       if (!(await fitting.openCameraRebind(preset, { runAfterBinding: true }))) return null
     }
-    if (!panel) return refuse(i18n.t('livePresets.workflowRuntimeUnavailable'))
-    return stage.isWanted(use) ? { panel, workflow: own, preset, existingItems } : null
+    return { panel, workflow: own, title: preset.title || i18n.t('livePresets.unnamedShort'), existingItems }
   }
 
-  async #read(listed: LivePreset, use: PresetUse): Promise<PackagedPreset | null> {
-    this.#tell(use, i18n.t('livePresets.loadingWorkflow'), 28)
+  async #read(listed: LivePreset, turn: Turn): Promise<PackagedPreset | null> {
+    this.#tell(turn, i18n.t('livePresets.loadingWorkflow'), 28)
     const packaged = await readPresetWorkflow(listed).catch(error => refuse(errorText(error)))
     return packaged && { ...packaged, preset: attachRegistryToLivePreset(packaged.preset, this.#parts.registry()) }
   }
 
-  async #install(
-    workflow: WorkflowScript,
-    preset: LivePreset,
-    use: PresetUse,
-  ): Promise<DependencyInstallResult | null> {
-    const { stage, warmup, installer } = this.#parts
+  async #install(workflow: WorkflowScript, preset: LivePreset, turn: Turn): Promise<DependencyInstallResult | null> {
+    const { warmup, installer } = this.#parts
     const requiredManagedAssetIds = workflowItemSceneBindingAssetIds(workflow, preset)
     const domains = workflowInstallDomains(workflow, preset, requiredManagedAssetIds)
     const hasBackground = domains.some(domain => domain === 'backgrounds' || domain === 'physicsWind')
     const warmed =
       hasBackground || hasDependencyDomain(preset, 'backgrounds') ? await warmup.kickoffLocalBackgroundWarmup() : null
-    if (!stage.isWanted(use)) return null
-    this.#tell(use, i18n.t('livePresets.installingRuntimeAssets'), 45)
+    if (turn.sign.isUp) return null
+    this.#tell(turn, i18n.t('livePresets.installingRuntimeAssets'), 45)
     const result = await installer.installLivePresetDependencies(preset, {
       domains: domains.length > 0 ? domains : [nothing],
       requiredManagedAssetIds,
     })
-    if (!stage.isWanted(use)) return null
+    if (turn.sign.isUp) return null
     const { protectedFailures, blockingFailures, failures, refreshDomains } = result
     const missing = [
       [protectedFailures, 'livePresets.protectedAssetFailed'],
@@ -141,34 +135,34 @@ export class PresetShow {
     return { ...result, refreshDomains: [...new Set([...refreshDomains, ...(warmed?.refreshDomains ?? [])])] }
   }
 
-  async #play({ panel, workflow, preset, existingItems }: PreparedShow, use: PresetUse): Promise<boolean> {
-    const { stage } = this.#parts
-    const onBegin = () => {
-      stage.beginPlaying(use)
-      showSuccess(i18n.t('livePresets.running', { title: preset.title || i18n.t('livePresets.unnamedShort') }))
+  /** Nobody sees its workflow and nothing of it is stored, so the workflow tab goes on showing what the user works on. */
+  async #play({ panel, workflow, title, existingItems }: PreparedShow, turn: Turn): Promise<boolean> {
+    const sounds = new ClipSounds()
+    const missing = await readMusic(workflow, sounds)
+    await stage.isClear()
+    if (turn.sign.isUp) return false
+    if (missing.length > 0) showWarning(i18n.t('livePresets.musicMissing', { names: missing.join(', ') }))
+    this.#hush(turn)
+    const reload = () => new WorkflowModelReload(panel).run(workflow, { silent: true })
+    const piece = workflowPiece({ panel, script: workflow, sounds, existingItems, reload })
+    const prepare: typeof piece.prepare = async show => {
+      const isReady = (await piece.prepare(show)) && !show.isOver
+      if (isReady) showSuccess(i18n.t('livePresets.running', { title }))
+      return isReady
     }
-    const host = new PresetHost(panel, { workflow, existingItems, onBegin })
-    const silent = await host.readMusic()
-    await stageIsClear()
-    if (!stage.isWanted(use)) return false
-    const names = silent.map(({ name }) => name).join(', ')
-    if (silent.length > 0) showWarning(i18n.t('livePresets.musicMissing', { names }))
-    stage.enter(use, () => host.stop())
-    this.#release(use)
-    const hasPlayed = await host.play()
-    stage.leave(use, hasPlayed)
-    return hasPlayed
+    const end = await stage.play({ ...piece, prepare }, turn)
+    sounds.keepOnly([])
+    return end === 'completed'
   }
 
-  #tell(use: PresetUse, message: string, progress: number): void {
-    if (!this.#parts.stage.isWanted(use)) return
-    this.#told.add(use)
+  #tell(turn: Turn, message: string, progress: number): void {
+    if (turn.sign.isUp) return
+    this.#told.add(turn)
     this.#parts.view.showPreparing({ message, progress })
   }
 
-  #release(use: PresetUse): void {
-    this.#parts.stage.endPreparing(use)
-    if (this.#told.delete(use) && this.#told.size === 0) this.#parts.view.showPreparing(null)
+  #hush(turn: Turn): void {
+    if (this.#told.delete(turn) && this.#told.size === 0) this.#parts.view.showPreparing(null)
   }
 }
 

@@ -5,7 +5,7 @@ import { i18n } from '../../../services/i18n.ts'
 import { reasonOf } from '../../../services/user-language.ts'
 import type { WorkflowScript } from '../../control-panel/workflow/records.ts'
 import { packagedWorkflow } from './packaged-workflow.ts'
-import { livePresetRuntimeKey } from './preset-stage.ts'
+import { livePresetRuntimeKey } from './preset-key.ts'
 
 export interface PackagedPreset {
   readonly workflow: WorkflowScript

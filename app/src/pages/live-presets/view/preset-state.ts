@@ -1,25 +1,29 @@
 import { html, type TemplateResult } from 'lit-html'
 import { icon } from '../../../components/icon.ts'
 import { i18n } from '../../../services/i18n.ts'
+import { modelsPage } from '../../models/models-page.ts'
 import type { LivePresetsPage } from '../live-presets-page.ts'
-import type { PresetName } from '../show/preset-stage.ts'
+import type { PresetName } from '../show/preset-key.ts'
 
 export interface PresetState {
   /** It is being prepared, or nothing can start at the moment. */
   readonly isBusy: boolean
   /** It plays, or what it has set up is still there. */
   readonly isOnAir: boolean
+  /** There is no VTube Studio to show it. */
+  readonly isVtsMissing: boolean
 }
 
 export function stateOf(page: LivePresetsPage, preset: PresetName): PresetState {
   return {
     isBusy: page.isLivePresetActionBusy(preset),
     isOnAir: page.isLivePresetRunning(preset) || page.isLivePresetActive(preset),
+    isVtsMissing: modelsPage.isVtsMissing,
   }
 }
 
 /** What is on air can be ended at any time. */
-export function primaryButton({ isBusy, isOnAir }: PresetState): TemplateResult {
+export function primaryButton({ isBusy, isOnAir, isVtsMissing }: PresetState): TemplateResult {
   if (isOnAir) {
     return html`
       <button class="btn btn-live" type="button" data-action="deactivate">${icon('stop', '■')}${i18n.t('livePresets.unuse')}</button>
@@ -29,6 +33,6 @@ export function primaryButton({ isBusy, isOnAir }: PresetState): TemplateResult 
     return html`<button class="btn" type="button" disabled>${icon('hourglass', '⏳')}${i18n.t('livePresets.preparing')}</button>`
   }
   return html`
-    <button class="btn btn-primary" type="button" data-action="enable">${icon('play-filled', '▶')}${i18n.t('livePresets.use')}</button>
+    <button class="btn btn-primary" type="button" data-action="enable" ?disabled=${isVtsMissing}>${icon('play-filled', '▶')}${i18n.t('livePresets.use')}</button>
   `
 }

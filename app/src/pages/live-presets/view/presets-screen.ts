@@ -6,9 +6,10 @@ import { i18n } from '../../../services/i18n.ts'
 import { inUserLanguage } from '../../../services/user-language.ts'
 import { playUnderPointer } from '../../control-panel/backgrounds/background-cards.ts'
 import { CPPlaybackCleanup } from '../../control-panel/workflow/cleanup/playback-cleanup.ts'
+import { modelsPage } from '../../models/models-page.ts'
 import type { LivePresetsPage } from '../live-presets-page.ts'
 import type { LoadingOptions, PreparingStep, PresetsPageView } from '../page-parts.ts'
-import { livePresetRuntimeKey } from '../show/preset-stage.ts'
+import { livePresetRuntimeKey } from '../show/preset-key.ts'
 import { cardFacts } from './card-facts.ts'
 import { allFolders, filteredLivePresets, folderChoices } from './folders.ts'
 import { followPresetAction, openModelRecolor } from './preset-actions.ts'
@@ -94,6 +95,7 @@ export class PresetsScreen implements PresetsPageView {
     const page = this.#page
     const picture = {
       isEmbedded: this.#place.isEmbedded,
+      isVtsMissing: modelsPage.isVtsMissing && !this.#place.isEmbedded,
       summary: summaryOf(page),
       storage: this.#storage(),
       canSync: this.#canSync,
@@ -126,6 +128,10 @@ export class PresetsScreen implements PresetsPageView {
     },
     showFolder: key => {
       this.#folder = key
+      this.render()
+    },
+    findVts: async () => {
+      await modelsPage.selectVtsDirectory()
       this.render()
     },
     refresh: () => void this.#page.catalogue.load(),

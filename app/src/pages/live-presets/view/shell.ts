@@ -3,7 +3,9 @@ import { emptyState } from '../../../components/empty-state.ts'
 import { icon } from '../../../components/icon.ts'
 import { features } from '../../../config/features.ts'
 import { i18n } from '../../../services/i18n.ts'
-import { accountName, neighbours } from '../../control-panel/neighbours.ts'
+import { vtsBar } from '../../../vts-away/vts-away.ts'
+import { accountPage } from '../../account/account-page.ts'
+import { accountName } from '../../account/signed-in.ts'
 import { CPPlaybackCleanup } from '../../control-panel/workflow/cleanup/playback-cleanup.ts'
 import { allFolders, type FolderChoice } from './folders.ts'
 import { shortText } from './short-text.ts'
@@ -19,6 +21,7 @@ export interface Status {
 
 export interface ShellPicture {
   readonly isEmbedded: boolean
+  readonly isVtsMissing: boolean
   readonly summary: string
   readonly storage: { readonly text: string; readonly isWarning: boolean }
   readonly canSync: boolean
@@ -36,6 +39,7 @@ export type ShellContent =
 export interface ShellActs {
   /** Gets the `data-action` of a button, and what it stands on. */
   follow(event: MouseEvent): void
+  findVts(): void
   refresh(): void
   openModelRecolor(): void
   sync(): void
@@ -50,12 +54,13 @@ export interface ShellActs {
 export function shellView(picture: ShellPicture, acts: ShellActs): TemplateResult {
   const { isEmbedded, summary, storage, status, content } = picture
   return html`
+    ${picture.isVtsMissing ? vtsBar('missing', acts.findVts) : nothing}
     <div class="live-presets ${isEmbedded ? 'is-embedded' : ''}" @click=${acts.follow}>
       <header class="live-presets-head">
         <h1 class="page-title">${i18n.t('livePresets.title')}</h1>
         <div class="live-presets-facts">
           <span id="live-preset-summary">${summary}</span>
-          <span id="live-preset-storage-path" class=${storage.isWarning ? 'is-warning' : ''}>${storage.text}</span>
+          <span id="live-preset-storage-path" title=${storage.text} class=${storage.isWarning ? 'is-warning' : ''}>${storage.text}</span>
         </div>
         ${features.isGlobal() ? html`<p id="live-preset-global-notice">${i18n.t('livePresets.globalMaterialNotice')}</p>` : nothing}
         <div class="live-presets-tools">${tools(picture.canSync, acts)}</div>
@@ -86,7 +91,7 @@ interface Tool {
 function tools(canSync: boolean, acts: ShellActs): TemplateResult {
   return html`
     ${tool({ id: 'refresh', sign: icon('refresh-cw', '🔄'), label: i18n.t('livePresets.refresh'), click: acts.refresh })}
-    ${features.isEnabled('showAccountEntry') && neighbours.accountPage?.open ? accountButton() : nothing}
+    ${features.isEnabled('showAccountEntry') ? accountButton() : nothing}
     ${tool({
       id: 'model-styles',
       sign: icon('palette', '🎨'),
@@ -139,7 +144,7 @@ function accountButton(): TemplateResult {
   const label = name === null ? i18n.t('livePresets.loginRegister') : name || i18n.t('livePresets.accountSignedIn')
   return html`
     <button class="btn btn-ghost ${name === null ? '' : 'is-signed-in'}" id="btn-live-preset-account" type="button"
-      @click=${() => neighbours.accountPage?.open?.()}>${icon('user', '👤')}${shortText(label, 12)}</button>
+      @click=${() => accountPage.open()}>${icon('user', '👤')}${shortText(label, 12)}</button>
   `
 }
 

@@ -3,7 +3,6 @@ import { beforeEach, expect, test, vi } from 'vitest'
 const { bridge } = await vi.hoisted(() => import('../../models/fake-bridge.ts'))
 
 import type { LivePreset } from '../../../../bridge/live-presets.ts'
-import '../../../services/control-panel-api.ts'
 import { assetOf, presetOf } from '../fake-presets.ts'
 import { DependencyInstaller } from '../install/installer.ts'
 import { BackgroundWarmup } from './background-warmup.ts'

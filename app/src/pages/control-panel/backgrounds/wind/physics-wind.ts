@@ -1,4 +1,5 @@
 import { ExclusiveGate } from '../../../../../../shared/async/exclusive-gate.ts'
+import { StopSign } from '../../../../../../shared/async/stop-sign.ts'
 import { delay } from '../../../../../../shared/async/time-limit.ts'
 import type { UnknownRecord } from '../../../../../../shared/records.ts'
 import type { Result } from '../../../../../../shared/results.ts'
@@ -7,7 +8,6 @@ import { cpStateStore } from '../../../../services/cp-state-store.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import { inUserLanguage, reasonOf } from '../../../../services/user-language.ts'
 import { showSuccess, showWarning } from '../../../../utils/toast.ts'
-import { StopSign } from '../../workflow/run/stop-sign.ts'
 import { numberOr } from '../../workflow/values.ts'
 import {
   CP_PHYSICS_WIND_ID,
@@ -67,7 +67,7 @@ export class PhysicsWind {
       this.#end()
       return tellOfFailure(answer)
     }
-    showSuccess(i18n.t('cp.backgrounds.windStarted', { name: inUserLanguage(wind.name) }))
+    showSuccess(i18n.t('cp.backgrounds.windStarted', { name: inUserLanguage(wind.name) }), 'stage')
     void this.#keepBlowing(wind, stop)
   }
 
@@ -89,7 +89,7 @@ export class PhysicsWind {
     const wind = windNamed(this.#blowing?.id ?? CP_PHYSICS_WIND_ID, this.#settings)
     this.#end()
     if (wind) void this.#send(wind, stillAir)
-    if (!silent) showSuccess(i18n.t('cp.backgrounds.windStopped'))
+    if (!silent) showSuccess(i18n.t('cp.backgrounds.windStopped'), 'stage')
   }
 
   #end(): void {

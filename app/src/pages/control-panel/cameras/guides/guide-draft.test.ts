@@ -9,10 +9,10 @@ await vi.hoisted(() => import('../../../models/fake-bridge.ts'))
 const half = 'official:half_body'
 const usual = { x: 50, y: 112, scale: 80 }
 
-test('a framing names only what has no name yet, and brings its own place of the figure', () => {
+test('a framing names only what its creator has not named himself, and brings its own place of the figure', () => {
   const typed: GuideDraft = { ...blankDraft, i18n: { nameI18n: { 'en-US': 'Mine', 'ja-JP': ' ' }, hintI18n: {} } }
   const { i18n, guidePose } = withGuide(withGuide(typed, half), 'official:full_body')
-  expect(i18n.nameI18n).toEqual({ 'en-US': 'Mine', 'ja-JP': '上半身', 'zh-CN': '半身镜头' })
+  expect(i18n.nameI18n).toEqual({ 'en-US': 'Mine', 'ja-JP': '全身', 'zh-CN': '全身镜头' })
   expect(guidePose).toEqual({ x: 50, y: 56, scale: 34 })
   expect(withGuide(typed, '').i18n).toBe(typed.i18n)
 })

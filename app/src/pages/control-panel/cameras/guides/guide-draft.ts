@@ -44,7 +44,7 @@ function textsIn(value: unknown): TextsByLanguage | null {
   return isRecord(value) ? value : null
 }
 
-/** Another framing, with its own place of the figure. It names only what has no name yet. */
+/** Another framing, with its own place of the figure. It names only what the creator has not named himself. */
 export function withGuide(draft: GuideDraft, officialGuideKey: string): GuideDraft {
   const guide = guideOf({ officialGuideKey })
   const { nameI18n, hintI18n } = draft.i18n
@@ -65,9 +65,17 @@ export function withCameraName(draft: GuideDraft, before: string, name: string):
 }
 
 function filled(texts: TextsByLanguage, others: TextsByLanguage): TextsByLanguage {
-  const isWritten = ([, text]: readonly [string, unknown]) => textOf(text).trim() !== ''
-  return { ...others, ...Object.fromEntries(Object.entries(texts).filter(isWritten)) }
+  const isOwn = ([, text]: readonly [string, unknown]) => textOf(text).trim() !== '' && !officialTexts.has(text)
+  return { ...others, ...Object.fromEntries(Object.entries(texts).filter(isOwn)) }
 }
+
+/** What an earlier framing has filled in. */
+const officialTexts = new Set<unknown>(
+  Object.values(OfficialCameraGuides.all).flatMap(({ nameI18n, hintI18n }) => [
+    ...Object.values(nameI18n),
+    ...Object.values(hintI18n),
+  ]),
+)
 
 /** Without spaces around them, and without those that say nothing. */
 function written(texts: TextsByLanguage): TextsByLanguage {

@@ -237,6 +237,16 @@ describe('a folder', () => {
   })
 })
 
+test.each([0, 1, 3])('a camera of %i s has arrived although the answer came too late', async timeInSeconds => {
+  stage.isBusy = true
+  void motion.restoreCamera(saved({ size: 1, timeInSeconds }))
+  await pass(5000)
+  expect(said()).toEqual(['cp.camRestored'])
+  void motion.resetCameraView()
+  await pass(5000)
+  expect(said()).toEqual(['已复原到默认位置'])
+})
+
 test('while VTube Studio is gone nothing is told as done', async () => {
   const [camera, instant] = [saved({ size: 1, name: 'near' }), saved({ size: 2, timeInSeconds: 0 })]
   stage.isGone = true
@@ -251,13 +261,13 @@ test('while VTube Studio is gone nothing is told as done', async () => {
 
   // What was known last must not make a camera seem reached
   void motion.restoreCamera(camera)
-  await pass(2000)
+  await pass(5000)
   void motion.restoreCamera(instant)
-  await pass(2000)
+  await pass(5000)
   void motion.runFolder(folderOf(camera))
-  await pass(2000)
+  await pass(5000)
   void motion.resetCameraView()
-  await pass(2000)
+  await pass(5000)
   expect(said()).toEqual([
     'warning cp.camRestoreFailed',
     'warning cp.camRestoreFailed',

@@ -1,15 +1,15 @@
 import { Generation, type Run } from '../../../../../../shared/async/generation.ts'
 import { SingleFlight } from '../../../../../../shared/async/single-flight.ts'
+import { StopSign } from '../../../../../../shared/async/stop-sign.ts'
 import { failure, type Result } from '../../../../../../shared/results.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import { reasonOf } from '../../../../services/user-language.ts'
 import { showSuccess, showWarning } from '../../../../utils/toast.ts'
-import { StopSign } from '../../workflow/run/stop-sign.ts'
 import type { CameraRecord } from '../camera-record.ts'
 import type { CameraStore } from '../camera-store.ts'
-import { type ModelPlacement, usualPlacement } from '../placement.ts'
+import { distance, isWithin, type ModelPlacement, restingDistance, usualPlacement } from '../placement.ts'
 import { CameraExpressions } from './camera-expressions.ts'
-import { carryOut, untilAtRest } from './model-move.ts'
+import { carryOut, confirmed, untilAtRest } from './model-move.ts'
 import { SeenModel } from './seen-model.ts'
 import type { Stage } from './stage.ts'
 
@@ -52,6 +52,8 @@ export class CameraMotion {
   readonly #requests = new Generation()
   readonly #stopping = new SingleFlight<StopResult>()
   #running: Execution | null = null
+  /** Of the newest execution, also when it is over and only its answer is awaited. */
+  #newest = new StopSign()
   /** The newest request, while it waits for the model to come to rest. */
   #waiting: Run | null = null
   #camera: CameraOnAir | null = null
@@ -99,7 +101,7 @@ export class CameraMotion {
   async #tellOfArrival(answer: Promise<Result>, stop: StopSign): Promise<void> {
     const result = await answer
     if (stop.isUp) return
-    if (result.success) showSuccess(i18n.t('cp.camRestored'))
+    if (result.success) showSuccess(i18n.t('cp.camRestored'), 'stage')
     else tellOfFailure(i18n.t('cp.camRestoreFailed'), reasonOf(result))
   }
 
@@ -112,7 +114,7 @@ export class CameraMotion {
     if (members.length === 0) return showWarning('文件夹为空')
     await this.#execute('folder', folderId, async (stop, start) => {
       const areAllDone = await this.#runMembers(members, stop, start)
-      if (areAllDone && !stop.isUp) showSuccess(`文件夹「${folder.name}」执行完成`)
+      if (areAllDone && !stop.isUp) showSuccess(`文件夹「${folder.name}」执行完成`, 'stage')
     })
   }
 
@@ -173,7 +175,7 @@ export class CameraMotion {
 
   #halt(isSilent: boolean, isWaiting = false): Promise<StopResult> {
     const running = this.#clear()
-    running?.stop.raise()
+    this.#newest.raise()
     const wasRunning = running !== null || isWaiting
     const halting = this.#stopping.run(() => this.#freeze(wasRunning, isSilent))
     this.#parts.onChange()
@@ -186,7 +188,7 @@ export class CameraMotion {
     if (!wasRunning) return { success: true, stopped: false }
     const answer = place ? await this.#model.follow(place, 0) : failure('无法获取当前镜头位置')
     if (answer.success) {
-      if (!isSilent) showSuccess('已停止镜头执行')
+      if (!isSilent) showSuccess('已停止镜头执行', 'stage')
       return { success: true, stopped: true }
     }
     const error = answer.error ?? ''
@@ -200,8 +202,11 @@ export class CameraMotion {
     await this.#takeOver(request)
     this.#parts.onChange()
     if (!request.current) return
-    const answer = await this.#parts.stage.move(usualPlacement, resetSeconds)
-    if (answer.success) showSuccess('已复原到默认位置')
+    const stop = this.#newSign()
+    const moved = await this.#parts.stage.move(usualPlacement, resetSeconds)
+    const answer = await confirmed(moved, { model: this.#model, to: usualPlacement, stop })
+    if (stop.isUp) return
+    if (answer.success) showSuccess('已复原到默认位置', 'stage')
     else tellOfFailure(i18n.t('cp.cameras.resetFailed'), reasonOf(answer))
   }
 
@@ -220,7 +225,7 @@ export class CameraMotion {
     const request = this.#requests.begin()
     const start = this.state === 'idle' ? null : await this.#takeOver(request)
     if (!request.current) return
-    const stop = new StopSign()
+    const stop = this.#newSign()
     this.#running = { source, targetId, stop }
     try {
       await work(stop, start)
@@ -228,6 +233,12 @@ export class CameraMotion {
       if (this.#running?.stop === stop) this.#clear()
       this.#parts.onChange()
     }
+  }
+
+  #newSign(): StopSign {
+    this.#newest.raise()
+    this.#newest = new StopSign()
+    return this.#newest
   }
 
   /** Ends what runs. Gives the place where the model has come to rest, if it was on its way. */
@@ -239,6 +250,9 @@ export class CameraMotion {
         return null
       }
       await this.#halt(true)
+      const halted = this.#model.lastKnown
+      const place = await this.#model.look()
+      if (place && halted && isWithin(distance(halted, place), restingDistance)) return place
       return await untilAtRest(this.#model, settling, new StopSign())
     } finally {
       if (this.#waiting === request) this.#waiting = null

@@ -11,6 +11,8 @@ export class FakeStage implements Stage {
   readonly expressions = new Set<string>()
   /** Its connection is lost. */
   isGone = false
+  /** It moves the model, and answers too late. */
+  isBusy = false
   answerMs = 2
   /** Everything that was sent, with its time. */
   readonly moves: {
@@ -66,7 +68,8 @@ export class FakeStage implements Stage {
       this.#durationMs = seconds * 1000
     }
     await this.#answer()
-    return this.isGone ? { success: false, error: 'VTube Studio connection lost' } : { success: true }
+    const isLost = this.isGone || this.isBusy
+    return isLost ? { success: false, error: 'VTube Studio connection lost' } : { success: true }
   }
 
   #answer(): Promise<void> {

@@ -1,6 +1,7 @@
+import type { StopSign } from '../../../../../../shared/async/stop-sign.ts'
 import type { Result } from '../../../../../../shared/results.ts'
+import { isTransportError } from '../../live/apply-guard.ts'
 import { vtsEngine } from '../../settings/vts-engine.ts'
-import type { StopSign } from '../../workflow/run/stop-sign.ts'
 import {
   between,
   distance,
@@ -43,7 +44,8 @@ export async function carryOut(move: ModelMove, { model, expressions }: MovePart
   const { from, to, seconds } = move
   const isThere = move.isSeen && isWithin(distance(from, to), unseenDistance)
   if (isThere && move.expressions.length === 0) return { answer: nothingToDo }
-  if (!isThere && seconds <= 0) return { answer: model.move(to, 0) }
+  const seen = (answer: Promise<Result>) => answer.then(result => confirmed(result, { model, to, stop }))
+  if (!isThere && seconds <= 0) return { answer: seen(model.move(to, 0)) }
 
   // Both look at the expressions in turn, and the move waits for neither
   const hasExpressions = move.expressions.length > 0
@@ -58,10 +60,29 @@ export async function carryOut(move: ModelMove, { model, expressions }: MovePart
   const before = (await earlier) ?? []
   const restoring = !stop.isUp && before.length > 0 ? expressions.restore(before) : null
   if (isThere) await restoring
-  return { answer }
+  return { answer: seen(answer) }
 }
 
 const nothingToDo: Promise<Result> = Promise.resolve({ success: true })
+
+interface Aim {
+  readonly model: SeenModel
+  readonly to: ModelPlacement
+  readonly stop: StopSign
+}
+
+/** A VTube Studio that loads textures answers late, and has moved the model all the same. */
+export async function confirmed(result: Result, { model, to, stop }: Aim): Promise<Result> {
+  if (result.success || !isTransportError(result)) return result
+  const end = performance.now() + longestSilence
+  while (performance.now() < end && !stop.isUp) {
+    const place = await model.look()
+    if (place && isWithin(distance(place, to), restingDistance)) return { success: true }
+    await stop.waitFor(250)
+  }
+  return result
+}
+const longestSilence = 4000
 
 /** VTube Studio moves the model by itself. */
 async function glide(model: SeenModel, { to, seconds }: ModelMove, stop: StopSign): Promise<Result> {

@@ -2,7 +2,6 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 
 const { bridge } = await vi.hoisted(() => import('../../../models/fake-bridge.ts'))
 
-import '../../../../services/control-panel-api.ts'
 import { itemOf, startItemsTest } from '../fake-items.ts'
 import { ItemStage } from '../item-stage.ts'
 import { getLoadSettings } from '../load-settings.ts'

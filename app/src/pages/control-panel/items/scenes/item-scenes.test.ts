@@ -9,7 +9,6 @@ vi.mock('../../../../utils/toast.ts', () => ({
 }))
 
 import { useTexts } from '../../../../i18n/use-texts.ts'
-import '../../../../services/control-panel-api.ts'
 import { cleanStatus } from '../../live/reload-status-rules.ts'
 import type { Panel } from '../../panel.ts'
 import { savedScene as scene, startItemsTest } from '../fake-items.ts'
@@ -109,7 +108,7 @@ const incomplete = { success: false, code: 'ITEM_SCENE_ASSET_LOAD_FAILED', confi
 
 test.each([
   [{ success: true }, ''],
-  [{ success: true, downgradedBindingIds: ['a'], downgradedBindings: [{}, {}, {}] }, '3 model-pinned item(s)'],
+  [{ success: true, downgradedBindingIds: ['a'], downgradedBindings: [{}, {}, {}] }, '3 model-pinned items'],
   [{ ...incomplete, expectedInstanceCount: 4 }, '（已加载 0/4）'],
   [{ ...incomplete, expectedInstanceCount: 0 }, '读取。'],
   [{ success: false, code: 'ITEM_SCENE_TRIGGER_FAILED', reason: 'vts_version_unsupported' }, '未能触发'],

@@ -2,7 +2,7 @@ import { html, nothing, type TemplateResult } from 'lit-html'
 import { isRecord } from '../../../../../../shared/records.ts'
 import { Modal } from '../../../../components/modal.ts'
 import { i18n } from '../../../../services/i18n.ts'
-import { showWarning } from '../../../../utils/toast.ts'
+import { checkField } from '../../../../utils/field-check.ts'
 import { sceneRow } from './scene-row-view.ts'
 import { editsOf, rowOf, type SceneEditorEdit, type SceneEditorItem, type SceneRow } from './scene-rows.ts'
 
@@ -59,8 +59,12 @@ class SceneEditor {
 
   #save(): void {
     const edits = editsOf(this.#rows)
-    if (edits) void this.#finish(() => this.#options.onSave?.(edits))
-    else showWarning(this.#t('cp.items.sceneEditorNumbersInvalid'))
+    if (edits) return void this.#finish(() => this.#options.onSave?.(edits))
+    const wrong = this.modal.element.querySelector<HTMLInputElement>('[aria-invalid="true"]')
+    if (!wrong) return
+    const fault = { text: this.#t('cp.items.sceneEditorNumbersInvalid'), isAnnounced: true }
+    checkField(wrong, () => (editsOf(this.#rows) ? null : fault))
+    wrong.focus()
   }
 
   async #finish(work: () => unknown): Promise<void> {

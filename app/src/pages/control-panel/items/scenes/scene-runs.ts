@@ -59,7 +59,7 @@ export class SceneRuns {
       const { id, params = {}, meta = {} } = scene
       const outcome = await player.apply(id, { step: { targetId: id, resourceId: id, params, meta } })
       if (outcome.reason === 'missing_item_scene_config') showWarning(reasonOf(outcome))
-      if (outcome.success && downgradedLayers(outcome) === 0) showSuccess(i18n.t('cp.items.sceneApplied'))
+      if (outcome.success && downgradedLayers(outcome) === 0) showSuccess(i18n.t('cp.items.sceneApplied'), 'stage')
       return outcome
     } catch (error) {
       const text = errorText(error) || i18n.t('cp.items.sceneApplyFailed')

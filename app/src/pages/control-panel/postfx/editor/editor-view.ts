@@ -55,12 +55,13 @@ function takeInput(editor: EffectEditor, { type, target }: Event): void {
   const { configId } = input.dataset
   const isMoving = type === 'input' && input.type === 'range'
   if (input.type === 'radio') editor.choose(input.value)
-  else if (configId) editor.change(configId, textIn(input), isMoving ? 80 : 120)
+  else if (configId) editor.change(configId, textIn(input, editor.valueOf(configId)), isMoving ? 80 : 120)
 }
 
-function textIn({ type, checked, value }: HTMLInputElement): string {
+/** The picker of a colour leaves its opacity alone, the last two digits. */
+function textIn({ type, checked, value }: HTMLInputElement, before: string): string {
   if (type === 'checkbox') return String(checked)
-  return type === 'color' ? `${value.slice(1).toUpperCase()}FF` : value
+  return type === 'color' ? value.slice(1).toUpperCase() + before.slice(6) : value
 }
 
 function mixer(desk: EffectDesk): TemplateResult {

@@ -76,7 +76,7 @@ export function wishOf(desk: EffectDesk, preset: string): EffectWish | null {
   const list = kinds.flatMap(types =>
     entries
       .filter(({ type }) => types.includes(type))
-      .map(entry => ({ configID: idOf(entry), configValue: sentValue(entry, desk.values.get(idOf(entry)) ?? '') })),
+      .map(entry => ({ configID: idOf(entry), configValue: desk.values.get(idOf(entry)) ?? '' })),
   )
   if (list.length === 0) return null
   return {
@@ -94,11 +94,6 @@ const kinds: readonly (readonly EffectEntry['type'][])[] = [
   ['color'],
   ['sceneitem', 'string'],
 ]
-
-/** The colour picker knows no opacity. */
-function sentValue({ type }: EffectEntry, value: string): string {
-  return type === 'color' ? `${value.slice(0, 6).toUpperCase()}FF` : value
-}
 
 /** Where the file of a setting is chosen. */
 export type FileSource = 'items' | 'backgrounds'

@@ -1,5 +1,4 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import '../../../../services/control-panel-api.ts'
 import { EffectStage } from '../effect-stage.ts'
 import { PresetShelf } from '../preset-shelf.ts'
 import { EffectEditor } from './effect-editor.ts'
@@ -119,7 +118,7 @@ test('restricted effects stay out of it unless VTube Studio allows them', async 
   await editor.save('Glow')
   expect(bridge.calls[0]?.slice(2)).toEqual([0, true, true])
   expect(sent('ModelGlitch_Explode')).toEqual(['0'])
-  expect(sent('Bloom_Tint')).toEqual(['12AB56FF'])
+  expect(sent('Bloom_Tint')).toEqual(['12ab5640'])
 })
 
 test('what VTube Studio did not take is not saved as the preset', async () => {

@@ -1,6 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { OverlayPreset } from '../../../../../bridge/control-panel.ts'
-import '../../../../services/control-panel-api.ts'
 import { bringOverlay } from './bring-overlay.ts'
 import { type Overlay, shows } from './overlay-state.ts'
 

@@ -5,7 +5,7 @@ import { Modal } from '../../../../components/modal.ts'
 import { select } from '../../../../components/select.ts'
 import { apiService } from '../../../../services/api-service.ts'
 import { i18n } from '../../../../services/i18n.ts'
-import { showWarning } from '../../../../utils/toast.ts'
+import { checkField } from '../../../../utils/field-check.ts'
 import { loadingList } from '../../cards/list-states.ts'
 import {
   type CaptureDraft,
@@ -43,10 +43,14 @@ class CaptureForm {
 
   #submit(event: SubmitEvent): void {
     event.preventDefault()
-    if (!this.#sources) return
-    const preset = capturePreset(this.#draft, this.#sources)
-    if (preset) this.modal.close(preset)
-    else showWarning(i18n.t(modes[this.#draft.mode].missing))
+    const sources = this.#sources
+    if (!sources) return
+    const preset = capturePreset(this.#draft, sources)
+    if (preset) return this.modal.close(preset)
+    const choice = this.modal.element.querySelector('#cp-co-source') as HTMLSelectElement
+    const missing = { text: i18n.t(modes[this.#draft.mode].missing), isAnnounced: true }
+    checkField(choice, () => (capturePreset(this.#draft, sources) ? null : missing))
+    choice.focus()
   }
 
   #view(): TemplateResult {

@@ -2,7 +2,7 @@ import { html, type TemplateResult } from 'lit-html'
 import { field } from '../../../../components/field.ts'
 import { type Modal, showModal } from '../../../../components/modal.ts'
 import { i18n } from '../../../../services/i18n.ts'
-import { showWarning } from '../../../../utils/toast.ts'
+import { checkField } from '../../../../utils/field-check.ts'
 import { dialogButtons, type NewOverlayPreset, type PresetValues, valueFields } from './preset-values.ts'
 
 /** A preset with a colour of the user's own, or undefined when he backs out. */
@@ -25,10 +25,11 @@ function form(
 ): TemplateResult {
   const submit = (event: SubmitEvent) => {
     event.preventDefault()
-    const data = new FormData(event.currentTarget as HTMLFormElement)
-    const name = String(data.get('name')).trim()
-    if (name) modal.close(colorPreset(name, String(data.get('color')), values))
-    else showWarning('请输入名称')
+    const form = event.currentTarget as HTMLFormElement
+    const field = form.elements.namedItem('name') as HTMLInputElement
+    const name = () => field.value.trim()
+    if (!checkField(field, () => (name() ? null : { text: '请输入名称', isAnnounced: true }))) return field.focus()
+    modal.close(colorPreset(name(), String(new FormData(form).get('color')), values))
   }
   return html`
     <form class="cp-dialog" novalidate @submit=${submit}>

@@ -1,6 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Panel } from '../../panel.ts'
-import '../../../../services/control-panel-api.ts'
 import { coLightStore } from './co-light-store.ts'
 import { CPColorOverlayPanel } from './color-overlay-panel.ts'
 

@@ -99,7 +99,7 @@ export class CPColorOverlayPanel {
       if (lock) this.#cp.clearInteractionLock(lock)
       if (!outcome.success) return showToast(reasonOf(outcome) || '光效触发失败', 'error', 30_000)
       this.#coolDown()
-      showSuccess('光效已触发')
+      showSuccess('光效已触发', 'stage')
     })
   }
 

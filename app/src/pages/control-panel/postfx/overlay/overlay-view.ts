@@ -31,12 +31,12 @@ export interface OverlayHands {
   readonly reload: () => void
 }
 
-/** The cards are there while it is closed, too: the lamp in the title follows them. */
 export function overlayView(picture: OverlayPicture): TemplateResult {
-  const { presets, isOpen } = picture
+  const { presets, isOpen, activePresetId } = picture
+  const isLit = presets.some(({ id }) => id === activePresetId && id !== 'builtin_off')
   const none = () => emptyState({ icon: 'lightbulb', message: i18n.t('cp.coNoPresets') })
   return html`
-    <div class="cp-co-panel">
+    <div class="cp-co-panel ${isLit ? 'is-lit' : ''}">
       ${toolbar(picture)}
       <div class="cp-co-body" ?hidden=${!isOpen}>
         ${reloadBanner(picture)}
@@ -90,20 +90,21 @@ function presetCard(preset: OverlayPreset, { activePresetId, awaitedId, hands }:
   const { id } = preset
   const name = id === 'builtin_off' ? i18n.t('cp.coOff') : preset.name
   const isActive = id === activePresetId
-  const classes = { 'is-off': id === 'builtin_off', active: isActive, 'is-loading': id === awaitedId }
+  const isOwn = !id.startsWith('builtin_')
+  const classes = { 'is-off': id === 'builtin_off', 'is-own': isOwn, active: isActive, 'is-loading': id === awaitedId }
   const remove = i18n.t('cp.delete')
   return html`
     <article class="cp-co-preset-card ${classMap(classes)}" tabindex="0"
       draggable="true" aria-current=${isActive ? 'true' : nothing} data-preset-id=${id} data-wf-resource-id=${id}
       data-wf-resource-type="co_light">
       ${lamp(preset)}
-      <span class="cp-co-name" title=${name}>${name}</span>
       ${shortcutButton({ tabId: 'postfx', type: 'co_light', id, name })}
+      <span class="cp-co-name" title=${name}>${name}</span>
       ${
-        id.startsWith('builtin_')
-          ? nothing
-          : html`<button class="cp-delete-btn cp-delete-btn--corner-right cp-co-delete-btn" type="button" data-preset-id=${id}
+        isOwn
+          ? html`<button class="cp-delete-btn cp-delete-btn--corner-right cp-co-delete-btn" type="button" data-preset-id=${id}
               title=${remove} aria-label=${remove} @click=${() => hands.remove(preset)}>×</button>`
+          : nothing
       }
     </article>
   `

@@ -1,6 +1,7 @@
 import { recordOf, type UnknownRecord } from '../../../../../../shared/records.ts'
 import { configService } from '../../../../services/config-service.ts'
 import { plainCopy } from '../../../../services/stored-record.ts'
+import { modelsPage } from '../../../models/models-page.ts'
 import type { TabResource } from '../../resource.ts'
 import type { BundleAsset } from '../../share/bundle-assets.ts'
 import type { ResourceConfig } from '../../share/resource-configs.ts'
@@ -115,6 +116,5 @@ function sourceOf(resource: TabResource, file: BundleAsset | null, { assetId, do
 
 /** The models page may know a folder that is not saved yet. */
 export function vtsFolder(): string {
-  const { modelsPage } = globalThis as { readonly modelsPage?: { readonly vtsPath?: unknown } }
-  return filledText(configService.getVtsPath(), modelsPage?.vtsPath)
+  return configService.getVtsPath() || modelsPage.vtsPath || ''
 }

@@ -1,4 +1,6 @@
-import { afterEach, expect, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
+import type { AccountUser } from '../../../../../../shared/account.ts'
+import { accountPage } from '../../../account/account-page.ts'
 import { bridge } from '../../../models/fake-bridge.ts'
 
 vi.hoisted(() => import('../../../models/fake-bridge.ts'))
@@ -18,7 +20,6 @@ import { safeFileName, shortHash, slug, stableIdentityToken } from './texts.ts'
 import type { UsedResource } from './used-resource.ts'
 
 bridge.reset()
-afterEach(() => vi.unstubAllGlobals())
 
 /** Streamers' launchers find presets and assets again by these: they may never come out differently. */
 test.each([
@@ -75,8 +76,8 @@ test('presets whose ids meet are numbered, however long the ids are', () => {
 })
 
 test('an account without an id has its package by its address', () => {
-  const packageOf = (user: object | null) => {
-    vi.stubGlobal('accountPage', { profile: user && { user } })
+  const packageOf = (user: AccountUser | null) => {
+    accountPage.profile = user && { user }
     return livePresetAccountPackageDefaults()
   }
   expect(packageOf({ user_id: 1001, username: '小满' })).toEqual({

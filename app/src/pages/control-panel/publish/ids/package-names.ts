@@ -1,5 +1,4 @@
-import { isRecord, recordOf } from '../../../../../../shared/records.ts'
-import { neighbours } from '../../neighbours.ts'
+import { accountPage } from '../../../account/account-page.ts'
 import { cleanLivePresetWorkflowName } from '../../share/workflows/live-preset-facts.ts'
 import type { WorkflowScript } from '../../workflow/records.ts'
 import { filledText, presentText } from '../../workflow/values.ts'
@@ -20,8 +19,7 @@ export interface PackageDefaults {
 
 /** A creator has one package, which grows with each version. */
 export function livePresetAccountPackageDefaults(): PackageDefaults {
-  const profile = recordOf(neighbours.accountPage?.profile)
-  const { user_id, id, uid, mail, username } = isRecord(profile.user) ? profile.user : {}
+  const { user_id, id, uid, mail, username } = accountPage.profile?.user ?? {}
   const account = presentText(user_id, id, uid, mail, username)
   if (!account || account === '0') return { title: '', packageId: '' }
   const key = presentText(user_id, id, uid) ?? shortHash(account)

@@ -1,4 +1,5 @@
 import { isRecord, recordOf, type UnknownRecord } from '../../../../../../shared/records.ts'
+import { livePresetsPage } from '../../../live-presets/view/launcher-page.ts'
 import { filledText } from '../../workflow/values.ts'
 import {
   type AssetPublishRule,
@@ -12,25 +13,17 @@ import { rememberedRule } from './asset-memory.ts'
 /** How the installed packages protect their assets: by asset id, and by package id, a colon and asset id. */
 export type OfficialRules = Readonly<Record<string, AssetPublishRule>>
 
-interface PresetsPage {
-  readonly assetRegistry?: unknown
-  readonly packages?: unknown
-}
-
 /** From a list that was just read, and from what the live presets' page knows, which counts more. */
 export function livePresetOfficialAssetRuleIndex(list: UnknownRecord | null = null): OfficialRules {
-  const { livePresetsPage } = globalThis as { readonly livePresetsPage?: PresetsPage }
-  const registry = livePresetsPage?.assetRegistry
-  const entries = registry instanceof Map ? [...registry] : Object.entries(recordOf(registry))
-  const registered = entries.flatMap(([key, entry]) => (isRecord(entry) ? [[String(key), entry] as const] : []))
+  const { assetRegistry, packages } = livePresetsPage
   return Object.fromEntries([
     ...rulesOf(recordsIn(list?.assetRegistry), ''),
     ...recordsIn(list?.packages).flatMap(rulesOfPackage),
-    ...registered.flatMap(([key, entry]) => {
+    ...[...assetRegistry].flatMap(([key, entry]) => {
       const rule = assetPublishRuleFromRegistryEntry(entry)
       return [[key, rule] as const, ...idsOf(entry).map(assetId => [assetId, rule] as const)]
     }),
-    ...recordsIn(livePresetsPage?.packages).flatMap(rulesOfPackage),
+    ...packages.flatMap(rulesOfPackage),
   ])
 }
 

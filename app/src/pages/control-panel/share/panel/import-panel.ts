@@ -7,7 +7,7 @@ import { dataOf } from '../../user-data.ts'
 import { whileBusy } from '../busy.ts'
 import { startEncryptedModels } from '../encrypted-models.ts'
 import { type Names, type NamesByTab, withNamesHere } from '../names-here.ts'
-import { openBundle } from '../open-bundle.ts'
+import { importBundleFile } from '../open-bundle.ts'
 import { readListsOf } from '../read-lists.ts'
 import { applyImportedWorkflowResourceConfigs } from '../workflows/config-routing.ts'
 import { addWorkflowList } from '../workflows/import-bundle.ts'
@@ -20,10 +20,11 @@ export async function importPanel(panel: Panel, options: BundleImport = {}): Pro
     types: ['cp_control_panel_share'],
     label: '整个中控台分享包',
   }
-  const opened = await openBundle(panel, wish, options)
-  if (opened?.kind === 'manifest file') return showWarning(i18n.t('cp.share.importFailed'))
-  if (!opened) return
-  const { share } = opened
+  const isManifestFile = await importBundleFile(panel, wish, options, share => takeIn(panel, share))
+  if (isManifestFile) showWarning(i18n.t('cp.share.importFailed'))
+}
+
+async function takeIn(panel: Panel, share: ImportedShare): Promise<void> {
   try {
     const count = await whileBusy(i18n.t('cp.controlShare.applying'), () => applyPanelShare(panel, share))
     const { importedCount: imported, skippedCount: skipped } = share

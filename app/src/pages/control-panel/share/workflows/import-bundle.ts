@@ -1,12 +1,11 @@
-import { isRecord } from '../../../../../../shared/records.ts'
 import type { ImportedShare } from '../../../../../bridge/control-panel.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import { showSuccess, showWarning } from '../../../../utils/toast.ts'
 import type { BundleImport } from '../../panel.ts'
 import type { CPTabBase } from '../../tab-base.ts'
 import { whileBusy } from '../busy.ts'
-import { chooseJsonFile } from '../json-file.ts'
-import { openBundle, withoutFiles } from '../open-bundle.ts'
+import { chooseJsonFile, manifestIn } from '../json-file.ts'
+import { importBundleFile, withoutFiles } from '../open-bundle.ts'
 import type { ShareHost } from './host.ts'
 import { importScriptObject } from './import-script.ts'
 import { mergeImportedWorkflowLayout } from './merge-layout.ts'
@@ -20,11 +19,12 @@ export async function importWorkflow(host: ShareHost & CPTabBase, options: Bundl
     types: ['cp_workflow_share', 'cp_workflow_list_share'],
     label: '工作流分享包或工作流列表分享包',
   }
-  const opened = await openBundle(host, wish, options)
-  if (opened?.kind === 'manifest file') return importJsonFile(host)
-  if (!opened) return
+  if (await importBundleFile(host, wish, options, share => takeIn(host, share))) await importJsonFile(host)
+}
+
+async function takeIn(host: ShareHost, share: ImportedShare): Promise<void> {
   try {
-    await importBundle(host, opened.share)
+    await importBundle(host, share)
   } catch (error) {
     console.error('[Workflow] import:', error)
     showWarning(i18n.t('cp.share.importFailed'))
@@ -72,8 +72,7 @@ async function importJsonFile(host: ShareHost): Promise<void> {
   const file = await chooseJsonFile()
   if (!file) return
   try {
-    const manifest: unknown = await whileBusy('正在导入工作流 JSON...', async () => JSON.parse(await file.text()))
-    await importBundle(host, withoutFiles(isRecord(manifest) ? manifest : {}))
+    await importBundle(host, withoutFiles(await whileBusy('正在导入工作流 JSON...', () => manifestIn(file))))
   } catch (error) {
     console.error('[Workflow] import of a manifest:', error)
     showWarning('导入文件不是有效 JSON')

@@ -1,4 +1,4 @@
-import type { StopSign } from '../run/stop-sign.ts'
+import type { StopSign } from '../../../../../../shared/async/stop-sign.ts'
 import type { ClipSpan } from './clip-span.ts'
 import { placeAt, waitForCanPlay, waitForMetadata } from './media-waits.ts'
 
@@ -45,19 +45,19 @@ export class ClipVoice {
   async #keepUp(begin: number): Promise<void> {
     const element = this.#element
     const end = begin + this.#span.endMs
-    Object.assign(element, { playbackRate: 1, preservesPitch: false })
-    let usualLag: number | null = 0
+    element.playbackRate = 1
+    /** What a jump has left, because the file takes long to enter. Another one would change nothing. */
+    let left = 0
+    let hasJumped = false
     while (!this.#sign.isUp && !element.ended && !element.error && performance.now() < end) {
       if (element.paused) await element.play().catch(() => {})
       await this.#sign.waitUntil(Math.min(performance.now() + lookEvery, end))
+      if (this.#sign.isUp) return
       const lag = this.#lagAt(performance.now() - begin)
-      // What is left after a correction is the delay of the device
-      if (usualLag === null) usualLag = lag
-      else if (Math.abs(lag - usualLag) > tolerance && !this.#sign.isUp) {
-        placeAt(element, this.#placeAt(performance.now() - begin) / 1000)
-        usualLag = null
-      }
-      element.playbackRate = paceFor(lag)
+      left = hasJumped ? Math.abs(lag) : Math.min(left, Math.abs(lag))
+      hasJumped = Math.abs(lag) > left + tolerance
+      if (hasJumped) placeAt(element, this.#placeAt(performance.now() - begin) / 1000)
+      else setPace(element, lag)
     }
   }
 
@@ -70,10 +70,12 @@ export class ClipVoice {
   }
 }
 
-/** Players begin late, the more so on a busy machine. They catch up so gently that nobody hears it. */
-function paceFor(lagMs: number): number {
-  const isHeard = Math.abs(lagMs) > 10
-  // More is the delay of the device
-  const isOfPlayer = Math.abs(lagMs) < 150
-  return isHeard && isOfPlayer ? 1 + Math.sign(lagMs) * 0.01 : 1
+/**
+ * Players begin late, the more so on a busy machine. A little faster nobody hears it, and to catch up with more the music
+ * keeps its pitch.
+ */
+function setPace(element: HTMLAudioElement, lagMs: number): void {
+  const lag = Math.abs(lagMs)
+  element.preservesPitch = lag > 100
+  element.playbackRate = 1 + Math.sign(lagMs) * (lag > 100 ? 0.06 : lag > 10 ? 0.01 : 0)
 }

@@ -1,6 +1,7 @@
 import { isRecord, type UnknownRecord } from '../../../../../../shared/records.ts'
 import { cpStateStore } from '../../../../services/cp-state-store.ts'
 import { i18n } from '../../../../services/i18n.ts'
+import type { CleanupAction } from '../../../../stage/clear.ts'
 
 /** What is cleared off the stage before a show. */
 export interface PlaybackCleanupSettings extends UnknownRecord {
@@ -13,8 +14,7 @@ export interface PlaybackCleanupSettings extends UnknownRecord {
   readonly camera: boolean
 }
 
-export const cleanupActions = ['expressions', 'items', 'postfx', 'camera'] as const
-export type CleanupAction = (typeof cleanupActions)[number]
+export const cleanupActions = ['expressions', 'items', 'postfx', 'camera'] as const satisfies readonly CleanupAction[]
 /** The screen's lighting goes with the effects, but may fail apart from them. */
 export type CleanupKey = CleanupAction | 'colorOverlay'
 

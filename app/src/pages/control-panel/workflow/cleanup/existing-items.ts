@@ -5,21 +5,13 @@ import type { ItemInstance } from '../../../../../bridge/control-panel.ts'
 import { showModal } from '../../../../components/modal.ts'
 import { apiService } from '../../../../services/api-service.ts'
 import { i18n } from '../../../../services/i18n.ts'
+import { areItemsFading } from '../../../../stage/clear.ts'
 import { showWarning } from '../../../../utils/toast.ts'
 
 /** `none`: the stage has no items. */
 export type ExistingItemsAnswer = 'none' | 'keep' | 'clear' | 'cancel'
 
 const question = new SingleFlight<ExistingItemsAnswer>()
-
-/** VTube Studio lists an item until it has faded out, which takes up to two seconds. */
-const fadeMs = 2500
-let goneBy = 0
-
-/** The stage has just been cleared; nobody is asked about what is only fading out. */
-export function itemsAreLeaving(): void {
-  goneBy = Date.now() + fadeMs
-}
 
 /** Asks what becomes of the items on stage. Nothing is ever removed that could not be seen. */
 export function chooseExistingItems(): Promise<ExistingItemsAnswer> {
@@ -38,7 +30,8 @@ async function countItems(): Promise<number | null> {
   const answer = await apiService.cpGetItems(false)
   if (!answer.success) return null
   const count = countOnStage(answer.items, answer.itemsInSceneCount)
-  if (count === 0 || Date.now() > goneBy) return count
+  // Nobody is asked about what is only fading out
+  if (count === 0 || !areItemsFading()) return count
   await delay(100)
   return countItems()
 }

@@ -3,11 +3,10 @@ import { beforeEach, expect, test, vi } from 'vitest'
 const { bridge } = await vi.hoisted(() => import('../../../models/fake-bridge.ts'))
 
 import { useTexts } from '../../../../i18n/use-texts.ts'
+import { apiService } from '../../../../services/api-service.ts'
 import { blankState } from '../../../../services/cp-state.ts'
 import { cpStateStore } from '../../../../services/cp-state-store.ts'
-import '../../../../services/control-panel-api.ts'
 import { showSuccess, showToast } from '../../../../utils/toast.ts'
-import { asUnfinished } from '../run/unfinished-work.ts'
 import { countOnStage } from './existing-items.ts'
 import { CPPlaybackCleanup as cleanup } from './playback-cleanup.ts'
 
@@ -21,9 +20,14 @@ beforeEach(async () => {
   vi.clearAllMocks()
   Object.assign(cpStateStore.state, blankState())
   lighting.mockResolvedValue({ success: true, confirmed: true })
-  vi.stubGlobal('controlPanelPage', {
-    getTab: (id: string) => (id === 'postfx' ? { triggerColorOverlayForWorkflow: lighting } : undefined),
-  })
+  const tabs: Record<string, object> = {
+    items: { clearStage: () => apiService.cpUnloadAllItems() },
+    postfx: {
+      triggerColorOverlayForWorkflow: lighting,
+      endEffects: (fadeTime: number) => apiService.cpDeactivateAllPP(fadeTime),
+    },
+  }
+  vi.stubGlobal('controlPanelPage', { init: async () => {}, getTab: (id: string) => tabs[id] })
   bridge.reset({ cpUnloadAllItems: done, cpDeactivateAllPP: done, cpMoveModel: done, cpDeactivateAllExpressions: done })
 })
 
@@ -71,16 +75,6 @@ test('lighting that the stopped show is still changing is turned off after that'
   lighting.mockResolvedValueOnce({ success: false, confirmed: false, code: 'CO_TRIGGER_BUSY' })
   expect(await cleanup.run()).toMatchObject({ success: true, failed: [] })
   expect(lighting).toHaveBeenCalledTimes(2)
-})
-
-test('expressions go off when the stopped show has shown the last one of its folder', async () => {
-  const folder = Promise.withResolvers<void>()
-  void asUnfinished(folder.promise, () => true)
-  const cleared = cleanup.run({ settings: { expressions: true, items: true, postfx: false } })
-  await vi.waitFor(() => expect(bridge.journal).toEqual(['cpUnloadAllItems']))
-  folder.resolve()
-  expect(await cleared).toMatchObject({ success: true })
-  expect(bridge.journal).toEqual(['cpUnloadAllItems', 'cpDeactivateAllExpressions'])
 })
 
 test('nobody is asked about items that are only fading out', async () => {

@@ -1,4 +1,7 @@
+import { pageObjects } from '../../../../js/page-objects.ts'
 import { i18n } from '../../../../services/i18n.ts'
+import { clearColors, type ResetFault, reset, resetColorOverlay } from '../../../../stage/clear.ts'
+import { stage } from '../../../../stage/stage.ts'
 import { showSuccess, showToast } from '../../../../utils/toast.ts'
 import { refreshControls, renderControls } from './cleanup-controls.ts'
 import { askForCleanupSettings } from './cleanup-dialog.ts'
@@ -13,7 +16,6 @@ import {
   summary,
 } from './cleanup-settings.ts'
 import { chooseExistingItems } from './existing-items.ts'
-import { type ResetFault, reset, resetColorOverlay } from './resets.ts'
 
 export type { PlaybackCleanupSettings } from './cleanup-settings.ts'
 
@@ -24,7 +26,7 @@ export interface CleanupOptions {
   readonly colorOverlay?: boolean
   /** False only warns where it stays on. */
   readonly strictColorOverlay?: boolean
-  /** Only faults of the lighting are told. */
+  /** Nobody has asked for it: only faults of the lighting are told. */
   readonly silent?: boolean
 }
 
@@ -54,22 +56,26 @@ export const CPPlaybackCleanup = {
     return wishes.enabled && chosenActions(wishes).length > 0
   },
 
-  /** Never rejects. */
-  run,
+  /** Never rejects. Shows wait for it. */
+  run: (options: CleanupOptions = {}): Promise<CleanupResult> => stage.clear(() => run(options)),
 
   openSettingsDialog(): void {
-    void askForCleanupSettings(wishes => run({ settings: wishes })).then(refreshControls)
+    void askForCleanupSettings(wishes => CPPlaybackCleanup.run({ settings: wishes })).then(refreshControls)
   },
 }
 
-async function run(options: CleanupOptions = {}): Promise<CleanupResult> {
+async function run(options: CleanupOptions): Promise<CleanupResult> {
+  const panel = pageObjects.controlPanelPage
+  // Its tabs know how to clear what is theirs, also before it was ever opened
+  await panel.init({ skipRefresh: true })
+  if (!options.silent) await clearColors(panel)
   const wishes = options.settings ? normalizedCleanup(options.settings) : settings()
   const actions = chosenActions(wishes)
   if (actions.length === 0) return { success: true, skipped: true, ...resultOf([], []) }
 
-  const answers = await Promise.all(actions.map(async key => ({ key, error: await reset(key) })))
+  const answers = await Promise.all(actions.map(async key => ({ key, error: await reset(panel, key) })))
   // Last, because VTube Studio may stop answering for seconds while it changes its lighting
-  const overlay = wishes.postfx && options.colorOverlay !== false ? await resetColorOverlay() : null
+  const overlay = wishes.postfx && options.colorOverlay !== false ? await resetColorOverlay(panel) : null
   const overlayFaults = faultsIn([{ key: 'colorOverlay', error: overlay }])
   const isLenient = options.strictColorOverlay === false
   const failed = [...faultsIn(answers), ...(isLenient ? [] : overlayFaults)]

@@ -1,3 +1,4 @@
+import type { Panel } from '../../panel.ts'
 import type { WorkflowCatalog } from '../catalog.ts'
 import { isUnread } from '../run/unread-tabs.ts'
 
@@ -11,9 +12,11 @@ interface Known {
  */
 export class CatalogGlance {
   readonly #catalog: WorkflowCatalog
+  readonly #panel: Panel
   readonly #modules = new Map<string, Map<string, Known | null>>()
 
-  constructor(catalog: WorkflowCatalog) {
+  constructor(panel: Panel, catalog: WorkflowCatalog) {
+    this.#panel = panel
     this.#catalog = catalog
   }
 
@@ -31,7 +34,7 @@ export class CatalogGlance {
 
   /** False while nobody can say what the tab has. */
   knows(moduleId: string): boolean {
-    return !isUnread(this.#catalog, moduleId)
+    return !isUnread(this.#panel, moduleId)
   }
 
   #look(moduleId: string): Map<string, Known | null> {

@@ -2,9 +2,9 @@ import { html, type TemplateResult } from 'lit-html'
 import { icon } from '../../../../components/icon.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import { inUserLanguage } from '../../../../services/user-language.ts'
+import { domainOf } from '../../../../stage/reload-need.ts'
 import type { ModelConfigReloadStatus } from '../../reload-status.ts'
 import type { WorkflowScript } from '../records.ts'
-import { domainOf } from '../run/reload-need.ts'
 import type { Notice } from './notices.ts'
 
 /** What must happen before a workflow can run. */

@@ -135,19 +135,21 @@ function stepsHead(host: WorkflowHost, notice: Notice | null): TemplateResult {
 }
 
 function viewButton({ _viewMode }: WorkflowHost, mode: WorkflowViewMode, text: string): TemplateResult {
+  const name = i18n.t(text)
   return html`
     <button class="cp-wf-view-mode ${classMap({ active: mode === _viewMode })}" type="button" data-view-mode=${mode}
-      aria-pressed=${mode === _viewMode}>${i18n.t(text)}</button>
+      title=${name} aria-pressed=${mode === _viewMode}>${name}</button>
   `
 }
 
 function quickSettings(script: WorkflowScript | null): TemplateResult {
   const loops = script?.meta.loopPlayback === true
   const id = script?.id ?? ''
+  const keys = label(shortcutOf(script))
   return html`
-    <button class="btn btn-ghost cp-wf-shortcut-config" type="button" data-script-id=${id} data-no-wf-drop
-      title=${i18n.t('workflow.shortcutTitle')}
-    >${icon('keyboard', '⌨')}${label(shortcutOf(script)) || i18n.t('workflow.shortcutGeneric')}</button>
+    <button class="btn btn-ghost cp-wf-shortcut-config ${classMap({ 'is-bound': keys !== '' })}" type="button"
+      data-script-id=${id} data-no-wf-drop title=${i18n.t('workflow.shortcutTitle')}
+    >${icon('keyboard', '⌨')}${keys || i18n.t('workflow.shortcutGeneric')}</button>
     <button class="btn btn-ghost cp-wf-loop-toggle ${classMap({ active: loops })}" type="button" data-script-id=${id}
       data-no-wf-drop aria-pressed=${loops} title=${i18n.t(loops ? 'workflow.loopOn' : 'workflow.loopOff')}
     >${icon('repeat', '🔁')}${i18n.t(loops ? 'workflow.loopOn' : 'workflow.loopOff')}</button>

@@ -2,10 +2,12 @@ import { beforeEach, expect, test, vi } from 'vitest'
 
 const { bridge } = await vi.hoisted(() => import('../../../models/fake-bridge.ts'))
 
+import { apiService } from '../../../../services/api-service.ts'
 import { showSuccess, showWarning } from '../../../../utils/toast.ts'
 import { cleanStatus } from '../../live/reload-status-rules.ts'
 import type { ModelConfigApplyResult } from '../../reload-status.ts'
 import { type FakeHost, fakeStage, moduleOf } from '../fake-host.ts'
+import type { WorkflowScript } from '../records.ts'
 import { WorkflowModelReload } from './model-reload.ts'
 
 vi.mock('../../../../utils/toast.ts', () => ({ showToast: vi.fn(), showWarning: vi.fn(), showSuccess: vi.fn() }))
@@ -29,6 +31,7 @@ beforeEach(() => {
   host = fakeStage()
   vi.clearAllMocks()
   bridge.reset({ cpGetCurrentModel: { success: true, model: { modelLoaded: true } }, cpGetHotkeys: { success: true } })
+  vi.mocked(apiService.cpGetCurrentModel).mockRestore()
   host.status = pending
   answer = reloaded
   host.cp.applyUnifiedModelConfigReload = vi.fn(async () => {
@@ -36,22 +39,24 @@ beforeEach(() => {
     if (answer.success) host.status = cleanStatus
     return answer
   })
-  reload = new WorkflowModelReload(host)
+  reload = new WorkflowModelReload(host.cp, host)
   const { id } = host.store.createScript()
   const steps = ['expression', 'background'].map(type => ({ type, moduleId: moduleOf(type), requireReload: true }))
   host.store.updateScript(id, { steps: steps as never })
 })
 
+const current = () => host._currentScript() as WorkflowScript
+
 async function run(silent: boolean) {
-  const result = reload.run({ silent })
+  const result = reload.run(current(), { silent })
   await vi.advanceTimersByTimeAsync(100_000)
   return result
 }
 
-const flags = () => host._currentScript()?.steps.map(({ requireReload }) => requireReload)
+const flags = () => current().steps.map(({ requireReload }) => requireReload)
 
 test('one reload serves all who ask, and frees the steps that it was for', async () => {
-  const first = reload.run()
+  const first = reload.run(current())
   await vi.advanceTimersByTimeAsync(1000)
   expect(reload.inProgress).toEqual({ mode: 'reload', beforeRun: false })
   expect(await Promise.all([first, run(true)])).toEqual([true, true])

@@ -1,6 +1,5 @@
 import type { ModelConfigReloadStatus } from '../../reload-status.ts'
-import type { PlaybackHost } from '../host.ts'
-import type { PlayableStep, WorkflowScript, WorkflowStep } from '../records.ts'
+import type { PlayableStep, WorkflowStep } from '../records.ts'
 
 /** What a reload or restart of VTube Studio has changed. */
 export interface Reload {
@@ -23,13 +22,13 @@ export function runsAfter({ type }: Pick<PlayableStep, 'type'>, { before, after,
   return type === 'co_light' ? !now.colorOverlay.needsReload : wasNeeded
 }
 
-export function clearReloadFlags(
-  { store }: Pick<PlaybackHost, 'store'>,
-  { id, steps }: WorkflowScript,
-  isReady: (step: WorkflowStep) => boolean = () => true,
-): void {
-  const cleared = steps.map(step =>
+/** Null when no step has such a flag. */
+export function withoutReloadFlags(
+  steps: readonly WorkflowStep[],
+  isReady: (step: WorkflowStep) => boolean,
+): WorkflowStep[] | null {
+  if (!steps.some(step => step.requireReload && isReady(step))) return null
+  return steps.map(step =>
     step.requireReload && isReady(step) ? { ...step, requireReload: false, reloadReason: '' } : step,
   )
-  if (cleared.some((step, index) => step !== steps[index])) store.updateScript(id, { steps: cleared })
 }

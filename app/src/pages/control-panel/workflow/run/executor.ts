@@ -1,22 +1,19 @@
+import { haltCamera } from '../../../../stage/operations.ts'
+import { playPhases, playTimeline } from '../../../../stage/schedule.ts'
+import { Show } from '../../../../stage/show.ts'
 import type { Panel } from '../../panel.ts'
-import type { WorkflowCatalog } from '../catalog.ts'
+import { normalizedScript } from '../normalize.ts'
+import type { PlayableStep } from '../records.ts'
 import { isNumeric } from '../values.ts'
-import type { ExecutorHooks } from './hooks.ts'
-import { playPhases } from './phase-mode.ts'
-import { type PlayableScript, ScriptRun } from './script-run.ts'
-import { haltCamera } from './tab-operations.ts'
-import { playTimeline } from './timeline-mode.ts'
 
-/** Plays workflows on the running VTube Studio through the operations of the tabs. */
+/** Plays steps beside whatever is on stage, as the keys of cards do. */
 export class WorkflowExecutor {
-  readonly cp: Panel
-  readonly catalog: WorkflowCatalog
+  readonly #panel: Panel
   /** Those that were stopped are gone from here while they still wait for VTube Studio. */
-  readonly #going = new Set<ScriptRun>()
+  readonly #going = new Set<Show>()
 
-  constructor(cp: Panel, catalog: WorkflowCatalog) {
-    this.cp = cp
-    this.catalog = catalog
+  constructor(panel: Panel) {
+    this.#panel = panel
   }
 
   get running(): boolean {
@@ -24,30 +21,18 @@ export class WorkflowExecutor {
   }
 
   /** Settles when all that was begun has ended. A step that runs alone and throws lets this throw too. */
-  async run(script: PlayableScript, hooks: ExecutorHooks = {}): Promise<void> {
-    if (script.steps.length === 0) return
-    const run = new ScriptRun(this.cp, this.catalog, script, hooks)
-    this.#going.add(run)
-    run.sign.whenUp(() => this.#going.delete(run))
-    let completed = false
-    try {
-      hooks.onStart?.()
-      await (isTimed(script) ? playTimeline(run) : playPhases(run))
-      completed = !run.isOver
-    } finally {
-      run.sign.raise()
-      hooks.onFinish?.({ completed })
-    }
+  async run({ steps }: { readonly steps: readonly PlayableStep[] }): Promise<void> {
+    const show = new Show({ panel: this.#panel, script: normalizedScript({ steps }) })
+    this.#going.add(show)
+    show.sign.whenUp(() => this.#going.delete(show))
+    // Without a single time they follow each other
+    const play = steps.some(({ startMs }) => isNumeric(startMs)) ? playTimeline : playPhases
+    await play(show, steps).finally(() => show.sign.raise())
   }
 
   /** Starts nothing more. What VTube Studio does already goes on, but for the camera, whoever moves it. */
   stop(): void {
-    for (const run of this.#going) run.sign.raise()
-    haltCamera(this.catalog)
+    for (const show of this.#going) show.sign.raise()
+    haltCamera(this.#panel)
   }
-}
-
-/** Without a single time the steps follow each other. */
-function isTimed({ steps }: PlayableScript): boolean {
-  return steps.some(step => isNumeric(step.startMs))
 }

@@ -1,12 +1,11 @@
-import { isRecord, type UnknownRecord } from '../../../../../../shared/records.ts'
+import { isRecord } from '../../../../../../shared/records.ts'
 import { errorText } from '../../../../../../shared/results.ts'
 import { plainCopy } from '../../../../services/stored-record.ts'
+import { ItemSceneConfigProtocol } from '../../items/scenes/scene-config.ts'
+import type { Panel } from '../../panel.ts'
 import type { TabResource } from '../../resource.ts'
-import type { CPTabBase } from '../../tab-base.ts'
-import { neighbours } from '../neighbours.ts'
 import type { PlayableStep, WorkflowScript, WorkflowStep } from '../records.ts'
 import { filledText } from '../values.ts'
-import { operationsOf } from './tab-operations.ts'
 
 export function isItemSceneStep({ type, targetType, moduleId }: Partial<PlayableStep>): boolean {
   return filledText(type, targetType).trim().toLowerCase() === 'itemscene' || moduleId?.toLowerCase() === 'itemscenes'
@@ -31,16 +30,12 @@ export function itemSceneStableKey({ targetId, resourceId, params, meta }: Playa
 }
 
 /** The workflow with the user's own scenes as they are now, or the workflow itself when there is nothing newer. */
-export async function refreshSourceBackedItemSceneSteps(
-  script: WorkflowScript,
-  itemsTab: CPTabBase | null,
-): Promise<WorkflowScript> {
+export async function refreshSourceBackedItemSceneSteps(script: WorkflowScript, panel: Panel): Promise<WorkflowScript> {
   try {
-    if (!itemsTab || !script.steps.some(isSourceBackedLocalItemSceneStep)) return script
-    if (!(await operationsOf(itemsTab).refreshWorkflowItemScenes?.())) return script
-    const steps = script.steps.map(step =>
-      refreshedStep(step, key => itemsTab.resolveWorkflowResource(key, 'itemScene')),
-    )
+    const items = panel.getTab('items')
+    if (!items || !script.steps.some(isSourceBackedLocalItemSceneStep)) return script
+    if (!(await items.refreshWorkflowItemScenes())) return script
+    const steps = script.steps.map(step => refreshedStep(step, key => items.resolveWorkflowResource(key, 'itemScene')))
     return steps.some((step, index) => step !== script.steps[index]) ? { ...script, steps } : script
   } catch (error) {
     console.warn('[Workflow] Item Scene source refresh failed; using saved step snapshot:', error)
@@ -79,20 +74,12 @@ export function preflightItemSceneSteps(steps: readonly PlayableStep[]): readonl
 }
 
 function faultOf(step: PlayableStep): string | null {
-  const protocol = neighbours.ItemSceneConfigProtocol
-  if (!protocol?.fromStep) return 'Item Scene 配置协议尚未加载'
-  let config: UnknownRecord | null
   try {
-    config = protocol.fromStep(step)
+    const { valid, reason } = ItemSceneConfigProtocol.validateRuntimeConfig(ItemSceneConfigProtocol.fromStep(step))
+    return valid ? null : reason || 'Item Scene 配置格式不正确'
   } catch (error) {
     return errorText(error) || 'Item Scene 配置解析失败'
   }
-  const { valid, reason } = protocol.validateRuntimeConfig?.(config) ?? { valid: isComplete(config), reason: '' }
-  return valid ? null : reason || 'Item Scene 配置格式不正确'
-}
-
-function isComplete(config: UnknownRecord | null): boolean {
-  return isRecord(config?.template) && Array.isArray(config.bindings)
 }
 
 /** For people. */

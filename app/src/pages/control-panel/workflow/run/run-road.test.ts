@@ -4,13 +4,17 @@ vi.hoisted(() => import('../../../models/fake-bridge.ts'))
 
 import { apiService } from '../../../../services/api-service.ts'
 import { showToast, showWarning } from '../../../../utils/toast.ts'
+import { LivePresetLoadNotice } from '../../../live-presets/readiness/load-notice.ts'
+import { ItemSceneConfigProtocol } from '../../items/scenes/scene-config.ts'
 import { FakeAudio } from '../audio/fake-audio.ts'
 import { CPPlaybackCleanup } from '../cleanup/playback-cleanup.ts'
 import { type FakeHost, fakeStage, moduleOf, stepTypes } from '../fake-host.ts'
 import { WorkflowRuntimeController as road } from './runtime-controller.ts'
 
 vi.mock('../../../../utils/toast.ts', () => ({ showToast: vi.fn(), showWarning: vi.fn(), showSuccess: vi.fn() }))
-vi.mock('./manual-dialog.ts', () => ({ askToContinue: () => new Promise(resolve => (user.answer = resolve)) }))
+vi.mock('../../../../stage/manual-dialog.ts', () => ({
+  askToContinue: () => new Promise(resolve => (user.answer = resolve)),
+}))
 
 /** Answers the dialog in which a show waits for its user. */
 const user: { answer: (answer: 'continue' | 'stop') => void } = { answer: () => {} }
@@ -19,7 +23,9 @@ let host: FakeHost
 beforeEach(() => {
   host = fakeStage()
   vi.clearAllMocks()
-  vi.stubGlobal('ItemSceneConfigProtocol', { fromStep: () => ({ template: {}, bindings: [] }) })
+  vi.spyOn(ItemSceneConfigProtocol, 'fromStep').mockReturnValue({ template: {}, bindings: [] } as never)
+  vi.spyOn(ItemSceneConfigProtocol, 'validateRuntimeConfig').mockReturnValue({ valid: true } as never)
+  vi.spyOn(LivePresetLoadNotice, 'show').mockReturnValue(false)
   CPPlaybackCleanup.save({ enabled: false })
 })
 
@@ -172,7 +178,7 @@ test('a stopped run that still waits for VTube Studio leaves the next one alone'
   const second = play()
   await pass(3500)
   expect(await first).toBe(true)
-  expect([host._workflowRunning, host._runningStepId, FakeAudio.made[0]?.paused]).toEqual([true, null, false])
+  expect([host._workflowRunning, host._runningStepIds.size, FakeAudio.made[0]?.paused]).toEqual([true, 0, false])
   await pass(2000)
   expect(await second).toBe(true)
   expect(host.journal).toEqual(['2000 expression never', '4000 expression last', '5001 camera halts'])
@@ -287,8 +293,7 @@ test('what the last show has left and cannot be cleared is told, and the show be
 })
 
 test('who starts a slow show again and again is told of it once', async () => {
-  const show = vi.fn(() => true)
-  vi.stubGlobal('LivePresetLoadNotice', { show })
+  const show = vi.mocked(LivePresetLoadNotice.show).mockReturnValue(true)
   store('co_light sunset 0')
   for (let round = 0; round < 3; round += 1) {
     void play()

@@ -51,7 +51,7 @@ export interface Span {
   readonly width: number
 }
 
-const narrowest = { step: 108, audio: 180 } as const
+export const narrowest = { step: 108, audio: 180 } as const
 
 export function spanOfClip(clip: Clip, scale: number, least: number = narrowest[clip.kind]): Span {
   return { left: pixelsOf(clip.data.startMs, scale), width: Math.max(least, pixelsOf(lengthOf(clip), scale)) }

@@ -8,6 +8,7 @@ import {
   clipHeightOf,
   type Frame,
   laneHeightOf,
+  narrowest,
   pixelsOf,
   type Span,
   spanOfClip,
@@ -71,7 +72,7 @@ export function timelinePicture(
   const last = clamp(Math.ceil(view.bottom / laneHeight), first + 1, tracks.length)
   const isInView = ({ left, width }: Span) => left < view.right && left + width > view.left
   const clips = Map.groupBy(
-    drawnClips(script, scale, inHand).filter(isInView),
+    withoutHidden(drawnClips(script, scale, inHand).filter(isInView)),
     ({ clip }) => clip.data.laneId || 'track_1',
   )
   const target = targetOf(inHand)
@@ -102,6 +103,19 @@ function drawnClips(script: WorkflowScript | null, scale: number, inHand: InHand
     clip => faces(clip, scale, inHand),
   )
 }
+
+/** Of a whole pile of clips only the uppermost can be told apart. Whoever moves them away comes to the others. */
+function withoutHidden(clips: readonly DrawnClip[]): readonly DrawnClip[] {
+  const piles = new Map<string, number>()
+  const isSeen = ({ clip, left, state }: DrawnClip) => {
+    const place = `${clip.data.laneId} ${Math.floor(left / narrowest.step)}`
+    const above = piles.get(place) ?? 0
+    piles.set(place, above + 1)
+    return above < mostInPile || state !== 'resting'
+  }
+  return clips.toReversed().filter(isSeen).reverse()
+}
+const mostInPile = 30
 
 /** A clip that is being copied shows twice. */
 function faces(clip: Clip, scale: number, inHand: InHand | null): readonly DrawnClip[] {

@@ -1,6 +1,6 @@
 import { WorkflowAudioService } from '../audio/audio-service.ts'
 import type { WorkflowHost } from '../host.ts'
-import { WorkflowTimelineModel } from '../timeline-model.ts'
+import { stepLength, WorkflowTimelineModel } from '../timeline-model.ts'
 import { lengthOr } from '../values.ts'
 import { labelWidth, pixelsOf } from './geometry.ts'
 import { partOfStep, stepMs, stepTowards } from './scroll-steps.ts'
@@ -19,6 +19,8 @@ export class Playhead {
   readonly #place: PlayheadPlace
   /** When the last frame was, while it moves. */
   #movingSince: number | null = null
+  /** The steps that it stands on, while it moves. */
+  #lit: readonly HTMLElement[] = []
 
   constructor(host: WorkflowHost, place: PlayheadPlace) {
     this.#host = host
@@ -40,6 +42,7 @@ export class Playhead {
     const element = this.#place.box?.querySelector<HTMLElement>('.cp-wf-playhead')
     if (!element) return
     this.#move(element)
+    this.#light()
     if (this.isPlaying && this.#movingSince === null) this.#nextFrame(performance.now())
   }
 
@@ -54,6 +57,19 @@ export class Playhead {
     element.ariaValueText = text
     const label = element.querySelector('.cp-wf-playhead-time')
     if (label) label.textContent = text
+  }
+
+  /** What viewers see of a step lasts as long as its clip, however soon VTube Studio has taken it. */
+  #light(): void {
+    const { timeMs } = this
+    const steps = this.isPlaying ? (this.#host._currentScript()?.steps ?? []) : []
+    const lit = steps
+      .filter(step => step.startMs <= timeMs && timeMs < step.startMs + stepLength(step))
+      .flatMap(({ id }) => this.#place.box?.querySelector<HTMLElement>(`[data-step-id="${CSS.escape(id)}"]`) ?? [])
+    if (lit.length === this.#lit.length && lit.every((clip, index) => clip === this.#lit[index])) return
+    for (const clip of this.#lit) clip.classList.remove('is-lit')
+    for (const clip of lit) clip.classList.add('is-lit')
+    this.#lit = lit
   }
 
   /** By the user's hand. Stored when it is let go. */
@@ -75,7 +91,10 @@ export class Playhead {
     this.#movingSince = last
     requestAnimationFrame(now => {
       this.#movingSince = null
-      if (!this.isPlaying) return this.#rest()
+      if (!this.isPlaying) {
+        this.#light()
+        return this.#rest()
+      }
       this.follow(now - last)
       this.show()
     })

@@ -50,7 +50,7 @@ export function timelineView(host: WorkflowHost, picture: TimelinePicture, inHan
 }
 
 function selectedCount(count: number): TemplateResult {
-  const [before = '', after = ''] = i18n.t('workflow.selectedClips').split('{count}')
+  const [before = '', after = ''] = i18n.t('workflow.selectedClips', { count }).split(String(count))
   return html`${before}<b>${count}</b>${after}`
 }
 

@@ -1,0 +1,58 @@
+import { type Launcher, startLauncher, startSimulatedVts, withoutGuide } from '../../../e2e/launcher.ts'
+import { delay } from '../../../shared/async/time-limit.ts'
+import { makeSampleModels } from '../../../simulators/models/index.ts'
+import type { SimulatedVts } from '../../../simulators/vts/index.ts'
+import { type Comparison, takeTurns } from './comparison.ts'
+
+/** Two models of each kind, so that each turn finds another one on stage. */
+const kinds = { encrypted: ['Mochi.dat', 'Yuzu.dat'], plain: ['Inky.vtube.json', 'Ember.vtube.json'] } as const
+
+/** From the click on a model until VTube Studio gets the request for it, beside the same request through the live bridge. */
+export async function measureLaunch(): Promise<readonly Comparison[]> {
+  const vts = await startSimulatedVts({ running: false, settings: { modelLoadPause: 0, modelLoadTime: 20 } })
+  await makeSampleModels(vts.folder)
+  const launcher = await startLauncher({ vtsRoot: vts.folder })
+  await launcher.evaluate(`configService.setAutoEnterControlPanelAfterLaunch(false)`)
+  await launcher.evaluate(withoutGuide)
+  const rows: Comparison[] = []
+  for (const [kind, [clicked, other]] of Object.entries(kinds)) {
+    // The first launch of all starts VTube Studio and the drive
+    const otherModel = (await launch(vts, launcher, other)).modelID
+    const times = await takeTurns(
+      15,
+      async () => (await launch(vts, launcher, clicked)).time,
+      async () => (await requestAfter(vts, launcher, throughBridge(otherModel))).time,
+    )
+    rows.push({ what: `click on a model, ${kind}`, unit: 'ms', ...times, aim: { more: 150 } })
+  }
+  await launcher.close()
+  await vts.stop()
+  return rows
+}
+
+async function launch(vts: SimulatedVts, launcher: Launcher, file: string) {
+  const button = JSON.stringify(`.btn-launch[data-path$="${file}"]`)
+  while (!(await launcher.evaluate(`document.querySelector(${button}) !== null`))) await delay(50)
+  const request = await requestAfter(vts, launcher, `(document.querySelector(${button}).click(), Date.now())`)
+  while (!(await launcher.evaluate('modelsPage._launchPromise === null'))) await delay(50)
+  return request
+}
+
+/** Milliseconds until VTube Studio is asked for the model, and the model's id. */
+async function requestAfter(vts: SimulatedVts, launcher: Launcher, action: string) {
+  vts.clearLists()
+  const began = Number(await launcher.evaluate(action))
+  for (;;) {
+    const [request] = vts.requests('ModelLoadRequest')
+    if (request) return { time: request.time - began, modelID: String(request.data.modelID) }
+    await delay(5)
+  }
+}
+
+/** The connection stands, as it does while somebody looks at the launcher. */
+const throughBridge = (modelID: string) => `(async () => {
+  await apiService.cpGetCurrentModel()
+  const began = Date.now()
+  await apiService.cpLoadModel(${JSON.stringify(modelID)})
+  return began
+})()`

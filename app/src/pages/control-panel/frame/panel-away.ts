@@ -1,0 +1,97 @@
+import { Poll } from '../../../../../shared/async/poll.ts'
+import { permissionQuestion, permissionRefusal } from '../../../../../shared/permission-question.ts'
+import { inBoth } from '../../../../../shared/text.ts'
+import { apiService } from '../../../services/api-service.ts'
+import { closeToasts } from '../../../utils/toast.ts'
+import type { VtsAway } from '../../../vts-away/vts-away.ts'
+import { modelsPage } from '../../models/models-page.ts'
+import { isTransportError } from '../live/apply-guard.ts'
+import type { PanelParts } from '../panel-parts.ts'
+
+const lookAgainMs = 2500
+
+/** Finds out why VTube Studio does not answer, for as long as it does not, and does what helps. */
+export class PanelAway {
+  /** Null while all is well, and for a silence that may soon be over. */
+  reason: VtsAway | null = null
+  readonly #parts: Pick<PanelParts, 'screen' | 'recovery' | 'entry'>
+  readonly #poll = new Poll(lookAgainMs, () => this.#look())
+  /** Since when it runs without an answer, and whether it was closed before. */
+  #silence: { since: number; wasClosed: boolean } | null = null
+  #isStarting = false
+
+  constructor(parts: PanelParts) {
+    this.#parts = parts
+  }
+
+  /** At each drawing of the panel. */
+  follow(isLost: boolean): void {
+    if (this.#isStarting || isLost === (this.#silence !== null)) return
+    this.#silence = isLost ? { since: Date.now(), wasClosed: false } : null
+    this.reason = null
+    if (isLost) this.#poll.start()
+    else {
+      this.#poll.stop()
+      closeToasts(isTransportError)
+    }
+  }
+
+  /** Takes the road of the button that opens the panel, which starts VTube Studio where it does not run. */
+  async help(): Promise<void> {
+    if (this.reason === 'missing') await modelsPage.selectVtsDirectory()
+    if (!modelsPage.vtsPath || this.#isStarting) return
+    const { recovery, entry, screen } = this.#parts
+    recovery.stop()
+    this.follow(false)
+    this.#isStarting = true
+    this.reason = 'starting'
+    screen.drawFrame()
+    try {
+      await entry.enter()
+    } finally {
+      this.#isStarting = false
+      this.reason = null
+      screen.drawFrame()
+    }
+  }
+
+  async #look(): Promise<void> {
+    const silence = this.#silence
+    const folder = modelsPage.vtsPath ?? ''
+    const { vts_running: isRunning } = await apiService.checkVtsRunning(folder)
+    if (!silence || silence !== this.#silence) return
+    if (!isRunning) Object.assign(silence, { since: Date.now(), wasClosed: true })
+    const before = this.reason
+    this.reason = whyAway({
+      lastResult: this.#parts.recovery.lastResult ?? '',
+      hasFolder: folder !== '',
+      isRunning,
+      wasClosed: silence.wasClosed,
+      silentFor: Date.now() - silence.since,
+    })
+    if (this.reason !== before) this.#parts.screen.drawFrame()
+  }
+}
+
+export interface Silence {
+  /** What the backend said last, in both languages. */
+  readonly lastResult: string
+  readonly hasFolder: boolean
+  readonly isRunning: boolean
+  /** Somebody has started it since. */
+  readonly wasClosed: boolean
+  /** Milliseconds since it was seen to run without an answer. */
+  readonly silentFor: number
+}
+
+/** While it loads a model VTube Studio can be silent for a while, and until it has started for much longer. */
+const patienceMs = { loading: 15_000, starting: 90_000 }
+
+export function whyAway({ lastResult, hasFolder, isRunning, wasClosed, silentFor }: Silence): VtsAway | null {
+  if (!hasFolder) return 'missing'
+  if (!isRunning) return 'closed'
+  if (lastResult === inBoth(permissionQuestion)) return 'asks'
+  if (lastResult === inBoth(permissionRefusal)) return 'refused'
+  if (wasClosed && silentFor < patienceMs.starting) return 'starting'
+  return silentFor < patienceMs.loading ? null : 'off'
+}

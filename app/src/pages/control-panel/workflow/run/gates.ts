@@ -1,0 +1,94 @@
+import { errorText } from '../../../../../../shared/results.ts'
+import { reasonOf } from '../../../../services/user-language.ts'
+import { domainOf, domainsOf, needsApplyFor } from '../../../../stage/reload-need.ts'
+import type { Show } from '../../../../stage/show.ts'
+import { targetIdOf } from '../../../../stage/strategies.ts'
+import { showToast, showWarning } from '../../../../utils/toast.ts'
+import { LivePresetLoadNotice } from '../../../live-presets/readiness/load-notice.ts'
+import { ItemSceneConfigProtocol } from '../../items/scenes/scene-config.ts'
+import type { Panel } from '../../panel.ts'
+import type { PlayableStep, WorkflowScript } from '../records.ts'
+import { invalidScenesMessage, isItemSceneStep, preflightItemSceneSteps } from './item-scene-steps.ts'
+import { vtsAnswers } from './vts-answers.ts'
+
+/** False refuses the show, and the user knows why. */
+type Gate = (show: Show, script: WorkflowScript) => boolean | Promise<boolean>
+
+/**
+ * What is on stage stays until nothing can refuse the show any more. `reload` has the model take over what the steps
+ * need of it.
+ */
+export async function passGates(show: Show, script: WorkflowScript, reload: Gate): Promise<boolean> {
+  const reloadModel: Gate = () => !needsReloadBefore(show.panel, script.steps) || reload(show, script)
+  for (const gate of [findVts, checkScenes, tellOfSlowLoad, prepareScenes, reloadModel, restoreStyles]) {
+    if (!(await gate(show, script)) || show.isOver) return false
+  }
+  return true
+}
+
+/** Music alone needs none. */
+const findVts: Gate = ({ sign }, { steps }) =>
+  steps.every(({ type, enabled }) => type === 'wait' || type === 'manual' || !enabled) || vtsAnswers(sign)
+
+const checkScenes: Gate = (_show, { steps }) => {
+  const invalid = preflightItemSceneSteps(steps)
+  if (invalid.length > 0) showToast(invalidScenesMessage(invalid), 'error', 30_000)
+  return invalid.length === 0
+}
+
+const noticeMs = 30_000
+let noticeEnds = 0
+
+/** Not again while the last word of it is still there: a few of them would lie over the Run button. */
+const tellOfSlowLoad: Gate = (_show, script) => {
+  const isTold = script.meta.slowLoadNoticeShown === true || Date.now() < noticeEnds
+  if (!isTold && LivePresetLoadNotice.show(script, {})) noticeEnds = Date.now() + noticeMs
+  return true
+}
+
+/** One key shows all item scenes. */
+const prepareScenes: Gate = async ({ panel }, { steps }) => {
+  const first = steps.find(step => step.enabled && isItemSceneStep(step))
+  const config = first && ItemSceneConfigProtocol.fromStep(first)
+  const result = config && (await panel.getTab('items')?.ensureItemSceneRuntimeReady(config))
+  if (!result || result.success) return true
+  showWarning(reasonOf(result) || '无法安全准备挂件场景运行快捷键，请按提示手动创建一次后重试')
+  return false
+}
+
+/** Whether the model must take over changed settings before these steps can run. */
+function needsReloadBefore(panel: Panel, allSteps: readonly PlayableStep[]): boolean {
+  const steps = allSteps.filter(({ enabled }) => enabled)
+  // The other model is asked after the switch
+  if (switchesModel(panel, steps)) return false
+  if (steps.some(step => step.requireReload && domainOf(step))) return true
+  const used = domainsOf(steps)
+  if (used.expressions && panel.getTab('expressions')?.hasPendingWorkflowReload()) return true
+  if (used.colorOverlay && panel.getTab('postfx')?._coPanel.hasPendingWorkflowReload()) return true
+  return needsApplyFor(steps, panel.getModelConfigReloadState())
+}
+
+function switchesModel(panel: Panel, steps: readonly PlayableStep[]): boolean {
+  const current = panel.modelInfo?.modelID || panel.getTab('models')?._currentModelID || ''
+  return steps.some(step => {
+    const target = step.moduleId === 'models' || step.type === 'model' ? targetIdOf(step) : ''
+    return target !== '' && target !== current
+  })
+}
+
+/** The user's own hair and eye colours come back, and those of the last workflow go. */
+const restoreStyles: Gate = async ({ panel }) => {
+  try {
+    const result = await panel.getTab('modelStyles')?.prepareWorkflowStartModelStyles()
+    if (!result || result.success) return true
+    tellOfStyles(reasonOf(result))
+  } catch (error) {
+    tellOfStyles(errorText(error))
+  }
+  return false
+}
+
+function tellOfStyles(reason: string): void {
+  console.warn('[Workflow] personal model-style hydration failed; preset layer was not cleared:', reason)
+  showWarning(`工作流没有开始，发色和眼色无法恢复: ${reason}`)
+}

@@ -1,0 +1,8 @@
+import type { LivePreset } from '../../../../bridge/live-presets.ts'
+
+export type PresetName = Pick<LivePreset, 'packageId' | 'livePresetId'>
+
+/** Names a preset among those of all packages. */
+export function livePresetRuntimeKey({ packageId, livePresetId }: PresetName): string {
+  return `${packageId}:${livePresetId}`
+}

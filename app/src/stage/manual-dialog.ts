@@ -1,0 +1,36 @@
+import { html } from 'lit-html'
+import type { StopSign } from '../../../shared/async/stop-sign.ts'
+import { Modal } from '../components/modal.ts'
+import type { PlayableStep } from '../pages/control-panel/workflow/records.ts'
+import { i18n } from '../services/i18n.ts'
+import { inUserLanguage } from '../services/user-language.ts'
+
+/** Waits for the user in the middle of a show. To back out is to stop. */
+export async function askToContinue(step: PlayableStep, sign: StopSign): Promise<'continue' | 'stop'> {
+  if (sign.isUp) return 'stop'
+  const dialog = new Modal<'continue'>({ layer: 'cp-dialog-overlay', content: box => view(step, box) })
+  sign.whenUp(() => dialog.close())
+  return (await dialog.open()) ?? 'stop'
+}
+
+function view({ targetName }: PlayableStep, dialog: Modal<'continue'>) {
+  return html`
+    <div class="cp-dialog" tabindex="-1" @keydown=${(event: KeyboardEvent) => continueOnEnter(event, dialog)}>
+      <div class="cp-dialog-title">${inUserLanguage(targetName ?? '') || i18n.t('workflow.manualDialogTitle')}</div>
+      <p>${i18n.t('workflow.manualDialogBody')}</p>
+      <div class="cp-dialog-buttons">
+        <button class="cp-dialog-btn cancel" type="button" @click=${() => dialog.close()}>${i18n.t('workflow.stop')}</button>
+        <button class="cp-dialog-btn primary" type="button" @click=${() => dialog.close('continue')}>
+          ${i18n.t('workflow.continue')}
+        </button>
+      </div>
+    </div>
+  `
+}
+
+/** A button that has the focus takes the key itself. */
+function continueOnEnter(event: KeyboardEvent, dialog: Modal<'continue'>): void {
+  if (event.key !== 'Enter' || event.target instanceof HTMLButtonElement) return
+  event.preventDefault()
+  dialog.close('continue')
+}

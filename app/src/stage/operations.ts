@@ -1,0 +1,106 @@
+import { ExclusiveGate } from '../../../shared/async/exclusive-gate.ts'
+import { delay } from '../../../shared/async/time-limit.ts'
+import { recordOf, type UnknownRecord } from '../../../shared/records.ts'
+import type { Panel } from '../pages/control-panel/panel.ts'
+import type { OverlayOutcome } from '../pages/control-panel/postfx/overlay/color-overlay-panel.ts'
+import type { ExecutionAction, TabResource } from '../pages/control-panel/resource.ts'
+import type { PlayableStep } from '../pages/control-panel/workflow/records.ts'
+import { apiService } from '../services/api-service.ts'
+import { strategyFor, targetIdOf } from './strategies.ts'
+
+interface StepWork {
+  readonly panel: Panel
+  readonly step: PlayableStep
+  readonly id: string
+  /** The show has ended, so what still waits for its turn is not wanted any more. */
+  readonly isOver: () => boolean
+}
+
+interface Operation {
+  /** The next show waits for its end, even after a stop: a model on its way, or half a folder. */
+  readonly holdsStage?: true
+  readonly run: (work: StepWork) => Promise<unknown> | undefined
+}
+
+/** VTube Studio loads one model at a time, and its tab refuses a second. */
+const modelSwitches = new ExclusiveGate()
+let lastModelId = ''
+
+/** False when another model has been asked for since: this one may be gone before anybody sees it ready. */
+export function isLastModel(modelId: string): boolean {
+  return modelId === lastModelId
+}
+
+const operations: Readonly<Record<ExecutionAction, Operation>> = {
+  triggerHotkey: { run: ({ id }) => apiService.cpTriggerHotkey(id) },
+  runFolder: { holdsStage: true, run: ({ panel, step, id }) => folderTabOf(panel, step)?.runFolder(id) },
+  runItemFolder: { run: ({ panel, id, isOver }) => panel.getTab('items')?.runFolderForWorkflow(id, { isOver }) },
+  loadItem: { run: ({ panel, id, step, isOver }) => panel.getTab('items')?.loadItemForWorkflow(id, { step, isOver }) },
+  applyItemScene: {
+    run: ({ panel, id, step, isOver }) => panel.getTab('items')?.applyItemSceneForWorkflow(id, { step, isOver }),
+  },
+  restoreCamera: { run: ({ panel, id }) => panel.getTab('cameras')?.restoreCamera(id) },
+  switchBackground: { holdsStage: true, run: ({ panel, id }) => panel.getTab('backgrounds')?.switchBackground(id) },
+  applyPhysicsWind: { run: ({ panel, id, step }) => panel.getTab('backgrounds')?.applyPhysicsWind(id, windOf(step)) },
+  triggerColorOverlay: { holdsStage: true, run: ({ panel, id, isOver }) => light(panel, id, isOver) },
+  activatePreset: {
+    holdsStage: true,
+    run: ({ panel, id }) => panel.getTab('postfx')?.activatePreset(id, { silent: true }),
+  },
+  switchModel: {
+    holdsStage: true,
+    run({ panel, id, isOver }) {
+      lastModelId = id
+      return modelSwitches.run(async () => (isOver() ? undefined : panel.getTab('models')?.switchModel(id)))
+    },
+  },
+  applyModelStyle: {
+    run: ({ panel, step }) =>
+      panel.getTab('modelStyles')?.applyModelStyleForWorkflow(recordOf(step.params?.modelStyleSnapshot)),
+  },
+}
+
+/** Null where there is nothing to run: the target is gone, or is a folder that only sorts. */
+export function operationFor(panel: Panel, step: PlayableStep, resource: TabResource | null): Operation | null {
+  const action = strategyFor(panel, step)?.action
+  if (!action || !Object.hasOwn(operations, action) || !targetIdOf(step)) return null
+  if (action === 'runFolder' && !folderTabOf(panel, step)) return null
+  return resource || canRunUnlisted(panel, step) ? operations[action] : null
+}
+
+function folderTabOf(panel: Panel, { moduleId }: PlayableStep) {
+  return moduleId === 'expressions' || moduleId === 'cameras' ? panel.getTab(moduleId) : undefined
+}
+
+/** Some targets can be used although their tab does not list them now, by what the step itself knows of them. */
+function canRunUnlisted(panel: Panel, step: PlayableStep): boolean {
+  const { moduleId, type, params } = step
+  if (moduleId === 'cameras') return Boolean(panel.getTab('cameras')?._store.getCamera(targetIdOf(step)))
+  if (type === 'modelStyle') return Array.isArray(recordOf(params?.modelStyleSnapshot).groups)
+  return type === 'co_light' || type === 'item' || type === 'itemScene' || type === 'model'
+}
+
+/** The wind blows as long as its clip is. */
+function windOf({ params, durationMs = 0 }: PlayableStep): UnknownRecord {
+  const { durationSeconds: _own, ...wind } = recordOf(params?.physicsWind)
+  return durationMs > 0 ? { ...wind, durationSeconds: durationMs / 1000 } : wind
+}
+
+/** How long a change of the lighting that is under way may hold up the next. */
+const busyMs = 30_000
+
+/** VTube Studio changes its lighting once at a time. The last change may be that of a click, or of a stopped show. */
+export async function light(panel: Panel, presetId: string, isOver = () => false): Promise<OverlayOutcome | undefined> {
+  const patience = Date.now() + busyMs
+  for (;;) {
+    const outcome = await panel.getTab('postfx')?.triggerColorOverlayForWorkflow(presetId)
+    const isBusy = outcome?.success === false && outcome.code === 'CO_TRIGGER_BUSY'
+    if (!isBusy || isOver() || Date.now() > patience) return outcome
+    await delay(200)
+  }
+}
+
+/** Leaves the model where a camera move has brought it. */
+export function haltCamera(panel: Panel): void {
+  void panel.getTab('cameras')?.stopCamera({ silent: true })
+}

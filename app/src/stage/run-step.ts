@@ -1,0 +1,64 @@
+import type { PlayableStep } from '../pages/control-panel/workflow/records.ts'
+import { showWarning } from '../utils/toast.ts'
+import { isLastModel, operationFor } from './operations.ts'
+import { needsApplyFor } from './reload-need.ts'
+import type { Show } from './show.ts'
+import { failureText, hasFailed } from './step-failure.ts'
+import { delaysOf, resourceOf, strategyFor, targetIdOf } from './strategies.ts'
+
+/** Runs one step with its delays and gives the answer of its tab. What has no target any more is passed over. */
+export async function runStep(show: Show, step: PlayableStep): Promise<unknown> {
+  const { panel, sign } = show
+  if (step.type === 'wait') return show.follow(step, sign.waitFor(holdOf(step)))
+  if (step.type === 'manual') return show.follow(step, show.waitForUser(step))
+  const resource = resourceOf(panel, step)
+  const operation = operationFor(panel, step, resource)
+  if (!operation) return undefined
+  const strategy = strategyFor(panel, step, resource)
+  const delays = delaysOf(step, strategy)
+
+  await sign.waitFor(delays.before)
+  if (show.isOver) return undefined
+  const work = operation.run({ panel, step, id: targetIdOf(step), isOver: () => show.isOver })
+  const result = await show.follow(step, work, operation.holdsStage)
+  if (strategy?.action === 'triggerHotkey' && hasFailed(result)) tellOfFailedKey(show, step, result)
+  await sign.waitFor(delays.after)
+  if (strategy?.action === 'switchModel' && !hasFailed(result)) await settleAfterModelSwitch(show, targetIdOf(step))
+  return result
+}
+
+/** Nothing else may run beside it, and nothing goes on after its failure. */
+export async function passBarrier(show: Show, step: PlayableStep): Promise<void> {
+  const result = await runStep(show, step)
+  if (hasFailed(result) && !show.isOver) show.fail(step, result)
+}
+
+/** Milliseconds that a wait takes. */
+export function holdOf({ waitDuration, delay }: PlayableStep): number {
+  return 1000 * (waitDuration || delay || 0)
+}
+
+/** Keys have no tab that would tell of it. */
+function tellOfFailedKey(show: Show, step: PlayableStep, result: unknown): void {
+  if (show.hasToldOfKey || show.isOver) return
+  show.hasToldOfKey = true
+  showWarning(failureText(step, result))
+}
+
+/** Later steps need the new model's own keys. What it then lacks of the panel's settings is loaded into it. */
+async function settleAfterModelSwitch({ panel, script, sign }: Show, modelId: string): Promise<void> {
+  if (sign.isUp || !isLastModel(modelId)) return
+  const options = { timeoutMs: 15_000, notifyTabs: true, refreshConfigStatus: true, reason: 'workflow-model-switch' }
+  await panel.waitForModelContext(modelId, options)
+  const statusBefore = panel.getModelConfigReloadState()
+  if (sign.isUp || !needsApplyFor(script.steps, statusBefore)) return
+  const result = await panel.applyUnifiedModelConfigReload({
+    reloadWait: 4.5,
+    rerenderShell: true,
+    rerenderActiveTab: false,
+    notifyTabs: true,
+    reason: 'workflow-model-switch-config-apply',
+    statusBefore,
+  })
+  if (!result.success) console.warn('[Workflow] model config apply after the switch failed:', result.error)
+}

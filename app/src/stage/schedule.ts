@@ -1,0 +1,118 @@
+import type { WorkflowExecutionStrategy } from '../pages/control-panel/resource.ts'
+import type { PlayableStep } from '../pages/control-panel/workflow/records.ts'
+import { holdOf, passBarrier, runStep } from './run-step.ts'
+import type { Show } from './show.ts'
+import { delaysOf, resourceOf, strategyFor } from './strategies.ts'
+
+/** Starts each step at its time, whatever else still runs. */
+export async function playTimeline(show: Show, steps: readonly PlayableStep[]): Promise<void> {
+  const running = new RunningSteps()
+  let begin = performance.now()
+  for (const { step, startMs, isBarrier } of inTimeOrder(show, steps)) {
+    await show.sign.waitUntil(begin + startMs)
+    if (isBarrier) await running.settled()
+    if (show.isOver) break
+    if (step.type === 'wait') await show.sign.waitFor(holdOf(step) || step.durationMs || 0)
+    else if (step.type === 'manual') {
+      // All later steps wait as long as the user does
+      const pausedAt = performance.now()
+      await runStep(show, step)
+      begin += performance.now() - pausedAt
+    } else if (isBarrier) await passBarrier(show, step)
+    else running.add(runStep(show, step))
+  }
+  await running.settled()
+}
+
+interface PlannedStep {
+  readonly step: PlayableStep
+  readonly startMs: number
+  readonly isBarrier: boolean
+}
+
+/** At one moment, the steps that VTube Studio stops answering for come last. */
+function inTimeOrder({ panel }: Show, steps: readonly PlayableStep[]): readonly PlannedStep[] {
+  return steps
+    .filter(isEnabled)
+    .map(step => ({ step, startMs: step.startMs ?? 0, isBarrier: strategyFor(panel, step)?.apiBarrier === true }))
+    .sort((one, other) => one.startMs - other.startMs || Number(one.isBarrier) - Number(other.isBarrier))
+}
+
+/** Plays steps that have no times: one group after another, the steps of a group at once. */
+export async function playPhases(show: Show, steps: readonly PlayableStep[]): Promise<void> {
+  let left = steps.filter(isEnabled)
+  while (left.length > 0 && !show.isOver) {
+    const phase = nextPhase(left.map(step => phaseStep(show, step)))
+    left = left.slice(phase.length)
+    const [first] = phase
+    if (phase.length === 1 && first?.isBarrier) await runAlone(show, first)
+    else await runTogether(show, phase)
+  }
+}
+
+function isEnabled({ enabled }: PlayableStep): boolean {
+  return enabled !== false
+}
+
+interface PhaseStep {
+  readonly step: PlayableStep
+  readonly strategy: WorkflowExecutionStrategy | null
+  readonly isBoundary: boolean
+  /** Runs alone. */
+  readonly isBarrier: boolean
+}
+
+function phaseStep({ panel }: Show, step: PlayableStep): PhaseStep {
+  const strategy = strategyFor(panel, step, resourceOf(panel, step))
+  const { before, after } = delaysOf(step, strategy)
+  const { type, moduleId } = step
+  const isBoundary = type === 'wait' || type === 'manual' || type === 'model' || moduleId === 'models'
+  return { step, strategy, isBoundary, isBarrier: isBoundary || Boolean(strategy?.apiBarrier) || before + after > 0 }
+}
+
+/** One that can wait for the end of its phase takes along all that follows up to the next boundary. */
+function nextPhase(steps: readonly PhaseStep[]): readonly PhaseStep[] {
+  const [first, ...others] = steps
+  if (!first) return []
+  if (first.isBarrier && !first.strategy?.deferToPhaseEnd) return [first]
+  const end = others.findIndex(other => (first.isBarrier ? other.isBoundary : other.isBarrier))
+  return end < 0 ? steps : steps.slice(0, end + 1)
+}
+
+async function runAlone(show: Show, { step, strategy }: PhaseStep): Promise<void> {
+  if (strategy?.apiBarrier) await passBarrier(show, step)
+  else await runStep(show, step)
+}
+
+async function runTogether(show: Show, steps: readonly PhaseStep[]): Promise<void> {
+  const chosen = lastOfEachGroup(steps)
+  const running = new RunningSteps()
+  for (const { step, strategy } of chosen) if (!strategy?.deferToPhaseEnd) running.add(runStep(show, step))
+  await running.settled()
+  for (const deferred of chosen) {
+    if (show.isOver) return
+    if (deferred.strategy?.deferToPhaseEnd) await runAlone(show, deferred)
+  }
+}
+
+/** Of steps that exclude each other the last one counts, in the place of the first. */
+function lastOfEachGroup(steps: readonly PhaseStep[]): readonly PhaseStep[] {
+  const chosen = new Map<unknown, PhaseStep>()
+  for (const step of steps) chosen.set(step.strategy?.exclusiveGroup || step, step)
+  return [...chosen.values()]
+}
+
+/** Steps that nobody waits for at once. One that throws has only failed. */
+class RunningSteps {
+  #steps: Promise<unknown>[] = []
+
+  add(step: Promise<unknown>): void {
+    this.#steps.push(step.catch(error => console.error('[Workflow] step failed:', error)))
+  }
+
+  async settled(): Promise<void> {
+    const steps = this.#steps
+    this.#steps = []
+    await Promise.all(steps)
+  }
+}

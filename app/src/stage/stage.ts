@@ -1,0 +1,156 @@
+import { ExclusiveGate } from '../../../shared/async/exclusive-gate.ts'
+import { delay } from '../../../shared/async/time-limit.ts'
+import { errorText } from '../../../shared/results.ts'
+import { showToast } from '../utils/toast.ts'
+import { type Piece, Show, type StepsFrom, Turn } from './show.ts'
+
+export interface StagePiece extends Piece {
+  /** Leads the show through its gates. False refuses it, and the user knows why. */
+  readonly prepare: (show: Show) => Promise<boolean>
+  readonly stepsFrom: StepsFrom
+}
+
+/** `cancelled`: given up before it began. */
+export type ShowEnd = Show['end'] | 'refused' | 'cancelled'
+
+/** How long VTube Studio may hold up the next show with what it is still at for the last one. */
+const patienceMs = 30_000
+
+/**
+ * VTube Studio is one stage. This alone knows who has it, who comes next, what is still under way and what is being
+ * cleared. All others ask and watch.
+ */
+export class Stage {
+  /** In the order of their clicks. */
+  readonly #next = new Set<Turn>()
+  readonly #clearing = new ExclusiveGate()
+  /** Shows that have ended in the middle of something. */
+  readonly #leaving = new Set<Promise<unknown>>()
+  readonly #watchers = new Set<() => void>()
+  /** The preset that has left its scene there. */
+  #sceneOf = ''
+  #show: Show | null = null
+
+  /** What plays, or is about to. */
+  get show(): Show | null {
+    return this.#show
+  }
+
+  /** Plays it as soon as the stage is free. Never rejects. */
+  async play(piece: StagePiece, turn = new Turn()): Promise<ShowEnd> {
+    if (turn.sign.isUp) return 'cancelled'
+    this.makeWayFor(turn)
+    this.#next.delete(turn)
+    const show = new Show(piece, turn)
+    this.#show = show
+    turn.sign.whenUp(() => this.#leave(show))
+    this.#tell(show)
+    try {
+      await this.isClear()
+      await this.isLeft()
+      const isReady = !show.isOver && (await piece.prepare(show))
+      if (show.isOver) return 'cancelled'
+      if (!isReady) return 'refused'
+      this.#sceneOf = ''
+      show.isPlaying = true
+      this.#tell(show)
+      await show.play(piece.stepsFrom)
+      return show.end
+    } catch (error) {
+      console.error('[Workflow] run failed:', error)
+      if (!show.isOver) showToast(`工作流运行失败: ${errorText(error)}`, 'error', 30_000)
+      return 'failed'
+    } finally {
+      turn.sign.raise()
+    }
+  }
+
+  /** At once, with playhead, music and a running camera move. False when nothing played. */
+  stop(): boolean {
+    const show = this.#show
+    show?.turn.sign.raise()
+    return show !== null
+  }
+
+  #leave(show: Show): void {
+    this.#show = null
+    if (show.end === 'completed') this.#sceneOf = show.turn.preset
+    const left = show.untilLeft()
+    this.#leaving.add(left)
+    void left.then(() => this.#leaving.delete(left))
+    this.#tell(show)
+  }
+
+  /** Settles when nothing of the stopped shows is under way any more that another could not begin beside. */
+  async isLeft(): Promise<void> {
+    if (this.#leaving.size > 0) await Promise.race([Promise.all(this.#leaving), delay(patienceMs)])
+  }
+
+  isClear(): Promise<void> {
+    return this.#clearing.idle()
+  }
+
+  /** The next show waits for it: what is still being removed would take parts of it along. */
+  clear<Result>(work: () => Promise<Result>): Promise<Result> {
+    return this.#clearing.run(work)
+  }
+
+  // Presets, which take their time before they come on stage
+
+  /** Null while the same one is being prepared already. */
+  announce(preset: string): Turn | null {
+    if (this.isPreparing(preset)) return null
+    const turn = new Turn(preset)
+    this.#next.add(turn)
+    this.#tell()
+    return turn
+  }
+
+  /** The newest wish counts. What plays ends, and so does what was asked for earlier and would only flash up. */
+  makeWayFor(turn: Turn): void {
+    for (const earlier of this.#next) {
+      if (earlier === turn) break
+      this.withdraw(earlier)
+    }
+    this.stop()
+  }
+
+  withdraw(turn: Turn): void {
+    turn.sign.raise()
+    if (this.#next.delete(turn)) this.#tell()
+  }
+
+  /** One preset, or all. What the user has asked for since still comes. */
+  end(preset?: string): void {
+    const isMeant = (turn: Turn) => turn.preset !== '' && (preset === undefined || turn.preset === preset)
+    for (const turn of this.#next) if (isMeant(turn)) this.withdraw(turn)
+    if (this.#show && isMeant(this.#show.turn)) this.stop()
+    this.#sceneOf = ''
+    this.#tell()
+  }
+
+  isPreparing(preset: string): boolean {
+    return [...this.#next].some(turn => turn.preset === preset)
+  }
+
+  isPlaying(preset: string): boolean {
+    return this.#show?.turn.preset === preset
+  }
+
+  hasScene(preset: string): boolean {
+    return this.#sceneOf === preset
+  }
+
+  /** Gives the function that ends it. */
+  watch(react: () => void): () => void {
+    this.#watchers.add(react)
+    return () => this.#watchers.delete(react)
+  }
+
+  #tell(show?: Show): void {
+    show?.piece.onChange?.()
+    for (const react of this.#watchers) react()
+  }
+}
+
+export const stage = new Stage()

@@ -1,0 +1,16 @@
+import { createInterface } from 'node:readline'
+import { takeWarnings } from './notices.ts'
+import { writeEnd } from './output.ts'
+import { runCommand } from './run-command.ts'
+
+/** Carries out one command after the other until its input closes. What one has left behind never reaches the next. */
+export async function runShortCommands(): Promise<number> {
+  writeEnd(0)
+  for await (const line of createInterface({ input: process.stdin })) {
+    const [name = '', ...items]: readonly string[] = JSON.parse(line)
+    const exitCode = await runCommand(name, items)
+    takeWarnings()
+    writeEnd(exitCode)
+  }
+  return 0
+}

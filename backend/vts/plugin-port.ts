@@ -1,0 +1,23 @@
+import { listenerOnPort } from '../../platform/listeners.ts'
+import { findProcesses } from '../../platform/processes.ts'
+import { runningVts } from '../../platform/vts-search.ts'
+import { ConnectionLost } from './errors.ts'
+import { type Installation, pluginPort } from './installation.ts'
+
+/** Of several VTube Studios each takes the next port that is free. */
+const furthest = 10
+
+/** Where this folder's program lets plugins in. One of another folder may have come first and taken the port of both. */
+export async function ownPort(installation: Installation | null): Promise<number> {
+  const configured = await pluginPort(installation)
+  if (!installation) return configured
+  const own = await findProcesses(installation.program)
+  const isAlone = (await runningVts()).length <= own.length
+  if (isAlone) return configured
+  for (let port = configured; port < configured + furthest; port += 1) {
+    const listener = await listenerOnPort(port)
+    // A port that is free may be taken any moment: one that starts again must not be confused with its neighbour
+    if (!listener || own.some(({ pid }) => pid === listener.pid)) return port
+  }
+  throw new ConnectionLost(`Port ${configured} belongs to another VTube Studio`)
+}

@@ -1,0 +1,111 @@
+import { expect, test } from 'vitest'
+import type { SimulatedVts } from '../simulators/vts/index.ts'
+import type { Launcher } from './launcher.ts'
+import { eventually, type OpenPanel, usePanel } from './panel.ts'
+
+/** A streamer clears the stage and starts the next show without a pause, and sees on air what the cards say. */
+
+let vts: SimulatedVts
+let launcher: Launcher
+let user: OpenPanel['user']
+usePanel('workflow', opened => {
+  ;({ vts, launcher, user } = opened)
+})
+
+test("yesterday's light goes with one click on a launcher whose panel was never opened", async () => {
+  await page(`(async () => {
+    const color = { r: 1, g: 0.5, b: 0 }
+    const preset = { name: 'Lantern', on: true, is_static_color: true, static_color: color, base_value: 60,
+      overlay_value: 50, smoothing: 0, include_items: true, window_name: '', display_id: '' }
+    await apiService.cpCoSaveCustom(preset)
+    await controlPanelPage.applyUnifiedModelConfigReload()
+    await controlPanelPage.getTab('postfx')._coPanel.refresh()
+  })()`)
+  await page(`controlPanelPage.getTab('postfx').triggerColorOverlayForWorkflow(${lantern})`)
+  await eventually(isLit).toBe(true)
+
+  await page(`void (window.isOld = true, setTimeout(() => location.reload()))`)
+  await eventually(() => page(`!window.isOld && globalThis.app?.started.then(() => true)`).catch(() => false)).toBe(
+    true,
+  )
+  await page(`app.switchPage('live-presets')`)
+  await eventually(() => page(`document.querySelector('[data-action=playback-cleanup-run]') !== null`)).toBe(true)
+  expect(await page(`controlPanelPage._initialized`)).toBe(false)
+  await user.clickOn('[data-action=playback-cleanup-run]')
+  await eventually(isLit).toBe(false)
+  await eventually(toasts).toContainEqual(expect.stringMatching(/^Cleaned/))
+}, 60_000)
+
+test('a show that is started while the stage is being cleared waits, and plays whole', async () => {
+  await openPanel('workflow')
+  await store('Sunset', [
+    { moduleId: 'items', type: 'item', targetId: 'guitar.png', startMs: 0 },
+    { moduleId: 'postfx', type: 'co_light', targetId: await page(lantern), startMs: 200 },
+    { moduleId: 'items', type: 'item', targetId: 'mic.png', startMs: 400 },
+  ])
+  await vts.configure({ overlaySilence: 1500 })
+  for (let round = 0; round < 2; round += 1) {
+    await closeToasts()
+    await user.clickOn('[data-action=playback-cleanup-run]')
+    await user.clickOn('.cp-wf-run')
+    await eventually(() => page(`controlPanelPage.getTab('workflow')._run === null`)).toBe(true)
+    expect([await isLit(), await items()]).toEqual([true, ['guitar.png', 'mic.png']])
+    expect(await page(`[...document.querySelectorAll('.toast-error')].map(toast => toast.textContent)`)).toEqual([])
+  }
+  await vts.configure({ overlaySilence: 0 })
+}, 90_000)
+
+test('a colour that a workflow has brought goes when the user switches its group off, or all of them', async () => {
+  const hair = `[data-style-group="standard%3Ahair.bangs"]`
+  await openPanel('modelStyles')
+  await user.clickOn(`${hair} [data-color="#5fb7ff"]`)
+  await eventually(tints).toEqual(['HairBangs'])
+  const resource = await page(`controlPanelPage.getTab('modelStyles').listWorkflowResources()[0]`)
+  const { id: targetId, params } = resource as { readonly id: string; readonly params: object }
+  await store('Blue', [{ moduleId: 'modelStyles', type: 'modelStyle', targetId, params, startMs: 0 }])
+  const waysOff = [
+    '[data-action=disable-all-model-style-groups]',
+    `${hair} [data-action=reset-model-style-group]`,
+    `${hair} [data-style-control=enabled]`,
+  ]
+  for (const off of waysOff) {
+    await user.clickOn('[data-action=disable-all-model-style-groups]')
+    await eventually(tints).toEqual([])
+    await page(`controlPanelPage.getTab('workflow')._runScript()`)
+    expect(await tints()).toEqual(['HairBangs'])
+    // The box has to be ticked before it can be cleared
+    if (off.endsWith('enabled]')) await user.clickOn(off)
+    await user.clickOn(off)
+    await eventually(tints).toEqual([])
+  }
+}, 60_000)
+
+test('all effects go off although one is still on its way', async () => {
+  await openPanel('postfx')
+  const preset = '.cp-pp-preset-card[data-preset-name="Warm evening"] .cp-card-name'
+  await eventually(() => page(`document.querySelector('${preset}') !== null`)).toBe(true)
+  await vts.addFault('PostProcessingUpdateRequest', { delay: 1000 })
+  await user.clickOn(preset)
+  await user.clickOn('[data-cp-action=deactivate-all-postfx]')
+  await eventually(toasts).toContainEqual(expect.stringMatching(/^All effects/))
+  expect((await vts.state()).effects.values).toMatchObject({ 'color_grading-strength': '0' })
+}, 60_000)
+
+const page = (expression: string) => launcher.evaluate(expression)
+const openPanel = (tab: string) =>
+  page(`(controlPanelPage.currentTab = '${tab}', controlPanelPage.enterControlPanel())`)
+/** A workflow of the user, which he has open. */
+const store = (name: string, steps: readonly object[]) =>
+  page(`(() => {
+    const tab = controlPanelPage.getTab('workflow')
+    const { id } = tab.store.createScript('${name}')
+    tab.store.updateScript(id, { steps: ${JSON.stringify(steps)} })
+    tab._openScript(id)
+  })()`)
+const items = async () =>
+  (await vts.state()).items.flatMap(({ leaving, fileName }) => (leaving ? [] : fileName)).toSorted()
+const tints = async () => Object.keys((await vts.state()).model?.tints ?? {})
+const closeToasts = () => page(`document.querySelectorAll('.toast').forEach(toast => toast.remove())`)
+const lantern = `coLightStore.presets.find(({ name }) => name === 'Lantern').id`
+const isLit = async () => (await vts.state()).overlay.active
+const toasts = () => page(`[...document.querySelectorAll('.toast')].map(toast => toast.textContent)`)

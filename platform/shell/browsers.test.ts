@@ -1,0 +1,104 @@
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+import { setImmediate } from 'node:timers/promises'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { browserTroubles, findBrowsers } from './find-browser.ts'
+import { openShell, type Shell, type WindowOptions } from './index.ts'
+
+/** Browsers of other computers: each treats a start as its kind does there, and goes on as the one of this computer. */
+const kinds = {
+  'starts itself anew after an installer': `
+    [ -z "$__COMPAT_LAYER" ] && has --edge-skip-compat-layer-relaunch || exit 0`,
+  'hands over when started as administrator': 'has --do-not-de-elevate || exit 0',
+  'is still ending': `
+    folder=\${1#--user-data-dir=}
+    if mkdir "$folder/ending"; then
+      ln -s old "$folder/SingletonLock"
+      (sleep 0.5; rm "$folder/SingletonLock") &
+    fi
+    [ -L "$folder/SingletonLock" ] && exit 0`,
+  'always leaves at once': 'exit 0',
+  'starts only without its sandbox': 'has --disable-gpu-sandbox || exit 1',
+  'is forbidden to obey': 'exec sleep 60',
+  'does not know its screens': `
+    exec 3< <(sed --unbuffered --null-data s/Emulation.getScreenInfos/Emulation.unknown/ <&3)`,
+  obeys: '',
+} as const
+
+const [ownBrowser] = findBrowsers()
+const shown = 'a window at 0, 0'
+let folder: string
+let shell: Shell | undefined
+
+vi.mock('./find-browser.ts', async original => {
+  const module = await original<typeof import('./find-browser.ts')>()
+  return { ...module, findBrowsers: vi.fn(module.findBrowsers) }
+})
+
+beforeEach(() => {
+  folder = mkdtempSync(path.join(os.tmpdir(), 'browsers-'))
+  writeFileSync(path.join(folder, 'index.html'), '<!doctype html><body>')
+  vi.stubEnv('LAUNCHER_HEADLESS', '1')
+  vi.stubEnv('__Compat_Layer', 'Installer')
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true })
+})
+afterEach(async () => {
+  vi.useRealTimers()
+  vi.unstubAllEnvs()
+  await shell?.close()
+  rmSync(folder, { recursive: true })
+})
+
+test.each<[(keyof typeof kinds)[], string, number]>([
+  [['starts itself anew after an installer'], shown, 1],
+  [['hands over when started as administrator'], shown, 1],
+  [['does not know its screens'], 'a window at 40, 40', 1],
+  [['is still ending'], shown, 2],
+  [['always leaves at once'], 'The browser ended at once (code 0)', 2],
+  [['always leaves at once', 'obeys'], shown, 3],
+  [['starts only without its sandbox'], shown, 2],
+  [['is forbidden to obey', 'obeys'], shown, 2],
+  [['is forbidden to obey'], browserTroubles.disobedient, 1],
+])('a browser that %s: %s after %i starts', async (browsers, outcome, count) => {
+  const programs = browsers.map((kind, index) => standIn(`browser-${index}`, kinds[kind]))
+  const starts = path.join(folder, 'starts')
+  vi.mocked(findBrowsers).mockReturnValue(programs)
+  shell = openShell({ userData: path.join(folder, 'data'), log: () => {} })
+  const opening = shell.openWindow(look()).then(async window => {
+    await new Promise<void>(resolve => window.on('loaded', resolve))
+    await window.show()
+    return window.evaluate(`'a window at ' + [screenX, screenY].join(', ')`)
+  })
+  const outcomeOfStart = opening.catch(error => error.message)
+  while (!existsSync(starts)) await setImmediate()
+  if (browsers.includes('is forbidden to obey')) await vi.advanceTimersByTimeAsync(20_000)
+  expect(await outcomeOfStart).toBe(outcome)
+  expect(readFileSync(starts, 'utf8')).toHaveLength(count)
+})
+
+function standIn(name: string, treatment: string): string {
+  const file = path.join(folder, name)
+  const script = [
+    '#!/bin/bash',
+    `printf x >> '${folder}/starts'`,
+    'flags=" $* "; has() { [[ $flags == *" $1 "* ]]; }',
+    treatment,
+    `exec '${ownBrowser}' "$@"`,
+  ]
+  writeFileSync(file, script.join('\n'), { mode: 0o755 })
+  return file
+}
+
+const look = (): WindowOptions => ({
+  title: 'Test',
+  icon: '',
+  width: 900,
+  height: 700,
+  backgroundColor: '#000000',
+  pageFolder: folder,
+  page: 'index.html',
+  contentPolicy: "default-src 'self'",
+  onExternalLink: () => {},
+  bridge: { onMessage: () => {}, onSynchronousRequest: () => '' },
+})

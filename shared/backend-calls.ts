@@ -1,0 +1,16 @@
+/**
+ * How the launcher speaks to its own backend program beyond `backend <command> --key value …`, which every other caller
+ * uses.
+ */
+
+/** In place of all arguments: they come as a list on the standard input, since every program can read a command line. */
+export const argumentsFromInput = 'arguments_from_input'
+
+/** The command that stays and carries out others. Each comes as a line with a list: its name, then its arguments. */
+export const shortCommands = 'short-commands'
+
+/**
+ * Ends what a command has written, on both streams, and goes ahead of the first one. Neither JSON nor readable text has
+ * such characters.
+ */
+export const endMarks = { done: 0x04, failed: 0x18 } as const
