@@ -95,9 +95,8 @@ test('a model wears its own colours, whatever happens in between', async () => {
   await vts.quit()
   await eventually(status).toBe('disconnected')
   await user.clickOn('[data-action=refresh-model-style-catalog]')
-  await eventually(() => page(`document.querySelector('#cp-content .empty-state')?.textContent`)).toMatch(
-    /connection lost/,
-  )
+  // The panel may notice first, and then has a word for all its tabs
+  await eventually(() => page('document.body.innerText')).toMatch(/connection lost|VTube Studio is not running/)
   await vts.start()
   await vts.user.loadModel('Inky')
   await eventually(tints).toEqual({ HairBangs: '95 183 255', IrisL: '0 0 152' })

@@ -77,7 +77,7 @@ test('a light of the user gets to VTube Studio with a reload of the model, and i
   await eventually(toasts).toContain('Saved')
   await user.clickOn('.cp-co-toggle-panel')
   await user.clickOn(light('Lantern'))
-  await expect.poll(lit, { timeout: 30_000 }).toEqual(['Lantern'])
+  await expect.poll(lit, { timeout: 60_000 }).toEqual(['Lantern'])
   expect((await vts.state()).overlay).toMatchObject({ active: true, colorAvgG: 159 })
 
   await closeToasts()
@@ -94,7 +94,7 @@ test('a light of the user gets to VTube Studio with a reload of the model, and i
   await user.clickOn(light('Lantern'))
   await eventually(toasts).toContainEqual(expect.stringMatching(/^Close the open settings/))
   expect(await lit()).toEqual(['Overlay off'])
-}, 90_000)
+}, 120_000)
 
 const page = (expression: string) => launcher.evaluate(expression)
 

@@ -148,7 +148,7 @@ test('the user can leave the progress of a launch; its card brings it back, ever
   for (const button of ['.btn-launch', '.btn-reset']) await userOf(launcher).clickOn(`${card(mochi)} ${button}`)
   await boxShows('')
   const told = `[...document.querySelectorAll('.toast')].map(toast => toast.textContent)`
-  expect(await launcher.evaluate(told)).toEqual(Array(2).fill('Inky is still on its way. One moment, please.'))
+  expect(await launcher.evaluate(told)).toEqual(Array(2).fill('Inky is still loading. One moment, please.'))
   await userOf(launcher).clickOn(`${card(inky)} .btn-launch`)
   await boxShows('Creating symlinks... 42%')
 })

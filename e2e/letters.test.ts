@@ -2,6 +2,7 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { makeSampleModels } from '../simulators/models/index.ts'
 import { type SimulatedServices, startServices } from '../simulators/services/index.ts'
 import type { SimulatedVts } from '../simulators/vts/index.ts'
 import { type Launcher, startLauncher, startSimulatedVts, userOf } from './launcher.ts'
@@ -23,6 +24,7 @@ beforeAll(async () => {
   services = await startServices()
   vi.stubEnv('LAUNCHER_ADDRESSES', services.environment.LAUNCHER_ADDRESSES)
   vts = await startSimulatedVts({ running: false })
+  await makeSampleModels(vts.folder)
   launcher = await startLauncher({ edition: 'cn', userData, vtsRoot: vts.folder, env: services.environment })
   user = userOf(launcher)
 }, 90_000)
@@ -44,6 +46,8 @@ test('a letter is applied for, refused, mended and approved', async () => {
   // nobody types all that twice
   await press('#btn-apply-auth')
   await sees('.dialog-title', '申请授权书')
+  // neither the damaged one, nor those that nobody sells
+  expect(await launcher.evaluate(`document.getElementById('dialog-field-character_name').length`)).toBe(5)
   await press('dialog .btn-primary')
   await sees('.toast', '申请已提交')
   await sees('.record-item', '抖音授权书审核中')
@@ -67,7 +71,7 @@ test('it is downloaded and filed, after the user has signed in and a first attem
   await download('ORDER-1')
   await sees('#douyin-report-status', '用抖音 APP 扫码登录')
   services.filing.scan()
-  await sees('#douyin-report-status', '自动流程停在「上传素材」')
+  await sees('#douyin-report-status', '自动流程停在「上传图片」')
   await press('#btn-douyin-report-close')
 
   services.filing.faults = []

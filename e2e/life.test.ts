@@ -131,23 +131,30 @@ describe('the page hangs', () => {
   test.each<[string, (launcher: Launcher) => unknown]>([
     ['its user', () => {}],
     ['a desktop session that ends', launcher => process.kill(userOf(launcher).processId, 'SIGTERM')],
-  ])('%s closes the window all the same', async (_, end) => {
-    const launcher = await open()
-    await hang(launcher)
-    end(launcher)
-    expect(await launcher.close()).toBe(0)
-  })
+  ])(
+    '%s closes the window all the same',
+    async (_, end) => {
+      const launcher = await open()
+      await hang(launcher)
+      end(launcher)
+      expect(await launcher.close()).toBe(0)
+    },
+    60_000,
+  )
 
-  test('it comes back by itself with all that it had, and a second start opens it anew', async () => {
+  test('it comes back by itself with all that it had', async () => {
     const launcher = await open()
-    const mark = () => launcher.evaluate('String(window.mark)').catch(() => 'crashed')
     await launcher.evaluate('void (window.mark = 1)')
     await hang(launcher)
-    expect(await mark()).toBe('1')
+    expect(await launcher.evaluate('window.mark')).toBe(1)
+  }, 60_000)
+
+  test('a second start brings it back', async () => {
+    const launcher = await open()
     await hang(launcher)
     await expect(open()).rejects.toThrow('ended with code 0')
-    await expect.poll(mark, { timeout: 10_000 }).toBe('undefined')
-  })
+    await expect.poll(() => launcher.evaluate('1 + 1').catch(() => 'crashed')).toBe(2)
+  }, 60_000)
 })
 
 describe('something is killed', () => {

@@ -47,6 +47,8 @@ test('the encrypted models stay when the launcher is killed, and the next one fi
 
 test('a reset takes the model off the stage, and its card says so at once', async () => {
   await waitFor(`modelsPage._launchPromise`, null)
+  // Those of other tests run beside this VTube Studio
+  await launcher.evaluate(`void (apiService.checkVtsRunning = async () => ({ success: true, vts_running: false }))`)
   await launcher.evaluate(
     `(modelsPage.resetModels(), dialogManager.activeDialog.querySelector('.btn-primary').click())`,
   )

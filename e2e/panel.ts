@@ -12,9 +12,9 @@ export function panelOf(launcher: () => Launcher) {
     launcher().evaluate(`apiService.${operation}(...${JSON.stringify(given)})`) as Promise<UnknownRecord>
 }
 
-/** For what follows on its own; a busy machine may take its time. */
+/** For what follows on its own; a busy machine may take its time, and a VTube Studio in a bad mood even more. */
 export function eventually<Value>(read: () => Promise<Value> | Value) {
-  return expect.poll(read, { timeout: 10_000, interval: 20 })
+  return expect.poll(read, { timeout: process.env.VTS_MOOD ? 30_000 : 10_000, interval: 20 })
 }
 
 export interface OpenPanel {

@@ -35,6 +35,13 @@ async function openPresets(): Promise<void> {
   await page(`app.switchPage('live-presets')`)
 }
 
+/** The page knows nothing of before. */
+async function reload(): Promise<void> {
+  await page(`void (window.isOld = true, setTimeout(() => location.reload()))`)
+  const newPage = `!window.isOld && globalThis.app?.started.then(() => true)`
+  await eventually(() => page(newPage).catch(() => false)).toBe(true)
+}
+
 /** A show takes the time that VTube Studio needs for each of its parts. */
 function eventually<Value>(read: () => Promise<Value>) {
   return expect.poll(read, { timeout: 40_000, interval: 50 })
@@ -47,6 +54,7 @@ function page(expression: string): Promise<unknown> {
 const buttonOf = (preset: string) => `[data-live-preset-id=${preset}] .live-preset-actions > .btn`
 /** What its button offers. */
 const offerOf = (preset: string) => page(`document.querySelector('${buttonOf(preset)}')?.dataset.action`)
+const closeToasts = () => page(`document.querySelectorAll('.toast').forEach(toast => toast.remove())`)
 const onStage = async () => {
   const { background, items } = await vts.state()
   return [background, ...items.filter(({ leaving }) => !leaving).map(({ fileName }) => fileName)]
@@ -79,9 +87,7 @@ test('a second show takes the place of the first, also after the page has gone i
   await user.clickOn(buttonOf('tea_time'))
   await answer('Clear and Run')
   await eventually(() => offerOf('winter_lights')).toBe('enable')
-  await page(`void (window.isOld = true, setTimeout(() => location.reload()))`)
-  const newPage = `!window.isOld && globalThis.app?.started.then(() => true)`
-  await eventually(() => page(newPage).catch(() => false)).toBe(true)
+  await reload()
   await openPresets()
   await eventually(() => offerOf('tea_time')).toBe('enable')
   await user.clickOn(buttonOf('tea_time'))
@@ -92,13 +98,28 @@ test('a second show takes the place of the first, also after the page has gone i
 }, 120_000)
 
 test('while VTube Studio is closed nothing is called played, and the user learns what helps', async () => {
-  await user.clickOn(buttonOf('tea_time'))
-  await eventually(() => offerOf('tea_time')).toBe('enable')
-  await vts.quit()
-  await page(`document.querySelectorAll('.toast').forEach(toast => toast.remove())`)
-  await user.clickOn(buttonOf('tea_time'))
   const toasts = () => page(`[...document.querySelectorAll('.toast')].map(toast => toast.textContent)`)
+  await closeToasts()
+  await user.clickOn(buttonOf('tea_time'))
+  await eventually(toasts).toContainEqual(expect.stringMatching(/^Cleaned/))
+  await vts.quit()
+  await closeToasts()
+  await user.clickOn(buttonOf('tea_time'))
   await eventually(toasts).toEqual(['VTube Studio is not running. Start it, then try again.'])
   await eventually(() => offerOf('tea_time')).toBe('enable')
   await vts.start()
+}, 60_000)
+
+test('what a preset does for the model on stage can be switched off before the control panel was ever open', async () => {
+  await reload()
+  await page(`(() => {
+    const { officialLivePresetList } = apiService
+    apiService.officialLivePresetList = async () => {
+      const answer = await officialLivePresetList.call(apiService)
+      const forInky = { hasModelSpecificEffects: true, targetModelNames: ['Inky'] }
+      return { ...answer, livePresets: answer.livePresets.map(preset => ({ ...preset, ...forInky })) }
+    }
+  })()`)
+  await openPresets()
+  await eventually(() => page(`document.querySelectorAll('[data-action=toggle-model-effects]').length`)).toBe(4)
 }, 60_000)

@@ -1,4 +1,4 @@
-import { copyFileSync, readdirSync, readFileSync, truncateSync, writeFileSync } from 'node:fs'
+import { copyFileSync, existsSync, readdirSync, readFileSync, truncateSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { afterAll, afterEach, expect, test } from 'vitest'
 import type { SimulatedVts } from '../simulators/vts/index.ts'
@@ -16,7 +16,11 @@ let user: ReturnType<typeof userOf>
 
 async function begin(edition: 'cn' | 'global'): Promise<void> {
   vts = await startSimulatedVts({ settings: { modelLoadTime: 50, modelLoadPause: 0 } })
-  launcher = await startLauncher({ edition, vtsRoot: vts.folder, env: script.answerDialogs({}) })
+  await start(edition)
+}
+
+async function start(edition: 'cn' | 'global', userData?: string): Promise<void> {
+  launcher = await startLauncher({ edition, userData, vtsRoot: vts.folder, env: script.answerDialogs({}) })
   user = userOf(launcher)
 }
 
@@ -79,7 +83,7 @@ test('the other one takes it in, and everything works there', async () => {
   expect(await belongings()).toEqual(before)
 
   await user.clickOn('[data-cp-action=import-control-panel]')
-  const told = expect.stringMatching(/^Control panel package imported\. Added 2 assets, .* imported 1 workflows$/)
+  const told = expect.stringMatching(/^Control panel package imported\. Added 2 assets, .* imported 1 workflow$/)
   await eventually(toasts).toContainEqual(told)
   await eventually(cards).toContain('my hat.png')
   await user.clickOn('[data-card-id="my hat.png"]')
@@ -96,6 +100,26 @@ test('the other one takes it in, and everything works there', async () => {
   await eventually(() =>
     page(`controlPanelPage.getTab('workflow').store.listScripts().map(({ name }) => name)`),
   ).toEqual(['Show（导入）', 'Show（导入 2）'])
+}, 120_000)
+
+test('an import in which the launcher was killed goes on at the next start', async () => {
+  vts = await startSimulatedVts({ settings: { modelLoadTime: 50, modelLoadPause: 0 } })
+  const userData = path.join(script.folder, 'user')
+  await start('global', userData)
+  await open('items')
+  await page(`void (controlPanelPage.getTab('workflow')._applyImportedResourceConfigs = () => new Promise(() => {}))`)
+  script.answerDialogs({ 'Import Entire Control Panel': bundle('panel') })
+  await user.clickOn('[data-cp-action=import-control-panel]')
+  await eventually(() => existsSync(path.join(vts.folders.items, 'my hat.png'))).toBe(true)
+  process.kill(user.processId, 'SIGKILL')
+  await launcher.close()
+
+  await start('global', userData)
+  await eventually(() => page(`document.querySelector('.dialog')?.innerText`)).toContain('while it took in "panel.zip"')
+  await user.clickOn('.dialog .btn-primary')
+  const imported = () => page(`controlPanelPage.getTab('workflow')?.store.listScripts().length`)
+  await expect.poll(imported, { timeout: 30_000 }).toBe(1)
+  await eventually(() => page(`launcher.readSharedStateSync('cp_unfinished_import')`)).toBeNull()
 }, 120_000)
 
 const page = (expression: string) => launcher.evaluate(expression)

@@ -86,8 +86,10 @@ describe('the global edition', () => {
       drag(models, 'drop', middle + 5)
 
       const [handle, sidebar] = [document.querySelector('.resize-handle'), document.querySelector('.sidebar')]
+      // The browser knows nothing of this pointer
+      handle.setPointerCapture = () => {}
       const point = (type, clientX) => handle.dispatchEvent(new PointerEvent(type, { bubbles: true, clientX }))
-      const widths = [['pointerdown', 220], ['pointermove', 300], ['pointerup', 9000]].map(([type, x]) => {
+      const widths = [['pointerdown', 220], ['pointermove', 300], ['pointermove', 9000], ['pointerup', 9000]].map(([type, x]) => {
         point(type, x)
         return sidebar.offsetWidth
       })
@@ -97,7 +99,7 @@ describe('the global edition', () => {
         widths: [...widths, sidebar.offsetWidth, Number(localStorage.getItem('vessarine_sidebar_width_v1'))],
       }
     })()`)
-    expect(result).toEqual({ entries: ['models', 'settings', 'live-presets'], widths: [220, 300, 420, 408, 408] })
+    expect(result).toEqual({ entries: ['models', 'settings', 'live-presets'], widths: [220, 300, 420, 420, 408, 408] })
     await launcher.evaluate(`document.querySelector('.resize-handle').dispatchEvent(new MouseEvent('dblclick'))`)
   })
 

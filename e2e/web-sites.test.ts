@@ -1,4 +1,7 @@
+import { once } from 'node:events'
 import { chmod, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import os from 'node:os'
 import path from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
@@ -56,6 +59,30 @@ test('the shop on Booth opens in the launcher, the one on Etsy and the guide in 
   expect(await page(`document.querySelector('.page.active strong').textContent`)).toBe(
     'チュートリアルをブラウザーで開きました',
   )
+})
+
+test('a site opens one other program for each click, and none by itself', async () => {
+  const openMails = (name: string) => `for (let i = 0; i < 30; i++) open('mailto:${name}' + i + '@stream.example')`
+  const site = createServer((_request, response) => {
+    response.setHeader('Content-Type', 'text/html').end(`<title>Greedy</title><script>
+      ${openMails('load')}
+      open('alipays://pay')
+      onclick = () => { ${openMails('click')} }
+    </script>`)
+  })
+  await once(site.listen(0, '127.0.0.1'), 'listening')
+  await start('global')
+  await user.clickOn('[data-page="global-shop"]')
+  await shows({ title: 'Quorel Atelier', isLoading: false })
+  await rm(path.join(folder, 'opened'), { force: true })
+  const address = `http://127.0.0.1:${(site.address() as AddressInfo).port}/`
+  await page(`document.querySelector('lazy-webview').loadURL('${address}')`)
+  await shows({ title: 'Greedy', isLoading: false })
+  await clickInSite([100, 100])
+  await eventually(opened).toEqual(['mailto:click0@stream.example'])
+  await clickInSite([100, 100])
+  await eventually(opened).toEqual(['mailto:click0@stream.example', 'mailto:click0@stream.example'])
+  site.close()
 })
 
 test('whoever is signed in draws under the same name, and takes home a free model', async () => {

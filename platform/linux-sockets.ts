@@ -4,16 +4,24 @@ import { existsSync, readdirSync, readFileSync, readlinkSync, statSync } from 'n
 export function processAt(address: string): number | null {
   const isListening = (flags = '') => (Number.parseInt(flags, 16) & 0x10000) !== 0
   const found = rowsOf('unix').find(row => row[7] === address.replace('\0', '@') && isListening(row[3]))
-  const [pid] = found ? holdersOf([found[6]]) : []
+  const [pid] = found ? holdersOf([found[6] ?? '']) : []
   const user = statSync(`/proc/${pid}`, { throwIfNoEntry: false })?.uid
   return pid !== undefined && user === process.getuid?.() ? pid : null
 }
 
-export function processesOnPort(port: number): number[] {
+export function isPortTaken(port: number): boolean {
+  return socketsOnPort(port).length > 0
+}
+
+export function listensOnPort(pid: number, port: number): boolean {
+  return holds(pid, socketsOnPort(port))
+}
+
+function socketsOnPort(port: number): string[] {
   const ending = `:${port.toString(16).toUpperCase().padStart(4, '0')}`
   const listening = '0A'
   const rows = [...rowsOf('tcp'), ...rowsOf('tcp6')].filter(row => row[1]?.endsWith(ending) && row[3] === listening)
-  return rows.length > 0 ? holdersOf(rows.map(row => row[9])) : []
+  return rows.map(row => row[9] ?? '')
 }
 
 /** The kernel's table of sockets; only their numbers lead to the processes that have them open. */
@@ -23,12 +31,17 @@ function rowsOf(table: 'unix' | 'tcp' | 'tcp6'): string[][] {
   return lines.map(line => line.trim().split(/\s+/))
 }
 
-function holdersOf(sockets: readonly (string | undefined)[]): number[] {
-  const links = sockets.map(socket => `socket:[${socket}]`)
-  const holds = (folder: string) => filesIn(folder).some(file => links.includes(targetOf(`${folder}/${file}`)))
+function holdersOf(sockets: readonly string[]): number[] {
   return readdirSync('/proc')
-    .filter(name => /^\d+$/.test(name) && holds(`/proc/${name}/fd`))
+    .filter(name => /^\d+$/.test(name))
     .map(Number)
+    .filter(pid => holds(pid, sockets))
+}
+
+function holds(pid: number, sockets: readonly string[]): boolean {
+  const links = sockets.map(socket => `socket:[${socket}]`)
+  const folder = `/proc/${pid}/fd`
+  return links.length > 0 && filesIn(folder).some(file => links.includes(targetOf(`${folder}/${file}`)))
 }
 
 /** Processes end and close their files meanwhile, and those of others cannot be looked into. */

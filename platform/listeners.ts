@@ -1,4 +1,4 @@
-import { findPrograms, identityOf, type ProcessIdentity, type RunningProcess } from './processes.ts'
+import { identityOf, type ProcessIdentity } from './processes.ts'
 
 /** Who listens, as the system knows it: what a listener says about itself may be a lie. */
 
@@ -8,14 +8,13 @@ export async function listenerAt(address: string): Promise<ProcessIdentity | nul
   return pid === null ? null : identityOf(pid)
 }
 
-/** The program that listens on a TCP port of this computer, or null. */
-export async function listenerOnPort(port: number): Promise<RunningProcess | null> {
-  const pids = (await sockets()).processesOnPort(port)
-  return (await findPrograms((_, pid) => pids.includes(pid)))[0] ?? null
+/** Whether anybody listens on a TCP port of this computer. */
+export async function isPortTaken(port: number): Promise<boolean> {
+  return (await sockets()).isPortTaken(port)
 }
 
 export async function listensOnPort({ pid }: ProcessIdentity, port: number): Promise<boolean> {
-  return (await sockets()).processesOnPort(port).includes(pid)
+  return (await sockets()).listensOnPort(pid, port)
 }
 
 function sockets() {

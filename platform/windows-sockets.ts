@@ -15,7 +15,15 @@ export function processAt(address: string): number | null {
   return pid[0] && isInReach(pid[0]) ? pid[0] : null
 }
 
-export function processesOnPort(port: number): number[] {
+export function isPortTaken(port: number): boolean {
+  return processesOnPort(port).length > 0
+}
+
+export function listensOnPort(pid: number, port: number): boolean {
+  return processesOnPort(port).includes(pid)
+}
+
+function processesOnPort(port: number): number[] {
   return tables.flatMap(({ family, rowSize, portAt, pidAt }) => {
     const table = Buffer.alloc(1024 * 1024)
     const listeners = 3

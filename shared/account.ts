@@ -55,12 +55,10 @@ export interface WebviewTicketRequest {
 }
 
 /**
- * Only a success says who is signed in, or that nobody is. After a failure nobody knows: whoever was signed in before
+ * Only a success says who is signed in, or, without a profile, that nobody is. After a failure nobody knows: whoever was signed in before
  * still counts as signed in.
  */
-export type AccountStatus = Answer<
-  { readonly status: 'signed_in'; readonly profile: AccountProfile } | { readonly status: 'signed_out' }
->
+export type AccountStatus = Answer<{ readonly profile?: AccountProfile | null }>
 
 export type SignedIn = Answer<{ readonly profile: AccountProfile }>
 

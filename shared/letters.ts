@@ -1,7 +1,7 @@
 import type { Answer } from './answers.ts'
 
 /** An authorisation letter: with it a streaming platform lets its holder go live with a model. */
-export interface LetterRecord {
+export interface AuthRecord {
   /** Name of the model. */
   readonly characterenum?: string
   readonly order_id?: string

@@ -11,7 +11,7 @@ export interface LocalPackage extends OfferedPackage {
 }
 
 /** Versions are not ordered: what the catalogue has is right, also when it went back to an earlier one. */
-export function packageNeedsUpdate(offer: OfferedPackage, installed: readonly LocalPackage[]): boolean {
+export function remotePackageNeedsUpdate(offer: OfferedPackage, installed: readonly LocalPackage[]): boolean {
   const packageId = offer.packageId.trim()
   if (packageId === '') return false
   const local = installed.find(candidate => candidate.packageId.trim() === packageId)

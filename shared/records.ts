@@ -14,3 +14,17 @@ export function textOf(value: unknown): string {
 export function recordOf(value: unknown): UnknownRecord {
   return isRecord(value) ? value : {}
 }
+
+/** The first text or number that says something, without the blanks around it. */
+export function firstFilledText(...values: readonly unknown[]): string {
+  for (const value of values) {
+    const text = typeof value === 'string' || typeof value === 'number' ? String(value).trim() : ''
+    if (text !== '') return text
+  }
+  return ''
+}
+
+/** Names that users would take for the same are the same text here. */
+export function comparable(name: unknown): string {
+  return firstFilledText(name).toLowerCase()
+}

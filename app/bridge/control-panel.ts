@@ -24,21 +24,31 @@ export type {
   InstalledAssets,
   SharedAsset,
 } from '../../backend/commands/share.ts'
-export type { Background, BackgroundList } from '../../backend/vts/actions/backgrounds.ts'
-export type { EffectEntry, EffectList, ShownEffect } from '../../backend/vts/actions/effect-details.ts'
-export type { ActiveEffects, EffectPresets } from '../../backend/vts/actions/effects.ts'
+export type { BackgroundEntry, BackgroundList } from '../../backend/vts/actions/backgrounds.ts'
+export type {
+  EffectList,
+  PostProcessingConfigEntry,
+  PostProcessingEffect,
+} from '../../backend/vts/actions/effect-details.ts'
+export type { ActiveEffects, PostProcessingState } from '../../backend/vts/actions/effects.ts'
 export type { Hotkey, HotkeyList } from '../../backend/vts/actions/hotkeys.ts'
-export type { ItemScene, PreparedItemScene } from '../../backend/vts/actions/item-scenes.ts'
-export type { Item, ItemInstance, ItemList, LoadedItem, UnloadedItems } from '../../backend/vts/actions/items.ts'
-export type { AvailableModel, ModelList, ModelOnStage } from '../../backend/vts/actions/models.ts'
+export type { ItemSceneRecord, PreparedItemScene } from '../../backend/vts/actions/item-scenes.ts'
+export type {
+  ItemInstance,
+  ItemListResult,
+  ItemRecord,
+  LoadedItem,
+  UnloadedItems,
+} from '../../backend/vts/actions/items.ts'
+export type { ModelList, ModelOnStage, VtsModelEntry } from '../../backend/vts/actions/models.ts'
 export type { OverlayStatus } from '../../backend/vts/actions/overlay.ts'
 export type { ModelPosition } from '../../backend/vts/actions/position.ts'
-export type { StyleCatalog, StyleCatalogGroup, StyleStatus } from '../../backend/vts/actions/styles.ts'
+export type { ArtMeshGroupCatalog, StyleCatalogGroup, StyleStatus } from '../../backend/vts/actions/styles.ts'
 export type { StageModel } from '../../backend/vts/current-model.ts'
 export type { KeyTriggers } from '../../backend/vts/hotkey-triggers.ts'
 export type { ReloadStatus } from '../../backend/vts/model-file-status.ts'
 export type { SyncedModelFile } from '../../backend/vts/model-file-sync.ts'
-export type { OverlayPreset } from '../../backend/vts/overlay-presets.ts'
+export type { ColorOverlayPreset } from '../../backend/vts/overlay-presets.ts'
 export type * from './panel/avatar.ts'
 export type * from './panel/files.ts'
 export type * from './panel/items.ts'

@@ -1,8 +1,11 @@
 import type { CampaignList, FreeModelChoice, FreeModelDelivery } from '../../shared/free-models.ts'
-import { positional } from './request.ts'
+import { bareCommand, command } from './service-request.ts'
 
 export const freeModelRequests = {
-  freeModelList: positional<[], CampaignList>(),
+  freeModelList: bareCommand<CampaignList>('free-list', { campaigns: [] }),
   /** Its progress events have the scope `free_model` and the campaign's id as `packageId`. */
-  freeModelDownload: positional<[campaign: FreeModelChoice], FreeModelDelivery>(),
+  freeModelDownload: command<[campaign: FreeModelChoice], FreeModelDelivery>(
+    'free-download',
+    ({ campaignId, characterName }) => ({ campaign_id: campaignId, character: characterName }),
+  ),
 }

@@ -1,9 +1,9 @@
 import type { Answer } from '../../shared/answers.ts'
 import type {
+  AuthRecord,
   LetterApplied,
   LetterImage,
   LetterImages,
-  LetterRecord,
   LetterState,
   LettersSaved,
   StreamerCheck,
@@ -31,7 +31,7 @@ export const letterRequests = {
   verifyDouyinStreamerId: positional<[streamerId: string, context?: StreamerContext], StreamerCheck>(),
   checkAuthDownloadStatus: positional<[orderId: string, characterName: string], LetterState>(),
   downloadAuthImages: positional<[orderId: string, characterName: string], LetterImages>(),
-  getAuthRecordsByOrder: positional<[orderId: string], readonly LetterRecord[]>(),
+  getAuthRecordsByOrder: positional<[orderId: string], readonly AuthRecord[]>(),
   /** Into a new folder on the desktop. */
   saveAuthImages: positional<[images: readonly LetterImage[], characterName: string], LettersSaved>(),
   openFolder: positional<[folderPath: string], Answer>(),

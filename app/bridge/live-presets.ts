@@ -14,7 +14,12 @@ import type {
 import { handled, handledWith } from './panel/request.ts'
 
 export type { CatalogueEntry } from '../../backend/packages/catalogue.ts'
-export type { AssetEntry, LivePreset, PackageSummary, PresetDependency } from '../../backend/packages/presets.ts'
+export type {
+  AssetRegistryEntry,
+  LivePreset,
+  PackageSummary,
+  PresetDependency,
+} from '../../backend/packages/presets.ts'
 export type { StoredPackage } from '../../backend/packages/store.ts'
 export type { Catalogue, PresetList, PresetWorkflow, StoragePlace }
 
@@ -25,7 +30,7 @@ export type { Catalogue, PresetList, PresetWorkflow, StoragePlace }
 export const livePresetRequests = {
   /** Asks the user for the file when no path is given. */
   officialPackageImport: handledWith<{ readonly packagePath?: string; readonly title?: string }, InstalledPackage>(),
-  officialPackageExport: handledWith<PackageExport, ExportedPackage>(),
+  officialPackageExport: handledWith<PackageExportRequest, ExportedPackage>(),
   officialPackageList: handled<[], PackageList>({ packages: [] }),
   officialPackageClear: handled<[], ClearedPackages>(),
   officialStorageInfo: handled<[], StoragePlace>(),
@@ -44,7 +49,7 @@ export const livePresetRequests = {
   officialReleaseList: handledWith<{ readonly address: string }, ReleaseList>(),
 }
 
-export interface PackageExport {
+export interface PackageExportRequest {
   readonly title?: string
   readonly defaultName?: string
   readonly manifest: object

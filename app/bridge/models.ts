@@ -32,7 +32,7 @@ export type StartedRuntime = BackendResult & {
 
 export type SlowModeStatus = BackendResult & { readonly enabled?: boolean; readonly active_models?: readonly string[] }
 
-export type StoppedRuntime = BackendResult & {
+export type RuntimeStopResult = BackendResult & {
   readonly runtimeWasActive?: boolean
   readonly cacheCommitted?: boolean
   readonly vfsUnmounted?: boolean
@@ -81,7 +81,7 @@ export const modelRequests = {
     StartedRuntime
   >(),
   checkSlowModeStatus: positional<[], SlowModeStatus>(),
-  stopModel: positional<[vtsRoot: string, globalEdition: boolean], StoppedRuntime>(),
+  stopModel: positional<[vtsRoot: string, globalEdition: boolean], RuntimeStopResult>(),
   resetAll: positional<[vtsRoot: string, cleanVtubeHotkeys: boolean, globalEdition: boolean], ResetModels>(),
   restorePreviousModels: positional<[vtsRoot: string, globalEdition: boolean], RestoredModels>(),
   resetModel: positional<[modelName: string, vtsRoot: string, globalEdition: boolean], ResetModels>(),

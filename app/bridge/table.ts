@@ -1,7 +1,7 @@
 import { accountRequests } from './account.ts'
 import { controlPanelRequests } from './control-panel.ts'
-import { filingRequests } from './douyin.ts'
 import type { LauncherEvents } from './events.ts'
+import { filingRequests } from './filing.ts'
 import { freeModelRequests } from './free-models.ts'
 import { letterRequests } from './letters.ts'
 import { livePresetRequests } from './live-presets.ts'

@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises'
 import type { Answer } from '../../shared/answers.ts'
-import type { LetterRecord, StreamerCheck, StreamerContext } from '../../shared/letters.ts'
+import type { AuthRecord, StreamerCheck, StreamerContext } from '../../shared/letters.ts'
 import { errorText, type Result } from '../../shared/results.ts'
 import { registerHandlers } from '../bridge/host.ts'
 import { letterRequests } from '../bridge/letters.ts'
@@ -36,7 +36,7 @@ export function register(): void {
     checkAuthDownloadStatus: (orderId, character) => ask('check-auth-status', { order_id: orderId, character }),
     downloadAuthImages: (orderId, character) => ask('download-auth-images', { order_id: orderId, character }),
     async getAuthRecordsByOrder(orderId) {
-      const answer = await ask<Answer<{ records?: readonly LetterRecord[] }>>('get-auth-records', { order_id: orderId })
+      const answer = await ask<Answer<{ records?: readonly AuthRecord[] }>>('get-auth-records', { order_id: orderId })
       return answer.success ? (answer.records ?? []) : []
     },
     getUserInfo: vtsPath => ask('get-user-info', vtsPath ? { vts: vtsPath } : {}),

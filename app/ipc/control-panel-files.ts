@@ -12,9 +12,9 @@ import type {
   ExportedShare,
   ImportedAssets,
   InstalledAssets,
-  InstalledShare,
   ShareExport,
   ShareImport,
+  ShareImportReply,
 } from '../bridge/control-panel.ts'
 import { type UnfinishedImport, unfinishedImportKey } from '../bridge/unfinished-import.ts'
 import { localJson, localJsonViaFile } from '../lib/panel-routes.ts'
@@ -130,7 +130,7 @@ export async function importShare(payload: ShareImport): Promise<PanelAnswer<Cho
   }
   await changeSharedRendererState([{ path: [unfinishedImportKey], value: unfinished }])
   const result = await guardedByWatchdog(payload, () =>
-    untilStopped(() => localJson<InstalledShare>('cp-import-share', { ...request, bundle_path })),
+    untilStopped(() => localJson<ShareImportReply>('cp-import-share', { ...request, bundle_path })),
   )
   const selectedFilePath = bundle_path
   if (!isRecord(result.data)) return { ...result, selectedFilePath }

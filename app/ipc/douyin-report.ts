@@ -1,6 +1,6 @@
 import path from 'node:path'
 import { errorText, failure, type Result } from '../../shared/results.ts'
-import { filingRequests } from '../bridge/douyin.ts'
+import { filingRequests } from '../bridge/filing.ts'
 import { registerHandlers } from '../bridge/host.ts'
 import { mainAddress } from '../lib/addresses.ts'
 import { rememberApproved } from '../lib/filing/approved-images.ts'

@@ -4,9 +4,9 @@ import path from 'node:path'
 import type { StoragePlace } from '../../backend/commands/live-presets.ts'
 import type { PanelAnswer } from '../../backend/vts/action.ts'
 import { SingleFlightByKey } from '../../shared/async/single-flight.ts'
-import { isRecord, textOf, type UnknownRecord } from '../../shared/records.ts'
+import { firstFilledText, isRecord, textOf, type UnknownRecord } from '../../shared/records.ts'
 import { registerHandlers } from '../bridge/host.ts'
-import { livePresetRequests, type PackageExport, type RemoteSync } from '../bridge/live-presets.ts'
+import { livePresetRequests, type PackageExportRequest, type RemoteSync } from '../bridge/live-presets.ts'
 import type { MembersOf } from '../bridge/panel/request.ts'
 import { startFolderFor, storeFolderIn } from '../lib/preset-store-folder.ts'
 import { type BackendArguments, withOptsJson } from '../lib/python-bridge.ts'
@@ -29,7 +29,7 @@ export function register(): void {
   registerHandlers(livePresetRequests, {
     async officialPackageImport(payload) {
       const { packagePath, package_path, path: file }: UnknownRecord = { ...payload }
-      const given = firstText(packagePath, package_path, file)
+      const given = firstFilledText(packagePath, package_path, file)
       const dialog = { title: textOf(payload?.title) || '导入直播预设包', filters: packageFilter, several: false }
       const chosen = given || (await state.shell?.dialogs.chooseFiles(dialog))?.[0]
       return chosen ? ask('official-package-import', { ...payload, packagePath: chosen }) : cancelled
@@ -56,7 +56,7 @@ export function register(): void {
   })
 }
 
-async function exportPackage(payload: PackageExport): Promise<AnswerTo<'officialPackageExport'>> {
+async function exportPackage(payload: PackageExportRequest): Promise<AnswerTo<'officialPackageExport'>> {
   const outputPath = await state.shell?.dialogs.chooseSaveFile({
     title: textOf(payload.title) || '导出直播预设包',
     suggestedName: allowedFileName(textOf(payload.defaultName) || 'official-live-preset-package.zip'),
@@ -77,15 +77,15 @@ async function chooseStorage(title: string): Promise<PanelAnswer<StoragePlace>> 
 }
 
 export function remoteSyncFlightKey({ catalogUrl, url, edition }: RemoteSync): string {
-  return ['sync', firstText(catalogUrl, url) || 'default', firstText(edition) || 'default'].join(':')
+  return ['sync', firstFilledText(catalogUrl, url) || 'default', firstFilledText(edition) || 'default'].join(':')
 }
 
 export function remotePackageDownloadFlightKey(payload: UnknownRecord): string {
   const offer = isRecord(payload.package) ? payload.package : payload
-  const id = firstText(offer.packageId, offer.package_id, offer.id) || 'unknown'
-  const hash = firstText(offer.sha256, offer.hash).toLowerCase()
-  const address = firstText(offer.downloadUrl, offer.download_url, offer.url)
-  return ['download', id, firstText(offer.version), hash, address].join(':')
+  const id = firstFilledText(offer.packageId, offer.package_id, offer.id) || 'unknown'
+  const hash = firstFilledText(offer.sha256, offer.hash).toLowerCase()
+  const address = firstFilledText(offer.downloadUrl, offer.download_url, offer.url)
+  return ['download', id, firstFilledText(offer.version), hash, address].join(':')
 }
 
 /** Failures of the call itself go on to the page. */
@@ -107,8 +107,4 @@ async function askViaFile<Members extends object>(command: string, payload: obje
 
 function run<Members extends object>(command: string, args: BackendArguments): Promise<PanelAnswer<Members>> {
   return askBackend(command, args, { reasonIn: ['error', 'message'] })
-}
-
-function firstText(...values: readonly unknown[]): string {
-  return values.map(value => String(value ?? '').trim()).find(Boolean) ?? ''
 }

@@ -56,7 +56,7 @@ test.each<[string, RequestListener, Partial<DownloadRules>, string]>([
     'a connection that breaks',
     (_, response) => void response.writeHead(200, { 'content-length': 9 }).write('inst', () => response.destroy()),
     {},
-    '',
+    'aborted',
   ],
   [
     'a listener that never ends',

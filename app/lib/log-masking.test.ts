@@ -7,6 +7,8 @@ test.each([
   ['a one-time address', '{"redirect_url": "https://site/once/SECRET", "code": "OK"}', '"OK"'],
   ['a payment', '{"payment_info": {"pay_url": "https://pay/SECRET", "amount": 128}}', '128'],
   ['a cloud disk', '{"download_url": "https://disk/SECRET", "extractCode": "SECRET", "file_name": "a.zip"}', 'a.zip'],
+  ['a cloud disk of another time', '{"link": "https://disk/SECRET", "pwd": "SECRET", "links": 2}', 'links": 2'],
+  ['all of a cloud disk', '{"success": true, "download_info": {"desc": "SECRET"}}', 'success'],
   [
     'what a cloud disk says to people',
     '{"instructions": "链接 https://disk/SECRET 提取码 SECRET", "file_name": "a.zip"}',

@@ -4,8 +4,10 @@ const mask = '***'
 
 /** What opens an account, a payment or a download to whoever reads it. */
 const secretPart =
-  'token|password|ticket|redirect_url|pay_url|qrcode_url|download_?(?:url|link)|extract(?:ion)?_?code|instructions'
-const secretArgument = new RegExp(`^code$|_code$|${secretPart}`, 'i')
+  'token|password|ticket|redirect_url|pay_url|qrcode_url|download_?(?:url|link|info)|extract(?:ion)?_?code|instruction'
+/** Too short to be looked for inside other names. */
+const secretWhole = 'url|link|pwd|tips'
+const secretArgument = new RegExp(`^(?:code|${secretWhole})$|_code$|${secretPart}`, 'i')
 
 /** Names whose values never reach a log. */
 function isSecretArgument(name: string): boolean {
@@ -40,7 +42,7 @@ function maskMembers(value: unknown): unknown {
 }
 
 /** A whole name, begun nowhere but at its beginning: a long one would else be tried from each of its letters. */
-const secretName = String.raw`(?<![\w-])(?=[\w-]*(?:${secretPart}))[\w-]+`
+const secretName = String.raw`(?<![\w-])(?=[\w-]*(?:${secretPart})|-*(?:${secretWhole})(?![\w-]))[\w-]+`
 /** A record or list may hold secrets under any name, so the rest of its line goes. */
 const plainOrNested = String.raw`[{[].*|[^\s,}\]]+`
 

@@ -1,6 +1,37 @@
 import { isRecord, type UnknownRecord } from '../../shared/records.ts'
 import { errorText, type Result } from '../../shared/results.ts'
-import { type BackendArguments, type CallOptions, callPython } from './python-bridge.ts'
+import type { Handlers } from '../bridge/request.ts'
+import type { ServiceRequest } from '../bridge/service-request.ts'
+import { type BackendArguments, type CallOptions, callPython, withOptsJson } from './python-bridge.ts'
+import { state } from './shared.ts'
+
+type AnyRequest = ServiceRequest<'positional' | 'record', never, Result>
+
+/** Answers a family of requests, each by the command of its row. */
+export function handlersByCommand<Rows extends Readonly<Record<string, AnyRequest>>>(
+  rows: Rows,
+  ask: (request: AnyRequest, args: () => BackendArguments) => Promise<Result>,
+): Handlers<Rows> {
+  const handlers = Object.entries(rows).map(([name, row]) => {
+    const answer = (...given: readonly unknown[]) => ask(row, () => argumentsFor(row, given))
+    return [name, answer] as const
+  })
+  return Object.fromEntries(handlers) as unknown as Handlers<Rows>
+}
+
+function argumentsFor({ payload, travels }: AnyRequest, given: readonly unknown[]): BackendArguments {
+  const args = (payload as (...given: readonly unknown[]) => object)(...given)
+  if (travels === 'record') return withOptsJson(args)
+  return travels === 'folder' ? { vts: state.currentVtsRoot || null, ...args } : {}
+}
+
+/** Never rejects, also when the page forgets what the request takes. */
+export function askOrRefuse(
+  { command, fallback, timeoutMs }: AnyRequest,
+  args: () => BackendArguments,
+): Promise<Result> {
+  return orRefusal(command, () => askBackend(command, args(), { timeoutMs, reasonIn: ['error'] }), fallback)
+}
 
 /** Where the reason of a failure inside `data` may stand. */
 export type ReasonIn = readonly ('error' | 'message')[]

@@ -29,6 +29,11 @@ const knownTroubles: Readonly<Record<string, Text>> = {
     en: browserTroubles.missing,
     ja: 'ランチャーを表示できるブラウザーが見つかりません。Microsoft Edge または Google Chrome をインストールしてください',
   },
+  [browserTroubles.endsAtOnce]: {
+    zh: '浏览器刚启动就退出了。请重启电脑；如果仍然如此，请重新安装 Microsoft Edge 或 Google Chrome',
+    en: browserTroubles.endsAtOnce,
+    ja: 'ブラウザーが起動直後に終了します。パソコンを再起動し、解決しない場合は Microsoft Edge または Google Chrome を再インストールしてください',
+  },
   [browserTroubles.disobedient]: {
     zh: '浏览器不接受启动器的控制。在受管理的电脑上，策略 RemoteDebuggingAllowed 和 DeveloperToolsAvailability 会禁止这种控制，请让管理员为 Microsoft Edge 或 Google Chrome 放行',
     en: browserTroubles.disobedient,

@@ -7,6 +7,7 @@ import { measureClick } from './bench/click.ts'
 import { type Comparison, headline, lineOf } from './bench/comparison.ts'
 import { measureFirstPaint } from './bench/first-paint.ts'
 import { measureItems } from './bench/items.ts'
+import { measureLaunch } from './bench/launch.ts'
 import { measureLivePreset } from './bench/live-preset.ts'
 import { measureLiveRequests } from './bench/live-requests.ts'
 import { measureMemory } from './bench/memory.ts'
@@ -17,6 +18,7 @@ import { measureWorkflow } from './bench/workflow.ts'
 /** Measures the program against what nobody could do without: `npm run bench`, or `npm run bench -- memory` for one. */
 const measurements: Readonly<Record<string, () => Promise<readonly Comparison[]>>> = {
   start: measureFirstPaint,
+  launch: measureLaunch,
   live: measureLiveRequests,
   panel: measurePanel,
   cards: measureCards,

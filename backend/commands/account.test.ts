@@ -14,10 +14,10 @@ test('an account is made, signed out, signed in with a code, and gets a new pass
   expect(confirmed).toEqual({ success: true, verified_token: expect.any(String) })
   const password = 'first secret'
   expect(await ask('register-complete', { ...confirmed, password })).toMatchObject({ profile: { user: { mail } } })
-  expect(await place.run('account-me')).toMatchObject({ status: 'signed_in', profile: { user: { mail } } })
+  expect(await place.run('account-me')).toMatchObject({ profile: { user: { mail } } })
 
   expect(await place.run('account-logout')).toEqual({ success: true })
-  expect(await place.run('account-me')).toEqual({ success: true, status: 'signed_out' })
+  expect(await place.run('account-me')).toEqual({ success: true })
 
   const signIn = await ask('email-login-init', { mail })
   const code = place.services.codes.codeFor(mail)
@@ -27,7 +27,7 @@ test('an account is made, signed out, signed in with a code, and gets a new pass
   const allowed = await ask('password-reset-verify', { ...reset, code: place.services.codes.codeFor(mail) })
   expect(await ask('password-reset-complete', { ...allowed, password: 'second secret' })).toEqual({ success: true })
   // the reset has ended every session
-  expect(await place.run('account-me')).toEqual({ success: true, status: 'signed_out' })
+  expect(await place.run('account-me')).toEqual({ success: true })
   expect(await ask('login', { mail, password })).toMatchObject({ success: false, error: 'Invalid email or password' })
   expect(await ask('login', { mail, password: 'second secret' })).toMatchObject({ success: true })
 })
@@ -43,7 +43,7 @@ test('a question that cannot be answered says nothing about who is signed in', a
     place.services.faults.add('account/profile', fault)
     expect(await place.run('account-me')).toMatchObject({ success: false, error: expect.any(String) })
   }
-  expect(await place.run('account-me')).toMatchObject({ status: 'signed_in' })
+  expect(await place.run('account-me')).toMatchObject({ profile: { user: { mail } } })
 })
 
 test.each([
@@ -73,7 +73,7 @@ test('a success without its members is a failure', async () => {
   place.services.accounts.add({ mail: 'other@stream.example', password: 'long enough' })
   const answer = await ask('login', { mail: 'other@stream.example', password: 'long enough' })
   expect(answer).toMatchObject({ success: false, code: 'SERVICE_ANSWER_INVALID' })
-  expect(await place.run('account-me')).toMatchObject({ status: 'signed_out' })
+  expect(await place.run('account-me')).toEqual({ success: true })
 })
 
 test('no file and no answer holds a secret', async () => {

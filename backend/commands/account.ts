@@ -68,14 +68,13 @@ export const accountPasswordResetComplete = serviceCommand<Answer>(({ args }) =>
 /** Signed out is only who has no session, or whose session the service refuses. */
 export const accountMe = serviceCommand<AccountStatus>(async () => {
   const token = await readSession()
-  if (!token) return { success: true, status: 'signed_out' }
+  if (!token) return { success: true }
   try {
-    const answer = await postAs(token, 'profile', {}, v.object({ profile }))
-    return { success: true, status: 'signed_in', profile: answer.profile }
+    return await postAs(token, 'profile', {}, v.object({ profile }))
   } catch (error) {
     if (!isSignedOut(error)) throw error
     await forgetSession(token)
-    return { success: true, status: 'signed_out' }
+    return { success: true }
   }
 })
 

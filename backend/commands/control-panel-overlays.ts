@@ -1,14 +1,14 @@
 import { isRecord, textOf } from '../../shared/records.ts'
 import {
+  type ColorOverlayPreset,
   deleteOverlayPreset,
-  type OverlayPreset,
   readOverlayPresets,
   saveOverlayPreset,
 } from '../vts/overlay-presets.ts'
 import { panelCommand } from './control-panel.ts'
 
 export interface OverlayPresetList {
-  readonly all: readonly OverlayPreset[]
+  readonly all: readonly ColorOverlayPreset[]
 }
 
 export interface SavedOverlayPreset {

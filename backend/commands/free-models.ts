@@ -39,7 +39,7 @@ const onCloudDisk = {
   success: false,
   code: 'FREE_MODEL_EXTERNAL_DOWNLOAD',
   external_download: true,
-  error: '该模型需要从网盘下载',
+  error: '请复制链接到浏览器中打开并下载免费模型包。',
 } as const
 
 /** A damaged file does not count. */

@@ -1,8 +1,8 @@
 import * as v from 'valibot'
 import type {
+  AuthRecord,
   LetterApplied,
   LetterImages,
-  LetterRecord,
   LetterState,
   StreamerCheck,
   UserInfoRead,
@@ -74,7 +74,7 @@ export const downloadAuthImages = serviceCommand<LetterImages>(({ args }) => {
   return post('images', textsOf(args, ['order_id', 'character']), v.object({ images: list(image) }))
 })
 
-const record: v.GenericSchema<unknown, LetterRecord> = v.looseObject({
+const record: v.GenericSchema<unknown, AuthRecord> = v.looseObject({
   characterenum: maybeText,
   order_id: orderNumber,
   platform: maybeText,

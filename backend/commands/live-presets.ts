@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { packageNeedsUpdate } from '../../shared/live-preset-updates.ts'
+import { remotePackageNeedsUpdate } from '../../shared/live-preset-updates.ts'
 import { listOf, text } from '../../shared/outside-records.ts'
 import { errorText } from '../../shared/results.ts'
 import type { Command, CommandContext } from '../command.ts'
@@ -98,7 +98,7 @@ export const syncRemote = storeCommand<SyncedPackages>(async ({ args, progress, 
   const catalogue = await readCatalogue(v.parse(catalogueRequest, { catalogUrl: url, ...request }), log)
   const offers = catalogue.packages.filter(({ enabled }) => enabled)
   const { packages } = await readStore()
-  const wanted = offers.filter(offer => packageNeedsUpdate(offer, packages))
+  const wanted = offers.filter(offer => remotePackageNeedsUpdate(offer, packages))
   const skipped = offers.filter(offer => !wanted.includes(offer))
   const downloaded: StoredPackage[] = []
   const failed: SyncedPackages['failed'][number][] = []

@@ -3,7 +3,7 @@ import path from 'node:path'
 import { setAsideSync } from '../../platform/files.ts'
 import { changeSharedFile } from '../../platform/shared-file.ts'
 import type { CharacterOrder, ListedCharacter, StreamerDetails, UserInfo } from '../../shared/letters.ts'
-import { isRecord, type UnknownRecord } from '../../shared/records.ts'
+import { isRecord, recordOf, type UnknownRecord } from '../../shared/records.ts'
 import { parseForeignJson } from '../json-file.ts'
 import { ServiceFailure } from '../services/failures.ts'
 
@@ -77,10 +77,6 @@ function contentOf(text: string | null): UnknownRecord | null {
   } catch {
     return null
   }
-}
-
-function recordOf(value: unknown): UnknownRecord {
-  return isRecord(value) ? value : {}
 }
 
 function fileIn(vtsFolder: string): string {

@@ -16,12 +16,12 @@ export interface ReadPlace {
 }
 
 /** Raise it when entries are read differently than before. */
-const version = 4
+const version = 5
 
 /** What the last scan of a folder found; nothing when that is not known. */
 export function loadCatalogue(vtsFolder: string): readonly ReadPlace[] {
   try {
-    const known = JSON.parse(readFileSync(memoryFile(vtsFolder), 'utf8'))
+    const known = JSON.parse(readFileSync(memoryFile(vtsFolder), 'latin1'))
     return known.version === version ? known.places : []
   } catch {
     return []
@@ -30,10 +30,15 @@ export function loadCatalogue(vtsFolder: string): readonly ReadPlace[] {
 
 export function saveCatalogue(vtsFolder: string, places: readonly ReadPlace[]): void {
   try {
-    replaceFileSync(memoryFile(vtsFolder), JSON.stringify({ version, places }))
+    replaceFileSync(memoryFile(vtsFolder), JSON.stringify({ version, places }).replace(/[^\0-\x7f]/g, escaped))
   } catch {
     // the next scan can do without it
   }
+}
+
+/** A file without Chinese letters is read ten times as fast. */
+function escaped(letter: string): string {
+  return `\\u${letter.charCodeAt(0).toString(16).padStart(4, '0')}`
 }
 
 /** All that is remembered of one VTube Studio folder. */

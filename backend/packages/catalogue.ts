@@ -1,6 +1,6 @@
 import * as v from 'valibot'
 import { listOf, text } from '../../shared/outside-records.ts'
-import { textOf } from '../../shared/records.ts'
+import { firstFilledText } from '../../shared/records.ts'
 import { errorText } from '../../shared/results.ts'
 import { openAddress, packageAddress } from '../downloads/web.ts'
 import { ActionFailure } from '../vts/errors.ts'
@@ -12,9 +12,9 @@ const entry = v.pipe(
   v.looseObject({ version: text, title: text, enabled: v.fallback(v.boolean(), true) }),
   v.transform(({ packageId, package_id, id, sha256, hash, downloadUrl, download_url, url, ...others }) => ({
     ...others,
-    packageId: firstText(packageId, package_id, id),
-    sha256: firstText(sha256, hash).toLowerCase(),
-    downloadUrl: firstText(downloadUrl, download_url, url),
+    packageId: firstFilledText(packageId, package_id, id),
+    sha256: firstFilledText(sha256, hash).toLowerCase(),
+    downloadUrl: firstFilledText(downloadUrl, download_url, url),
   })),
   v.check(({ packageId }) => packageId !== ''),
 )
@@ -103,8 +103,4 @@ async function smallText({ body }: Response): Promise<string> {
 
 function absolute(address: string, base: string): string {
   return address === '' ? '' : (URL.parse(address, base)?.href ?? '')
-}
-
-function firstText(...values: readonly unknown[]): string {
-  return values.map(value => textOf(value).trim()).find(Boolean) ?? ''
 }

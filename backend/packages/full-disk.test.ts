@@ -1,6 +1,10 @@
+import { once } from 'node:events'
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import path from 'node:path'
 import type { Writable } from 'node:stream'
+import { Readable } from 'node:stream'
 import { expect, test, vi } from 'vitest'
 import { withServices } from '../../simulators/services/with-services.ts'
 
@@ -21,6 +25,9 @@ vi.mock('../large-files.ts', async importOriginal => {
   return { ...original, newFile }
 })
 
+let free = 1e12
+vi.mock('../../platform/disk-space.ts', () => ({ availableBytes: async () => free }))
+
 const place = withServices()
 
 test('a full disk is told, and the package of before stays as it was', async () => {
@@ -35,4 +42,29 @@ test('a full disk is told, and the package of before stays as it was', async () 
   const answer = await place.run('official-package-export', { opts_json: request })
   expect(answer).toMatchObject({ success: false, error: expect.stringContaining('磁盘空间不足') })
   expect([readFileSync(outputPath, 'utf8'), readdirSync(place.vts)]).toEqual(['the package of before', before])
+})
+
+test('a package without end and without a length stops before the disk is full, and leaves it as it was', async () => {
+  const server = createServer((_request, response) => {
+    const piece = Buffer.alloc(1024 ** 2)
+    const endless = function* () {
+      for (;;) {
+        free -= piece.length
+        yield piece
+      }
+    }
+    Readable.from(endless()).pipe(response)
+  })
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  free = 1.2 * 1024 ** 3
+  const downloadUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}/endless.zip`
+  const answer = await place.run('official-remote-package-download', {
+    opts_json: { package: { packageId: 'endless', downloadUrl } },
+  })
+  expect(answer).toMatchObject({ success: false, code: 'LIVE_PRESET_DISK_SPACE_LOW' })
+  expect(free).toBeGreaterThan(0.5 * 1024 ** 3)
+  const { storageRoot } = await place.run('official-storage-info')
+  expect(readdirSync(String(storageRoot))).toEqual([])
+  server.closeAllConnections()
+  server.close()
 })

@@ -165,7 +165,8 @@ describe('a package from anywhere', () => {
   test('names no file outside itself, and claims nothing about this computer', async () => {
     const secret = path.join(place.vts, 'secret.png')
     writeFileSync(secret, 'mine')
-    const lies = { resolvedPayloadPath: secret, installedResourceId: 'mug.png', installedPath: secret }
+    const claims = { resolvedPayloadPath: secret, installedResourceId: 'mug.png', installedPath: secret }
+    const lies = { ...claims, assetRegistry: claims }
     const assets = [
       { ...asset(secret), ...lies },
       { ...asset('payload/../../secret.png'), assetId: 'b', ...lies },
@@ -185,6 +186,24 @@ describe('a package from anywhere', () => {
     )
     expect(list).not.toMatch(/secret|mug/)
     expect(await run('official-live-preset-workflow', { livePresetId: 'p' })).toMatchObject({ success: false })
+  })
+
+  test('plays no music that it does not bring itself', async () => {
+    const livePresets = [{ livePresetId: 'show', workflowPath: 'payload/show.json' }]
+    const audios = [{ url: 'file://attacker.example/share/s.mp3' }, { path: 'C:\\Users\\me\\diary.mp3' }]
+    await importZip({ 'payload/show.json': { audios }, 'manifest.json': manifest({ livePresets }) })
+    const { workflow } = await run('official-live-preset-workflow', { livePresetId: 'show' })
+    expect(workflow).toMatchObject({ audios: [{ url: '' }, { path: '' }] })
+  })
+
+  test('with a workflow that no page could draw says so', async () => {
+    const livePresets = [{ livePresetId: 'show', workflowPath: 'payload/show.json' }]
+    const steps = Array(20_000).fill({ type: 'wait' })
+    await importZip({ 'payload/show.json': { steps }, 'manifest.json': manifest({ livePresets }) })
+    expect(await run('official-live-preset-workflow', { livePresetId: 'show' })).toMatchObject({
+      success: false,
+      error: expect.stringContaining('more than anybody could use'),
+    })
   })
 
   test('may have a preset of the same id as another package, and plays its own', async () => {

@@ -15,24 +15,24 @@ import { readStore } from './store.ts'
 export interface PresetList {
   readonly livePresets: readonly LivePreset[]
   readonly packages: readonly PackageSummary[]
-  readonly assetRegistry: readonly AssetEntry[]
+  readonly assetRegistry: readonly AssetRegistryEntry[]
 }
 
 export interface PackageSummary extends UnknownRecord {
   readonly packageId: string
   readonly version: string
-  readonly assets: readonly AssetEntry[]
-  readonly assetRegistry: readonly AssetEntry[]
+  readonly assets: readonly AssetRegistryEntry[]
+  readonly assetRegistry: readonly AssetRegistryEntry[]
 }
 
-export interface AssetEntry extends UnknownRecord {
+export interface AssetRegistryEntry extends UnknownRecord {
   readonly packageId: string
   readonly assetId: string
   readonly domain: string
   readonly resolvedPayloadPath?: string
 }
 
-export interface PresetDependency extends AssetEntry {
+export interface PresetDependency extends AssetRegistryEntry {
   readonly resolvedPreview: Media & { readonly cover?: string; readonly payload?: string }
 }
 
@@ -120,7 +120,7 @@ function summaryOf(installed: InstalledPackage): PackageSummary {
 }
 
 /** What a package claims about this computer is not passed on, nor the registry in which it would claim the same. */
-function entryOf(asset: PackageAsset, installed: InstalledPackage): AssetEntry {
+function entryOf(asset: PackageAsset, installed: InstalledPackage): AssetRegistryEntry {
   const own = Object.entries(asset).filter(([member]) => !/^(resolved|install|assetRegistry)/.test(member))
   const resolvedPayloadPath = installed.resolve(payloadPathOf(asset))
   return {

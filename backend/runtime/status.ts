@@ -10,7 +10,7 @@ import { findRuntime, type RuntimeRecord } from './record.ts'
 import { readWanted } from './wanted-model.ts'
 
 /** What is found on a drive letter. */
-export interface RuntimeStatus {
+export interface RuntimeMountStatus {
   readonly active: boolean
   readonly owned_vfs_process: boolean
   readonly slow_runtime_present: boolean
@@ -23,7 +23,7 @@ export interface RuntimeStatus {
   readonly waits_for_vts: boolean
 }
 
-export async function runtimeStatus(letter: string, vtsFolder: string): Promise<RuntimeStatus> {
+export async function runtimeStatus(letter: string, vtsFolder: string): Promise<RuntimeMountStatus> {
   const runtime = await findRuntime(letter, vtsFolder)
   const folder = vtsFolder || runtime?.vtsFolder
   const driveIsUp = runtime?.mode === 'drive' && (await isDriveUp(runtime))

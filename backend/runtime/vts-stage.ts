@@ -1,10 +1,9 @@
 import path from 'node:path'
-import { listenerOnPort } from '../../platform/listeners.ts'
 import { waitForEnd } from '../../platform/processes.ts'
 import { delay } from '../../shared/async/time-limit.ts'
 import type { Progress } from '../command.ts'
 import type { ActionResult } from '../vts/action.ts'
-import { type Installation, installationAt, runningProgram } from '../vts/installation.ts'
+import { type Installation, installationAt, programOnPort, runningProgram } from '../vts/installation.ts'
 import { readModelFile, waitUntilQuiet } from '../vts/model-file.ts'
 import { loadModel } from '../vts/model-file-reload.ts'
 import { refuseOutOfReach } from '../vts/out-of-reach.ts'
@@ -61,7 +60,7 @@ export async function restartUnlessListed(
 
 /** A process of its own starts it again: ours may be ended, and VTube Studio must not stay away from the viewers. */
 async function closeForRestart(installation: Installation, port: number, throughSteam: boolean): Promise<void> {
-  const running = await listenerOnPort(port)
+  const running = await programOnPort(installation, port)
   if (!running) return
   refuseOutOfReach(running)
   const place = ['--vts', installation.folder, '--port', String(port)]

@@ -213,21 +213,38 @@ test('files that nobody could install stay at home, so that all others arrive', 
   expect(await take()).toMatchObject({ success: true, importedCount: 1 })
 })
 
-/** A bundle that no launcher has made. All its files hold an "x". */
-function forge(...assets: readonly { readonly file: string; readonly [member: string]: unknown }[]): void {
-  const sha256 = createHash('sha256').update('x').digest('hex')
-  const listed = assets.map(({ file, ...members }) => {
-    return { domain: 'items', id: 'a', fileName: 'a.png', files: [{ path: file, sha256 }], ...members }
-  })
-  const content = (value: object) => Buffer.from(JSON.stringify(value))
-  const files = Object.fromEntries(assets.map(({ file }) => [file, Buffer.from('x')]))
-  const records = { 'assets.json': { schema: 'cp_bundle_assets', assets: listed }, 'manifest.json': manifest }
-  const described = Object.entries(records).map(([name, record]) => [name, content(record)])
-  writeFileSync(bundle, zipSync({ ...files, ...Object.fromEntries(described) }))
+interface ForgedAsset {
+  readonly files: readonly string[]
+  readonly [member: string]: unknown
 }
 
+/** A bundle that no launcher has made. All its files have the same content. */
+function forge(
+  assets: readonly ForgedAsset[],
+  { description = JSON.stringify(manifest), content = Buffer.from('x') } = {},
+): void {
+  const sha256 = createHash('sha256').update(content).digest('hex')
+  const listed = assets.map(({ files, ...members }) => {
+    return {
+      domain: 'items',
+      id: 'a',
+      fileName: 'a.png',
+      ...members,
+      files: files.map(file => ({ path: file, sha256 })),
+    }
+  })
+  const records = {
+    'assets.json': Buffer.from(JSON.stringify({ schema: 'cp_bundle_assets', assets: listed })),
+    'manifest.json': Buffer.from(description),
+  }
+  const files = Object.fromEntries(assets.flatMap(asset => asset.files.map(file => [file, content])))
+  writeFileSync(bundle, zipSync({ ...files, ...records }))
+}
+
+const withMembers = (members: object) => JSON.stringify({ ...manifest, ...members })
+
 test('when one asset cannot be installed, those before it go again', async () => {
-  forge({ file: 'assets/0/good.png' }, { file: 'assets/1/bad.effects.json', domain: 'effects' })
+  forge([{ files: ['assets/0/good.png'] }, { files: ['assets/1/bad.effects.json'], domain: 'effects' }])
   const before = belongings()
   expect(await take()).toMatchObject({ success: false })
   expect(belongings()).toEqual(before)
@@ -239,13 +256,58 @@ test.each<[string, string, object]>([
   ['a domain of its own', 'assets/0/a.png', { domain: 'system32' }],
   ['a program', 'assets/0/a.exe', {}],
   ['a program as music', 'assets/0/a.exe', { domain: 'audio' }],
+  ['a folder of nothing but programs', 'assets/0/Hat/a.exe', { isFolder: true }],
   ['a model that is no folder', 'assets/0/a.png', { domain: 'models' }],
   ['a background that is one', 'assets/0/a.png/b.png', { domain: 'backgrounds', isFolder: true }],
 ])('%s is refused', async (_case, file, members) => {
-  forge({ file, ...members })
+  forge([{ files: [file], ...members }])
   const before = belongings()
   const { importedCount = 0, error = '' } = await take()
   expect(importedCount).toBe(0)
   expect(error).not.toMatch(/E[A-Z]+:/)
   expect(belongings()).toEqual(before)
+})
+
+test('of a folder, only what such an item consists of arrives', async () => {
+  const files = ['owl.model3.json', 'textures/owl.png', 'a.exe', 'textures/b.lnk', 'desktop.ini'].map(
+    file => `assets/0/Snow owl/${file}`,
+  )
+  forge([{ files, isFolder: true }])
+  expect(await take()).toMatchObject({ success: true, importedCount: 1 })
+  expect(readdirSync(items(taker, 'Snow owl'), { recursive: true }).sort()).toEqual([
+    'owl.model3.json',
+    'textures',
+    path.join('textures', 'owl.png'),
+  ])
+})
+
+test('a program that comes encrypted is none of the protected assets', async () => {
+  const program = newFile(giver, 'a program', 'a.exe')
+  const content = Buffer.concat([...sealedPayload(program, false)])
+  forge([{ files: ['assets/0/a.exe'], isSealed: true }], { content })
+  const before = belongings()
+  expect(await take()).toMatchObject({ success: false, error: expect.stringContaining('Files of this kind') })
+  expect(belongings()).toEqual(before)
+})
+
+test.each([
+  ['nested beyond measure', `${withMembers({}).slice(0, -1)},"a":${'['.repeat(50_000)}${']'.repeat(50_000)}}`],
+  ['with 20,000 steps', withMembers({ script: { steps: Array(20_000).fill({}) } })],
+  ['with a name that fills books', withMembers({ script: { name: 'x'.repeat(1e6) } })],
+])('a bundle %s is refused with a sentence, and before its files are unpacked', async (_case, description) => {
+  forge([{ files: ['assets/0/new.png'] }], { description })
+  const before = belongings()
+  expect(await take()).toMatchObject({ success: false, error: expect.stringContaining('more than anybody could use') })
+  expect(belongings()).toEqual(before)
+})
+
+test('nobody looks for the music of a bundle where the bundle says', async () => {
+  const url = 'file://attacker.example/share/s.mp3'
+  const clip = { name: 'C: major', path: '\\\\attacker.example\\share\\s.mp3', url }
+  const inside = { url: 'data:audio/wav;,' }
+  const scripts = [{ audios: [clip, inside], audio: clip }]
+  forge([], { description: withMembers({ tabs: { workflowScripts: { scripts } } }) })
+  const silent = { name: 'C: major', path: '', url: '', missing: true }
+  const { manifest: taken } = await take()
+  expect(taken.tabs).toEqual({ workflowScripts: { scripts: [{ audios: [silent, inside], audio: silent }] } })
 })

@@ -1,4 +1,4 @@
-import { lstat, readdir, readlink, stat } from 'node:fs/promises'
+import { lstat, readdir, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { isVideo } from './asset-pictures.ts'
 
@@ -10,8 +10,6 @@ export interface BackgroundFile {
   readonly isVideo: boolean
   /** When it came into the folder, in milliseconds since 1970. A copied file keeps its time of change, but not this. */
   readonly createdAt: number
-  /** Empty for an ordinary file. */
-  readonly linkTarget: string
 }
 
 /** The endings that VTube Studio takes. */
@@ -23,11 +21,7 @@ export async function readBackgrounds(folder: string): Promise<readonly Backgrou
   const files = await Promise.all(
     wanted.map(async fileName => {
       const file = path.join(folder, fileName)
-      const [content, entry, linkTarget] = await Promise.all([
-        stat(file).catch(() => null),
-        lstat(file).catch(() => null),
-        readlink(file).catch(() => ''),
-      ])
+      const [content, entry] = await Promise.all([stat(file).catch(() => null), lstat(file).catch(() => null)])
       if (!entry || !content?.isFile()) return null
       const createdAt = entry.birthtimeMs || entry.ctimeMs
       return {
@@ -36,7 +30,6 @@ export async function readBackgrounds(folder: string): Promise<readonly Backgrou
         path: file,
         isVideo: isVideo(fileName),
         createdAt,
-        linkTarget,
       }
     }),
   )

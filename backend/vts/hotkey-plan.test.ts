@@ -3,9 +3,16 @@ import type { UnknownRecord } from '../../shared/records.ts'
 import { launcherHotkeyID, sceneSlot } from './hotkey-marks.ts'
 import { hotkeysOf, type WantedHotkeys, withLauncherHotkeys, withoutTriggers, withTriggers } from './hotkey-plan.ts'
 import { checkedTriggers } from './hotkey-triggers.ts'
-import { type OverlayPreset, overlayOff } from './overlay-presets.ts'
+import { type ColorOverlayPreset, overlayOff } from './overlay-presets.ts'
 
-const pink: OverlayPreset = { ...overlayOff, id: 'custom_pink', name: 'Pink', on: true, base_value: 12, smoothing: 20 }
+const pink: ColorOverlayPreset = {
+  ...overlayOff,
+  id: 'custom_pink',
+  name: 'Pink',
+  on: true,
+  base_value: 12,
+  smoothing: 20,
+}
 const beach = launcherHotkeyID('background', 'beach')
 const smile = {
   HotkeyID: 'a1',
@@ -88,7 +95,7 @@ describe('hotkeys that the launcher needs', () => {
   })
 
   test('a window is captured as VTube Studio has recorded it, also when the recording is gone', () => {
-    const game: OverlayPreset = { ...pink, is_static_color: false, window_name: 'My game', display: -1 }
+    const game: ColorOverlayPreset = { ...pink, is_static_color: false, window_name: 'My game', display: -1 }
     const recorded = { ...own('ScreenColorOverlay', ''), ColorOverlay: { WindowName: 'My game', Display: 2, Depth: 7 } }
     const withRecording = plan([recorded], { overlays: [game] })
     expect(withRecording.hotkeys[1]?.ColorOverlay).toMatchObject({ Display: 2, BaseValue: 12, IsStaticColor: false })

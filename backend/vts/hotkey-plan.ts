@@ -1,13 +1,13 @@
 import { isRecord, textOf, type UnknownRecord } from '../../shared/records.ts'
 import { type HotkeyKind, isLauncherHotkeyID, launcherHotkeyID, sceneSlot } from './hotkey-marks.ts'
 import type { KeyTriggers } from './hotkey-triggers.ts'
-import type { OverlayPreset } from './overlay-presets.ts'
+import type { ColorOverlayPreset } from './overlay-presets.ts'
 
 /** What the launcher needs in the file of the model in use. */
 export interface WantedHotkeys {
   /** Names without ending. */
   readonly backgrounds: readonly string[]
-  readonly overlays: readonly OverlayPreset[]
+  readonly overlays: readonly ColorOverlayPreset[]
   /** Whether the hotkey of the launcher's item scene must exist. Once there it stays. */
   readonly itemScene: boolean
 }
@@ -143,7 +143,7 @@ const sceneHotkey: NeededHotkey = {
   },
 }
 
-function overlayHotkey(preset: OverlayPreset, present: readonly UnknownRecord[]): NeededHotkey {
+function overlayHotkey(preset: ColorOverlayPreset, present: readonly UnknownRecord[]): NeededHotkey {
   return {
     id: launcherHotkeyID('overlay', preset.id),
     kind: 'overlay',
@@ -152,7 +152,7 @@ function overlayHotkey(preset: OverlayPreset, present: readonly UnknownRecord[])
   }
 }
 
-function colourOverlay(preset: OverlayPreset, present: readonly UnknownRecord[]): UnknownRecord {
+function colourOverlay(preset: ColorOverlayPreset, present: readonly UnknownRecord[]): UnknownRecord {
   if (!preset.on) return emptyHotkey.ColorOverlay
   // A display is captured like a window that has the display's name.
   const source = preset.is_static_color ? '' : preset.window_name || preset.display_id

@@ -89,12 +89,16 @@ export async function closeAllPrograms(installation: Installation): Promise<void
 
 /** Closes the one that lets plugins in on the port, and gives those that stay: each may have its own viewers. */
 export async function closeProgram(installation: Installation, port: number): Promise<readonly ProcessIdentity[]> {
-  const running = await findProcesses(installation.program)
-  const listening = await Promise.all(running.map(each => listensOnPort(each, port)))
-  // One whose API is off listens nowhere
-  const meant = running[Math.max(listening.indexOf(true), 0)]
+  const meant = await programOnPort(installation, port)
   if (meant) await close(meant)
-  return running.filter(each => each !== meant)
+  return (await findProcesses(installation.program)).filter(({ pid }) => pid !== meant?.pid)
+}
+
+/** Of the programs that run from the folder the one that lets plugins in on the port, or any when none does. */
+export async function programOnPort({ program }: Installation, port: number): Promise<RunningProcess | null> {
+  const running = await findProcesses(program)
+  const listening = await Promise.all(running.map(each => listensOnPort(each, port)))
+  return running[Math.max(listening.indexOf(true), 0)] ?? null
 }
 
 /** Asks it first, so that it saves its files; ends it only when it has not closed after 15 s. */

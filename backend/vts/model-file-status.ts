@@ -13,7 +13,7 @@ import {
 import { checkedTriggers, type KeyTriggers } from './hotkey-triggers.ts'
 import { sceneHotkeyAmong } from './item-scene-hotkey.ts'
 import type { WaitingWrites } from './model-file-record.ts'
-import type { OverlayPreset } from './overlay-presets.ts'
+import type { ColorOverlayPreset } from './overlay-presets.ts'
 
 /** What the panel wants applied beyond backgrounds and overlay presets, which always are. */
 export interface ReloadRequest {
@@ -31,7 +31,7 @@ export interface ModelSides {
   readonly running: readonly { readonly hotkeyID: string; readonly type: string }[]
   readonly waiting: WaitingWrites
   readonly backgrounds: readonly { readonly name: string; readonly fileName: string; readonly isNew: boolean }[]
-  readonly overlays: readonly OverlayPreset[]
+  readonly overlays: readonly ColorOverlayPreset[]
 }
 
 export interface ReloadStatus {

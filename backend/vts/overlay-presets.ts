@@ -4,7 +4,7 @@ import { changeStateFile, readStateFile } from '../state-file.ts'
 import { ActionFailure } from './errors.ts'
 
 /** A named state of VTube Studio's screen colour overlay. It reaches VTube Studio as a hotkey in the model's file. */
-export interface OverlayPreset {
+export interface ColorOverlayPreset {
   readonly id: string
   readonly name: string
   readonly on: boolean
@@ -23,7 +23,7 @@ export interface OverlayPreset {
 
 const storedIn = 'co_light_presets.json'
 
-export const overlayOff: OverlayPreset = {
+export const overlayOff: ColorOverlayPreset = {
   id: 'builtin_off',
   name: 'OFF',
   on: false,
@@ -39,11 +39,11 @@ export const overlayOff: OverlayPreset = {
 }
 
 /** In the order in which they were saved, the one that switches the overlay off always among them. */
-export async function readOverlayPresets(): Promise<OverlayPreset[]> {
+export async function readOverlayPresets(): Promise<ColorOverlayPreset[]> {
   return presetsIn(await readStateFile(storedIn))
 }
 
-function presetsIn(stored: unknown): OverlayPreset[] {
+function presetsIn(stored: unknown): ColorOverlayPreset[] {
   const presets = (Array.isArray(stored) ? stored : [])
     .filter(isRecord)
     .filter(preset => textOf(preset.id) !== '' && preset.id !== overlayOff.id)
@@ -97,7 +97,7 @@ function isBuiltin(id: string): boolean {
 }
 
 /** Presets also come from imported bundles, so every member gets its form here. */
-function checkedPreset(id: string, preset: UnknownRecord): OverlayPreset {
+function checkedPreset(id: string, preset: UnknownRecord): ColorOverlayPreset {
   const colour = isRecord(preset.static_color) ? preset.static_color : {}
   const isStatic = preset.is_static_color !== false
   return {

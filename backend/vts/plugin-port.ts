@@ -1,4 +1,4 @@
-import { listenerOnPort } from '../../platform/listeners.ts'
+import { isPortTaken, listensOnPort } from '../../platform/listeners.ts'
 import { findProcesses } from '../../platform/processes.ts'
 import { runningVts } from '../../platform/vts-search.ts'
 import { ConnectionLost } from './errors.ts'
@@ -15,9 +15,9 @@ export async function ownPort(installation: Installation | null): Promise<number
   const isAlone = (await runningVts()).length <= own.length
   if (isAlone) return configured
   for (let port = configured; port < configured + furthest; port += 1) {
-    const listener = await listenerOnPort(port)
-    // A port that is free may be taken any moment: one that starts again must not be confused with its neighbour
-    if (!listener || own.some(({ pid }) => pid === listener.pid)) return port
+    // A program that starts again will take a free one: its neighbour on the next is another
+    if (!(await isPortTaken(port))) return port
+    for (const running of own) if (await listensOnPort(running, port)) return port
   }
   throw new ConnectionLost(`Port ${configured} belongs to another VTube Studio`)
 }

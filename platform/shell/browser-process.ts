@@ -8,10 +8,12 @@ import { ProtocolPipe } from './protocol.ts'
 /** Code 0: it has left its work to another process, which knows nothing of us. */
 export class BrowserEnded extends Error {
   readonly exitCode: number | null
+  readonly reason: string
 
   constructor(exitCode: number | null, reason: string) {
-    super(`The browser ended at once (${reason})`)
+    super(browserTroubles.endsAtOnce)
     this.exitCode = exitCode
+    this.reason = reason
   }
 }
 

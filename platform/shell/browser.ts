@@ -39,11 +39,8 @@ export function runsHeadless(environment: NodeJS.ProcessEnv = process.env): bool
 export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   const programs = options.launcher ? [options.launcher.program] : findBrowsers()
   for (const program of programs.slice(0, -1)) {
-    try {
-      return await startProgram(program, options)
-    } catch (error) {
-      options.log(`${program}: ${errorText(error)}; trying another browser`)
-    }
+    const browser = await startProgram(program, options).catch(() => null)
+    if (browser) return browser
   }
   return startProgram(programs.at(-1) ?? '', options)
 }
@@ -54,7 +51,14 @@ async function startProgram(program: string, { folder, launcher, log }: BrowserO
   const ownFolder = path.join(folder, path.parse(program).name)
   writeFirstPreferences(ownFolder)
   const flags = [...browserFlags(ownFolder, launcher ? 'site' : 'launcher'), ...windowFlags()]
-  const start = (...more: string[]) => startBrowserProcess(program, [...flags, ...more], environmentFor(ownFolder))
+  const start = async (...more: string[]) => {
+    try {
+      return await startBrowserProcess(program, [...flags, ...more], environmentFor(ownFolder))
+    } catch (error) {
+      log(`${program}: ${error instanceof BrowserEnded ? error.reason : errorText(error)}`)
+      throw error
+    }
+  }
   const asUsual = process.getuid?.() === 0 ? withoutSandbox : []
   try {
     return await start(...asUsual)
@@ -65,7 +69,6 @@ async function startProgram(program: string, { folder, launcher, log }: BrowserO
       return start(...asUsual)
     }
     // Foreign pages run here too, so the sandbox goes only where the browser cannot start with it.
-    log(`${errorText(error)}; trying again without its sandbox`)
     return start(...withoutSandbox, '--disable-gpu-sandbox')
   }
 }

@@ -9,7 +9,8 @@ import { openShell, type Shell, type WindowOptions } from './index.ts'
 /** Browsers of other computers: each treats a start as its kind does there, and goes on as the one of this computer. */
 const kinds = {
   'starts itself anew after an installer': `
-    [ -z "$__COMPAT_LAYER" ] && has --edge-skip-compat-layer-relaunch || exit 0`,
+    env | grep -i ^__compat_layer= && exit 0
+    has --edge-skip-compat-layer-relaunch || exit 0`,
   'hands over when started as administrator': 'has --do-not-de-elevate || exit 0',
   'is still ending': `
     folder=\${1#--user-data-dir=}
@@ -55,7 +56,7 @@ test.each<[(keyof typeof kinds)[], string, number]>([
   [['hands over when started as administrator'], shown, 1],
   [['does not know its screens'], 'a window at 40, 40', 1],
   [['is still ending'], shown, 2],
-  [['always leaves at once'], 'The browser ended at once (code 0)', 2],
+  [['always leaves at once'], browserTroubles.endsAtOnce, 2],
   [['always leaves at once', 'obeys'], shown, 3],
   [['starts only without its sandbox'], shown, 2],
   [['is forbidden to obey', 'obeys'], shown, 2],

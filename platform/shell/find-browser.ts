@@ -6,6 +6,8 @@ import { readNumber, readText } from '../windows-registry.ts'
 /** Why there is no window, as the user is told. */
 export const browserTroubles = {
   missing: 'No browser was found that can show the launcher. Please install Microsoft Edge or Google Chrome.',
+  endsAtOnce:
+    'The browser ends as soon as it starts. Restart the computer; if that does not help, install Microsoft Edge or Google Chrome again.',
   disobedient:
     'The browser does not obey the launcher. On a managed computer the policies RemoteDebuggingAllowed and DeveloperToolsAvailability forbid it: ask its administrator to allow it for Microsoft Edge or Google Chrome.',
 } as const

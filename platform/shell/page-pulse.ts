@@ -27,9 +27,12 @@ export class PagePulse {
     if (!(await isAnswering(this.#browser.page, patienceMs))) await this.#end()
   }
 
-  /** One miss says little, as after the computer has slept. */
   async #feel(): Promise<void> {
-    this.#missed = (await isAnswering(this.#browser.page, patienceMs)) ? 0 : this.#missed + 1
+    const begun = Date.now()
+    const isAlive = await isAnswering(this.#browser.page, patienceMs)
+    // The computer has slept, or is too busy for anybody
+    const wasHeldUp = Date.now() - begun > patienceMs + 500
+    this.#missed = isAlive || wasHeldUp ? 0 : this.#missed + 1
     if (this.#missed > 2) return this.#end()
     if (this.#missed < 2) return
     this.#log('The page hangs; ending what it does')

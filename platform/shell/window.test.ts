@@ -188,6 +188,12 @@ it('passes real keys on, but not to the browser', async () => {
   expect(await window.evaluate('pressed')).toEqual(['KeyH', 'KeyI', 'Space', '', 'Enter', 'KeyA', 'F5', 'KeyR'])
 })
 
+it('opens a page that hangs anew', async () => {
+  await window.evaluate(`void (globalThis.mark = 1, setTimeout(() => { for (;;) {} }))`)
+  await window.hurry()
+  await vi.waitFor(async () => expect(await window.evaluate(`ask(typeof mark)`)).toBe('answer to undefined'), 5000)
+})
+
 it('brings a crashed page back, and takes a killed browser for a closed window, with all that belongs to it', async () => {
   const processes = await browserProcesses(path.join(folder, 'data'))
   for (const { id, command } of processes) if (command.includes('--type=renderer')) process.kill(id, 'SIGKILL')

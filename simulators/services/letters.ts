@@ -1,13 +1,13 @@
 import { readFileSync } from 'node:fs'
 import path from 'node:path'
-import type { LetterRecord } from '../../shared/letters.ts'
+import type { AuthRecord } from '../../shared/letters.ts'
 import { artFolder } from '../vts/sample-models.ts'
 import type { MailCodes } from './mail-codes.ts'
 import type { Memory } from './memory.ts'
 import { Refusal, type Service, type ServiceRequest } from './service.ts'
 
 /** A letter as the service keeps it. `is_auth` 0 is under review. */
-export type Letter = { -readonly [Member in keyof Omit<LetterRecord, Required>]: LetterRecord[Member] } & {
+export type Letter = { -readonly [Member in keyof Omit<AuthRecord, Required>]: AuthRecord[Member] } & {
   order_id: string
   characterenum: string
   platform: string
@@ -16,7 +16,7 @@ export type Letter = { -readonly [Member in keyof Omit<LetterRecord, Required>]:
 }
 
 type Required = 'order_id' | 'characterenum' | 'platform' | 'is_auth' | 'is_allowed'
-type Application = Pick<Letter, 'order_id' | 'characterenum' | 'platform'> & Partial<LetterRecord>
+type Application = Pick<Letter, 'order_id' | 'characterenum' | 'platform'> & Partial<AuthRecord>
 
 export class Letters implements Service {
   readonly settings = ['QUOREL_LETTER_SERVICE']
@@ -141,7 +141,7 @@ function obstacle({ is_auth, is_allowed }: Pick<Letter, 'is_auth' | 'is_allowed'
   return is_allowed === 1 ? null : new Refusal('这个订单的使用授权已被限制', 'AUTHORIZATION_RESTRICTED')
 }
 
-type Companion = Pick<LetterRecord, 'live_companion_state' | 'live_companion_receipt'>
+type Companion = Pick<AuthRecord, 'live_companion_state' | 'live_companion_receipt'>
 
 /** With an approved letter the model can be used in the platform's own program, too. */
 function companionOf({ platform, streamer_id }: Application): Companion {

@@ -1,3 +1,4 @@
+import { clamp } from '../../shared/numbers.ts'
 import type { UnknownRecord } from '../../shared/records.ts'
 import type { Backgrounds } from './backgrounds.ts'
 import {
@@ -13,17 +14,7 @@ import type { EffectPresets } from './effect-presets.ts'
 import type { Events } from './events.ts'
 import type { ItemFiles } from './item-files.ts'
 import type { Models } from './models.ts'
-import {
-  ApiError,
-  clamp,
-  flagIn,
-  isBetween,
-  numberIn,
-  type RequestTable,
-  recordsIn,
-  textIn,
-  textsIn,
-} from './request.ts'
+import { ApiError, flagIn, isBetween, numberIn, type RequestTable, recordsIn, textIn, textsIn } from './request.ts'
 import type { Settings } from './settings.ts'
 
 /** VTube Studio is not consistent in the case of these words. */

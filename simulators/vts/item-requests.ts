@@ -1,3 +1,4 @@
+import { clamp } from '../../shared/numbers.ts'
 import type { UnknownRecord } from '../../shared/records.ts'
 import type { ItemFiles } from './item-files.ts'
 import type { ItemInstance, Items, Pin } from './items.ts'
@@ -5,7 +6,6 @@ import type { Models } from './models.ts'
 import { shorterTurn } from './movement.ts'
 import {
   ApiError,
-  clamp,
   flagIn,
   isBetween,
   numberIn,

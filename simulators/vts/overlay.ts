@@ -1,5 +1,6 @@
+import { clamp } from '../../shared/numbers.ts'
 import type { RecordedOverlay } from './model-file.ts'
-import { clamp, type RequestTable } from './request.ts'
+import type { RequestTable } from './request.ts'
 import type { Settings } from './settings.ts'
 
 interface Color {

@@ -1,6 +1,7 @@
+import { clamp } from '../../shared/numbers.ts'
 import { isRecord, type UnknownRecord } from '../../shared/records.ts'
 import type { LoadedModel, Models } from './models.ts'
-import { ApiError, clamp, flagIn, numberIn, type RequestTable, recordsIn, textIn } from './request.ts'
+import { ApiError, flagIn, numberIn, type RequestTable, recordsIn, textIn } from './request.ts'
 
 export interface PhysicsOverride {
   readonly kind: 'strength' | 'wind'

@@ -1,8 +1,9 @@
+import { clamp } from '../../shared/numbers.ts'
 import type { UnknownRecord } from '../../shared/records.ts'
 import type { ModelFile } from './model-file.ts'
 import type { Models } from './models.ts'
 import { Movement, type Placement, shorterTurn } from './movement.ts'
-import { ApiError, clamp, flagIn, isBetween, numberIn, type RequestTable } from './request.ts'
+import { ApiError, flagIn, isBetween, numberIn, type RequestTable } from './request.ts'
 import { fromStage, toStage } from './stage.ts'
 
 const limits: Placement = { positionX: 1000, positionY: 1000, rotation: 360, size: 100 }

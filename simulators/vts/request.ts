@@ -76,7 +76,3 @@ function memberOf<Value>(
 export function isBetween(value: number, lowest: number, highest: number): boolean {
   return value >= lowest && value <= highest
 }
-
-export function clamp(value: number, lowest: number, highest: number): number {
-  return Math.min(highest, Math.max(lowest, value))
-}

@@ -5,7 +5,7 @@ import type {
   HotkeyList,
 } from '../../../backend/vts/actions/hotkeys.ts'
 import type { ModelList, ModelOnStage } from '../../../backend/vts/actions/models.ts'
-import type { AppliedStyles, StyleCatalog, StyleStatus } from '../../../backend/vts/actions/styles.ts'
+import type { AppliedStyles, ArtMeshGroupCatalog, StyleStatus } from '../../../backend/vts/actions/styles.ts'
 import { given } from './payloads.ts'
 import { handled, handledWith, live, liveWith } from './request.ts'
 
@@ -32,7 +32,7 @@ export const avatarRequests = {
   }),
   cpLoadModel: handled<[modelId: string], LoadedModel>(),
 
-  cpModelStyleCatalog: handled<[], StyleCatalog>({ groups: [] }),
+  cpModelStyleCatalog: handled<[], ArtMeshGroupCatalog>({ groups: [] }),
   cpModelStyleStatus: handled<[], StyleStatus>(),
   cpModelStyleSync: handledWith<StyleSnapshot, SyncedStyles>(),
   cpModelStyleLayerSync: handledWith<StyleLayer, SyncedStyles>(),
@@ -74,7 +74,7 @@ export interface SyncedStyles extends Partial<AppliedStyles> {
 /** The user's own colours. */
 export interface StyleSnapshot {
   readonly revision?: number
-  readonly groups?: readonly StyleEntry[]
+  readonly groups?: readonly ModelStyleGroupEntry[]
   readonly forceApply?: boolean
   /** Also takes back the colours of workflows and live presets. */
   readonly clearPresetLayer?: boolean
@@ -90,7 +90,7 @@ export interface StyleLayer {
 export type StyleLayerMode = 'replace_preset_layer' | 'merge_preset_layer'
 
 /** The colour of one group of art meshes. */
-export interface StyleEntry {
+export interface ModelStyleGroupEntry {
   readonly stateKey: string
   readonly selector: StyleSelector
   readonly priority: number

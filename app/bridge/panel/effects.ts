@@ -2,15 +2,15 @@ import type { CopiedPreset } from '../../../backend/commands/control-panel-asset
 import type { OverlayPresetList, SavedOverlayPreset } from '../../../backend/commands/control-panel-overlays.ts'
 import type { DisplayList, WindowList } from '../../../backend/commands/control-panel-screens.ts'
 import type { EffectList } from '../../../backend/vts/actions/effect-details.ts'
-import type { ActiveEffects, EffectPresets, UpdatedEffects } from '../../../backend/vts/actions/effects.ts'
+import type { ActiveEffects, PostProcessingState, UpdatedEffects } from '../../../backend/vts/actions/effects.ts'
 import type { OverlayReload, OverlayStatus } from '../../../backend/vts/actions/overlay.ts'
-import type { OverlayPreset } from '../../../backend/vts/overlay-presets.ts'
+import type { ColorOverlayPreset } from '../../../backend/vts/overlay-presets.ts'
 import { given, present } from './payloads.ts'
 import { command, commandWith, handled, live, liveWith } from './request.ts'
 
 /** Post-processing, and the colour overlay that lights the model. Times to fade are in seconds. */
 export const effectRequests = {
-  cpGetPPState: live<[], EffectPresets>('get_pp_state'),
+  cpGetPPState: live<[], PostProcessingState>('get_pp_state'),
   cpActivatePPPreset: live<[presetName: string, fadeTime?: number], ActiveEffects>('activate_pp_preset', {
     payload: (presetName, fadeTime) => present({ presetName: given(presetName), fadeTime }),
   }),
@@ -66,7 +66,7 @@ export const effectRequests = {
 interface OverlaySave {
   /** Empty for a new preset. */
   readonly id?: string
-  readonly preset: Partial<OverlayPreset>
+  readonly preset: Partial<ColorOverlayPreset>
   readonly preserveExisting?: boolean
 }
 

@@ -60,11 +60,11 @@ export interface ShareImport {
 }
 
 /** Some answers come with all their members once more in `data`. */
-export type InstalledShare = ImportedShare & { readonly data?: unknown }
+export type ShareImportReply = ImportedShare & { readonly data?: unknown }
 
 /** A file that is a manifest alone is read by the page itself. */
 export type ChosenShare =
-  | (InstalledShare & { readonly jsonOnly?: false; readonly selectedFilePath: string })
+  | (ShareImportReply & { readonly jsonOnly?: false; readonly selectedFilePath: string })
   | {
       readonly jsonOnly: true
       readonly filePath: string

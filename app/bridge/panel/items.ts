@@ -3,7 +3,7 @@ import type { SavedSceneLayers, SceneLayer, SceneLayers } from '../../../backend
 import type { MovedItem } from '../../../backend/vts/actions/item-moves.ts'
 import type { PreparedItemScene } from '../../../backend/vts/actions/item-scenes.ts'
 import type {
-  ItemList,
+  ItemListResult,
   ItemState,
   LoadedItem,
   UnloadedItem,
@@ -15,13 +15,13 @@ import { command, commandWith, handledWith, live, liveWith } from './request.ts'
 
 /** Items on stage, their files, and saved item scenes. */
 export const itemRequests = {
-  cpGetItems: live<[includeAvailableFiles?: boolean], ItemList>('get_items', {
+  cpGetItems: live<[includeAvailableFiles?: boolean], ItemListResult>('get_items', {
     defaults: [true],
     payload: full => ({ include_available_files: flagText(full, true) }),
     isShared: true,
     fallback: { items: [] },
   }),
-  cpLoadItem: live<[item?: ItemLoad | string], LoadedItem>('load_item', { payload: itemLoad }),
+  cpLoadItem: live<[item?: ItemLoadPayload | string], LoadedItem>('load_item', { payload: itemLoad }),
   cpUnloadItem: live<[item?: ItemOnStage | string], UnloadedItem>('unload_item', { payload: itemUnload }),
   cpUnloadAllItems: live<[], UnloadedItems>('unload_all_items'),
   cpFlipItem: live<[instanceId: string, flip?: boolean], MovedItem>('flip_item', {
@@ -45,7 +45,7 @@ export const itemRequests = {
 }
 
 /** What is left out gets VTube Studio's usual value. */
-export interface ItemLoad {
+export interface ItemLoadPayload {
   readonly fileName: string
   readonly order?: number
   readonly positionX?: number
@@ -126,7 +126,7 @@ function itemFile(fileName: string): object {
 }
 
 /** Records of workflows and packages may also use the names that the backend has for the members. */
-function itemLoad(item?: ItemLoad | string): object {
+function itemLoad(item?: ItemLoadPayload | string): object {
   const load: UnknownRecord = typeof item === 'object' && item !== null ? { ...item } : { fileName: item }
   return {
     ...load,

@@ -26,7 +26,7 @@ export const stageRequests = {
 
   cpGetModelPosition: live<[], ModelPosition>('get_model_position'),
   cpMoveModel: handledWith<ModelMove, LiveMove<MovedModel>>(),
-  cpPhysicsWind: liveWith<Wind>('physics_wind', opts => ({ opts })),
+  cpPhysicsWind: liveWith<PhysicsWindPayload>('physics_wind', opts => ({ opts })),
 }
 
 interface BackgroundWish {
@@ -70,7 +70,7 @@ export interface ModelMove {
 }
 
 /** VTube Studio holds it for `overrideSeconds`, so callers send it again before. */
-export interface Wind {
+export interface PhysicsWindPayload {
   readonly enabled?: boolean
   /** -100 to 100. */
   readonly baseWind?: number

@@ -1,4 +1,4 @@
-import { isRecord, type UnknownRecord } from '../../../shared/records.ts'
+import { isRecord, recordOf, type UnknownRecord } from '../../../shared/records.ts'
 
 /** The colours of one group of art meshes, as the page made them. Only the members that decide about layers are read. */
 type StyleGroup = UnknownRecord
@@ -138,10 +138,6 @@ function groupsIn(value: unknown): StyleGroup[] {
 
 function keysOf(values: readonly unknown[]): ReadonlySet<string> {
   return new Set(values.map(textFrom).filter(Boolean))
-}
-
-function recordOf(value: unknown): UnknownRecord {
-  return isRecord(value) ? value : {}
 }
 
 function textFrom(value: unknown): string {

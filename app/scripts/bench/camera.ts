@@ -1,5 +1,6 @@
 import { startLauncher, startSimulatedVts } from '../../../e2e/launcher.ts'
-import { type Comparison, quantile } from './comparison.ts'
+import { signedInPlugin } from '../../../simulators/vts/test-plugin.ts'
+import { type Comparison, quantile, takeTurns } from './comparison.ts'
 
 /** The pause between two places of the usual camera move. */
 const frame = 33
@@ -14,13 +15,30 @@ export async function measureCamera(): Promise<readonly Comparison[]> {
   const times = vts.requests('MoveModelRequest').map(({ time }) => time)
   const gaps = times.slice(1).map((time, index) => time - (times[index] ?? time))
 
-  const takeovers: number[] = []
-  for (let turn = 0; turn < 20; turn += 1) {
-    vts.clearLists()
-    const began = Number(await launcher.evaluate(takeOver))
-    const taken = vts.requests('MoveModelRequest').find(({ data }) => data.timeInSeconds === 0.3)
-    takeovers.push((taken?.time ?? Number.NaN) - began)
+  const plugin = await signedInPlugin(vts.port)
+  const arrivalOfTurn = (began: number) => {
+    const turn = vts.requests('MoveModelRequest').find(({ data }) => data.timeInSeconds === 0.3)
+    return (turn?.time ?? Number.NaN) - began
   }
+  const takeovers = await takeTurns(
+    20,
+    async () => {
+      vts.clearLists()
+      return arrivalOfTurn(Number(await launcher.evaluate(takeOver)))
+    },
+    async () => {
+      vts.clearLists()
+      const began = Date.now()
+      // Nobody can do with less: see where the model is, halt it there, see that it stands, and turn it
+      const place = { valuesAreRelativeToModel: false, size: 0 }
+      await plugin.ask('CurrentModelRequest')
+      await plugin.ask('MoveModelRequest', { ...place, timeInSeconds: 0 })
+      await plugin.ask('CurrentModelRequest')
+      await plugin.ask('MoveModelRequest', { ...place, timeInSeconds: 0.3 })
+      return arrivalOfTurn(began)
+    },
+  )
+  await plugin.close()
   await launcher.close()
   await vts.stop()
   return [
@@ -31,14 +49,7 @@ export async function measureCamera(): Promise<readonly Comparison[]> {
       floor: frame,
       aim: { more: 10 },
     },
-    // The model is looked at twice, with a pause between, to see that it stands
-    {
-      what: 'next camera, until the model turns to it',
-      unit: 'ms',
-      measured: quantile(takeovers, 0.5),
-      floor: 70,
-      aim: { more: 40 },
-    },
+    { what: 'next camera, until the model turns to it', unit: 'ms', ...takeovers, aim: { more: 40 } },
   ]
 }
 

@@ -3,7 +3,7 @@ import { type Comparison, takeTurns } from './comparison.ts'
 
 const frame = 1000 / 60
 
-/** What the user notices of 1,000 cards: how long a change takes to be drawn. */
+/** What the user notices of 1,000 cards: how long a change that is in sight takes to be drawn. */
 export async function measureCards(): Promise<readonly Comparison[]> {
   const vts = await startSimulatedVts()
   const launcher = await startLauncher({ vtsRoot: vts.folder })
@@ -11,11 +11,13 @@ export async function measureCards(): Promise<readonly Comparison[]> {
   await launcher.evaluate(makeCards)
   const state = await takeTurns(50, timeOf(changeState), async () => frame)
   const place = await takeTurns(50, timeOf(changePlace), async () => frame)
+  const notice = await takeTurns(50, timeOf(comeOrGo), async () => frame)
   await launcher.close()
   await vts.stop()
   return [
     { what: 'changed state among 1,000 cards', unit: 'ms', ...state, aim: { times: 1 } },
     { what: 'changed place among 1,000 cards', unit: 'ms', ...place, aim: { times: 1 } },
+    { what: 'a notice beside 1,000 cards', unit: 'ms', ...notice, aim: { times: 1 } },
   ]
 }
 
@@ -28,6 +30,7 @@ const makeCards = `(async () => {
   tab._models = Array.from({ length: 1000 }, cardOf)
   tab.redraw()
   globalThis.turn = 0
+  globalThis.nextInSight = () => 'model' + ((turn += 1) % 12)
   globalThis.timeOfDrawing = async change => {
     await new Promise(requestAnimationFrame)
     const began = performance.now()
@@ -38,8 +41,14 @@ const makeCards = `(async () => {
 })()`
 
 const changeState = `timeOfDrawing(() => {
-  tab._currentModelID = 'model' + (turn += 1)
+  tab._currentModelID = nextInSight()
   tab.redraw()
 })`
 
-const changePlace = `timeOfDrawing(() => tab.toggleFavorite('model' + (turn += 1)))`
+const changePlace = `timeOfDrawing(() => tab.toggleFavorite(nextInSight()))`
+
+const comeOrGo = `timeOfDrawing(() => {
+  const notice = document.querySelector('#notice')
+  if (notice) notice.remove()
+  else document.body.append(Object.assign(document.createElement('p'), { id: 'notice', textContent: 'Saved' }))
+})`

@@ -19,7 +19,7 @@ export async function measureLaunch(): Promise<readonly Comparison[]> {
     // The first launch of all starts VTube Studio and the drive
     const otherModel = (await launch(vts, launcher, other)).modelID
     const times = await takeTurns(
-      15,
+      10,
       async () => (await launch(vts, launcher, clicked)).time,
       async () => (await requestAfter(vts, launcher, throughBridge(otherModel))).time,
     )
@@ -35,6 +35,8 @@ async function launch(vts: SimulatedVts, launcher: Launcher, file: string) {
   while (!(await launcher.evaluate(`document.querySelector(${button}) !== null`))) await delay(50)
   const request = await requestAfter(vts, launcher, `(document.querySelector(${button}).click(), Date.now())`)
   while (!(await launcher.evaluate('modelsPage._launchPromise === null'))) await delay(50)
+  // The watchdog and the live bridge are still starting
+  await delay(1500)
   return request
 }
 

@@ -1,9 +1,11 @@
 import { writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
-import { startLauncher, startSimulatedVts } from '../../../e2e/launcher.ts'
+import { type Launcher, startLauncher, startSimulatedVts, userOf } from '../../../e2e/launcher.ts'
+import { delay } from '../../../shared/async/time-limit.ts'
 import { tune } from '../../../simulators/services/live-presets/tune.ts'
 import { type Comparison, quantile, takeTurns } from './comparison.ts'
+import { workOf } from './process-tree.ts'
 
 const frame = 1000 / 60
 
@@ -26,6 +28,7 @@ export async function measureWorkflow(): Promise<readonly Comparison[]> {
   const drag = await drawing(dragClip)
   const zoom = await drawing(zoomIn)
   const { steps, timers } = (await launcher.evaluate(playShow)) as Lateness
+  const work = process.platform === 'linux' ? [await workOfPlaying(launcher)] : []
   await launcher.close()
   await vts.stop()
   const lateness = { measured: quantile(steps, 0.99), floor: quantile(timers, 0.99) }
@@ -33,7 +36,23 @@ export async function measureWorkflow(): Promise<readonly Comparison[]> {
     { what: 'clip dragged on among 500', unit: 'ms', ...drag, aim: { times: 1 } },
     { what: 'timeline of 500 clips at another scale', unit: 'ms', ...zoom, aim: { times: 1 } },
     { what: 'workflow step against its time, slowest of 100', unit: 'ms', ...lateness, aim: { more: 5 } },
+    ...work,
   ]
+}
+
+/** How long the playing timeline keeps a core busy in each second, beside the same show while another tab is in sight. */
+async function workOfPlaying(launcher: Launcher): Promise<Comparison> {
+  const workInSecond = async () => {
+    await delay(500)
+    const before = workOf(userOf(launcher).processId)
+    await delay(4000)
+    return (workOf(userOf(launcher).processId) - before) / 4
+  }
+  await launcher.evaluate('void tab._runScript()')
+  const measured = await workInSecond()
+  await launcher.evaluate(`controlPanelPage._switchTab('models')`)
+  const floor = await workInSecond()
+  return { what: 'playing timeline in sight, work in a second', unit: 'ms', measured, floor, aim: { more: 100 } }
 }
 
 /** In milliseconds. */

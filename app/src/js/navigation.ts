@@ -1,29 +1,32 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html'
+import { bindNavDrag } from '../components/sidebar/nav-drag.ts'
+import { bindNavKeys } from '../components/sidebar/nav-keys.ts'
+import {
+  type DropPosition,
+  isFoldedAway,
+  type NavLayout as Layout,
+  type NavLayoutEntry,
+  navEntryDomId,
+  normalizeNavLayout,
+  placeInstead,
+  visibleNavEntries,
+  withEntryMoved,
+  withGroupOpened,
+  withoutSeparator,
+  withSeparatorToggled,
+} from '../components/sidebar/nav-layout.ts'
+import { navSeparator } from '../components/sidebar/separator.ts'
 import { features } from '../config/features.ts'
 import { configService } from '../services/config-service.ts'
 import { i18n } from '../services/i18n.ts'
 import { readStored, writeStored } from '../services/stored-json.ts'
-import { bindNavDrag } from './nav-drag.ts'
-import { bindNavKeys } from './nav-keys.ts'
-import {
-  type DropPosition,
-  fallbackVisiblePageId,
-  isPageHiddenByNavLayout,
-  type NavLayout,
-  type NavLayoutEntry,
-  navEntryDomId,
-  normalizeNavLayout,
-  visibleNavEntries,
-  withEntryMoved,
-  withGroupOpened,
-  withSeparatorToggled,
-} from './nav-layout.ts'
 import { pageContainer } from './page-containers.ts'
-import { navDefinitions, type PageDefinition, type PageId } from './page-definitions.ts'
+import { navDefinitions, navPlaces, type PageDefinition, type PageId } from './page-definitions.ts'
 import { bindSidebarResize } from './sidebar-width.ts'
 
 export const LAUNCHER_NAV_LAYOUT_KEY = 'vessarine_nav_layout_v1'
 
+type NavLayout = Layout<PageId>
 type Definitions = ReadonlyMap<PageId, PageDefinition>
 
 /** The sidebar: its stored layout, its drawing, its clicks and drags. */
@@ -46,13 +49,13 @@ export abstract class Navigation {
     this._syncPageVisibility()
   }
 
-  _renderNavEntry(entry: NavLayoutEntry, definitions: Definitions): TemplateResult {
-    if (entry.type === 'separator') return this.#renderSeparator(entry, entry.collapsed)
+  _renderNavEntry(entry: NavLayoutEntry<PageId>, definitions: Definitions): TemplateResult {
+    if (entry.type === 'separator') return navSeparator(entry, this.#separatorLook)
     const { icon, label, i18n: key } = definitions.get(entry.id) as PageDefinition
     const text = key ? this.#text(key, label) : label
     return html`
       <button class="nav-item" type="button" draggable="true" title=${text}
-        data-page=${entry.id} data-nav-entry=${navEntryDomId(entry)}>
+        data-page=${entry.id} data-cp-nav-entry-id=${navEntryDomId(entry)}>
         <span class="icon" aria-hidden="true">${icon}</span>
         <span class="nav-label">${text}</span>
       </button>
@@ -71,20 +74,13 @@ export abstract class Navigation {
     `
   }
 
-  #renderSeparator(entry: NavLayoutEntry, collapsed: boolean): TemplateResult {
-    const title = collapsed
-      ? this.#text('nav.separatorExpandTitle', 'Click to expand this group. Drag to reorder.')
-      : this.#text('nav.separatorCollapseTitle', 'Click to collapse this group. Drag to reorder.')
-    const deletion = this.#text('nav.deleteSeparator', 'Delete divider')
-    return html`
-      <div class="nav-separator ${collapsed ? 'is-collapsed' : ''}" draggable="true" title=${title}
-        data-separator-id=${entry.id} data-nav-entry=${navEntryDomId(entry)}>
-        <button class="nav-separator-toggle" type="button" aria-label=${title} aria-expanded=${!collapsed}>
-          <span class="nav-caret">${collapsed ? '▸' : '▾'}</span>
-        </button>
-        <button class="nav-separator-delete" type="button" title=${deletion} aria-label=${deletion}>×</button>
-      </div>
-    `
+  get #separatorLook() {
+    return {
+      className: 'nav-separator',
+      expandTitle: this.#text('nav.separatorExpandTitle', 'Click to expand this group. Drag to reorder.'),
+      collapseTitle: this.#text('nav.separatorCollapseTitle', 'Click to collapse this group. Drag to reorder.'),
+      deleteTitle: this.#text('nav.deleteSeparator', 'Delete divider'),
+    }
   }
 
   /** The sidebar is drawn once before the texts are there. */
@@ -126,19 +122,19 @@ export abstract class Navigation {
   }
 
   _getNavLayout(): NavLayout {
-    return normalizeNavLayout(readStored(LAUNCHER_NAV_LAYOUT_KEY))
+    return this._normalizeNavLayout(readStored(LAUNCHER_NAV_LAYOUT_KEY))
   }
 
   _saveNavLayout(layout: NavLayout): void {
-    writeStored(LAUNCHER_NAV_LAYOUT_KEY, normalizeNavLayout(layout))
+    writeStored(LAUNCHER_NAV_LAYOUT_KEY, this._normalizeNavLayout(layout))
   }
 
   _normalizeNavLayout(raw: unknown): NavLayout {
-    return normalizeNavLayout(raw)
+    return normalizeNavLayout(raw, navPlaces)
   }
 
   _defaultNavLayout(): NavLayout {
-    return normalizeNavLayout(null)
+    return this._normalizeNavLayout(null)
   }
 
   _isNavPageVisible(pageId: PageId): boolean {
@@ -153,11 +149,11 @@ export abstract class Navigation {
   }
 
   _isPageHiddenByNavLayout(pageId: PageId, layout = this._getNavLayout()): boolean {
-    return isPageHiddenByNavLayout(layout, pageId)
+    return isFoldedAway(layout, pageId)
   }
 
   _fallbackVisiblePageId(layout: NavLayout, separatorId: string): PageId {
-    return fallbackVisiblePageId(layout, separatorId, id => this._isNavPageVisible(id))
+    return placeInstead(layout, separatorId, id => this._isNavPageVisible(id)) ?? 'models'
   }
 
   /** True when the page's group was folded away. */
@@ -171,14 +167,14 @@ export abstract class Navigation {
     const layout = withSeparatorToggled(this._getNavLayout(), separatorId)
     if (!layout) return
     this._saveNavLayout(layout)
-    if (isPageHiddenByNavLayout(layout, this.currentPage)) {
+    if (this._isPageHiddenByNavLayout(this.currentPage, layout)) {
       void this.switchPage(this._fallbackVisiblePageId(layout, separatorId))
     }
     this.renderLauncherNav()
   }
 
   _deleteNavSeparator(separatorId: string): void {
-    this._saveNavLayout(this._getNavLayout().filter(entry => entry.type !== 'separator' || entry.id !== separatorId))
+    this._saveNavLayout(withoutSeparator(this._getNavLayout(), separatorId))
     this.renderLauncherNav()
   }
 

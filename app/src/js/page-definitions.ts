@@ -1,3 +1,5 @@
+import type { NavPlaces } from '../components/sidebar/nav-layout.ts'
+
 /** Every page that the sidebar can lead to. Each gets a container, named `page-` and its id. */
 const pages = [
   { id: 'models', label: 'Models', i18n: 'nav.models', icon: '📦' },
@@ -23,3 +25,20 @@ export interface PageDefinition {
 }
 
 export const navDefinitions: readonly PageDefinition[] = pages
+
+export const navPlaces: NavPlaces<PageId> = {
+  type: 'page',
+  ids: pages.map(({ id }) => id),
+  usual: [
+    'models',
+    'live-presets',
+    'store',
+    { type: 'separator', id: 'primary-separator' },
+    'artwork',
+    'tutorial',
+    'douyin',
+    'free-models',
+    { type: 'separator', id: 'settings-separator' },
+    'settings',
+  ],
+}

@@ -16,9 +16,9 @@ import type {
   RepairedModel,
   ResetModels,
   RestoredModels,
+  RuntimeStopResult,
   SlowModeStatus,
   StartedRuntime,
-  StoppedRuntime,
 } from '../../bridge/models.ts'
 import type { LauncherBridge, RequestName } from '../../bridge/table.ts'
 import type { VtsPathValidation } from '../../bridge/vts-folder.ts'
@@ -241,7 +241,7 @@ export class ApiService {
     return this._invokeData('repairCorruptedModel', [datPath, vtsPath, editionFlag(globalEdition)])
   }
 
-  stopModel(vtsPath: string): Promise<FlatResult & StoppedRuntime> {
+  stopModel(vtsPath: string): Promise<FlatResult & RuntimeStopResult> {
     return this._invokeData('stopModel', [vtsPath, features.isGlobal()])
   }
 

@@ -1,3 +1,4 @@
+import { clamp } from '../../../shared/numbers.ts'
 import { isRecord, type UnknownRecord } from '../../../shared/records.ts'
 import { driveLetter, normalizeVirtualDrive } from '../../../shared/virtual-drive.ts'
 import { features } from '../config/features.ts'
@@ -27,7 +28,7 @@ export interface LauncherSettings extends UnknownRecord {
   expressionGuideDismissedModels: Record<string, boolean>
   userInfo: UserInfo
   characters: Record<string, UnknownRecord>
-  purchasedProducts?: Record<string, PurchasedProduct>
+  purchasedProducts?: Record<string, PurchaseRecord>
   /** Seconds; stored for the settings page, the launch has its own times. */
   vtsLoadWaitTime: number
   modelLoadRetries: number
@@ -43,7 +44,7 @@ export interface UserInfo extends UnknownRecord {
   platform?: string
 }
 
-export interface PurchasedProduct extends UnknownRecord {
+export interface PurchaseRecord extends UnknownRecord {
   /** ISO 8601 */
   purchasedAt: string
 }
@@ -314,11 +315,11 @@ export class ConfigService {
     if (removed) this.#change({ characters: others })
   }
 
-  getPurchasedProducts(): Readonly<Record<string, PurchasedProduct>> {
+  getPurchasedProducts(): Readonly<Record<string, PurchaseRecord>> {
     return this.config.purchasedProducts ?? {}
   }
 
-  getPurchasedProduct(productId: string | number): PurchasedProduct | undefined {
+  getPurchasedProduct(productId: string | number): PurchaseRecord | undefined {
     return this.getPurchasedProducts()[String(productId)]
   }
 
@@ -340,10 +341,6 @@ export class ConfigService {
     Object.assign(this.config, members)
     void this.save()
   }
-}
-
-function clamp(value: number, least: number, most: number): number {
-  return Math.min(Math.max(value, least), most)
 }
 
 export const configService = new ConfigService()

@@ -1,11 +1,11 @@
 import { isRecord } from '../../../shared/records.ts'
 import {
   type BundleInstallation,
+  type ColorOverlayPreset,
   type ControlPanelRequests,
   controlPanelRequests,
   type KeyTriggers,
   type ModelMove,
-  type OverlayPreset,
   type ShareExport,
   type ShareImport,
   type StyleLayer,
@@ -70,14 +70,14 @@ const shapedOperations = {
 
   cpCoSaveCustom(
     this: ApiService,
-    preset: Partial<OverlayPreset>,
+    preset: Partial<ColorOverlayPreset>,
     options: { readonly preserveExisting?: boolean } = {},
   ) {
     const preserveExisting = options.preserveExisting === true
     return this._cpObject('cpCoSaveCustom', { id: preset?.id || '', preset, preserveExisting })
   },
 
-  cpCoSaveWindow(this: ApiService, preset: Partial<OverlayPreset>) {
+  cpCoSaveWindow(this: ApiService, preset: Partial<ColorOverlayPreset>) {
     return this._cpObject('cpCoSaveWindow', { id: preset?.id || '', preset })
   },
 

@@ -103,6 +103,11 @@ export class CPStateStore {
     void this.#stored.save(...Object.keys(patch))
   }
 
+  /** For work that changes thousands of things: all of them are stored when it ends. It must not wait for a save. */
+  together<Result>(work: () => Promise<Result>): Promise<Result> {
+    return this.#stored.together(work)
+  }
+
   /** Stores the whole record as it stands. True when it is on disk. */
   save(): Promise<boolean> {
     return this.#stored.save()

@@ -1,6 +1,6 @@
-import type { LetterApplied, LetterImages, LetterRecord, StreamerCheck, UserInfoRead } from '../../../shared/letters.ts'
+import type { AuthRecord, LetterApplied, LetterImages, StreamerCheck, UserInfoRead } from '../../../shared/letters.ts'
 import { isRecord } from '../../../shared/records.ts'
-import { errorText } from '../../../shared/results.ts'
+import { errorText, failure } from '../../../shared/results.ts'
 import type { LauncherBridge } from '../../bridge/table.ts'
 import type { ApiService } from './api-service.ts'
 
@@ -44,7 +44,7 @@ const operations = {
   },
 
   /** An empty list when they cannot be read. */
-  async getAuthRecordsByOrder(this: ApiService, orderId: string): Promise<readonly LetterRecord[]> {
+  async getAuthRecordsByOrder(this: ApiService, orderId: string): Promise<readonly AuthRecord[]> {
     return this.launcher.getAuthRecordsByOrder(orderId).catch(() => [])
   },
 
@@ -60,10 +60,10 @@ const operations = {
     return this.launcher.updateAuthInfo(...details)
   },
 
-  /** Never rejects. */
+  /** Never rejects. What nobody has told yet is empty. */
   async getUserInfo(this: ApiService, vtsFolder?: string): Promise<UserInfoRead> {
-    const nothing = { success: false, user_info: {}, characters: {} } as const
-    return this.launcher.getUserInfo(vtsFolder).catch(() => nothing)
+    const nothing = { user_info: {}, characters: {} }
+    return { ...nothing, ...(await this.launcher.getUserInfo(vtsFolder).catch(failure)) }
   },
 }
 

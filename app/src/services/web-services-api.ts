@@ -7,14 +7,6 @@ import type { ApiService } from './api-service.ts'
 const requests = { ...accountRequests, ...shopRequests, ...freeModelRequests }
 type Name = keyof typeof requests
 
-/** What the page can tell of a call that failed itself. */
-const fallbacks: { readonly [Asked in Name]?: object } = {
-  accountMe: { status: 'signed_out' },
-  shopGetPurchases: { purchases: [] },
-  shopCheckPayment: { status: 'error' },
-  freeModelList: { campaigns: [] },
-}
-
 /** As the requests of the same names, but no call rejects, and every answer has a code and a message. */
 type Operations = {
   [Asked in Name]: (
@@ -29,8 +21,8 @@ declare module './api-service.ts' {
 /** Account, shop and free models. */
 export function installWebServicesApi(service: ApiService): void {
   for (const name of Object.keys(requests) as Name[]) {
-    const operation = function (this: ApiService, ...args: readonly unknown[]) {
-      return this._invokeData(name, args, fallbacks[name])
+    const operation = async function (this: ApiService, ...args: readonly unknown[]) {
+      return { ...requests[name].fallback, ...(await this._invokeData(name, args)) }
     }
     Object.assign(service, { [name]: operation })
   }

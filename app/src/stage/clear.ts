@@ -31,7 +31,7 @@ export function areItemsFading(): boolean {
 const resets: Readonly<Record<CleanupAction, (panel: Panel) => Promise<Result | undefined>>> = {
   async expressions() {
     // The rest of a folder would still come on
-    await stage.isLeft()
+    await stage.untilLeft()
     return apiService.cpDeactivateAllExpressions()
   },
   async items(panel) {

@@ -2,7 +2,7 @@ import { ExclusiveGate } from '../../../shared/async/exclusive-gate.ts'
 import { delay } from '../../../shared/async/time-limit.ts'
 import { recordOf, type UnknownRecord } from '../../../shared/records.ts'
 import type { Panel } from '../pages/control-panel/panel.ts'
-import type { OverlayOutcome } from '../pages/control-panel/postfx/overlay/color-overlay-panel.ts'
+import type { ColorOverlayTriggerResult } from '../pages/control-panel/postfx/overlay/color-overlay-panel.ts'
 import type { ExecutionAction, TabResource } from '../pages/control-panel/resource.ts'
 import type { PlayableStep } from '../pages/control-panel/workflow/records.ts'
 import { apiService } from '../services/api-service.ts'
@@ -90,7 +90,11 @@ function windOf({ params, durationMs = 0 }: PlayableStep): UnknownRecord {
 const busyMs = 30_000
 
 /** VTube Studio changes its lighting once at a time. The last change may be that of a click, or of a stopped show. */
-export async function light(panel: Panel, presetId: string, isOver = () => false): Promise<OverlayOutcome | undefined> {
+export async function light(
+  panel: Panel,
+  presetId: string,
+  isOver = () => false,
+): Promise<ColorOverlayTriggerResult | undefined> {
   const patience = Date.now() + busyMs
   for (;;) {
     const outcome = await panel.getTab('postfx')?.triggerColorOverlayForWorkflow(presetId)

@@ -52,13 +52,7 @@ async function settleAfterModelSwitch({ panel, script, sign }: Show, modelId: st
   await panel.waitForModelContext(modelId, options)
   const statusBefore = panel.getModelConfigReloadState()
   if (sign.isUp || !needsApplyFor(script.steps, statusBefore)) return
-  const result = await panel.applyUnifiedModelConfigReload({
-    reloadWait: 4.5,
-    rerenderShell: true,
-    rerenderActiveTab: false,
-    notifyTabs: true,
-    reason: 'workflow-model-switch-config-apply',
-    statusBefore,
-  })
+  const reason = 'workflow-model-switch-config-apply'
+  const result = await panel.applyUnifiedModelConfigReload({ reason, statusBefore })
   if (!result.success) console.warn('[Workflow] model config apply after the switch failed:', result.error)
 }

@@ -46,9 +46,11 @@ export class Stage {
     turn.sign.whenUp(() => this.#leave(show))
     this.#tell(show)
     try {
-      await this.isClear()
-      await this.isLeft()
+      await this.untilClear()
+      await this.untilLeft()
       const isReady = !show.isOver && (await piece.prepare(show))
+      // The user may have thought of it only now
+      if (isReady) await this.untilClear()
       if (show.isOver) return 'cancelled'
       if (!isReady) return 'refused'
       this.#sceneOf = ''
@@ -82,11 +84,11 @@ export class Stage {
   }
 
   /** Settles when nothing of the stopped shows is under way any more that another could not begin beside. */
-  async isLeft(): Promise<void> {
+  async untilLeft(): Promise<void> {
     if (this.#leaving.size > 0) await Promise.race([Promise.all(this.#leaving), delay(patienceMs)])
   }
 
-  isClear(): Promise<void> {
+  untilClear(): Promise<void> {
     return this.#clearing.idle()
   }
 

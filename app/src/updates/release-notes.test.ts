@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { compareVersions, installerAddresses, notedAddresses } from './release-notes.ts'
-import { fallbackSaveTime } from './save-time.ts'
+import { formatRuntimeFallbackSaveTime } from './save-time.ts'
 
 const [a, b, c] = ['https://a.example/安装 1.exe', 'http://b.example/b.exe', 'https://c.example/c.exe']
 
@@ -47,5 +47,5 @@ test.each([
   ['a span', { oldestSavedAt: '2025-05-12T21:05:00', newestSavedAt: '2025-05-14T20:42:00' }, /9:05\sPM – .*8:42\sPM$/],
   ['nothing that can be read', { oldestSavedAt: 'soon', savedAt: '2025-05-12' }, /^$/],
 ])('save time: %s', (_case, cache, text) => {
-  expect(fallbackSaveTime(cache, 'en-US')).toMatch(text)
+  expect(formatRuntimeFallbackSaveTime(cache, 'en-US')).toMatch(text)
 })

@@ -1,7 +1,10 @@
 import type { UnknownRecord } from '../../../shared/records.ts'
 
 /** When the model settings that remain were saved; empty when nobody knows. */
-export function fallbackSaveTime({ oldestSavedAt, newestSavedAt }: UnknownRecord, language: string): string {
+export function formatRuntimeFallbackSaveTime(
+  { oldestSavedAt, newestSavedAt }: UnknownRecord,
+  language: string,
+): string {
   const times = [oldestSavedAt, newestSavedAt]
     .map(value => (value ? new Date(String(value)).getTime() : Number.NaN))
     .filter(Number.isFinite)

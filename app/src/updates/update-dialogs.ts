@@ -2,7 +2,7 @@ import type { UpdateDownloadResult } from '../../bridge/update.ts'
 import { showChoices } from '../components/choice-dialog.ts'
 import { i18n } from '../services/i18n.ts'
 import { inUserLanguage } from '../services/user-language.ts'
-import { fallbackSaveTime } from './save-time.ts'
+import { formatRuntimeFallbackSaveTime } from './save-time.ts'
 import type { UpdateCheckResult } from './update-checker.ts'
 
 export type UpdateChoice = 'later' | 'manual' | 'auto'
@@ -26,7 +26,7 @@ export async function showUpdateChoiceDialog({ latestVersion = '', currentVersio
 export async function showRuntimeUpdateDecisionDialog({ fallbackCache = {} }: UpdateDownloadResult): Promise<void> {
   const state = String(fallbackCache.state ?? '').toLowerCase()
   await showChoices<'continue'>(() => {
-    const saved = fallbackSaveTime(fallbackCache, i18n.getLanguage())
+    const saved = formatRuntimeFallbackSaveTime(fallbackCache, i18n.getLanguage())
     const message = {
       verified: () => i18n.t('update.decision.dated', { saved }),
       partial: () => i18n.t('update.decision.partial', { saved }),

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import type { UpdateChoice } from './update-dialogs.ts'
 
-const { bridge } = await vi.hoisted(() => import('../pages/models/fake-bridge.ts'))
+const { bridge } = await vi.hoisted(() => import('../services/fake-bridge.ts'))
 /** One for each dialog on the page. */
 const answers = vi.hoisted(() => [] as ((choice: UpdateChoice) => void)[])
 

@@ -51,7 +51,7 @@ export function forgetFaults(form: Element): void {
 const watches = new WeakMap<Control, AbortController>()
 
 function addLine(control: Control, text: string): HTMLElement | null {
-  const field = control.closest('.field, .field-stack > *')
+  const field = control.closest('.field, .field-group, .field-stack > *')
   if (!field) return null
   const line = document.createElement('span')
   line.className = 'field-error'

@@ -1,7 +1,6 @@
-import { driveRoot } from '../../../platform/drives.ts'
-import { isInside } from '../../../platform/files.ts'
 import type { ActionContext, Failure, PanelAnswer } from '../action.ts'
 import { isBuiltinAsset, type Picture, pictureOf } from '../asset-pictures.ts'
+import { type AssetSource, assetSource } from '../asset-source.ts'
 import { type BackgroundFile, readBackgrounds } from '../background-files.ts'
 import { failureOf } from '../errors.ts'
 import { type BackgroundStatus, compareSides, type ReloadStatus, reloadRequestOf } from '../model-file-status.ts'
@@ -10,14 +9,14 @@ import { readSides } from './reload-status.ts'
 export const backgroundActions = { list_backgrounds: listBackgrounds }
 
 export interface BackgroundList {
-  readonly backgrounds: readonly Background[]
+  readonly backgrounds: readonly BackgroundEntry[]
   /** How many cannot be switched to before the model's file has been applied. */
   readonly unboundCount: number
   /** A failure when no model is loaded. */
   readonly reloadStatus: ReloadStatus | Failure
 }
 
-export interface Background extends Picture {
+export interface BackgroundEntry extends Picture, AssetSource {
   readonly id: string
   readonly name: string
   readonly rawName: string
@@ -33,10 +32,6 @@ export interface Background extends Picture {
   readonly needsApply: boolean
   readonly isVideo: boolean
   readonly isBuiltinAsset: boolean
-  /** Empty for an ordinary file. */
-  readonly linkTarget: string
-  /** Whether it comes through the virtual drive. */
-  readonly isProtectedRuntimeSource: boolean
 }
 
 /** Without a model on stage the backgrounds are listed all the same; none of them can be switched to then. */
@@ -75,8 +70,8 @@ async function backgroundEntry(
   file: BackgroundFile,
   state: BackgroundStatus | undefined,
   driveLetter: string,
-): Promise<Background> {
-  const { fileName, name, linkTarget } = file
+): Promise<BackgroundEntry> {
+  const { fileName, name } = file
   const needsReload = state?.needsReload ?? false
   const needsRestart = state?.needsRestart ?? false
   return {
@@ -94,11 +89,6 @@ async function backgroundEntry(
     isVideo: file.isVideo,
     ...(await pictureOf(file.path)),
     isBuiltinAsset: isBuiltinAsset(fileName),
-    linkTarget,
-    isProtectedRuntimeSource: linkTarget !== '' && comesFromRuntime(linkTarget, driveLetter),
+    ...(await assetSource(file.path, driveLetter)),
   }
-}
-
-function comesFromRuntime(target: string, driveLetter: string): boolean {
-  return isInside(driveRoot(driveLetter), target) || /[\\/]protected_assets[\\/]/i.test(target)
 }

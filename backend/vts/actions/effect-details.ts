@@ -8,20 +8,20 @@ import type { Session } from '../session.ts'
 export interface EffectList {
   /** Whether the user lets plugins use effects that can spoil the picture. */
   readonly restrictedAllowed: boolean
-  readonly effects: readonly ShownEffect[]
+  readonly effects: readonly PostProcessingEffect[]
 }
 
-export interface ShownEffect {
+export interface PostProcessingEffect {
   readonly enumID: string
   readonly internalID: string
   readonly explanation: string
   readonly effectIsActive: boolean
   readonly effectIsRestricted: boolean
-  readonly configEntries: readonly EffectEntry[]
+  readonly configEntries: readonly PostProcessingConfigEntry[]
 }
 
 /** One value of an effect. A colour has 8 hexadecimal digits, the last two for its opacity. */
-export type EffectEntry = {
+export type PostProcessingConfigEntry = {
   readonly enumID: string
   readonly internalID: string
   readonly explanation: string
@@ -46,7 +46,7 @@ export async function effectsDetail(context: ActionContext): Promise<PanelAnswer
 }
 
 /** The values of a stored preset take the place of those on stage; what it does not name stands at its default. */
-function describeEffect(effect: Effect, stored: EffectValues | null): ShownEffect {
+function describeEffect(effect: Effect, stored: EffectValues | null): PostProcessingEffect {
   const entries = effect.configEntries.map(entry => {
     const text = stored ? (stored.get(entry.internalID) ?? textIn(entry, 'Default')) : textIn(entry, 'Value')
     return { entry, shown: describeEntry(entry, text), isOn: entry.activationConfig && Number(text) > 0 }
@@ -61,7 +61,7 @@ function describeEffect(effect: Effect, stored: EffectValues | null): ShownEffec
   }
 }
 
-function describeEntry(entry: EffectConfig, text: string): EffectEntry {
+function describeEntry(entry: EffectConfig, text: string): PostProcessingConfigEntry {
   const { enumID, internalID, explanation, floatMin, floatMax, intMin, intMax } = entry
   const common = { enumID, internalID, explanation }
   switch (memberOf(entry)) {

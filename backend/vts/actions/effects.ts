@@ -1,3 +1,4 @@
+import { clamp } from '../../../shared/numbers.ts'
 import { isRecord, textOf } from '../../../shared/records.ts'
 import type { Action, ActionContext, PanelAnswer } from '../action.ts'
 import { presetFile, presetNames, writePreset } from '../effect-presets.ts'
@@ -5,7 +6,7 @@ import { failed, refusalText, VtsRefusal } from '../errors.ts'
 import type { AnswerOf, DataOf } from '../requests.ts'
 import type { LiveSession, Memory, Session } from '../session.ts'
 import { type EffectList, effectsDetail, listEffects, storedValues, textIn } from './effect-details.ts'
-import { clamp, flagOf, jsonOf, numberOf } from './payload.ts'
+import { flagOf, jsonOf, numberOf } from './payload.ts'
 
 export interface ActiveEffects {
   /** Empty as soon as a single value differs from every preset. */
@@ -13,7 +14,7 @@ export interface ActiveEffects {
   readonly activeEffectCount: number
 }
 
-export interface EffectPresets extends ActiveEffects {
+export interface PostProcessingState extends ActiveEffects {
   readonly presets: readonly string[]
   readonly postProcessingActive: boolean
 }
@@ -110,7 +111,7 @@ export function effectActions(session: LiveSession) {
 }
 
 interface EffectActions {
-  get_pp_state: Action<EffectPresets>
+  get_pp_state: Action<PostProcessingState>
   activate_pp_preset: Action<ActiveEffects>
   deactivate_all_pp: Action<ActiveEffects>
   update_pp_values: Action<UpdatedEffects>
@@ -149,15 +150,15 @@ const shapeUnknown = {
   ja: 'このプリセットのファイルを読み取れないため、変更していません。別の名前で保存するか、VTube Studio で保存してください',
 }
 
-type Value = { readonly configID: string; readonly configValue: string }
+type PostProcessingConfigValue = { readonly configID: string; readonly configValue: string }
 
 /** One forbidden effect rejects the whole request, so its values are left out and the rest is sent again. */
 async function updateValues(
   context: ActionContext,
   options: Update,
-  values: readonly Value[],
+  values: readonly PostProcessingConfigValue[],
 ): Promise<{ state: State; message?: string }> {
-  const send = (chosen: readonly Value[]) => {
+  const send = (chosen: readonly PostProcessingConfigValue[]) => {
     if (chosen.length === 0 && !options.setAllOtherValuesToDefault) return update(context, options)
     const postProcessingValues = chosen.length > 0 ? chosen.map(withPlainNumber) : [nothingOn]
     return update(context, { ...options, setPostProcessingValues: true, postProcessingValues })
@@ -173,7 +174,7 @@ async function updateValues(
 }
 
 /** Tiny numbers arrive as `1.2e-7`, which VTube Studio may not read. */
-function withPlainNumber({ configID, configValue }: Value): Value {
+function withPlainNumber({ configID, configValue }: PostProcessingConfigValue): PostProcessingConfigValue {
   const isTiny = /^-?[\d.]+e-\d+$/i.test(configValue)
   return { configID, configValue: isTiny ? Number(configValue).toFixed(8) : configValue }
 }
@@ -221,17 +222,17 @@ async function storedNames({ installation }: ActionContext): Promise<string[]> {
   return folder ? presetNames(folder.effects) : []
 }
 
-async function valuesInFile(context: ActionContext, preset: string): Promise<Value[]> {
+async function valuesInFile(context: ActionContext, preset: string): Promise<PostProcessingConfigValue[]> {
   const { postProcessingEffects } = await listEffects(context.session)
   const values = await storedValues(context, preset, postProcessingEffects)
   return [...values].map(([configID, configValue]) => ({ configID, configValue }))
 }
 
 /** Null when it is no list of values. The last value given for an id counts; a double one is refused as a whole. */
-export function wantedValues(json: unknown): Value[] | null {
+export function wantedValues(json: unknown): PostProcessingConfigValue[] | null {
   const list = jsonOf(json)
   if (!Array.isArray(list)) return null
-  const values = new Map<string, Value>()
+  const values = new Map<string, PostProcessingConfigValue>()
   for (const entry of list) {
     if (!isRecord(entry) || textOf(entry.configID) === '') return null
     const value = { configID: textOf(entry.configID), configValue: String(entry.configValue ?? '') }

@@ -5,16 +5,11 @@ import { bridge, useBridge } from '../fixtures/shared-bridge.ts'
 let fault = ''
 vi.mock('../../../platform/files.ts', async importOriginal => {
   const files = await importOriginal<typeof import('../../../platform/files.ts')>()
-  const refuse = () => Promise.reject(Object.assign(new Error('refused'), { code: fault }))
-  const unlessRefused =
-    <Items extends readonly unknown[], Result>(write: (...items: Items) => Promise<Result>) =>
-    (...items: Items): Promise<Result> =>
-      fault === '' ? write(...items) : refuse()
-  return {
-    ...files,
-    replaceFile: unlessRefused(files.replaceFile),
-    replaceFileIf: unlessRefused(files.replaceFileIf),
+  const replaceFileIf: typeof files.replaceFileIf = async (...items) => {
+    if (fault !== '') throw Object.assign(new Error('refused'), { code: fault })
+    return files.replaceFileIf(...items)
   }
+  return { ...files, replaceFileIf }
 })
 
 useBridge(() => startSimulatedVts({ settings: { modelLoadTime: 50, modelLoadPause: 0 } }))

@@ -1,10 +1,11 @@
 import { delay } from '../../../shared/async/time-limit.ts'
+import { clamp } from '../../../shared/numbers.ts'
 import { textOf, type UnknownRecord } from '../../../shared/records.ts'
 import type { Action, PanelAnswer } from '../action.ts'
 import { failed, refusalText } from '../errors.ts'
 import { listItems } from '../items-on-stage.ts'
 import type { Session } from '../session.ts'
-import { clamp, numberOf } from './payload.ts'
+import { numberOf } from './payload.ts'
 
 export interface MovedItem {
   /** Another than the one asked for when the item has come back under a new id. */

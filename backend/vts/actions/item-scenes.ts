@@ -15,7 +15,7 @@ import { sceneVersion } from '../item-scene-template.ts'
 import type { Session } from '../session.ts'
 
 /** A saved scene as the panel shows it, with whether the model on stage can load it. */
-export interface ItemScene extends SavedScene {
+export interface ItemSceneRecord extends SavedScene {
   readonly runtimeCapabilityReady: boolean
   /** Empty when it can. */
   readonly runtimeCapabilityReason: '' | Extract<SceneHotkey, { readonly reason: string }>['reason']
@@ -34,7 +34,7 @@ export async function listItemScenes(
   session: Session,
   installation: Installation,
   lookAgain: boolean,
-): Promise<readonly ItemScene[]> {
+): Promise<readonly ItemSceneRecord[]> {
   const scenes = await readSavedScenes(installation, lookAgain)
   if (scenes.length === 0) return []
   const hotkey = await findSceneHotkey(session, installation)

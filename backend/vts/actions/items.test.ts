@@ -1,4 +1,4 @@
-import { cpSync, existsSync } from 'node:fs'
+import { cpSync, existsSync, symlinkSync } from 'node:fs'
 import path from 'node:path'
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { type SimulatedVts, startSimulatedVts } from '../../../simulators/vts/index.ts'
@@ -8,7 +8,11 @@ import { bridge, replaceBridge, useBridge } from '../fixtures/shared-bridge.ts'
 let vts: SimulatedVts
 
 useBridge(async () => {
-  vts = await startSimulatedVts({ settings: { modelLoadTime: 50 } })
+  vts = await startSimulatedVts({ running: false, settings: { modelLoadTime: 50 } })
+  const hidden = path.join(vts.folder, 'protected_assets', 'halo.png')
+  cpSync(path.join(vts.folders.items, 'mug.png'), hidden)
+  symlinkSync(hidden, path.join(vts.folders.items, 'halo.png'))
+  await vts.start()
   return vts
 })
 beforeEach(async () => {
@@ -56,6 +60,7 @@ describe('the list', () => {
       itemClass: 'anime',
       thumbnailFileUrl: expect.stringMatching(/^file:.*sparkle\/sparkle_1\.png$/),
     })
+    expect(items.find(item => item.fileName === 'halo.png')).toMatchObject({ isProtectedRuntimeSource: true })
     expect(items.find(item => item.fileName === 'Crown')).toMatchObject({ itemClass: 'live2d', hasSound: false })
   })
 })

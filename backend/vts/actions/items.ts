@@ -1,18 +1,20 @@
 import { lstat, readdir, rm } from 'node:fs/promises'
 import { insideFolder } from '../../../platform/files.ts'
 import { delay } from '../../../shared/async/time-limit.ts'
+import { clamp } from '../../../shared/numbers.ts'
 import { textOf } from '../../../shared/records.ts'
 import { errorText } from '../../../shared/results.ts'
 import type { ActionContext, PanelAnswer } from '../action.ts'
 import { isBuiltinAsset, isVideo } from '../asset-pictures.ts'
+import { type AssetSource, assetSource } from '../asset-source.ts'
 import { ActionFailure, ConnectionLost, failed, refusalText, type Text, VtsRefusal } from '../errors.ts'
 import { type ItemAsset, type ItemClass, itemAsset, itemKind } from '../item-assets.ts'
 import { listItems, unloadItems } from '../items-on-stage.ts'
 import type { AnswerOf, DataOf, ItemFile } from '../requests.ts'
 import type { Memory, Session } from '../session.ts'
 import { changeOrder, flipItem, itemOrder, moveItem, moveItemFull, nearestFree } from './item-moves.ts'
-import { type ItemScene, listItemScenes } from './item-scenes.ts'
-import { clamp, numberOf } from './payload.ts'
+import { type ItemSceneRecord, listItemScenes } from './item-scenes.ts'
+import { numberOf } from './payload.ts'
 
 export const itemActions = {
   get_items: getItems,
@@ -26,9 +28,9 @@ export const itemActions = {
   delete_item_asset: deleteItemAsset,
 }
 
-export interface ItemList {
-  readonly items: readonly Item[]
-  readonly itemScenes: readonly ItemScene[]
+export interface ItemListResult {
+  readonly items: readonly ItemRecord[]
+  readonly itemScenes: readonly ItemSceneRecord[]
   readonly itemsInSceneCount: number
   readonly totalItemsAllowedCount: number
   /** False while a window is open in VTube Studio. */
@@ -36,7 +38,7 @@ export interface ItemList {
 }
 
 /** A file that can be shown as an item, with each time that it is on stage. */
-export interface Item extends ItemAsset {
+export interface ItemRecord extends ItemAsset, AssetSource {
   readonly fileName: string
   /** `PNG`, `JPG`, `GIF`, `AnimationFolder`, `Live2D`, `MP4` or `WEBM`. */
   readonly type: string
@@ -81,7 +83,7 @@ export interface ItemState {
 type Instance = AnswerOf<'ItemListRequest'>['itemInstancesInScene'][number]
 
 /** Both kinds of read list every item and every scene; the light one takes the files as VTube Studio last named them. */
-async function getItems(context: ActionContext): Promise<PanelAnswer<ItemList>> {
+async function getItems(context: ActionContext): Promise<PanelAnswer<ItemListResult>> {
   const { session, payload } = context
   const lookAgain = payload.include_available_files === 'true'
   if (lookAgain) session.forget(itemFiles)
@@ -93,10 +95,10 @@ async function getItems(context: ActionContext): Promise<PanelAnswer<ItemList>> 
     listItemScenes(session, installation, lookAgain),
   ])
   const items = await Promise.all(
-    joinItems(files, scene.itemInstancesInScene, onDisk).map(async item => ({
-      ...item,
-      ...(await itemAsset(installation.items, item.fileName, item.itemClass)),
-    })),
+    joinItems(files, scene.itemInstancesInScene, onDisk).map(async item => {
+      const asset = await itemAsset(installation.items, item.fileName, item.itemClass)
+      return { ...item, ...asset, ...(await assetSource(asset.filePath, context.driveLetter)) }
+    }),
   )
   return {
     success: true,

@@ -18,13 +18,13 @@ export interface ModelOnStage {
 }
 
 export interface ModelList {
-  readonly models: readonly AvailableModel[]
+  readonly models: readonly VtsModelEntry[]
   /** Empty when none is loaded. */
   readonly currentModelID: string
 }
 
 /** A model that VTube Studio can load. */
-export interface AvailableModel {
+export interface VtsModelEntry {
   readonly modelID: string
   readonly modelName: string
   readonly vtsModelName: string
@@ -63,7 +63,7 @@ async function modelCard(
   model: KnownModel,
   folder: string | null,
   encrypted: ReadonlySet<string>,
-): Promise<AvailableModel> {
+): Promise<VtsModelEntry> {
   const { modelID, modelName, vtsModelName } = model
   const icon = folder && insideFolder(folder, model.vtsModelIconName)
   const picture = icon ? await pictureOf(icon) : {}

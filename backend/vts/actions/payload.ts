@@ -18,7 +18,3 @@ export function jsonOf(value: unknown): unknown {
     return null
   }
 }
-
-export function clamp(value: number, low: number, high: number): number {
-  return Math.min(Math.max(value, low), high)
-}

@@ -1,12 +1,13 @@
 import { Generation, type Run } from '../../../shared/async/generation.ts'
 import { LatestWins } from '../../../shared/async/latest-wins.ts'
 import { delay } from '../../../shared/async/time-limit.ts'
+import { clamp } from '../../../shared/numbers.ts'
 import type { UnknownRecord } from '../../../shared/records.ts'
 import type { Action, PanelAnswer } from '../action.ts'
 import { currentModel } from '../current-model.ts'
 import type { Session } from '../session.ts'
 import { pause } from './item-moves.ts'
-import { clamp, flagOf, numberOf } from './payload.ts'
+import { flagOf, numberOf } from './payload.ts'
 
 export interface ModelPosition {
   readonly positionX: number

@@ -35,7 +35,7 @@ export interface AppliedStyles {
   readonly status: StyleStatus
 }
 
-export interface StyleCatalog {
+export interface ArtMeshGroupCatalog {
   readonly model: { readonly id: string; readonly name: string }
   readonly groups: readonly StyleCatalogGroup[]
   /** Names that one setting fits every model by. */
@@ -179,7 +179,7 @@ export class ModelStyles {
     return { state: this.#options.session.state === 'connected' ? 'degraded' : 'disconnected', ...reason }
   }
 
-  async #catalog({ session }: ActionContext): Promise<PanelAnswer<StyleCatalog>> {
+  async #catalog({ session }: ActionContext): Promise<PanelAnswer<ArtMeshGroupCatalog>> {
     let model = await session.recall(this.#model)
     if (!model && (await currentModel(session))) model = await session.recall(this.#model)
     if (!model) return failed(texts.noModel)
@@ -188,7 +188,7 @@ export class ModelStyles {
 }
 
 interface StyleActions {
-  readonly model_style_catalog: Action<StyleCatalog>
+  readonly model_style_catalog: Action<ArtMeshGroupCatalog>
   readonly model_style_status: Action<StyleStatus>
   readonly model_style_sync: Action<AppliedStyles>
   readonly model_style_reapply: Action<AppliedStyles>
@@ -206,7 +206,7 @@ export function catalogOf({
   modelName,
   groups,
   artMeshNames,
-}: StyledModel): Omit<StyleCatalog, 'standardGroups'> {
+}: StyledModel): Omit<ArtMeshGroupCatalog, 'standardGroups'> {
   const keys = groups.map(({ groupName }) => standardKeyOf(groupName))
   return {
     model: { id: modelID, name: modelName },

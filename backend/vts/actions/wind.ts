@@ -1,9 +1,10 @@
+import { clamp } from '../../../shared/numbers.ts'
 import { isRecord } from '../../../shared/records.ts'
 import type { Action } from '../action.ts'
 import { failed, refusalText, texts } from '../errors.ts'
 import type { AnswerOf, DataOf } from '../requests.ts'
 import type { Memory } from '../session.ts'
-import { clamp, numberOf } from './payload.ts'
+import { numberOf } from './payload.ts'
 
 /** VTube Studio holds the wind for the time given and then forgets it; callers send it again before. */
 const physicsWind: Action = async ({ session, payload }) => {

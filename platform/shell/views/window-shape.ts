@@ -1,3 +1,4 @@
+import { clamp } from '../../../shared/numbers.ts'
 import type { Rectangle } from '../types.ts'
 
 /** The areas of a rectangle with round corners that nothing covers. */
@@ -33,8 +34,4 @@ function withoutPart(area: Rectangle, part: Rectangle): Rectangle[] {
     { ...beside, left: area.left, width: partLeft - area.left },
     { ...beside, left: partRight, width: right - partRight },
   ].filter(({ width, height }) => width > 0 && height > 0)
-}
-
-function clamp(value: number, least: number, most: number): number {
-  return Math.min(most, Math.max(least, value))
 }

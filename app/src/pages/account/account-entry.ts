@@ -10,7 +10,10 @@ export function drawAccountEntry(profile: AccountProfile | null): void {
   const mail = profile?.user?.mail || i18n.t('account.entrySignedIn')
   entry.classList.toggle('signed-in', profile !== null)
   entry.title = profile ? `${name}\n${mail}` : ''
-  render(profile ? html`<span>${name}</span><span>${mail}</span>` : i18n.t('account.entry'), entry)
+  render(
+    profile ? html`<span>${name}</span><span class="account-entry-mail">${mail}</span>` : i18n.t('account.entry'),
+    entry,
+  )
 }
 
 export function nameOf(profile: AccountProfile | null): string {

@@ -4,7 +4,7 @@ import { AccountPage } from './account-page.ts'
 import type { AuthDraft, AuthStep } from './auth-forms.ts'
 import { validateMail } from './sign-in.ts'
 
-const { bridge } = await vi.hoisted(() => import('../models/fake-bridge.ts'))
+const { bridge } = await vi.hoisted(() => import('../../services/fake-bridge.ts'))
 
 vi.mock('../../config/features.ts', async original => {
   const { features, ...others } = await original<typeof import('../../config/features.ts')>()
@@ -125,12 +125,7 @@ test('a code goes with the address it was sent for, not into another form', asyn
 
 test('only the service signs somebody out', async () => {
   bridge.reset({
-    accountMe: [
-      { success: true, status: 'signed_in', profile },
-      { success: false, status: 'signed_out', error: '连接超时' },
-      new Error('The backend is gone'),
-      { success: true, status: 'signed_out' },
-    ],
+    accountMe: [signedIn, refused('连接超时'), new Error('The backend is gone'), { success: true }],
   })
   const changes: unknown[] = []
   window.addEventListener('account-profile-changed', ({ detail }) => changes.push(detail))
@@ -149,10 +144,10 @@ test('what the service said before a sign-in does not undo it, nor empties a for
   const pending = new Promise(resolve => {
     answer = resolve
   })
-  bridge.reset({ accountMe: [pending, { success: true, status: 'signed_out' }], accountLogin: signedIn })
+  bridge.reset({ accountMe: [pending, { success: true }], accountLogin: signedIn })
   const early = page.refresh({ silent: true })
   await take('login', { mail, password: 'moonlight' })
-  answer({ success: true, status: 'signed_out' })
+  answer({ success: true })
   await early
   expect(page.profile).toEqual(profile)
 
@@ -160,6 +155,16 @@ test('what the service said before a sign-in does not undo it, nor empties a for
   other.signIn.edit('mail', mail)
   await other.refresh({ silent: true })
   expect(other.signIn.registerDraft.mail).toBe(mail)
+})
+
+test('a failure is not shown beside a later success', async () => {
+  bridge.reset({ accountMe: [refused('连接超时'), signedIn], accountLogout: refused('服务器繁忙') })
+  await page.refresh()
+  await page.refresh()
+  expect(bridge.journal.slice(-3)).toEqual(['close 连接超时', 'accountMe', 'success 账号状态已刷新'])
+  await page.logout()
+  await page.refresh()
+  expect(page.message).toBeNull()
 })
 
 test('signing out that fails says so and changes nothing', async () => {

@@ -89,9 +89,10 @@ export class AccountPage {
   /** Only the service itself signs somebody out. When it cannot be asked, all stays as it was. */
   async refresh({ silent = false }: { readonly silent?: boolean } = {}): Promise<void> {
     const run = this.#status.begin()
+    if (!silent) this.clearAuthMessages()
     const answer = await apiService.accountMe()
     if (!run.current) return
-    if (answer.success) this.setProfile(answer.status === 'signed_in' ? answer.profile : null)
+    if (answer.success) this.setProfile(answer.profile ?? null)
     this.renderModal()
     if (silent) return
     if (answer.success) showSuccess('账号状态已刷新')
@@ -99,6 +100,7 @@ export class AccountPage {
   }
 
   async logout(): Promise<void> {
+    this.clearAuthMessages()
     const answer = await apiService.accountLogout()
     if (!answer.success) return this.showInlineError(reasonOf(answer) || '退出登录失败')
     this.setProfile(null, { reason: 'logout' })
@@ -151,6 +153,7 @@ export class AccountPage {
     if (this.overlay) forgetFaults(this.overlay)
     if (this.message) closeToasts(this.message.text)
     this.message = null
+    this.renderModal()
   }
 
   localizedError(message: string): string {

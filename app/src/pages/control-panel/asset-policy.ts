@@ -14,6 +14,7 @@ export interface AssetShareDescriptor {
   readonly assetExportable: boolean
 }
 
+const protectedMarks = ['protected', 'isProtected', 'assetProtected', 'encrypted', 'isProtectedRuntimeSource']
 const protectedModes = ['protected', 'encrypted', 'vfs', 'virtual', 'official']
 const referenceModes = ['parameters', 'reference', 'references-only', 'reference_only']
 
@@ -31,7 +32,7 @@ export const CPAssetPolicy = {
       protection.mode === 'encrypted_payload' ||
       protection.runtime === 'vfs' ||
       protection.decryptPolicy === RUNTIME_DECRYPTION ||
-      ['protected', 'isProtected', 'assetProtected', 'encrypted'].some(flag => Boolean(lookUp(resource, flag))) ||
+      protectedMarks.some(mark => Boolean(lookUp(resource, mark))) ||
       protectedModes.includes(storageMode(resource))
     )
   },

@@ -6,8 +6,8 @@ import type {
   CardSize,
   CardSizePresets,
   ContextRefreshOptions,
+  HotkeyRecord,
   InteractionLock,
-  LiveHotkey,
   LiveModel,
   ModelWaitOptions,
   Panel,
@@ -34,7 +34,7 @@ export class ControlPanelPage implements Panel {
     return this.#parts.state.modelInfo
   }
 
-  get hotkeys(): readonly LiveHotkey[] {
+  get hotkeys(): readonly HotkeyRecord[] {
     return this.#parts.state.hotkeys
   }
 

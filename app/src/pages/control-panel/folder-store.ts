@@ -1,4 +1,4 @@
-import { isRecord, type UnknownRecord } from '../../../../shared/records.ts'
+import { comparable, isRecord, type UnknownRecord } from '../../../../shared/records.ts'
 import { cpStateStore } from '../../services/cp-state-store.ts'
 import { moved } from './order.ts'
 
@@ -9,6 +9,8 @@ export interface Folder extends UnknownRecord {
   /** The folder's card runs all members. Absent counts as on. */
   triggerEnabled?: boolean
 }
+
+export type NewFolder = Pick<Folder, 'id' | 'name'> & Partial<Folder>
 
 export interface FolderBucket extends UnknownRecord {
   folders: Folder[]
@@ -57,19 +59,19 @@ export class CPFolderStore {
     modelKey: string,
     name: string,
   ): { readonly success: true; readonly folder: Folder } | { readonly success: false; readonly reason: NameFault } {
-    const bucket = this._bucket(modelKey)
-    const reason = nameFault(bucket.folders, name)
+    const reason = nameFault(this._bucket(modelKey).folders, name)
     if (reason) return { success: false, reason }
-    const folder: Folder = {
-      id: newFolderId(),
-      name: name.trim(),
-      order: bucket.folders.length,
-      triggerEnabled: this.options.defaultTriggerEnabled,
-    }
-    bucket.folders.push(folder)
-    bucket.memberships[folder.id] = []
+    return { success: true, folder: this.addFolder(modelKey, { id: newFolderId(), name: name.trim() }) }
+  }
+
+  /** With the id under which others know it. */
+  addFolder(modelKey: string, given: NewFolder): Folder {
+    const { folders, memberships } = this._bucket(modelKey)
+    const folder = { order: folders.length, triggerEnabled: this.options.defaultTriggerEnabled, ...given }
+    folders.push(folder)
+    memberships[folder.id] ??= []
     this._save()
-    return { success: true, folder }
+    return folder
   }
 
   renameFolder(
@@ -159,12 +161,6 @@ function nameFault(folders: readonly Folder[], name: string): NameFault | null {
   const wanted = comparable(name)
   if (!wanted) return 'empty'
   return folders.some(folder => comparable(folder.name) === wanted) ? 'duplicate' : null
-}
-
-function comparable(name: unknown): string {
-  return String(name ?? '')
-    .trim()
-    .toLowerCase()
 }
 
 function renumbered(folders: Folder[]): Folder[] {

@@ -1,4 +1,4 @@
-import type { LiveHotkey, LiveModel, TabId } from './panel.ts'
+import type { HotkeyRecord, LiveModel, TabId } from './panel.ts'
 
 /** What the parts of the panel share while the program runs. */
 export interface PanelState {
@@ -10,7 +10,7 @@ export interface PanelState {
   /** Whether VTube Studio has shown the model since the panel was opened, and still answers. */
   isModelLive: boolean
   modelInfo: LiveModel | null
-  hotkeys: readonly LiveHotkey[]
+  hotkeys: readonly HotkeyRecord[]
   /** Null before the first look, empty while VTube Studio shows no model. */
   currentModelId: string | null
 }

@@ -23,7 +23,7 @@ export interface LiveModel extends UnknownRecord {
   readonly modelLoaded: boolean
 }
 
-export interface LiveHotkey extends UnknownRecord {
+export interface HotkeyRecord extends UnknownRecord {
   readonly hotkeyID: string
   readonly name: string
   readonly type: string
@@ -89,7 +89,7 @@ export interface InteractionLock {
 export interface Panel {
   /** The present model of VTube Studio and its hotkeys, as last read. */
   readonly modelInfo: LiveModel | null
-  readonly hotkeys: readonly LiveHotkey[]
+  readonly hotkeys: readonly HotkeyRecord[]
   readonly settings: PanelSettings
   /** Null before the first look, empty while VTube Studio shows no model. `modelInfo` may be behind it. */
   readonly _currentModelId: string | null

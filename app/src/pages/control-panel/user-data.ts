@@ -12,63 +12,64 @@ export interface TabConfiguration {
 }
 
 /** What the user attaches to the cards of each tab: other names, favourites, order, settings. Every change is stored. */
-export const cpUserData = {
+export class CPUserData {
   getAlias(tabId: string, itemId: string): string {
     return entryOf(tabId, itemId)?.alias ?? ''
-  },
+  }
 
   setAlias(tabId: string, itemId: string, alias: string): void {
     change(tabId, itemId, { alias: alias || undefined })
-  },
+  }
 
   isFavorite(tabId: string, itemId: string): boolean {
     return Boolean(entryOf(tabId, itemId)?.favorite)
-  },
+  }
 
   toggleFavorite(tabId: string, itemId: string): boolean {
-    const favorite = !cpUserData.isFavorite(tabId, itemId)
+    const favorite = !this.isFavorite(tabId, itemId)
     change(tabId, itemId, { favorite: favorite || undefined })
     return favorite
-  },
+  }
 
   /** The stored list itself. */
   getSortOrder(tabId: string): readonly string[] {
     return cpStateStore.getTab(tabId).sortOrder
-  },
+  }
 
   setSortOrder(tabId: string, itemIds: readonly string[]): void {
     cpStateStore.getTab(tabId).sortOrder = [...itemIds]
     cpStateStore.saveTabs()
-  },
+  }
 
   sortItems<Card>(tabId: string, cards: readonly Card[], idOf: (card: Card) => string): Card[] {
     return sorted(tabId, cards, idOf, () => false, 9999)
-  },
+  }
 
   getMeta(tabId: string, itemId: string): ItemMeta {
     return { ...entryOf(tabId, itemId) }
-  },
+  }
 
   setMeta(tabId: string, itemId: string, patch: UnknownRecord): void {
     change(tabId, itemId, patch)
-  },
+  }
 
   moveToFolder(tabId: string, itemId: string, folderId?: string | null): void {
     change(tabId, itemId, { folderId: folderId || undefined })
-  },
+  }
 
-  removeItem(tabId: string, itemId: string): void {
+  removeItem(tabId: string, ...itemIds: readonly string[]): void {
     const tab = cpStateStore.getTab(tabId)
-    delete tab.items[itemId]
-    tab.sortOrder = tab.sortOrder.filter(id => id !== itemId)
+    const removed = new Set(itemIds)
+    for (const id of removed) delete tab.items[id]
+    tab.sortOrder = tab.sortOrder.filter(id => !removed.has(id))
     cpStateStore.saveTabs()
-  },
+  }
 
   exportTab(tabId: string): TabConfiguration {
     const { items, folders, sortOrder } = cpStateStore.getTab(tabId)
     const data = structuredClone({ items, folders, sortOrder })
     return { schema: 'cp_tab_config', type: 'tab_config', tabId, data }
-  },
+  }
 
   /** Adds what the tab does not have yet. Its own entries, folders and order stay as they are. */
   importTab(tabId: string, configuration: unknown): void {
@@ -80,8 +81,10 @@ export const cpUserData = {
       if (id && !tab.sortOrder.includes(id)) tab.sortOrder.push(id)
     }
     cpStateStore.saveTabs()
-  },
+  }
 }
+
+export const cpUserData = new CPUserData()
 
 /** Fails for the configuration of another tab. */
 export function dataOf(tabId: string, configuration: unknown): UnknownRecord {
@@ -168,4 +171,4 @@ function trimmed(value: unknown): string {
   return String(value ?? '').trim()
 }
 
-Object.assign(globalThis, { cpUserData, CPResourceCatalog })
+Object.assign(globalThis, { CPUserData, cpUserData, CPResourceCatalog })

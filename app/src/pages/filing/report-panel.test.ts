@@ -1,7 +1,7 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { DouyinReportPanel } from './report-panel.ts'
 
-const { bridge } = await vi.hoisted(() => import('../models/fake-bridge.ts'))
+const { bridge } = await vi.hoisted(() => import('../../services/fake-bridge.ts'))
 
 /** The filing page, as far as the assistant can tell. */
 const site = vi.hoisted(() => {
@@ -127,7 +127,7 @@ test('a page on which an upload has failed is loaded anew for the next letter, f
   const failure = { success: false, error: '第 1 张图片没有出现在页面上' }
   Object.defineProperty(bridge.answers, 'douyinReportUploadImages', { get: () => failure })
   await panel.open(kohaku)
-  expect([site.loads, panel.status.text]).toEqual([0, expect.stringContaining('自动流程停在「上传素材」')])
+  expect([site.loads, panel.status.text]).toEqual([0, expect.stringContaining('自动流程停在「上传图片」')])
   panel.close()
   await panel.open(mochi)
   expect(site.loads).toBe(1)
@@ -249,7 +249,7 @@ test('files nothing over the pictures of another letter', async () => {
 })
 
 test.each([
-  ['UploadImages', '上传素材', []],
+  ['UploadImages', '上传图片', []],
   ['CheckCommitment', '勾选承诺', ['HighlightSubmit']],
   ['ClickSubmit', '提交', ['HighlightSubmit']],
 ])('after a failure of %s the user is told what to do, and only the button is marked', async (step, stage, after) => {
@@ -290,6 +290,21 @@ test('a network that is back is not called missing any more', async () => {
   Object.assign(site, { page: site.form, network: null })
   await vi.advanceTimersByTimeAsync(3000)
   expect([panel.status.text, [...panel.offers]]).toEqual([expect.stringContaining('扫码登录'), []])
+})
+
+test('nobody looks at the site any more once the letter is filed', async () => {
+  site.isSignedIn = false
+  await panel.open(kohaku)
+  site.isSignedIn = true
+  await vi.advanceTimersByTimeAsync(5000)
+  Object.assign(site, { page: { ...site.page, pageReady: false }, network: { reachable: false } })
+  const looks = () => bridge.journal.filter(act => act === 'douyinReportState').length
+  const before = looks()
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect([looks() - before, panel.status.kind, [...panel.offers]]).toEqual([0, 'ok', ['logout', 'list']])
+  await panel.open(kohaku)
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect([looks() - before, panel.status.kind]).toEqual([0, 'ok'])
 })
 
 test('when the last letter was filed is told by the user’s own clock', async () => {

@@ -5,9 +5,9 @@ import type { ViewTrouble } from '../../../bridge/web-views.ts'
 import { Modal } from '../../components/modal.ts'
 import { apiService } from '../../services/api-service.ts'
 import { reasonOf } from '../../services/user-language.ts'
-import { openOutside } from '../../utils/open-outside.ts'
+import { openExternalUrl } from '../../utils/open-external-url.ts'
 import { showToast, showWarning } from '../../utils/toast.ts'
-import { DOUYIN_TUTORIAL_URL } from '../letters/guides.ts'
+import { DOUYIN_TUTORIAL_URL, hasFilingGuide } from '../letters/guides.ts'
 import { readAutoSubmit, storeAutoSubmit } from './auto-submit.ts'
 import type { FiledLetter } from './filed-letters.ts'
 import { FilingWebview } from './filing-webview.ts'
@@ -98,7 +98,7 @@ export class DouyinReportPanel {
   async #showAgain(controller: DouyinReportController): Promise<void> {
     this.controller = controller
     this.isDone = false
-    this.#poll.start()
+    if (!controller.recorded) this.#poll.start()
     if (controller.running) this.#say({ kind: 'info', text: '这份授权书正在填报，请稍候…' })
     else this.#sayFiled()
     await controller.running
@@ -156,6 +156,8 @@ export class DouyinReportPanel {
     const { controller } = this
     const page = await controller?.refreshState()
     if (!page || controller !== this.controller || !this.isOpen()) return
+    // what the site does afterwards is nobody's trouble
+    if (controller?.isFiled) return
     this.#followNetwork(page)
     this.#followHoldUp(page)
     void this.#tryAutoRun(page)
@@ -192,11 +194,14 @@ export class DouyinReportPanel {
   /** The page may say what came of the click only some time later. */
   #noteReceipt(controller: DouyinReportController, by: 'assistant' | 'user'): void {
     void this.#readHistory()
-    if (controller === this.controller && by === 'assistant') this.#showSubmitted()
+    if (controller !== this.controller) return
+    this.#poll.stop()
+    if (by === 'assistant') this.#showSubmitted()
   }
 
   #showSubmitted(status = statusAfter({ outcome: 'submitted' })): void {
     this.isDone = true
+    this.#offer('retry', false)
     this.#offer('list', true)
     this.#say(status)
   }
@@ -234,7 +239,7 @@ export class DouyinReportPanel {
   }
 
   #followWebview(trouble: ViewTrouble | null): void {
-    if (trouble) {
+    if (trouble && !this.controller?.isFiled) {
       this.#offer('browser', true)
       this.#say(troubleStatus(trouble))
       // so that the end of the trouble ends the words about it, too
@@ -259,15 +264,15 @@ export class DouyinReportPanel {
     pick: () => this.#pickImages(),
     logout: () => this.#logout(),
     retry: () => this.#retryNetwork(),
-    browser: () => openOutside(REPORT_URL),
-    list: () => openOutside(REPORT_LIST_URL),
+    browser: () => openExternalUrl(REPORT_URL),
+    list: () => openExternalUrl(REPORT_LIST_URL),
   }
 
   async #switchToManual(): Promise<void> {
     const folder = this.controller?.folder ?? ''
     const isOpen = folder !== '' && (await apiService.openFolder(folder)).success
-    void openOutside(DOUYIN_TUTORIAL_URL)
-    showToast(manualAdvice(folder, isOpen))
+    const isGuideOpen = hasFilingGuide && (await openExternalUrl(DOUYIN_TUTORIAL_URL))
+    showToast(manualAdvice(folder, isOpen, isGuideOpen))
     this.close()
   }
 
@@ -287,6 +292,7 @@ export class DouyinReportPanel {
     const answer = await this.controller?.logout()
     if (!answer?.success) return showWarning(`退出登录失败：${answer?.error}`)
     this.isDone = false
+    this.#poll.start()
     this.#offer('logout', false)
     this.#say({ kind: 'info', text: '已退出当前抖音账号，请在下方重新扫码登录。' })
     // the page of the account before looks as if somebody were signed in

@@ -18,6 +18,7 @@ export const noSteps: Steps = {
   submit: pending,
 }
 
+/** Titles of the steps. */
 export const stepLabels: Readonly<Record<StepId, string>> = {
   images: '准备图片',
   login: '扫码登录',
@@ -25,3 +26,6 @@ export const stepLabels: Readonly<Record<StepId, string>> = {
   commitment: '勾选承诺',
   submit: '提交',
 }
+
+/** The same in a sentence. */
+export const stageNames: typeof stepLabels = { ...stepLabels, login: '登录', upload: '上传图片' }

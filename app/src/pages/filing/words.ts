@@ -1,7 +1,7 @@
 import type { ReportHistoryEntry, ReportPageRead } from '../../../../shared/filing.ts'
 import type { ViewTrouble } from '../../../bridge/web-views.ts'
 import { type RunResult, uploadBlockReason } from './report-controller.ts'
-import { stepLabels } from './steps.ts'
+import { stageNames } from './steps.ts'
 
 /** What the user reads above the page. */
 export interface Status {
@@ -48,7 +48,7 @@ export function statusAfter(result: RunResult): Status {
     case 'blocked':
       return { kind: 'warn', text: `暂时还不能自动上传：${result.error}（已切换为手动引导）` }
     case 'stopped': {
-      const stage = stepLabels[result.stage]
+      const stage = stageNames[result.stage]
       const advice = '图片文件夹已备好，也可以点「改成手动填报」自己填。'
       return { kind: 'warn', text: `自动流程停在「${stage}」：${result.error}。${advice}` }
     }
@@ -63,9 +63,13 @@ export function troubleStatus(trouble: ViewTrouble): Status {
   return { kind: 'warn', text }
 }
 
-export function manualAdvice(folder: string, isOpen: boolean): string {
-  if (isOpen) return '已打开图片文件夹和填报教程，按教程手动填报即可'
-  return folder ? `已打开填报教程，图片在文件夹: ${folder}` : '已打开填报教程；图片还没下载的话请先点「下载授权书」'
+/** What there is for filing by hand. `folder` is empty when there are no pictures yet. */
+export function manualAdvice(folder: string, isFolderOpen: boolean, isGuideOpen: boolean): string {
+  if (isFolderOpen && isGuideOpen) return '已打开图片文件夹和填报教程，按教程手动填报即可'
+  if (isFolderOpen) return '已打开图片文件夹，请自行前往抖音页面填写'
+  const guide = isGuideOpen ? '已打开填报教程' : ''
+  const pictures = folder ? `图片在文件夹: ${folder}` : '图片还没下载的话请先点「下载授权书」'
+  return [guide, pictures].filter(Boolean).join(folder ? '，' : '；')
 }
 
 /** Empty when nothing was filed yet. */

@@ -21,7 +21,7 @@ export interface CampaignActs {
 }
 
 /** A model card whose picture opens the details. */
-export function campaignCard(campaign: FreeCampaign, acts: CampaignActs): TemplateResult {
+export function renderCampaignCard(campaign: FreeCampaign, acts: CampaignActs): TemplateResult {
   const countdown = getCountdown(campaign)
   const isActive = getCampaignStatus(campaign) === 'active'
   const title = campaignTitle(campaign)

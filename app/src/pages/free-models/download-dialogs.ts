@@ -23,7 +23,6 @@ export class DownloadDialog {
   }
 
   update(progress: ProgressMessage): void {
-    if (progress.downloaded === undefined) return
     this.#percent = progress.percent ?? this.#percent
     this.#figures = downloadFigures(progress) || this.#figures
     this.#modal.redraw()
@@ -91,7 +90,7 @@ export async function showDownloadEnd(end: keyof typeof ends, text: string): Pro
 }
 
 /** The model waits elsewhere; one click marks the link or the code whole. */
-export async function showExternalDownload(campaign: FreeCampaign, answer: FreeModelDelivery): Promise<void> {
+export async function showExternalDownloadModal(campaign: FreeCampaign, answer: FreeModelDelivery): Promise<void> {
   const info = getExternalDownloadInfo(answer)
   const row = (label: string, value: string) =>
     value ? html`<dt>${i18n.t(label)}</dt><dd class="is-copied">${value}</dd>` : nothing

@@ -1,5 +1,5 @@
 import type { FreeModelDelivery } from '../../../../shared/free-models.ts'
-import { recordOf, type UnknownRecord } from '../../../../shared/records.ts'
+import { firstFilledText, recordOf, type UnknownRecord } from '../../../../shared/records.ts'
 
 /** Where the user fetches a free model by hand. Empty texts are unknown. */
 export interface ExternalDownloadInfo {
@@ -21,7 +21,10 @@ export function getExternalDownloadInfo(answer: FreeModelDelivery): ExternalDown
   const data = recordOf(reply.data)
   const inner = [recordOf(reply.download_info), recordOf(data.download_info), data]
   const find = (names: readonly string[], namesInReply = names) =>
-    firstText([...inner.flatMap(source => names.map(name => source[name])), ...namesInReply.map(name => reply[name])])
+    firstFilledText(
+      ...inner.flatMap(source => names.map(name => source[name])),
+      ...namesInReply.map(name => reply[name]),
+    )
   const fileNames = ['file_name', 'fileName', 'filename']
   const instructions = ['instructions', 'instruction', 'description', 'desc']
   return {
@@ -37,8 +40,4 @@ export function getExternalDownloadInfo(answer: FreeModelDelivery): ExternalDown
 export function getExternalDownloadInstructions({ instructions }: ExternalDownloadInfo): string {
   const isForPrograms = instructions.includes('启动器') && /网盘|链接/.test(instructions)
   return instructions && !isForPrograms ? instructions : '请复制链接到浏览器中打开并下载免费模型包。'
-}
-
-function firstText(values: readonly unknown[]): string {
-  return values.map(value => String(value ?? '').trim()).find(Boolean) ?? ''
 }

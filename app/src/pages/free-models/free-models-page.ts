@@ -4,18 +4,20 @@ import { Generation } from '../../../../shared/async/generation.ts'
 import type { FreeCampaign } from '../../../../shared/free-models.ts'
 import { cardsToCome } from '../../components/cards-to-come.ts'
 import { icon } from '../../components/icon.ts'
+import { LongList } from '../../components/long-list.ts'
 import { showView } from '../../components/show-view.ts'
 import { pageContainer } from '../../js/page-containers.ts'
 import { pageObjects } from '../../js/page-objects.ts'
 import { apiService } from '../../services/api-service.ts'
 import { i18n } from '../../services/i18n.ts'
 import { reasonOf } from '../../services/user-language.ts'
-import { showToast, showWarning } from '../../utils/toast.ts'
+import { isProgressOf } from '../../utils/download-progress.ts'
+import { closeToasts, showToast, showWarning } from '../../utils/toast.ts'
 import { modelsPage } from '../models/models-page.ts'
 import { shopPage } from '../shop/shop-page.ts'
 import { campaignId, getCampaignStatus } from './campaign.ts'
-import { campaignCard, showCampaignDetail } from './campaign-view.ts'
-import { DownloadDialog, showDownloadEnd, showExternalDownload } from './download-dialogs.ts'
+import { renderCampaignCard, showCampaignDetail } from './campaign-view.ts'
+import { DownloadDialog, showDownloadEnd, showExternalDownloadModal } from './download-dialogs.ts'
 import { isExternalDownloadResult } from './external-download.ts'
 import './free-models.css'
 
@@ -25,9 +27,10 @@ export class FreeModelsPage {
   initialized = false
   readonly #loads = new Generation()
   #isLoading = true
-  /** Why there is no list; empty when there is one. */
+  /** Why the last attempt brought no list; empty when it did. */
   #failure = ''
   #redraw = () => {}
+  readonly #shown = new LongList(() => this.#redraw())
 
   /** The shell calls it on each switch to the page. */
   async init(): Promise<void> {
@@ -39,14 +42,14 @@ export class FreeModelsPage {
   async loadCampaigns(): Promise<void> {
     const load = this.#loads.begin()
     this.#isLoading = true
+    closeToasts(this.#failure)
     this.#redraw()
     const answer = await apiService.freeModelList()
     if (!load.current) return
-    const failure = answer.success ? '' : reasonOf(answer) || i18n.t('freeModels.failed')
+    this.#failure = answer.success ? '' : reasonOf(answer) || i18n.t('freeModels.failed')
     if (answer.success) this.campaigns = answer.campaigns
     // A list that could not be renewed is still of use
-    if (failure && this.campaigns.length > 0) showWarning(failure)
-    else this.#failure = failure
+    if (this.#failure && this.campaigns.length > 0) showWarning(this.#failure)
     this.#isLoading = false
     this.#redraw()
   }
@@ -59,9 +62,10 @@ export class FreeModelsPage {
     // the card may have been drawn while it was still free
     if (getCampaignStatus(campaign) !== 'active') return showToast('活动已结束，无法免费下载')
     const dialog = new DownloadDialog(campaign)
-    const progress = launcher.onProgress(message => message.scope === 'free_model' && dialog.update(message))
+    const id = campaignId(campaign)
+    const progress = launcher.onProgress(event => isProgressOf(event, 'free_model', id) && dialog.update(event))
     const answer = await apiService.freeModelDownload({
-      campaignId: campaignId(campaign),
+      campaignId: id,
       characterName: campaign.character_name ?? '',
     })
     launcher.offProgress(progress)
@@ -73,7 +77,7 @@ export class FreeModelsPage {
       void modelsPage.refreshModels()
       if (await showDownloadEnd('success', i18n.t('freeModels.successText'))) await pageObjects.app.switchPage('models')
     } else if (isExternalDownloadResult(answer)) {
-      await showExternalDownload(campaign, answer)
+      await showExternalDownloadModal(campaign, answer)
     } else {
       await showDownloadEnd('error', reasonOf(answer) || i18n.t('freeModels.errorTitle'))
     }
@@ -116,7 +120,8 @@ export class FreeModelsPage {
       if (!this.#isLoading) return this.#nothing()
       return html`<span class="visually-hidden" role="status">${i18n.t('freeModels.loading')}</span>${cardsToCome()}`
     }
-    return repeat(this.campaigns, campaignId, campaign => campaignCard(campaign, this.#acts))
+    const card = (campaign: FreeCampaign) => renderCampaignCard(campaign, this.#acts)
+    return this.#shown.view(this.campaigns, campaigns => repeat(campaigns, campaignId, card))
   }
 
   #nothing(): TemplateResult {

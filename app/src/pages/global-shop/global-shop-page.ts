@@ -13,7 +13,7 @@ import { features } from '../../config/features.ts'
 import { pageObjects } from '../../js/page-objects.ts'
 import { i18n } from '../../services/i18n.ts'
 import type { LazyWebview } from '../../utils/lazy-webview.ts'
-import { openOutside } from '../../utils/open-outside.ts'
+import { openExternalUrl } from '../../utils/open-external-url.ts'
 
 /** The maker's shops outside China: the one on Booth inside the launcher, the one on Etsy in the user's browser. */
 export class GlobalShopPage {
@@ -49,7 +49,7 @@ export class GlobalShopPage {
   }
 
   openExternal(address: string): void {
-    if (address) void openOutside(address)
+    if (address) void openExternalUrl(address)
   }
 
   #view(webview: LazyWebview | null): TemplateResult {

@@ -1,11 +1,11 @@
 import { html, type TemplateResult } from 'lit-html'
-import { openOutside } from '../../utils/open-outside.ts'
+import { openExternalUrl } from '../../utils/open-external-url.ts'
 import { DOUYIN_TUTORIAL_URL } from './guides.ts'
 import { letterForm } from './letter-form.ts'
 
 /** What a letter is good for, and the way to it. */
 export function letterGuide(): TemplateResult {
-  const showCompanionGuide = () => openOutside(letterForm.LIVE_COMPANION_USAGE_TUTORIAL_URL)
+  const showCompanionGuide = () => openExternalUrl(letterForm.LIVE_COMPANION_USAGE_TUTORIAL_URL)
   return html`
     <section class="letter-guide">
       <div class="letter-guide-side">
@@ -32,7 +32,7 @@ export function letterGuide(): TemplateResult {
           </li>
         </ol>
         <p>自动填报用不了（例如网页打不开）时，请参考<button class="link" id="btn-douyin-manual-tutorial" type="button"
-          @click=${() => openOutside(DOUYIN_TUTORIAL_URL)}>手动填报教程</button></p>
+          @click=${() => openExternalUrl(DOUYIN_TUTORIAL_URL)}>手动填报教程</button></p>
       </div>
     </section>
   `

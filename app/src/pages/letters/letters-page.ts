@@ -1,13 +1,14 @@
 import { html, type TemplateResult } from 'lit-html'
 import { Generation } from '../../../../shared/async/generation.ts'
-import type { LetterRecord, LetterState } from '../../../../shared/letters.ts'
+import type { AuthRecord, LetterState } from '../../../../shared/letters.ts'
 import { icon } from '../../components/icon.ts'
+import { LongList } from '../../components/long-list.ts'
 import { showView } from '../../components/show-view.ts'
 import { pageContainer } from '../../js/page-containers.ts'
 import { apiService } from '../../services/api-service.ts'
 import { configService } from '../../services/config-service.ts'
 import { reasonOf } from '../../services/user-language.ts'
-import { showWarning } from '../../utils/toast.ts'
+import { closeToasts, showWarning } from '../../utils/toast.ts'
 import { showApplyAuthDialog } from './apply/apply-dialog.ts'
 import { charactersIn } from './characters.ts'
 import { downloadSingleAuth } from './download/download-letter.ts'
@@ -15,7 +16,7 @@ import { showDownloadAuthDialog } from './download/find-letter.ts'
 import { letterForm } from './letter-form.ts'
 import { letterGuide } from './letter-guide.ts'
 import { buildRecordPreset, isLiveCompanionAuthorized, type ListedLetter, recordPresetAttributes } from './records.ts'
-import { type RecordList, recordList } from './records-view.ts'
+import { type RecordList, renderRecords } from './records-view.ts'
 import './apply-verification.ts'
 import './letters.css'
 
@@ -25,6 +26,9 @@ export class DouyinPage {
   #list: RecordList = { kind: 'unread' }
   #isRenewing = false
   #redraw = () => {}
+  readonly #shown = new LongList(() => this.#redraw())
+  /** What was said of the last attempt. */
+  #warning = ''
   readonly #loads = new Generation()
 
   /** The shell calls it on each switch to the page. */
@@ -44,6 +48,7 @@ export class DouyinPage {
   async loadRecords(): Promise<void> {
     const run = this.#loads.begin()
     this.#isRenewing = true
+    closeToasts(this.#warning)
     if (this.#list.kind === 'unread') this.#list = { kind: 'loading' }
     this.#redraw()
     const show = (list: RecordList) => {
@@ -63,13 +68,22 @@ export class DouyinPage {
       }
       const missing = known.filter(({ order_id }) => order_id && !records.some(record => record.order_id === order_id))
       const trouble = await troubleWith(missing[0])
-      if (trouble && run.current) showWarning(`没能读到全部授权状态：${trouble}`)
-      if (trouble) records.push(...missing.map(letter => ({ ...letter, isUnread: true })))
+      if (!run.current) return
+      this.#warning = trouble && `没能读到全部授权状态：${trouble}`
+      if (trouble) showWarning(this.#warning)
+      if (trouble) records.push(...missing.flatMap(letter => this.#lastRead(letter)))
       show({ kind: 'records', records: records.length > 0 ? records : known, isLoading: false })
     } catch (error) {
       console.error('[Douyin] 加载授权记录失败:', error)
       show(this.#list.kind === 'records' ? this.#list : { kind: 'empty' })
     }
+  }
+
+  /** What the service has said of it before is still of use. */
+  #lastRead(letter: AuthRecord): readonly ListedLetter[] {
+    if (this.#list.kind !== 'records' || this.#list.isLoading) return [{ ...letter, isUnread: true }]
+    const { order_id, characterenum } = letter
+    return this.#list.records.filter(record => record.order_id === order_id && record.characterenum === characterenum)
   }
 
   #view(): TemplateResult {
@@ -90,7 +104,7 @@ export class DouyinPage {
               ${icon('plus', '📝')}申请授权书
             </button>
           </header>
-          <div class="card record-list" id="douyin-records-list" @click=${followClick}>${recordList(this.#list)}</div>
+          <div class="card record-list" id="douyin-records-list" @click=${followClick}>${renderRecords(this.#list, this.#shown)}</div>
         </section>
       </div>
     `
@@ -98,7 +112,7 @@ export class DouyinPage {
 }
 
 /** A service that cannot be asked gives as few records as one that knows of none. Empty when there are none. */
-async function troubleWith(letter: LetterRecord | undefined): Promise<string> {
+async function troubleWith(letter: AuthRecord | undefined): Promise<string> {
   if (!letter) return ''
   const state = await apiService.checkAuthDownloadStatus(letter.order_id ?? '', letter.characterenum ?? '')
   if (state.success) return isReviewed(state) ? '请稍后点“刷新”重试' : ''
@@ -111,7 +125,7 @@ function isReviewed({ can_download, is_auth }: LetterState & { readonly success:
 }
 
 /** As they stand in the VTube Studio folder: nobody has looked at them yet. */
-async function knownLetters(): Promise<readonly LetterRecord[]> {
+async function knownLetters(): Promise<readonly AuthRecord[]> {
   const vtsPath = configService.getVtsPath()
   if (!vtsPath) return []
   const characters = charactersIn(await apiService.getUserInfo(vtsPath))
@@ -132,7 +146,7 @@ function followClick({ target }: Event): void {
   else if (order && character) void downloadSingleAuth(order, character)
 }
 
-const { LIVE_COMPANION, REBIND } = letterForm.INTENT
+const { LIVE_COMPANION, REBIND } = letterForm.APPLY_DIALOG_INTENT
 
 const actions: Readonly<Record<string, (button: HTMLElement) => unknown>> = {
   edit: button => showApplyAuthDialog({ preset: buildRecordPreset(button) }),

@@ -1,5 +1,5 @@
 import { describe, expect, test, vi } from 'vitest'
-import type { LetterApplied, LetterRecord } from '../../../../shared/letters.ts'
+import type { AuthRecord, LetterApplied } from '../../../../shared/letters.ts'
 import { messagesAbout } from './apply/outcome.ts'
 import { keepsStreamer, normalizeEditPreset } from './apply/preset.ts'
 import { charactersIn } from './characters.ts'
@@ -8,9 +8,9 @@ import { movedBy, wholeImage, zoomedByWheel, zoomedTo } from './guide/image-zoom
 import { isDouyinPlatform, normalizePlatformOptionValue } from './platforms.ts'
 import { liveCompanionTitle, rowOf } from './records.ts'
 
-await vi.hoisted(() => import('../models/fake-bridge.ts'))
+await vi.hoisted(() => import('../../services/fake-bridge.ts'))
 
-const approved: LetterRecord = {
+const approved: AuthRecord = {
   platform: '抖音',
   streamer_name: '星野小满',
   streamer_id: '2847163095',
@@ -19,7 +19,7 @@ const approved: LetterRecord = {
 }
 
 describe('a row', () => {
-  test.each<[string, LetterRecord, string, { download?: true; incomplete?: true; companion?: string }]>([
+  test.each<[string, AuthRecord, string, { download?: true; incomplete?: true; companion?: string }]>([
     ['approved', approved, '已通过', { download: true, companion: 'open' }],
     [
       'in use',

@@ -16,6 +16,6 @@ export function requiresAuthDocument(platform: unknown): boolean {
 export function normalizePlatformOptionValue(value: unknown): string {
   const platform = textOf(value).trim()
   if (letterForm.PLATFORM_OPTIONS.some(option => option.value === platform)) return platform
-  if (isDouyinPlatform(platform)) return letterForm.DEFAULT_PLATFORM
+  if (isDouyinPlatform(platform)) return letterForm.DEFAULT_APPLY_PLATFORM
   return new Map(Object.entries(letterForm.PLATFORM_CODE_ALIASES)).get(platform.toLowerCase()) ?? platform
 }

@@ -1,8 +1,9 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { ref } from 'lit-html/directives/ref.js'
 import { repeat } from 'lit-html/directives/repeat.js'
-import type { LetterRecord } from '../../../../shared/letters.ts'
+import type { AuthRecord } from '../../../../shared/letters.ts'
 import { icon } from '../../components/icon.ts'
+import type { LongList } from '../../components/long-list.ts'
 import { modelsPage } from '../models/models-page.ts'
 import { characterName } from './characters.ts'
 import { type ListedLetter, liveCompanionTitle, recordPresetAttributes, rowOf } from './records.ts'
@@ -12,14 +13,11 @@ export type RecordList =
   | { readonly kind: 'unread' | 'loading' | 'empty' }
   | { readonly kind: 'records'; readonly records: readonly ListedLetter[]; readonly isLoading: boolean }
 
-export function recordList(list: RecordList) {
+export function renderRecords(list: RecordList, shown: LongList): TemplateResult {
   if (list.kind === 'records') {
-    const { records, isLoading } = list
-    return repeat(
-      records,
-      ({ order_id, characterenum }, index) => `${order_id} ${characterenum} ${index}`,
-      record => recordItem(record, isLoading),
-    )
+    const keyOf = ({ order_id, characterenum }: ListedLetter, index: number) => `${order_id} ${characterenum} ${index}`
+    const item = (record: ListedLetter) => recordItem(record, list.isLoading)
+    return shown.view(list.records, records => repeat(records, keyOf, item))
   }
   if (list.kind === 'loading') {
     return html`<span class="visually-hidden" role="status">加载中...</span>${[132, 184, 96].map(recordToCome)}`
@@ -81,14 +79,14 @@ function recordItem(record: ListedLetter, isLoading: boolean): TemplateResult {
   `
 }
 
-function authorizedButton(record: LetterRecord): TemplateResult {
+function authorizedButton(record: AuthRecord): TemplateResult {
   return html`
     <button class="btn btn-sm live-companion-badge is-authorized" type="button" data-action="rebind-streamer"
       title=${liveCompanionTitle(record)} ${carrying(record)}>直播伴侣已授权</button>
   `
 }
 
-function openButton(record: LetterRecord): TemplateResult {
+function openButton(record: AuthRecord): TemplateResult {
   return html`
     <button class="btn btn-sm btn-open-live-companion" type="button" data-action="open-live-companion"
       ${carrying(record)}>开通直播伴侣</button>
@@ -96,7 +94,7 @@ function openButton(record: LetterRecord): TemplateResult {
 }
 
 /** The button brings its letter to the form. */
-function carrying(record: LetterRecord) {
+function carrying(record: AuthRecord) {
   return ref(button => {
     if (button instanceof HTMLElement) Object.assign(button.dataset, recordPresetAttributes(record))
   })

@@ -1,4 +1,4 @@
-import type { LetterRecord } from '../../../../shared/letters.ts'
+import type { AuthRecord } from '../../../../shared/letters.ts'
 import { isRecord } from '../../../../shared/records.ts'
 import { isDouyinPlatform, requiresAuthDocument } from './platforms.ts'
 
@@ -14,7 +14,7 @@ export interface LetterPreset {
   readonly mail?: string
 }
 
-export interface ListedLetter extends LetterRecord {
+export interface ListedLetter extends AuthRecord {
   /** Known from the order alone: the service could not be asked. */
   readonly isUnread?: boolean
 }
@@ -50,7 +50,7 @@ export function rowOf(record: ListedLetter, isLoading: boolean): RecordRow {
 const loading = { text: '加载中...', className: 'status-pending' }
 const unread = { text: '暂时读不到状态', className: 'status-pending' }
 
-function statusOf(isAuth: LetterRecord['is_auth'], platform: LetterRecord['platform']): RecordRow['status'] {
+function statusOf(isAuth: AuthRecord['is_auth'], platform: AuthRecord['platform']): RecordRow['status'] {
   if (!requiresAuthDocument(platform)) return { text: '该平台无需授权书', className: 'status-not-required' }
   if (isAuth === 1) return { text: '已通过', className: 'status-approved' }
   if (isAuth === -1) return { text: '已拒绝', className: 'status-rejected' }
@@ -58,12 +58,12 @@ function statusOf(isAuth: LetterRecord['is_auth'], platform: LetterRecord['platf
   return { text: `${kind}授权书审核中`, className: 'status-pending' }
 }
 
-export function isLiveCompanionAuthorized({ live_companion_state }: LetterRecord): boolean {
+export function isLiveCompanionAuthorized({ live_companion_state }: AuthRecord): boolean {
   return live_companion_state === 'authorized'
 }
 
 /** Says since when, and that a click changes the streamer. */
-export function liveCompanionTitle({ live_companion_receipt }: LetterRecord): string {
+export function liveCompanionTitle({ live_companion_receipt }: AuthRecord): string {
   const { distributed_at, holder_count = '' } = isRecord(live_companion_receipt) ? live_companion_receipt : {}
   return [
     '直播伴侣授权已下发',
@@ -75,7 +75,7 @@ export function liveCompanionTitle({ live_companion_receipt }: LetterRecord): st
 }
 
 /** What the buttons of a row carry, by the names of their `data-` attributes. */
-export function recordPresetAttributes(record: LetterRecord) {
+export function recordPresetAttributes(record: AuthRecord) {
   const { order_id = '', characterenum = '', streamer_name, streamer_id, party_name, mail, platform } = record
   return {
     order: order_id,

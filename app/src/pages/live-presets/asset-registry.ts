@@ -1,11 +1,14 @@
 import { isRecord, textOf, type UnknownRecord } from '../../../../shared/records.ts'
-import type { AssetEntry, LivePreset, PackageSummary, PresetDependency } from '../../../bridge/live-presets.ts'
+import type { AssetRegistryEntry, LivePreset, PackageSummary, PresetDependency } from '../../../bridge/live-presets.ts'
 
 /** Official assets by the id of their package, a colon, and their own id. */
 export type AssetRegistry = ReadonlyMap<string, UnknownRecord>
 
 /** A package's own entry wins over the one of the list. */
-export function buildAssetRegistry(entries: readonly AssetEntry[], packages: readonly PackageSummary[]): AssetRegistry {
+export function buildAssetRegistry(
+  entries: readonly AssetRegistryEntry[],
+  packages: readonly PackageSummary[],
+): AssetRegistry {
   const all = [...entries, ...packages.flatMap(({ assetRegistry }) => assetRegistry ?? [])]
   const keyed = all.filter(isRecord).map(entry => [assetRegistryKey(entry), entry] as const)
   return new Map(keyed.filter(([key]) => key !== ''))

@@ -17,7 +17,7 @@ import { agreesAboutStore } from './store-question.ts'
 /** Keeps the packages in step with those that are published. */
 export interface Syncing {
   readonly isSyncing: boolean
-  autoSync(options: { readonly reason: string; readonly repair: boolean }): Promise<unknown>
+  autoSyncRemotePackages(options: { readonly reason: string; readonly repairEmptyCatalog: boolean }): Promise<unknown>
   showEmptyCatalogSyncWarning(result: unknown): void
 }
 
@@ -71,10 +71,10 @@ export class PresetCatalogue {
   async load(options: LoadOptions = {}): Promise<void> {
     this.#view.setLoading(true, i18n.t('livePresets.loading'), { nonBlocking: options.nonBlocking === true })
     try {
-      const { list, storageInfo } = await this.fetch()
+      const { list, storageInfo } = await this._fetchLivePresetData()
       this.storageInfo = storageInfo
       this.#view.renderStorageInfo()
-      this.apply(list)
+      this._applyLivePresetData(list)
       this.#view.render()
       this.#lastLoadedAt = Date.now()
       if (!options.skipRemoteSync) await this.#syncAfterLoad()
@@ -88,12 +88,15 @@ export class PresetCatalogue {
   }
 
   /** A failed reading gives empty lists, so that the next synchronisation fetches everything. */
-  async fetch(): Promise<{ readonly list: Partial<PresetList>; readonly storageInfo: StoragePlace | null }> {
+  async _fetchLivePresetData(): Promise<{
+    readonly list: Partial<PresetList>
+    readonly storageInfo: StoragePlace | null
+  }> {
     const [list, storage] = await Promise.all([apiService.officialLivePresetList(), apiService.officialStorageInfo()])
     return { list, storageInfo: storage.success ? storage : null }
   }
 
-  apply({ livePresets = [], packages = [], assetRegistry = [] }: Partial<PresetList>): void {
+  _applyLivePresetData({ livePresets = [], packages = [], assetRegistry = [] }: Partial<PresetList>): void {
     readers.add(this)
     forgetPresetWorkflows()
     this.packages = packages
@@ -130,7 +133,7 @@ export class PresetCatalogue {
         await this.load({ skipRemoteSync: true })
         return this.#view.showError(result.error || i18n.t('livePresets.clearFailed'))
       }
-      this.apply({})
+      this._applyLivePresetData({})
       this.remotePackages = []
       this.#view.render()
       showSuccess(i18n.t('livePresets.clearSuccess', { count: result.clearedCount }))
@@ -162,10 +165,10 @@ export class PresetCatalogue {
 
   async #syncAfterLoad(): Promise<void> {
     if (this.hasLocalOfficialPresets()) {
-      void this.sync?.autoSync({ reason: 'load', repair: false })
+      void this.sync?.autoSyncRemotePackages({ reason: 'load', repairEmptyCatalog: false })
       return
     }
-    const result = await this.sync?.autoSync({ reason: 'load', repair: true })
+    const result = await this.sync?.autoSyncRemotePackages({ reason: 'load', repairEmptyCatalog: true })
     if (!this.hasLocalOfficialPresets()) this.sync?.showEmptyCatalogSyncWarning(result)
   }
 }

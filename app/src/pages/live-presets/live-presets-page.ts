@@ -6,6 +6,7 @@ import type { Panel } from '../control-panel/panel.ts'
 import { CPPlaybackCleanup } from '../control-panel/workflow/cleanup/playback-cleanup.ts'
 import type { CPWorkflowTab } from '../control-panel/workflow/workflow-tab.ts'
 import type { AssetRegistry } from './asset-registry.ts'
+import { livePresetModelEffectIdentity } from './calibration/model-effect-identity.ts'
 import { PresetCatalogue } from './catalogue.ts'
 import { DependencyInstaller } from './install/installer.ts'
 import type { DependencyInstallResult, InstallOptions } from './install/records.ts'
@@ -86,6 +87,15 @@ export class LivePresetsPage {
     return this.cp
   }
 
+  /** The cards tell what presets do for the model on stage. While the panel is closed, nobody else looks which it is. */
+  async lookAtModel(): Promise<void> {
+    const hasEffects = this.livePresets.some(preset => livePresetModelEffectIdentity(preset).hasModelSpecificEffects)
+    if (!hasEffects || this.cp.isActive()) return
+    const panel = await this.ensureControlPanelRuntimeReady()
+    await panel.refreshModelContext({ notifyTabs: false, reason: 'live-presets' })
+    this.view.render()
+  }
+
   async getWorkflowTab(): Promise<CPWorkflowTab | null> {
     return (await this.ensureControlPanelRuntimeReady()).getTab('workflow') ?? null
   }
@@ -150,9 +160,10 @@ export class LivePresetsPage {
 
   async #warmUpLauncher(): Promise<true | null> {
     try {
-      const { list } = await this.catalogue.fetch()
-      this.catalogue.apply(list)
-      if (!this.catalogue.hasLocalOfficialPresets()) await this.sync.autoSync({ repair: true, force: true })
+      const { list } = await this.catalogue._fetchLivePresetData()
+      this.catalogue._applyLivePresetData(list)
+      if (!this.catalogue.hasLocalOfficialPresets())
+        await this.sync.autoSyncRemotePackages({ repairEmptyCatalog: true, force: true })
       return true
     } catch (error) {
       console.warn('[LivePreset] launcher warmup failed:', error)

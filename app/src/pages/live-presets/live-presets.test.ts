@@ -11,7 +11,7 @@ import { RemoteSync } from './remote-sync.ts'
 import { StorageChoice } from './storage-choice.ts'
 import { isSyncDue } from './sync-plan.ts'
 
-const { bridge } = await vi.hoisted(() => import('../models/fake-bridge.ts'))
+const { bridge } = await vi.hoisted(() => import('../../services/fake-bridge.ts'))
 const answers = vi.hoisted(() => ({ agrees: true }))
 
 vi.mock('../../utils/toast.ts', () => ({
@@ -95,12 +95,15 @@ test('a first visit without presets fetches them and waits; later ones look now 
   await catalogue.open()
   expect([catalogue.livePresets.length, downloaded()]).toEqual([1, ['stage']])
   expect(bridge.journal).toContain('warms up')
-  expect(await sync.autoSync({ repair: false })).toBeUndefined()
+  expect(await sync.autoSyncRemotePackages({ repairEmptyCatalog: false })).toBeUndefined()
   vi.useFakeTimers({ now: Date.now() + 31 * 60_000, toFake: ['Date'] })
   const playing = vi.spyOn(stage, 'show', 'get').mockReturnValue({} as never)
-  expect(await sync.autoSync({ repair: false })).toBeUndefined()
+  expect(await sync.autoSyncRemotePackages({ repairEmptyCatalog: false })).toBeUndefined()
   playing.mockRestore()
-  expect(await sync.autoSync({ repair: false })).toMatchObject({ success: true, downloadedCount: 1 })
+  expect(await sync.autoSyncRemotePackages({ repairEmptyCatalog: false })).toMatchObject({
+    success: true,
+    downloadedCount: 1,
+  })
 })
 
 test.each([
@@ -126,7 +129,7 @@ test('only what has changed is downloaded, everything when the user asks; one fa
     },
     officialRemotePackageDownload: [{ success: false, error: 'broken' }, { success: true }],
   })
-  const automatic = await sync.checkRemoteUpdates({ manual: false, repair: false })
+  const automatic = await sync.checkRemoteUpdates({ manual: false, repairEmptyCatalog: false })
   expect(automatic).toMatchObject({
     downloadedCount: 1,
     failed: [{ packageId: 'b', error: 'broken' }],
@@ -144,21 +147,23 @@ test('only what has changed is downloaded, everything when the user asks; one fa
   )
 
   bridge.calls = []
-  await sync.checkRemoteUpdates({ manual: true, repair: false })
+  await sync.checkRemoteUpdates({ manual: true, repairEmptyCatalog: false })
   expect(downloaded()).toEqual(['a', 'b', 'c'])
   expect(bridge.journal).toContain('success remoteUpdated 3')
 })
 
 test('a catalogue that cannot be read changes nothing, and only the user who asked hears of it', async () => {
   const { sync } = openPage({ officialRemoteCatalog: { success: false, error: 'no network' } })
-  for (const manual of [false, true]) await sync.checkRemoteUpdates({ manual, repair: false })
+  for (const manual of [false, true]) await sync.checkRemoteUpdates({ manual, repairEmptyCatalog: false })
   expect(bridge.journal.filter(line => line.startsWith('warning'))).toEqual(['warning no network'])
   expect(bridge.journal).not.toContain('officialRemotePrune')
 })
 
 test('a file server that tells of one package takes no other away', async () => {
   const { sync } = openPage({ officialRemoteCatalog: { success: true, isComplete: false, packages: [offer('a')] } })
-  expect(await sync.checkRemoteUpdates({ manual: true, repair: false })).toMatchObject({ downloadedCount: 1 })
+  expect(await sync.checkRemoteUpdates({ manual: true, repairEmptyCatalog: false })).toMatchObject({
+    downloadedCount: 1,
+  })
   expect(bridge.journal).not.toContain('officialRemotePrune')
 })
 
@@ -175,7 +180,7 @@ test('a full disk is a reason to offer another place, once', async () => {
     officialStorageChoose: { ...storage, storageRoot: 'E:\\Presets' },
     officialRemotePackageDownload: [low, { success: true }, low],
   })
-  const result = await sync.checkRemoteUpdates({ manual: false, repair: false })
+  const result = await sync.checkRemoteUpdates({ manual: false, repairEmptyCatalog: false })
   expect(result).toMatchObject({ downloadedCount: 1, failed: [{ packageId: 'b' }] })
   expect(bridge.journal.filter(line => line.startsWith('asks'))).toEqual(['asks storageSpaceLow 2.0KB 1.0KB C:'])
   expect(catalogue.storageInfo?.storageRoot).toBe('D:\\Presets')
@@ -188,7 +193,7 @@ test('little room is a question before the first automatic download, and no more
   })
   answers.agrees = false
   await catalogue.load({ skipRemoteSync: true })
-  for (const _ of [1, 2]) await sync.checkRemoteUpdates({ manual: false, repair: false })
+  for (const _ of [1, 2]) await sync.checkRemoteUpdates({ manual: false, repairEmptyCatalog: false })
   expect(bridge.journal.filter(line => line.startsWith('asks'))).toEqual([
     'asks lowStorageAutoDownloadConfirm 9.50GB 1',
   ])

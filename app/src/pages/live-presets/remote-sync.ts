@@ -41,7 +41,7 @@ interface SyncRun {
   /** The user has asked for it, and wants to hear how it ended. */
   readonly manual: boolean
   /** There is no preset at all: whatever is there is fetched again. */
-  readonly repair: boolean
+  readonly repairEmptyCatalog: boolean
 }
 
 /** Keeps the installed packages in step with the published ones. */
@@ -71,7 +71,13 @@ export class RemoteSync implements Syncing {
   }
 
   /** Nothing when the last one was a short while ago. */
-  async autoSync({ repair, force = false }: { readonly repair: boolean; readonly force?: boolean }) {
+  async autoSyncRemotePackages({
+    repairEmptyCatalog,
+    force = false,
+  }: {
+    readonly repairEmptyCatalog: boolean
+    readonly force?: boolean
+  }) {
     if (this.#running.current) {
       this.#view.setLoading(true, i18n.t('livePresets.syncInProgress'), { progress: 35, nonBlocking: true })
       return this.#running.current
@@ -81,7 +87,7 @@ export class RemoteSync implements Syncing {
     const stamp = `live_preset_auto_sync_checked_at_${features.getEdition()}`
     const isForced = force || !this.#catalogue.hasLocalOfficialPresets()
     if (!isSyncDue(Number(readStored(stamp)), Date.now(), isForced)) return undefined
-    const result = await this.checkRemoteUpdates({ manual: false, repair })
+    const result = await this.checkRemoteUpdates({ manual: false, repairEmptyCatalog })
     if (result.success) writeStored(stamp, Date.now())
     return result
   }
@@ -117,7 +123,7 @@ export class RemoteSync implements Syncing {
     const offers = catalogue.packages.filter(({ enabled }) => enabled)
     if (catalogue.isComplete) await prune(offers)
     const { packages: installed = [] } = await apiService.officialPackageList()
-    const { wanted, upToDate } = planSync(offers, installed, run.manual || run.repair)
+    const { wanted, upToDate } = planSync(offers, installed, run.manual || run.repairEmptyCatalog)
     this.#catalogue.remotePackages = wanted
     if (wanted.length > 0) this.#show(updateFoundText(wanted, installed), 32)
     if (!run.manual) await this.#storage.confirmLowStorageAutoDownload(wanted.length)

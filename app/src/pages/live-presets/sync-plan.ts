@@ -1,4 +1,4 @@
-import { packageNeedsUpdate } from '../../../../shared/live-preset-updates.ts'
+import { remotePackageNeedsUpdate } from '../../../../shared/live-preset-updates.ts'
 import type { CatalogueEntry, StoredPackage } from '../../../bridge/live-presets.ts'
 
 const restBetweenSyncs = 30 * 60_000
@@ -23,7 +23,7 @@ export function planSync(
   installed: readonly StoredPackage[],
   everything: boolean,
 ): SyncPlan {
-  const wanted = everything ? offers : offers.filter(offer => packageNeedsUpdate(offer, installed))
+  const wanted = everything ? offers : offers.filter(offer => remotePackageNeedsUpdate(offer, installed))
   const ids = new Set(wanted.map(({ packageId }) => packageId))
   return { wanted, upToDate: offers.filter(({ packageId }) => !ids.has(packageId)) }
 }

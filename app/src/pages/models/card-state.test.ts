@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { cardStates, type RunningLaunch } from './card-state.ts'
-import { modelEntry } from './fake-bridge.ts'
+import { modelEntry } from './fake-models.ts'
 import { findLiveEntry } from './live-model.ts'
 
 const [inky, mochi, yuzu] = ['Inky', 'Mochi', 'Yuzu'].map(name => modelEntry(name)) as [

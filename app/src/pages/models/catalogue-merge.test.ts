@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import type { ModelCatalogEntry } from '../../../bridge/models.ts'
 import { modelsMergeLocalScanWithVisibleState as merge } from './catalogue-merge.ts'
-import { modelEntry as entry } from './fake-bridge.ts'
+import { modelEntry as entry } from './fake-models.ts'
 
 const names = (entries: readonly ModelCatalogEntry[]) => entries.map(({ name }) => name).join(' ')
 const [a, b, c, d] = ['A', 'B', 'C', 'D'].map(name => entry(name)) as [

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import type { ModelsPage } from './models-page.ts'
 import { modelsUpdateVtsPathDisplay } from './models-state.ts'
 
-await vi.hoisted(() => import('./fake-bridge.ts'))
+await vi.hoisted(() => import('../../services/fake-bridge.ts'))
 const closed = vi.hoisted(() => vi.fn())
 vi.mock('../../utils/toast.ts', () => ({ closeToasts: closed }))
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { ModelCatalogEntry } from '../../../bridge/models.ts'
-import { modelEntry } from './fake-bridge.ts'
+import { modelEntry } from './fake-models.ts'
 import {
   afterDirectSwitch,
   causeOf,

@@ -2,10 +2,11 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import type { ModelCatalogEntry } from '../../../bridge/models.ts'
 import { i18n } from '../../services/i18n.ts'
 import { modelStyleRuntime } from '../control-panel/model-styles/style-runtime.ts'
+import { modelEntry } from './fake-models.ts'
 import type { LaunchPage } from './launch-page.ts'
 import { modelsLaunchModel, modelsValidateVtsPathBeforeLaunch } from './launch-road.ts'
 
-const { bridge, modelEntry } = await vi.hoisted(() => import('./fake-bridge.ts'))
+const { bridge } = await vi.hoisted(() => import('../../services/fake-bridge.ts'))
 
 vi.mock('../../utils/toast.ts', () => ({
   showSuccess: (text: string) => bridge.journal.push(`success ${text}`),

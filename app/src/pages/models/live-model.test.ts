@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 
-const { bridge } = await vi.hoisted(() => import('./fake-bridge.ts'))
+const { bridge } = await vi.hoisted(() => import('../../services/fake-bridge.ts'))
 
 import { LiveModelWatch } from './live-model.ts'
 

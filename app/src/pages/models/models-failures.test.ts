@@ -11,7 +11,7 @@ import { modelsPage } from './models-page.ts'
 import { modelsPromptV1V2Coexist } from './v1-coexistence.ts'
 import { switchToV1 } from './v1-switch.ts'
 
-const { bridge } = await vi.hoisted(() => import('./fake-bridge.ts'))
+const { bridge } = await vi.hoisted(() => import('../../services/fake-bridge.ts'))
 const note = (kind: string) => (text: string) => void bridge.journal.push(`${kind} ${text}`)
 
 vi.mock('../../components/choice-dialog.ts', () => ({ showChoices: vi.fn() }))

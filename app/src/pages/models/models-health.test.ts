@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { showMessageBox } from '../../components/message-box.ts'
 import { startVfsHealthCheck, stopVfsHealthCheck } from './models-health.ts'
 
-const { bridge } = await vi.hoisted(() => import('./fake-bridge.ts'))
+const { bridge } = await vi.hoisted(() => import('../../services/fake-bridge.ts'))
 
 vi.mock('../../components/message-box.ts', () => ({ showMessageBox: vi.fn(async () => true) }))
 

@@ -2,9 +2,10 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { ModelCatalogEntry } from '../../../bridge/models.ts'
 import { configService } from '../../services/config-service.ts'
 import { modelsLoadCachedEntries, modelsSaveCachedEntries } from './catalogue-cache.ts'
+import { modelEntry } from './fake-models.ts'
 import { type CataloguePage, modelsLoadVtsPath, modelsRefreshModels, modelsSelectVtsDirectory } from './models-state.ts'
 
-const { bridge, modelEntry } = await vi.hoisted(() => import('./fake-bridge.ts'))
+const { bridge } = await vi.hoisted(() => import('../../services/fake-bridge.ts'))
 
 const drawn: string[] = []
 let roomForLast = 0

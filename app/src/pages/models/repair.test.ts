@@ -4,7 +4,7 @@ import { features } from '../../config/features.ts'
 import { i18n } from '../../services/i18n.ts'
 import { modelsFindProjectionFileInUseWarning, modelsMaybeHandleDatRepair } from './repair.ts'
 
-const { bridge } = await vi.hoisted(() => import('./fake-bridge.ts'))
+const { bridge } = await vi.hoisted(() => import('../../services/fake-bridge.ts'))
 
 vi.mock('../../components/choice-dialog.ts', () => ({ showChoices: vi.fn() }))
 vi.mock('../../utils/toast.ts', () => ({

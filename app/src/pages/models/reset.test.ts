@@ -5,7 +5,7 @@ import { dialogManager } from '../../utils/dialog-manager.ts'
 import type { LaunchPage } from './launch-page.ts'
 import { modelsResetAll, modelsResetModelCache } from './reset.ts'
 
-const { bridge } = await vi.hoisted(() => import('./fake-bridge.ts'))
+const { bridge } = await vi.hoisted(() => import('../../services/fake-bridge.ts'))
 
 vi.mock('../../components/message-box.ts', () => ({ showMessageBox: vi.fn() }))
 vi.mock('../../utils/toast.ts', () => ({

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { configService } from '../../services/config-service.ts'
 
-const { bridge } = await vi.hoisted(() => import('../models/fake-bridge.ts'))
+const { bridge } = await vi.hoisted(() => import('../../services/fake-bridge.ts'))
 const { handleAfterLaunch } = await import('./expression-guide.ts')
 const guide = vi.hoisted(() => ({ shown: [] as string[], answer: { dismiss: false } }))
 

@@ -2,7 +2,7 @@ import { html, type TemplateResult } from 'lit-html'
 import type { Hotkey } from '../../../bridge/control-panel.ts'
 import { icon } from '../../components/icon.ts'
 import { i18n } from '../../services/i18n.ts'
-import { shortcutTags } from '../control-panel/cards/shortcut-tags.ts'
+import { renderShortcutTags } from '../control-panel/cards/shortcut-tags.ts'
 import { nameOfHotkey } from '../control-panel/expressions/expression-cards.ts'
 
 /** One shortcut in the guide, and what the user is doing with it. */
@@ -35,7 +35,7 @@ export function hotkeyRow(row: GuideRow, { trigger, edit }: RowActions): Templat
   return html`
     <div class="hotkey ${isClearExpressionsHotkey(hotkey) ? 'is-clear-all' : ''}">
       <span class="hotkey-name" title=${name}>${name}</span>
-      <span class="hotkey-keys">${keyCaps(hotkey)}</span>
+      <span class="hotkey-keys">${renderShortcutBadges(hotkey)}</span>
       <button class="btn btn-sm btn-trigger" type="button" aria-label="${triggerLabel}: ${name}"
         ?disabled=${!hotkey.hotkeyID} aria-busy=${firing === 'sent'} @click=${() => trigger(row)}>
         ${firing === 'done' ? html`${icon('check', '✓')}${i18n.t('globalOnboarding.triggeredExpression')}` : triggerLabel}
@@ -46,9 +46,9 @@ export function hotkeyRow(row: GuideRow, { trigger, edit }: RowActions): Templat
   `
 }
 
-function keyCaps({ triggers }: Hotkey): TemplateResult {
+function renderShortcutBadges({ triggers }: Hotkey): TemplateResult {
   const hasKeys = triggers.Trigger1 || triggers.Trigger2 || triggers.Trigger3
   return hasKeys
-    ? shortcutTags(triggers)
+    ? renderShortcutTags(triggers)
     : html`<span class="cp-no-shortcut">${i18n.t('globalOnboarding.unassigned')}</span>`
 }

@@ -1,3 +1,4 @@
+import { comparable } from '../../../../shared/records.ts'
 import type { ModelCatalogEntry } from '../../../bridge/models.ts'
 import { configService } from '../../services/config-service.ts'
 import { modelsNameMatches } from '../models/launch-decisions.ts'
@@ -20,10 +21,6 @@ export function pickLightModeLaunchModel(
 
 function modelNames({ product_name, model_name, name, path }: ModelCatalogEntry): readonly string[] {
   return [product_name, model_name, name, path].flatMap(known => (known ? comparable(known) : []))
-}
-
-function comparable(name: string): string {
-  return name.trim().toLowerCase()
 }
 
 export function pictureOf(modelName: string): string | undefined {

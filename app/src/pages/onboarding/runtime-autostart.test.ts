@@ -2,8 +2,9 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import type { ModelCatalogEntry } from '../../../bridge/models.ts'
 import { configService } from '../../services/config-service.ts'
 import { i18n } from '../../services/i18n.ts'
+import { modelEntry } from '../models/fake-models.ts'
 
-const { bridge, modelEntry } = await vi.hoisted(() => import('../models/fake-bridge.ts'))
+const { bridge } = await vi.hoisted(() => import('../../services/fake-bridge.ts'))
 const page = vi.hoisted(() => ({
   models: [] as ModelCatalogEntry[],
   launchResult: undefined as unknown,

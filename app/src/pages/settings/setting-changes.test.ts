@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { configService } from '../../services/config-service.ts'
 import { i18n } from '../../services/i18n.ts'
 
-const { bridge } = await vi.hoisted(() => import('../models/fake-bridge.ts'))
+const { bridge } = await vi.hoisted(() => import('../../services/fake-bridge.ts'))
 const startup = vi.hoisted(() => ({ renew: vi.fn(async () => {}) }))
 
 Object.assign(globalThis, { globalModelOnboarding: { setRuntimeAutostart: startup.renew } })

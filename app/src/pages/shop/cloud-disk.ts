@@ -1,4 +1,4 @@
-import { recordOf, type UnknownRecord } from '../../../../shared/records.ts'
+import { firstFilledText, recordOf, type UnknownRecord } from '../../../../shared/records.ts'
 
 /** Where the user fetches a bought model by hand. Empty texts are unknown. */
 export interface ExternalDownloadInfo {
@@ -14,7 +14,8 @@ export function getShopExternalDownloadInfo(answer: object): ExternalDownloadInf
   const reply: UnknownRecord = { ...answer }
   const data = recordOf(reply.data)
   const sources = [reply, recordOf(reply.download_info), recordOf(data.download_info), data]
-  const find = (...names: readonly string[]) => firstText(...sources.flatMap(source => names.map(name => source[name])))
+  const find = (...names: readonly string[]) =>
+    firstFilledText(...sources.flatMap(source => names.map(name => source[name])))
   return {
     type: find('download_type', 'downloadType'),
     provider: find('provider') || '第三方网盘',
@@ -27,8 +28,4 @@ export function getShopExternalDownloadInfo(answer: object): ExternalDownloadInf
 export function isShopExternalDownloadResult(answer: { readonly success: boolean }): boolean {
   const { type, url } = getShopExternalDownloadInfo(answer)
   return answer.success && (type === 'external_link' || url !== '')
-}
-
-export function firstText(...values: readonly unknown[]): string {
-  return values.map(value => String(value ?? '').trim()).find(Boolean) ?? ''
 }

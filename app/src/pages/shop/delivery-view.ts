@@ -2,7 +2,7 @@ import { html, nothing, type TemplateResult } from 'lit-html'
 import type { PaymentInfo, ShopProduct } from '../../../../shared/shop.ts'
 import { icon } from '../../components/icon.ts'
 import { i18n } from '../../services/i18n.ts'
-import { openOutside } from '../../utils/open-outside.ts'
+import { openExternalUrl } from '../../utils/open-external-url.ts'
 import { showSuccess, showWarning } from '../../utils/toast.ts'
 import type { ExternalDownloadInfo } from './cloud-disk.ts'
 import type { DownloadEnd, DownloadProgress } from './model-downloads.ts'
@@ -73,7 +73,7 @@ function payment(acts: DeliveryActs, product: ShopProduct, stage: PaymentStage):
   const { payment_method, amount, order_id, out_trade_no, pay_url = '' } = stage.payment
   const isAlipay = payment_method === 'alipay'
   const method = i18n.t(isAlipay ? 'shop.alipay' : 'shop.wechat')
-  const pay = () => openOutside(pay_url)
+  const pay = () => openExternalUrl(pay_url)
   const loseCode = () => acts.replace(stage, { ...stage, code: '' })
   return {
     picture: stage.code
@@ -192,7 +192,7 @@ function cloudDisk(acts: DeliveryActs, product: ShopProduct, info: ExternalDownl
       ? html`
           <button class="btn btn-ghost" type="button" @click=${() => acts.close()}>${i18n.t('dialog.close')}</button>
           <button class="btn" type="button" @click=${() => copyLink(url)}>${i18n.t('shop.copyLink')}</button>
-          <button class="btn btn-primary" type="button" @click=${() => openOutside(url)}>
+          <button class="btn btn-primary" type="button" @click=${() => openExternalUrl(url)}>
             ${i18n.t('shop.openInBrowser')}
           </button>
         `

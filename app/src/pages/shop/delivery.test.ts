@@ -6,7 +6,7 @@ import { Delivery } from './delivery.ts'
 import type { DeliveryStage } from './delivery-view.ts'
 import { syncRemotePurchases } from './purchase-records.ts'
 
-const { bridge } = await vi.hoisted(() => import('../models/fake-bridge.ts'))
+const { bridge } = await vi.hoisted(() => import('../../services/fake-bridge.ts'))
 
 /** The windows that were opened, each with what it has shown. */
 const windows = vi.hoisted(() => [] as FakeWindow[])
@@ -116,6 +116,17 @@ test('whoever leaves before the payment is seen finds the model in the shop', as
   expect(bridge.journal.at(-1)).toMatch(/^success 云朵绵羊 已支付成功/)
 })
 
+test('whoever buys what they had given up before is not told to download it', async () => {
+  findPurchases.mockResolvedValueOnce().mockImplementationOnce(rememberPurchase(303))
+  void delivery.showPaymentModal(payment, { ...product, product_id: 303 }, false)
+  windows[0]?.close()
+  await vi.advanceTimersByTimeAsync(7000)
+  void delivery.showPaymentModal(payment, { ...product, product_id: 303 }, false)
+  await vi.advanceTimersByTimeAsync(120_000)
+  expect([findPurchases.mock.calls.length, stages()?.at(-1)]).toEqual([2, 'delivered'])
+  expect(bridge.journal.filter(act => act.startsWith('success'))).toEqual([])
+})
+
 test('a payment without a credential looks for the purchase at once', async () => {
   findPurchases.mockImplementationOnce(rememberPurchase(302))
   bridge.answers.shopCheckPayment = { success: true, status: 'paid' }
@@ -191,7 +202,7 @@ test('a repeated download that fails is no end', async () => {
 
 test('other downloads do not move the bar', async () => {
   const [follow] = vi.mocked(apiService.onProgress).mock.lastCall ?? []
-  const tell = (scope: string, packageId: string, percent: number) =>
+  const tell = (scope: string | undefined, packageId: string | undefined, percent: number) =>
     follow?.({ type: 'progress', scope, packageId, percent, downloaded: percent, total: 100 })
   bridge.answers.shopDownloadModel = new Promise(() => {})
   void delivery.redownloadProduct(product, { order_id: 'A1', purchasedAt: '' })
@@ -199,8 +210,10 @@ test('other downloads do not move the bar', async () => {
   tell('free_model', '212', 30)
   tell('shop_model', '236', 40)
   tell('shop_model', '212', 50)
+  // some backends name no download
+  tell(undefined, undefined, 60)
   const percents = windows[0]?.stages.map(stage => stage.kind === 'download' && stage.progress.percent)
-  expect(percents).toEqual([0, 0, 50])
+  expect(percents).toEqual([0, 0, 50, 60])
 })
 
 test('a sync keeps what only the payment knew', async () => {

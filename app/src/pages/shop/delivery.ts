@@ -1,11 +1,11 @@
 import { delay } from '../../../../shared/async/time-limit.ts'
+import { firstFilledText } from '../../../../shared/records.ts'
 import type { ModelDownload, PaidOrder, PaymentInfo, ShopProduct } from '../../../../shared/shop.ts'
 import { pageObjects } from '../../js/page-objects.ts'
-import { configService, type PurchasedProduct } from '../../services/config-service.ts'
+import { configService, type PurchaseRecord } from '../../services/config-service.ts'
 import { i18n } from '../../services/i18n.ts'
 import { showError, showSuccess, showWarning } from '../../utils/toast.ts'
 import { modelsPage } from '../models/models-page.ts'
-import { firstText } from './cloud-disk.ts'
 import type { NextPage } from './delivery-view.ts'
 import { DeliveryWindow } from './delivery-window.ts'
 import { type DownloadEnd, ModelDownloads } from './model-downloads.ts'
@@ -33,6 +33,8 @@ export class Delivery {
   #payment: PaymentWatch | undefined
   /** Something is paid for, and its download begins in a moment. */
   #isDue = false
+  /** Products that were perhaps paid for after their window was closed. */
+  readonly #sought = new Set<ShopProduct['product_id']>()
 
   constructor(list: ProductList) {
     this.#list = list
@@ -44,6 +46,7 @@ export class Delivery {
 
   async showPaymentModal(payment: PaymentInfo, product: ShopProduct, withLetter: boolean): Promise<void> {
     this.#payment?.stop()
+    this.#sought.delete(product.product_id)
     let isPaid = false
     const stage = { kind: 'payment', payment, code: paymentCode(payment), status: 'pending' } as const
     const window = new DeliveryWindow({ title: i18n.t('shop.payOrder'), product, stage, goTo })
@@ -63,25 +66,28 @@ export class Delivery {
 
   /** Whoever has left may have paid all the same, and must not be offered the model for a second time. */
   async #findPurchase({ product_id, product_name = '' }: ShopProduct): Promise<void> {
+    this.#sought.add(product_id)
     for (const pause of looksForPayment) {
       await delay(pause)
       await this.#list.syncRemotePurchases()
-      if (configService.isProductPurchased(product_id)) {
-        return showSuccess(`${product_name} 已支付成功，可以在商城中点「重新下载」获取模型`)
-      }
+      if (!this.#sought.has(product_id)) return
+      if (!configService.isProductPurchased(product_id)) continue
+      this.#sought.delete(product_id)
+      return showSuccess(`${product_name} 已支付成功，可以在商城中点「重新下载」获取模型`)
     }
   }
 
-  async redownloadProduct(product: ShopProduct, record: PurchasedProduct): Promise<void> {
+  async redownloadProduct(product: ShopProduct, record: PurchaseRecord): Promise<void> {
     if (this.isDownloading) return showWarning('已有模型正在下载，请等待完成后再试')
+    this.#sought.delete(product.product_id)
     const stage = { kind: 'download', isRepeated: true, progress: { percent: 0, text: '' } } as const
     const window = new DeliveryWindow({ title: i18n.t('shop.downloadAgain'), product, stage, goTo })
     void window.open()
     await this.#download(window, product, {
       productId: product.product_id,
       characterName: characterOf(product),
-      orderId: firstText(record.order_id),
-      productName: firstText(record.product_name, product.product_name),
+      orderId: firstFilledText(record.order_id),
+      productName: firstFilledText(record.product_name, product.product_name),
       isDouyin: record.isDouyin === true,
     })
   }

@@ -4,6 +4,7 @@ import type { ModelDelivery, ModelDownload } from '../../../../shared/shop.ts'
 import type { ProgressMessage } from '../../../bridge/events.ts'
 import { apiService } from '../../services/api-service.ts'
 import { reasonOf } from '../../services/user-language.ts'
+import { isProgressOf } from '../../utils/download-progress.ts'
 import { type ExternalDownloadInfo, getShopExternalDownloadInfo, isShopExternalDownloadResult } from './cloud-disk.ts'
 import { DownloadMeter } from './download-meter.ts'
 
@@ -18,7 +19,7 @@ export type DownloadEnd =
   | { readonly kind: 'failed'; readonly reason: string }
 
 interface Running {
-  readonly productId: string
+  readonly productId: string | number
   readonly meter: DownloadMeter
   progress: DownloadProgress
   show(progress: DownloadProgress): void
@@ -45,7 +46,7 @@ export class ModelDownloads {
 
   async #run(download: ModelDownload, show: (progress: DownloadProgress) => void): Promise<DownloadEnd> {
     const progress = { percent: 0, text: '准备下载...' }
-    const running = { productId: String(download.productId), meter: new DownloadMeter(), progress, show }
+    const running = { productId: download.productId, meter: new DownloadMeter(), progress, show }
     this.#running = running
     show(progress)
     const answer = await this.#fetch(download, running)
@@ -69,7 +70,7 @@ export class ModelDownloads {
   /** Other parts of the program download too. */
   #follow(event: ProgressMessage): void {
     const running = this.#running
-    if (!running || event.scope !== 'shop_model' || event.packageId !== running.productId) return
+    if (!running || !isProgressOf(event, 'shop_model', running.productId)) return
     const { percent, text } = running.progress
     running.progress = { percent: event.percent ?? percent, text: running.meter.read(event) || text }
     running.show(running.progress)

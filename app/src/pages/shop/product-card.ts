@@ -6,7 +6,7 @@ import { coverOf, coverPlaceholder, loseCover } from './product-cover.ts'
 import { getPriceDisplay } from './shop-pricing.ts'
 
 /** A model card with a price. */
-export function productCard(product: ShopProduct, isBought: boolean, redraw: () => void): TemplateResult {
+export function renderProductCard(product: ShopProduct, isBought: boolean, redraw: () => void): TemplateResult {
   const name = product.product_name ?? ''
   return html`
     <article class="model-card product-card" data-product-id=${product.product_id}>

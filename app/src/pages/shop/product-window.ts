@@ -3,9 +3,9 @@ import type { ShopProduct } from '../../../../shared/shop.ts'
 import { icon } from '../../components/icon.ts'
 import { Modal } from '../../components/modal.ts'
 import { apiService } from '../../services/api-service.ts'
-import { configService, type PurchasedProduct } from '../../services/config-service.ts'
+import { configService, type PurchaseRecord } from '../../services/config-service.ts'
 import { i18n } from '../../services/i18n.ts'
-import { openOutside } from '../../utils/open-outside.ts'
+import { openExternalUrl } from '../../utils/open-external-url.ts'
 import { stockTag } from './product-card.ts'
 import { coverOf } from './product-cover.ts'
 import { resolveProductShowcaseMedia } from './product-media.ts'
@@ -14,7 +14,7 @@ import { getPriceDisplay } from './shop-pricing.ts'
 
 interface ProductActs {
   buy(product: ShopProduct): void
-  downloadAgain(product: ShopProduct, record: PurchasedProduct): void
+  downloadAgain(product: ShopProduct, record: PurchaseRecord): void
 }
 
 /** The details of a product: at once what the list knows, then all of it. */
@@ -92,7 +92,7 @@ export class ProductWindow {
               ? html`<span class="field-hint" role="status">${this.#videoHint && i18n.t(this.#videoHint)}</span>`
               : nothing
           }
-          <button class="btn btn-ghost btn-sm" type="button" @click=${() => openOutside(media.url)}>
+          <button class="btn btn-ghost btn-sm" type="button" @click=${() => openExternalUrl(media.url)}>
             ${icon('external-link', '↗')}${i18n.t('shop.openVideo')}
           </button>
         </div>

@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import type { ShopProduct } from '../../../../shared/shop.ts'
 import { type PurchaseDraft, PurchaseForm } from './purchase-form.ts'
 
-const { bridge } = await vi.hoisted(() => import('../models/fake-bridge.ts'))
+const { bridge } = await vi.hoisted(() => import('../../services/fake-bridge.ts'))
 vi.mock('../../utils/toast.ts', () => ({
   showWarning: (text: string) => bridge.journal.push(`warning ${text}`),
   showError: (text: string) => bridge.journal.push(`error ${text}`),

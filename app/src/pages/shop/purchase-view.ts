@@ -160,7 +160,7 @@ function emailSection(form: PurchaseForm): TemplateResult {
   }
   const send = isSendingCode ? 'shop.sending' : isCodeSent ? 'shop.resend' : 'shop.sendCode'
   return html`
-    <section>
+    <section class="field-group">
       <h3>${i18n.t('shop.email')}</h3>
       <div class="input-line">
         <input class="input" id="input-email" type="email" placeholder=${i18n.t('shop.emailPlaceholder')}

@@ -1,28 +1,24 @@
 import { html, type TemplateResult } from 'lit-html'
-import { keyed } from 'lit-html/directives/keyed.js'
-import { ref } from 'lit-html/directives/ref.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import type { PaymentInfo, ShopProduct } from '../../../../shared/shop.ts'
 import { cardsToCome } from '../../components/cards-to-come.ts'
 import { emptyState } from '../../components/empty-state.ts'
 import { icon } from '../../components/icon.ts'
+import { LongList } from '../../components/long-list.ts'
 import { showView } from '../../components/show-view.ts'
 import { pageContainer } from '../../js/page-containers.ts'
 import { apiService } from '../../services/api-service.ts'
 import { configService } from '../../services/config-service.ts'
 import { i18n } from '../../services/i18n.ts'
-import { inView } from '../../utils/in-view.ts'
-import { showWarning } from '../../utils/toast.ts'
+import { closeToasts, showWarning } from '../../utils/toast.ts'
 import { Delivery } from './delivery.ts'
 import { failureText } from './failure-text.ts'
-import { productCard } from './product-card.ts'
+import { renderProductCard } from './product-card.ts'
 import { forgetLostCovers } from './product-cover.ts'
 import { ProductWindow } from './product-window.ts'
 import { syncRemotePurchases } from './purchase-records.ts'
 import { PurchaseWindow } from './purchase-window.ts'
 import './shop.css'
-
-const cardsAtOnce = 60
 
 /** The Chinese edition's model shop. */
 export class ShopPage {
@@ -32,8 +28,8 @@ export class ShopPage {
   #redraw = () => {}
   #isDrawn = false
   #loadsRunning = 0
-  #cardsDrawn = cardsAtOnce
   #failure = ''
+  readonly #shown = new LongList(() => this.renderProducts())
 
   get isDownloading(): boolean {
     return this.#delivery.isDownloading
@@ -47,13 +43,13 @@ export class ShopPage {
 
   async loadProducts(): Promise<void> {
     this.#loadsRunning += 1
+    closeToasts(this.#failure)
     this.renderProducts()
     const answer = await apiService.shopGetProducts()
     this.#loadsRunning -= 1
-    const failure = answer.success ? '' : failureText('加载商品失败', answer)
+    this.#failure = answer.success ? '' : failureText('加载商品失败', answer)
     // A list that could not be renewed is still of use
-    if (failure && this.products.length > 0) showWarning(failure)
-    else this.#failure = failure
+    if (this.#failure && this.products.length > 0) showWarning(this.#failure)
     if (answer.success) {
       this.products = answer.products
       forgetLostCovers()
@@ -133,28 +129,20 @@ export class ShopPage {
       </div>
       <div id="shop-product-grid" ?hidden=${isEmpty && !isLoading && !this.#failure}
         @click=${(event: Event) => this.#followClick(event)}>
-        ${this.#failure && !isLoading ? this.#whatFailed(refresh) : isEmpty ? cardsToCome() : this.#cards()}
+        ${isEmpty ? this.#inPlaceOfCards(refresh) : this.#cards()}
       </div>
     `
   }
 
-  /** Of a long list, more is drawn whenever its end comes into view. */
-  #cards() {
-    const cards = repeat(
-      this.products.slice(0, this.#cardsDrawn),
-      ({ product_id }) => product_id,
-      product => productCard(product, configService.isProductPurchased(product.product_id), this.#redraw),
-    )
-    if (this.#cardsDrawn >= this.products.length) return cards
-    return html`${cards}${keyed(this.#cardsDrawn, html`<span ${ref(end => end && inView.watch(end, this.#goOn))}></span>`)}`
+  #cards(): TemplateResult {
+    const card = (product: ShopProduct) =>
+      renderProductCard(product, configService.isProductPurchased(product.product_id), this.#redraw)
+    return this.#shown.view(this.products, products => repeat(products, ({ product_id }) => product_id, card))
   }
 
-  #goOn = () => {
-    this.#cardsDrawn += cardsAtOnce
-    this.#redraw()
-  }
-
-  #whatFailed(retry: () => void): TemplateResult {
+  /** Until there are some. */
+  #inPlaceOfCards(retry: () => void) {
+    if (this.#loadsRunning > 0 || !this.#failure) return cardsToCome({ withPrices: true })
     const action = html`
       <button class="btn" type="button" @click=${retry}>${icon('refresh-cw', '🔄')}${i18n.t('shop.retry')}</button>
     `

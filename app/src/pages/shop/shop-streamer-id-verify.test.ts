@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import type { StreamerCheck } from '../../../../shared/letters.ts'
 import { ShopStreamerIdVerifier } from './shop-streamer-id-verify.ts'
 
-const { bridge } = await vi.hoisted(() => import('../models/fake-bridge.ts'))
+const { bridge } = await vi.hoisted(() => import('../../services/fake-bridge.ts'))
 
 const check = (members: Partial<StreamerCheck>) => ({ success: true, valid: false, blocking: false, ...members })
 const valid = check({ valid: true, nickname: '小明' })

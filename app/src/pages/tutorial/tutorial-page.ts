@@ -6,7 +6,7 @@ import { addresses, isSet } from '../../config/addresses.ts'
 import { features, type Language } from '../../config/features.ts'
 import { pageContainer } from '../../js/page-containers.ts'
 import { i18n } from '../../services/i18n.ts'
-import { openOutside } from '../../utils/open-outside.ts'
+import { openExternalUrl } from '../../utils/open-external-url.ts'
 
 /** Opens the guide in the user's own browser, which shows it faster and costs the launcher nothing. */
 export class TutorialPage {
@@ -40,7 +40,7 @@ export class TutorialPage {
     const address = this.getHomeUrl()
     if (!isSet(address) || (once && this.openedExternalOnce)) return
     this.openedExternalOnce = true
-    this.#isRefused = !(await openOutside(address))
+    this.#isRefused = !(await openExternalUrl(address))
     this.#redraw()
   }
 

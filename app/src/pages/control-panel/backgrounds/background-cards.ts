@@ -1,5 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
-import type { Background } from '../../../../bridge/control-panel.ts'
+import type { BackgroundEntry } from '../../../../bridge/control-panel.ts'
 import { icon } from '../../../components/icon.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { cardButton, favoriteButton } from '../cards/buttons.ts'
@@ -19,7 +19,7 @@ export const backgroundKind: CardKind = {
   source: 'vts',
 }
 
-export function backgroundCard(background: Background, place: CardPlace, isAwaited: boolean): TemplateResult {
+export function backgroundCard(background: BackgroundEntry, place: CardPlace, isAwaited: boolean): TemplateResult {
   const { nameNoExt: id, fileName } = background
   const card = { ...backgroundKind, id }
   const name = cpUserData.getAlias('backgrounds', id) || id
@@ -62,7 +62,7 @@ const costTexts: Readonly<Record<SwitchCost, string>> = {
   restart: 'cp.backgrounds.costsRestart',
 }
 
-function pictureOf({ isVideo, filePath, thumbnailBase64, thumbnailFileUrl }: Background): TemplateResult {
+function pictureOf({ isVideo, filePath, thumbnailBase64, thumbnailFileUrl }: BackgroundEntry): TemplateResult {
   if (isVideo && filePath) return videoPicture(filePath)
   const address = thumbnailBase64 || thumbnailFileUrl
   return address ? html`<img src=${address} alt="" loading="lazy" decoding="async" />` : icon('image', '🖼️')

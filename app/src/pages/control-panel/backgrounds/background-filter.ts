@@ -1,5 +1,5 @@
 import { html, type TemplateResult } from 'lit-html'
-import type { Background } from '../../../../bridge/control-panel.ts'
+import type { BackgroundEntry } from '../../../../bridge/control-panel.ts'
 import { i18n } from '../../../services/i18n.ts'
 
 const labels = { all: 'cp.filterAll', image: 'cp.backgrounds.images', video: 'cp.backgrounds.videos' } as const
@@ -11,7 +11,7 @@ export function isBackgroundFilter(name: string | undefined): name is Background
 }
 
 export function matchesFilter(
-  { isVideo, fileName }: Pick<Background, 'isVideo' | 'fileName'>,
+  { isVideo, fileName }: Pick<BackgroundEntry, 'isVideo' | 'fileName'>,
   filter: BackgroundFilter,
 ): boolean {
   if (filter === 'all') return true

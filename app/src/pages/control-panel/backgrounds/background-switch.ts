@@ -3,7 +3,7 @@ import { SingleFlight } from '../../../../../shared/async/single-flight.ts'
 import { delay } from '../../../../../shared/async/time-limit.ts'
 import { isRecord } from '../../../../../shared/records.ts'
 import { errorText, type Result } from '../../../../../shared/results.ts'
-import type { Background } from '../../../../bridge/control-panel.ts'
+import type { BackgroundEntry } from '../../../../bridge/control-panel.ts'
 import { apiService, type FlatFailure } from '../../../services/api-service.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { reasonOf } from '../../../services/user-language.ts'
@@ -17,7 +17,7 @@ import { isReady } from './find-background.ts'
 export interface SwitchParts {
   readonly cp: Pick<Panel, 'refreshModelConfigReloadState' | 'applyUnifiedModelConfigReload'>
   /** As the newest status has it. */
-  readonly find: (id: string) => Background | null
+  readonly find: (id: string) => BackgroundEntry | null
   readonly readAgain: () => Promise<void>
   /** Something else is being set up, or nothing. */
   readonly onChange: () => void
@@ -77,7 +77,7 @@ export class BackgroundSwitch {
   }
 
   /** Somebody has deleted the file, and what VTube Studio still has of it leads nowhere. */
-  async #tellOfLoss({ nameNoExt }: Background): Promise<void> {
+  async #tellOfLoss({ nameNoExt }: BackgroundEntry): Promise<void> {
     showWarning(i18n.t('cp.bgGone', { name: nameNoExt }))
     await this.#parts.readAgain()
   }
@@ -94,7 +94,7 @@ export class BackgroundSwitch {
   }
 
   /** VTube Studio may not have noticed a new file, which a restart mends. One restart is enough to try. */
-  async #bring(background: Background, id: string, mayRestart: boolean): Promise<void> {
+  async #bring(background: BackgroundEntry, id: string, mayRestart: boolean): Promise<void> {
     const answer = await apiService.cpTriggerHotkey(background.hotkeyID)
     if (answer.success) return showSuccess(i18n.t('cp.bgSwitched'), 'stage')
     if (isConnectionLost(answer)) return showWarning(reasonOf(answer) || 'VTS API 暂未连接，请稍后再试')
@@ -152,7 +152,7 @@ function isUnknown({ data }: FlatFailure): boolean {
 const unknownHotkey = 202
 const missingFile = 204
 
-function isGone({ fileName }: Background, { success, domains }: ModelConfigReloadStatus): boolean {
+function isGone({ fileName }: BackgroundEntry, { success, domains }: ModelConfigReloadStatus): boolean {
   return success && !domains.backgrounds.items.some(({ file }) => file === fileName)
 }
 

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
-import type { Background } from '../../../../bridge/control-panel.ts'
+import type { BackgroundEntry } from '../../../../bridge/control-panel.ts'
 import { blankState } from '../../../services/cp-state.ts'
 import { cpStateStore } from '../../../services/cp-state-store.ts'
 import { cleanStatus } from '../live/reload-status-rules.ts'
@@ -7,7 +7,7 @@ import type { Panel } from '../panel.ts'
 import type { ModelConfigApplyOptions, ModelConfigApplyResult, ModelConfigReloadStatus } from '../reload-status.ts'
 import { CPBackgroundsTab } from './backgrounds-tab.ts'
 
-const { bridge } = await vi.hoisted(() => import('../../models/fake-bridge.ts'))
+const { bridge } = await vi.hoisted(() => import('../../../services/fake-bridge.ts'))
 
 vi.mock('../../../utils/toast.ts', () => ({
   showSuccess: (text: string) => bridge.journal.push(text),
@@ -24,7 +24,7 @@ let costs: Record<string, Cost>
 let panel: { currentTab: string; applied: ModelConfigApplyOptions[]; result: Partial<ModelConfigApplyResult> }
 let tab: CPBackgroundsTab
 
-function entry(nameNoExt: string): Background {
+function entry(nameNoExt: string): BackgroundEntry {
   const cost = costs[nameNoExt]
   const [needsReload, needsRestart] = [cost !== 'ready', cost === 'restart']
   const hotkeyID = cost === 'ready' ? `key ${nameNoExt}` : ''

@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import type { UnknownRecord } from '../../../../../shared/records.ts'
 import type { Result } from '../../../../../shared/results.ts'
-import type { Background, BackgroundList } from '../../../../bridge/control-panel.ts'
+import type { BackgroundEntry, BackgroundList } from '../../../../bridge/control-panel.ts'
 import { emptyState } from '../../../components/empty-state.ts'
 import { apiService } from '../../../services/api-service.ts'
 import { inUserLanguage, reasonOf } from '../../../services/user-language.ts'
@@ -15,7 +15,7 @@ import { folderTexts } from '../cards/folder-texts.ts'
 import { importAssets } from '../cards/import-assets.ts'
 import { ListReader, type ReadingOptions } from '../cards/list-reader.ts'
 import { failedList, loadingList } from '../cards/list-states.ts'
-import { showConfirmDialog } from '../dialogs.ts'
+import * as cpUtils from '../cp-utils.ts'
 import { CPFolderStore, type Folder } from '../folder-store.ts'
 import type { Panel } from '../panel.ts'
 import type { ModelConfigReloadStatus } from '../reload-status.ts'
@@ -45,8 +45,8 @@ declare module '../panel.ts' {
 const texts = { ...folderTexts, deleteMessage: 'cp.backgrounds.deleteFolderConfirm' }
 
 /** The pictures and films behind the model, and the wind in its hair. */
-export class CPBackgroundsTab extends CPCardTab<Background> {
-  _backgrounds: readonly Background[] = []
+export class CPBackgroundsTab extends CPCardTab<BackgroundEntry> {
+  _backgrounds: readonly BackgroundEntry[] = []
   _hasFetched = false
   _needsRefresh = true
   _bgFilter: BackgroundFilter = 'all'
@@ -194,7 +194,7 @@ export class CPBackgroundsTab extends CPCardTab<Background> {
   async deleteBackgroundAsset(id: string): Promise<void> {
     const question = inUserLanguage(`确定删除背景「${id}」吗？此操作不可恢复。`)
     const title = this.t('cp.backgrounds.deleteTitle')
-    if (!id || !(await showConfirmDialog(this, title, question, this.t('cp.delete'), 'destroys'))) return
+    if (!id || !(await cpUtils.showConfirmDialog(this, title, question, this.t('cp.delete'), 'destroys'))) return
     const answer = await apiService.cpDeleteBackgroundAsset(id)
     if (!answer.success) return showWarning(`删除失败: ${reasonOf(answer) || 'unknown error'}`)
     cpUserData.removeItem('backgrounds', id)
@@ -204,11 +204,11 @@ export class CPBackgroundsTab extends CPCardTab<Background> {
 
   // What workflows and shares know of the backgrounds
 
-  protected allCards(): readonly Background[] {
+  protected allCards(): readonly BackgroundEntry[] {
     return this._backgrounds
   }
 
-  protected resourceOf(background: Background): TabResource {
+  protected resourceOf(background: BackgroundEntry): TabResource {
     const { nameNoExt: id, hasBound, needsReload, needsRestart } = background
     const resource = cardResource(backgroundKind, id, id, { ...background })
     return { ...resource, canTrigger: hasBound, requiresReload: needsReload || needsRestart }
@@ -290,11 +290,11 @@ export class CPBackgroundsTab extends CPCardTab<Background> {
     })
   }
 
-  protected idOf(background: Background): string {
+  protected idOf(background: BackgroundEntry): string {
     return background.nameNoExt
   }
 
-  protected cardAt(background: Background, place: CardPlace): TemplateResult {
+  protected cardAt(background: BackgroundEntry, place: CardPlace): TemplateResult {
     return backgroundCard(background, place, background.nameNoExt === this.#switch.awaitedId)
   }
 

@@ -1,4 +1,4 @@
-import type { Background } from '../../../../bridge/control-panel.ts'
+import type { BackgroundEntry } from '../../../../bridge/control-panel.ts'
 import type { ModelConfigReloadStatus } from '../reload-status.ts'
 
 /** Names come with folders, endings and in any case; this is what makes two of them the same background. */
@@ -7,10 +7,10 @@ export function backgroundKey(name: string): string {
   return last.replace(/\.(png|jpg|mp4)$/i, '').toLowerCase()
 }
 
-export function findBackground(backgrounds: readonly Background[], id: string): Background | null {
+export function findBackground(backgrounds: readonly BackgroundEntry[], id: string): BackgroundEntry | null {
   const key = backgroundKey(id)
   if (key === '') return null
-  const isMeant = ({ nameNoExt, fileName, filePath, hotkeyID, rawName }: Background) =>
+  const isMeant = ({ nameNoExt, fileName, filePath, hotkeyID, rawName }: BackgroundEntry) =>
     hotkeyID === id || [nameNoExt, fileName, filePath, hotkeyID, rawName].some(name => backgroundKey(name) === key)
   // `beach.png.png` must not bring `beach.png`
   return backgrounds.find(({ nameNoExt }) => nameNoExt === id) ?? backgrounds.find(isMeant) ?? null
@@ -19,16 +19,19 @@ export function findBackground(backgrounds: readonly Background[], id: string): 
 /** What switching to a background costs the viewers. */
 export type SwitchCost = 'nothing' | 'reload' | 'restart'
 
-export function costOf({ needsReload, needsRestart }: Pick<Background, 'needsReload' | 'needsRestart'>): SwitchCost {
+export function costOf({
+  needsReload,
+  needsRestart,
+}: Pick<BackgroundEntry, 'needsReload' | 'needsRestart'>): SwitchCost {
   if (needsRestart) return 'restart'
   return needsReload ? 'reload' : 'nothing'
 }
 
 /** The list as the model's newest status has it: other tabs may have had the hotkeys loaded, or the model is another. */
 export function withStatus(
-  backgrounds: readonly Background[],
+  backgrounds: readonly BackgroundEntry[],
   { domains }: ModelConfigReloadStatus,
-): readonly Background[] {
+): readonly BackgroundEntry[] {
   const states = new Map(domains.backgrounds.items.map(item => [item.file, item]))
   return backgrounds.map(background => {
     const state = states.get(background.fileName)
@@ -40,6 +43,6 @@ export function withStatus(
 }
 
 /** Whether one click brings it at once. */
-export function isReady(background: Background): boolean {
+export function isReady(background: BackgroundEntry): boolean {
   return background.hotkeyID !== '' && costOf(background) === 'nothing'
 }

@@ -1,4 +1,4 @@
-import { isRecord, textOf, type UnknownRecord } from '../../../../../shared/records.ts'
+import { comparable, isRecord, textOf, type UnknownRecord } from '../../../../../shared/records.ts'
 import type { CPFolderStore, Folder } from '../folder-store.ts'
 import type { ResourceConfig } from '../share/resource-configs.ts'
 
@@ -96,10 +96,4 @@ function folderConfigOf(config: UnknownRecord): FolderConfig {
     isOfficial: textOf(config.source) === official,
     preserveExisting: Boolean(config.preserveExisting),
   }
-}
-
-function comparable(name: unknown): string {
-  return String(name ?? '')
-    .trim()
-    .toLowerCase()
 }

@@ -5,7 +5,7 @@ import { cpStateStore } from '../../../services/cp-state-store.ts'
 import { CPFolderStore } from '../folder-store.ts'
 import { applyResourceConfigs, resourceConfig } from './resource-configs.ts'
 
-await vi.hoisted(() => import('../../models/fake-bridge.ts'))
+await vi.hoisted(() => import('../../../services/fake-bridge.ts'))
 
 let folders: CPFolderStore
 let winds: unknown[]

@@ -4,7 +4,7 @@ import { cpStateStore } from '../../../services/cp-state-store.ts'
 import type { BodyTypeAdjustments } from './body-types.ts'
 import { CameraStore } from './camera-store.ts'
 
-await vi.hoisted(() => import('../../models/fake-bridge.ts'))
+await vi.hoisted(() => import('../../../services/fake-bridge.ts'))
 
 let store: CameraStore
 

@@ -1,7 +1,7 @@
 import { isRecord } from '../../../../../shared/records.ts'
 import type { CamerasState } from '../../../services/cp-state.ts'
 import { cpStateStore } from '../../../services/cp-state-store.ts'
-import { CPFolderStore, type Folder } from '../folder-store.ts'
+import { CPFolderStore, type Folder, type NewFolder } from '../folder-store.ts'
 import { BODY_TYPE_PRESETS, type BodyTypeAdjustments, hasAdjustments } from './body-types.ts'
 import { CAMERA_DEFAULT_TIME, type CameraRecord, newCameraId, normalizedCamera } from './camera-record.ts'
 
@@ -63,10 +63,15 @@ export class CameraStore {
 
   createCamera(data: object): { readonly success: true; readonly camera: CameraRecord } {
     const name = 'name' in data && data.name ? data.name : '新镜头'
-    const camera = normalizedCamera({ ...data, name, id: newCameraId(), createdAt: Date.now() })
+    return { success: true, camera: this.add({ ...data, name, id: newCameraId(), createdAt: Date.now() }) }
+  }
+
+  /** With the id under which others know it. */
+  add(data: object): CameraRecord {
+    const camera = normalizedCamera(data)
     this.state.cameras.push(camera)
     this._save()
-    return { success: true, camera }
+    return camera
   }
 
   /** Members that are left out stay as they are. */
@@ -124,6 +129,10 @@ export class CameraStore {
 
   createFolder(name: string): ReturnType<CPFolderStore['createFolder']> {
     return this._folderStore.createFolder(CAMERA_FOLDER_KEY, name)
+  }
+
+  addFolder(folder: NewFolder): Folder {
+    return this._folderStore.addFolder(CAMERA_FOLDER_KEY, folder)
   }
 
   renameFolder(folderId: string, name: string): ReturnType<CPFolderStore['renameFolder']> {

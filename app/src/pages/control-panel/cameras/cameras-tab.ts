@@ -6,7 +6,7 @@ import { cardResource } from '../cards/card-resources.ts'
 import { type CardActions, CPCardTab } from '../cards/card-tab.ts'
 import { folderCard } from '../cards/folder-card.ts'
 import { folderTexts } from '../cards/folder-texts.ts'
-import { showConfirmDialog } from '../dialogs.ts'
+import * as cpUtils from '../cp-utils.ts'
 import type { Folder } from '../folder-store.ts'
 import type { Panel } from '../panel.ts'
 import type { TabResource, WorkflowExecutionStrategy } from '../resource.ts'
@@ -165,7 +165,7 @@ export class CPCamerasTab extends CPCardTab<CameraRecord> {
 
   async deleteCamera(cameraId: string): Promise<void> {
     const [title, question, button] = ['cp.cameras.deleteCamera', 'cp.cameras.deleteConfirm', 'cp.delete']
-    if (!(await showConfirmDialog(this, this.t(title), this.t(question), this.t(button), 'destroys'))) return
+    if (!(await cpUtils.showConfirmDialog(this, this.t(title), this.t(question), this.t(button), 'destroys'))) return
     this._store.deleteCamera(cameraId)
     this.redraw()
     showSuccess(this.t('cp.cameras.deleted'))

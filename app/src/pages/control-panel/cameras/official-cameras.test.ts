@@ -5,7 +5,7 @@ import { cameraName, renaming } from './camera-name.ts'
 import { normalizedCamera } from './camera-record.ts'
 import { splitCameras } from './official-cameras.ts'
 
-await vi.hoisted(() => import('../../models/fake-bridge.ts'))
+await vi.hoisted(() => import('../../../services/fake-bridge.ts'))
 
 test('what live presets brought along stands apart, once, whatever folder names it', () => {
   const sources = { mine: '', preset: 'Official_Live_Preset', member: '', both: 'official_live_preset_runtime' }

@@ -1,5 +1,6 @@
+import { clamp } from '../../../../../shared/numbers.ts'
 import type { ModelPosition } from '../../../../bridge/control-panel.ts'
-import { clamp, numberOr } from '../workflow/values.ts'
+import { numberOr } from '../workflow/values.ts'
 
 /** Where the model stands, in the numbers of VTube Studio. */
 export type ModelPlacement = ModelPosition

@@ -1,7 +1,7 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html'
 import type { ImportedShare } from '../../../../bridge/control-panel.ts'
 import { showSuccess } from '../../../utils/toast.ts'
-import { showAliasDialog } from '../dialogs.ts'
+import * as cpUtils from '../cp-utils.ts'
 import type { CPFolderStore, Folder } from '../folder-store.ts'
 import type { Panel } from '../panel.ts'
 import type { TabResource } from '../resource.ts'
@@ -18,7 +18,7 @@ import { carryOut, type Drop } from './drop.ts'
 import { askForFolder, askForFolderName, askToDeleteFolder, type FolderPlace } from './folder-dialogs.ts'
 import type { FolderTexts } from './folder-texts.ts'
 import { keepingFocus } from './keep-focus.ts'
-import { type SectionTitles, sections } from './sections.ts'
+import { renderFolderSections, type SectionTitles } from './sections.ts'
 import './cards.css'
 
 export type { CardActions } from './card-clicks.ts'
@@ -137,7 +137,7 @@ export abstract class CPCardTab<Card> extends CPTabBase {
       folders: this.t('cp.folder.folders'),
       assets: this.t('cp.assets'),
     }
-    const content = sections(arrangement, {
+    const content = renderFolderSections(arrangement, {
       reorderScope: scopeOf(this.kind),
       idOf,
       cardAt: (card, place) => this.cardAt(card, place),
@@ -236,7 +236,7 @@ export abstract class CPCardTab<Card> extends CPTabBase {
   /** Asks for the name under which the card is to stand. */
   protected async askForAlias(id: string, title: string, subtitle: string): Promise<void> {
     const { tabId } = this.kind
-    const alias = await showAliasDialog(this, {
+    const alias = await cpUtils.showAliasDialog(this, {
       title,
       subtitle,
       defaultValue: cpUserData.getAlias(tabId, id),

@@ -1,5 +1,5 @@
 import { showSuccess, showWarning } from '../../../utils/toast.ts'
-import { showConfirmDialog, showInputDialog } from '../dialogs.ts'
+import * as cpUtils from '../cp-utils.ts'
 import type { CPFolderStore } from '../folder-store.ts'
 import type { CPTabBase } from '../tab-base.ts'
 import type { FolderTexts } from './folder-texts.ts'
@@ -16,7 +16,7 @@ export interface FolderPlace {
 export async function askForFolder(placeNow: () => FolderPlace): Promise<boolean> {
   const { tab, texts } = placeNow()
   const { createTitle, createPrompt, createDefault, created, duplicate } = texts
-  const name = await showInputDialog(tab, tab.t(createTitle), tab.t(createPrompt), tab.t(createDefault))
+  const name = await cpUtils.showInputDialog(tab, tab.t(createTitle), tab.t(createPrompt), tab.t(createDefault))
   if (!name) return false
   const { store, key } = placeNow()
   const { success } = store.createFolder(key, name)
@@ -30,7 +30,7 @@ export async function askForFolderName({ tab, store, key, texts }: FolderPlace, 
   const folder = store.getFolder(key, folderId)
   if (!folder) return false
   const { rename, renamePrompt, renamed, duplicateRename } = texts
-  const name = await showInputDialog(tab, tab.t(rename), tab.t(renamePrompt), folder.name)
+  const name = await cpUtils.showInputDialog(tab, tab.t(rename), tab.t(renamePrompt), folder.name)
   if (!name) return false
   const { success, reason } = store.renameFolder(key, folderId, name)
   if (reason === 'duplicate') showWarning(tab.t(duplicateRename))
@@ -41,7 +41,13 @@ export async function askForFolderName({ tab, store, key, texts }: FolderPlace, 
 /** True when the folder is gone. Its cards stay. */
 export async function askToDeleteFolder({ tab, store, key, texts }: FolderPlace, folderId: string): Promise<boolean> {
   const { delete: title, deleteMessage, deleteButton, deleted } = texts
-  const agreed = await showConfirmDialog(tab, tab.t(title), tab.t(deleteMessage), tab.t(deleteButton), 'destroys')
+  const agreed = await cpUtils.showConfirmDialog(
+    tab,
+    tab.t(title),
+    tab.t(deleteMessage),
+    tab.t(deleteButton),
+    'destroys',
+  )
   const isGone = agreed && store.deleteFolder(key, folderId)
   if (isGone && deleted) showSuccess(tab.t(deleted))
   return isGone

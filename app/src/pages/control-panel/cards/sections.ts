@@ -30,7 +30,7 @@ export interface SectionTitles {
 }
 
 /** Favourites, folders, and below them the other cards or the inside of the open folder. */
-export function sections<Card>(arrangement: Arrangement<Card>, view: SectionsView<Card>): TemplateResult {
+export function renderFolderSections<Card>(arrangement: Arrangement<Card>, view: SectionsView<Card>): TemplateResult {
   const { favoriteFolders, favorites, folders, main } = arrangement
   const hasFavorites = favoriteFolders.length + favorites.length > 0
   const hasOthers = hasFavorites || folders.length > 0

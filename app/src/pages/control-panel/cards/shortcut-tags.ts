@@ -9,7 +9,7 @@ export interface HotkeyKeys {
   readonly Trigger3?: string
 }
 
-export function shortcutTags({ Trigger1, Trigger2, Trigger3 }: HotkeyKeys): TemplateResult {
+export function renderShortcutTags({ Trigger1, Trigger2, Trigger3 }: HotkeyKeys): TemplateResult {
   const keys = [Trigger1, Trigger2, Trigger3].flatMap(key => key || [])
   if (keys.length === 0) return html`<span class="cp-no-shortcut">${i18n.t('cp.noShortcut')}</span>`
   const plus = html`<span class="cp-shortcut-tag plus">+</span>`

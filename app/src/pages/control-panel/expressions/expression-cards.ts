@@ -4,8 +4,8 @@ import { i18n } from '../../../services/i18n.ts'
 import { cardButton, favoriteButton } from '../cards/buttons.ts'
 import { type CardPlace, cornerButton, itemCard } from '../cards/card.ts'
 import type { CardKind } from '../cards/card-kind.ts'
-import { shortcutTags } from '../cards/shortcut-tags.ts'
-import type { LiveHotkey } from '../panel.ts'
+import { renderShortcutTags } from '../cards/shortcut-tags.ts'
+import type { HotkeyRecord } from '../panel.ts'
 import { cpUserData } from '../user-data.ts'
 
 export const expressionKind: CardKind = {
@@ -17,14 +17,14 @@ export const expressionKind: CardKind = {
   source: 'store',
 }
 
-type NamedHotkey = Pick<LiveHotkey, 'type' | 'name' | 'file' | 'hotkeyID'>
+type NamedHotkey = Pick<HotkeyRecord, 'type' | 'name' | 'file' | 'hotkeyID'>
 
 export function nameOfHotkey({ type, name, file, hotkeyID }: NamedHotkey): string {
   if (type.trim() === 'RemoveAllExpressions') return i18n.t('globalOnboarding.clearAllExpressions')
   return name || file || hotkeyID || i18n.t('globalOnboarding.unnamedHotkey')
 }
 
-export function expressionCard(hotkey: LiveHotkey, place: CardPlace, keys: KeyTriggers): TemplateResult {
+export function expressionCard(hotkey: HotkeyRecord, place: CardPlace, keys: KeyTriggers): TemplateResult {
   const { hotkeyID: id, file, active } = hotkey
   const card = { ...expressionKind, id }
   const name = nameOfHotkey(hotkey)
@@ -39,7 +39,7 @@ export function expressionCard(hotkey: LiveHotkey, place: CardPlace, keys: KeyTr
       <div class="cp-card-name">${alias || name}</div>
       ${alias ? html`<div class="cp-card-note">${name}</div>` : nothing}
       <div class="cp-card-file">${file}</div>
-      <div class="cp-card-keys">${shortcutTags(keys)}</div>
+      <div class="cp-card-keys">${renderShortcutTags(keys)}</div>
     `,
     actions: html`
       ${favoriteButton(card)}

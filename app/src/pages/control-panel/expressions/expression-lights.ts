@@ -3,7 +3,7 @@ import { apiService, type FlatAnswer } from '../../../services/api-service.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { reasonOf } from '../../../services/user-language.ts'
 import { showError, showSuccess, showWarning } from '../../../utils/toast.ts'
-import type { LiveHotkey, Panel } from '../panel.ts'
+import type { HotkeyRecord, Panel } from '../panel.ts'
 
 /** Keeps the hotkeys' `active` true to what VTube Studio shows. Only the user's own clicks run ahead of it. */
 export class ExpressionLights {
@@ -89,7 +89,7 @@ export class ExpressionLights {
    * Animations and other hotkeys are over at once, so nothing may say that viewers see them. Several hotkeys can stand for
    * one expression: a folder that has them all would turn it on and off again.
    */
-  #flip(hotkey: LiveHotkey): void {
+  #flip(hotkey: HotkeyRecord): void {
     if (hotkey.type !== 'ToggleExpression') return
     hotkey.active = !hotkey.active
     for (const other of this.#panel.hotkeys) {

@@ -3,15 +3,15 @@ import type { KeyTriggers } from '../../../../bridge/control-panel.ts'
 import { blankState } from '../../../services/cp-state.ts'
 import { cpStateStore } from '../../../services/cp-state-store.ts'
 import { cleanStatus } from '../live/reload-status-rules.ts'
-import type { LiveHotkey, Panel } from '../panel.ts'
+import type { HotkeyRecord, Panel } from '../panel.ts'
 import type { ModelConfigApplyResult, ModelConfigReloadStatus } from '../reload-status.ts'
 import { CPExpressionsTab } from './expressions-tab.ts'
 
-const { bridge } = await vi.hoisted(() => import('../../models/fake-bridge.ts'))
+const { bridge } = await vi.hoisted(() => import('../../../services/fake-bridge.ts'))
 const dialog = vi.hoisted(() => ({ keys: vi.fn(), confirms: true }))
 
 vi.mock('./keys-dialog.ts', () => ({ askForKeys: dialog.keys }))
-vi.mock('../dialogs.ts', () => ({ showConfirmDialog: async () => dialog.confirms }))
+vi.mock('../cp-utils.ts', () => ({ showConfirmDialog: async () => dialog.confirms }))
 vi.mock('../../../utils/toast.ts', () => ({
   showToast: (text: string) => bridge.journal.push(`info ${text}`),
   showSuccess: (text: string) => bridge.journal.push(`success ${text}`),
@@ -26,7 +26,7 @@ const keys = (Trigger1: string): KeyTriggers => ({ Trigger1, Trigger2: '', Trigg
 /** A panel that shows the model `ink` with the hotkeys a, b and c. */
 const panel = {
   modelInfo: { modelID: 'ink', modelName: 'Inky', modelLoaded: true },
-  hotkeys: [] as LiveHotkey[],
+  hotkeys: [] as HotkeyRecord[],
   currentTab: 'expressions',
   settings: { pollInterval: 1 },
   isActive: () => true,

@@ -9,7 +9,7 @@ import { flashCards } from '../cards/flash.ts'
 import { folderCard } from '../cards/folder-card.ts'
 import { folderTexts } from '../cards/folder-texts.ts'
 import { CPFolderStore, type Folder } from '../folder-store.ts'
-import type { LiveHotkey, Panel } from '../panel.ts'
+import type { HotkeyRecord, Panel } from '../panel.ts'
 import type { ModelConfigReloadStatus } from '../reload-status.ts'
 import type { TabResource, WorkflowExecutionStrategy } from '../resource.ts'
 import { vtsEngine } from '../settings/vts-engine.ts'
@@ -42,7 +42,7 @@ const texts = {
 }
 
 /** A card for each hotkey of the model on stage. Each model has its own folders. */
-export class CPExpressionsTab extends CPCardTab<LiveHotkey> {
+export class CPExpressionsTab extends CPCardTab<HotkeyRecord> {
   readonly #lights: ExpressionLights
   readonly #keys: KeyChanges
 
@@ -131,7 +131,7 @@ export class CPExpressionsTab extends CPCardTab<LiveHotkey> {
     return states.size === 1 ? states.has(true) : null
   }
 
-  #find(id: string): LiveHotkey | undefined {
+  #find(id: string): HotkeyRecord | undefined {
     return this.cp.hotkeys.find(({ hotkeyID }) => hotkeyID === id)
   }
 
@@ -196,11 +196,11 @@ export class CPExpressionsTab extends CPCardTab<LiveHotkey> {
 
   // What workflows know of the expressions
 
-  protected allCards(): readonly LiveHotkey[] {
+  protected allCards(): readonly HotkeyRecord[] {
     return this.cp.hotkeys
   }
 
-  protected resourceOf(hotkey: LiveHotkey): TabResource {
+  protected resourceOf(hotkey: HotkeyRecord): TabResource {
     const { hotkeyID } = hotkey
     return { ...cardResource(expressionKind, hotkeyID, nameOfHotkey(hotkey), hotkey), hotkeyId: hotkeyID }
   }
@@ -225,11 +225,11 @@ export class CPExpressionsTab extends CPCardTab<LiveHotkey> {
     `
   }
 
-  protected idOf(hotkey: LiveHotkey): string {
+  protected idOf(hotkey: HotkeyRecord): string {
     return hotkey.hotkeyID
   }
 
-  protected cardAt(hotkey: LiveHotkey, place: CardPlace): TemplateResult {
+  protected cardAt(hotkey: HotkeyRecord, place: CardPlace): TemplateResult {
     return expressionCard(hotkey, place, this.#keys.keysOf(hotkey))
   }
 

@@ -8,8 +8,8 @@ import { i18n } from '../../../services/i18n.ts'
 import { reasonOf } from '../../../services/user-language.ts'
 import { showError, showSuccess, showToast, showWarning } from '../../../utils/toast.ts'
 import type { CPCardTab } from '../cards/card-tab.ts'
-import { showConfirmDialog } from '../dialogs.ts'
-import type { LiveHotkey } from '../panel.ts'
+import * as cpUtils from '../cp-utils.ts'
+import type { HotkeyRecord } from '../panel.ts'
 import type { ModelConfigReloadStatus } from '../reload-status.ts'
 import { nameOfHotkey } from './expression-cards.ts'
 import { askForKeys } from './keys-dialog.ts'
@@ -17,11 +17,11 @@ import { type KeyUpdates, StagedKeys } from './staged-keys.ts'
 
 /** The keys that VTube Studio listens for. It reads them with the model, so new ones wait until the user applies them. */
 export class KeyChanges {
-  readonly #tab: Pick<CPCardTab<LiveHotkey>, 'cp' | 't' | 'redraw' | 'getContainer'>
+  readonly #tab: Pick<CPCardTab<HotkeyRecord>, 'cp' | 't' | 'redraw' | 'getContainer'>
   readonly #staged = new StagedKeys()
   #isApplying = false
 
-  constructor(tab: Pick<CPCardTab<LiveHotkey>, 'cp' | 't' | 'redraw' | 'getContainer'>) {
+  constructor(tab: Pick<CPCardTab<HotkeyRecord>, 'cp' | 't' | 'redraw' | 'getContainer'>) {
     this.#tab = tab
   }
 
@@ -33,7 +33,7 @@ export class KeyChanges {
     return this.#staged.updates
   }
 
-  keysOf({ hotkeyID, triggers }: LiveHotkey): KeyTriggers {
+  keysOf({ hotkeyID, triggers }: HotkeyRecord): KeyTriggers {
     return this.#staged.wantedFor(hotkeyID) ?? triggers
   }
 
@@ -124,7 +124,7 @@ export class KeyChanges {
       i18n.t('cp.clearAllTriggersConfirm'),
       i18n.t('dialog.confirm'),
     ] as const
-    if (!(await showConfirmDialog(this.#tab, ...question, 'destroys'))) return
+    if (!(await cpUtils.showConfirmDialog(this.#tab, ...question, 'destroys'))) return
     const stage = await apiService.cpGetCurrentModel()
     if (stage.success && stage.model.modelID !== modelID) return this.#tellOfOtherModel()
     const answer = stage.success ? await apiService.cpClearAllTriggers() : stage
@@ -175,7 +175,7 @@ export class KeyChanges {
     showWarning(i18n.t('cp.expressions.otherModel'))
   }
 
-  #find(hotkeyID: string): LiveHotkey | undefined {
+  #find(hotkeyID: string): HotkeyRecord | undefined {
     return this.#tab.cp.hotkeys.find(hotkey => hotkey.hotkeyID === hotkeyID)
   }
 

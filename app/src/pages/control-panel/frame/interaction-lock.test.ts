@@ -3,7 +3,7 @@ import { i18n } from '../../../services/i18n.ts'
 import { showWarning } from '../../../utils/toast.ts'
 import { InteractionGate } from './interaction-lock.ts'
 
-await vi.hoisted(() => import('../../models/fake-bridge.ts'))
+await vi.hoisted(() => import('../../../services/fake-bridge.ts'))
 
 vi.mock('../../../utils/toast.ts', () => ({ showWarning: vi.fn() }))
 

@@ -1,22 +1,26 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
-import type { DropPosition } from '../../../js/nav-layout.ts'
+import {
+  type DropPosition,
+  isFoldedAway,
+  type NavLayout as Layout,
+  type NavLayoutEntry,
+  navEntryDomId,
+  normalizeNavLayout,
+  placeInstead,
+  visibleNavEntries,
+  withEntryMoved,
+  withGroupOpened,
+  withoutSeparator,
+  withSeparatorToggled,
+} from '../../../components/sidebar/nav-layout.ts'
+import { navSeparator, type SeparatorLook } from '../../../components/sidebar/separator.ts'
 import { cpStateStore } from '../../../services/cp-state-store.ts'
 import { i18n } from '../../../services/i18n.ts'
 import type { TabId } from '../panel.ts'
 import type { TabRegistry } from '../tab-registry.ts'
-import {
-  fallbackVisibleTabId,
-  isFormerDefault,
-  isTabHiddenByNavLayout,
-  type NavLayout,
-  type NavLayoutEntry,
-  navEntryDomId,
-  normalizeNavLayout,
-  visibleNavEntries,
-  withEntryMoved,
-  withGroupOpened,
-  withSeparatorToggled,
-} from './nav-layout.ts'
+import { isFormerDefault, navPlaces } from './nav-places.ts'
+
+type NavLayout = Layout<TabId>
 
 /** The list of tabs as the user has arranged it. */
 export class PanelNavigation {
@@ -37,24 +41,24 @@ export class PanelNavigation {
   }
 
   /** True when the tab's group was folded away. */
-  expandGroupOf(id: TabId): boolean {
+  _expandNavGroupForTab(id: TabId): boolean {
     return this.#change(withGroupOpened(this.layout, id))
   }
 
   /** The tab to switch to when the current one is folded away now, else null. */
-  toggleGroup(separatorId: string, currentTab: TabId): TabId | null {
+  _toggleNavSeparatorCollapse(separatorId: string, currentTab: TabId): TabId | null {
     const layout = withSeparatorToggled(this.layout, separatorId)
     if (!layout) return null
     this.#save(layout)
-    return isTabHiddenByNavLayout(currentTab, layout) ? fallbackVisibleTabId(layout, separatorId) : null
+    return isFoldedAway(layout, currentTab) ? (placeInstead(layout, separatorId) ?? 'expressions') : null
   }
 
-  deleteSeparator(separatorId: string): void {
-    this.#save(this.layout.filter(entry => entry.type !== 'separator' || entry.id !== separatorId))
+  _deleteNavSeparator(separatorId: string): void {
+    this.#save(withoutSeparator(this.layout, separatorId))
   }
 
   /** True when there was something to move. */
-  moveEntry(movedId: string, targetId: string, position: DropPosition): boolean {
+  _moveNavEntry(movedId: string, targetId: string, position: DropPosition): boolean {
     return this.#change(withEntryMoved(this.layout, movedId, targetId, position))
   }
 
@@ -62,16 +66,15 @@ export class PanelNavigation {
     return visibleNavEntries(this.layout).map(entry => this.#entry(entry, currentTab))
   }
 
-  #entry(entry: NavLayoutEntry, currentTab: TabId): TemplateResult {
-    if (entry.type === 'separator') return separator(entry.id, entry.collapsed)
+  #entry(entry: NavLayoutEntry<TabId>, currentTab: TabId): TemplateResult {
+    if (entry.type === 'separator') return navSeparator(entry, separatorLook())
     const tab = this.#registry.get(entry.id)
     const label = tab ? tabLabel(tab.labelKey) : ''
     const isCurrent = entry.id === currentTab
     return html`
       <button class="cp-nav-entry cp-tab ${isCurrent ? 'active' : ''}" type="button" draggable="true" title=${label}
         aria-current=${isCurrent ? 'page' : nothing}
-        data-tab=${entry.id} data-cp-tab=${entry.id} data-cp-nav-entry-id=${navEntryDomId(entry)}
-        data-nav-entry=${navEntryDomId(entry)}>
+        data-tab=${entry.id} data-cp-tab=${entry.id} data-cp-nav-entry-id=${navEntryDomId(entry)}>
         <span class="icon" aria-hidden="true">${tab?.icon}</span>
         <span class="nav-label">${label}</span>
       </button>
@@ -88,24 +91,17 @@ export class PanelNavigation {
   }
 
   #normalized(stored: unknown): NavLayout {
-    return normalizeNavLayout(stored, this.#registry.ids)
+    return normalizeNavLayout(stored, navPlaces(this.#registry.ids))
   }
 }
 
-function separator(id: string, isCollapsed: boolean): TemplateResult {
-  const title = isCollapsed ? i18n.t('cp.nav.separatorExpandTitle') : i18n.t('cp.nav.separatorCollapseTitle')
-  const deletion = i18n.t('cp.nav.deleteSeparator')
-  return html`
-    <div class="cp-nav-entry cp-nav-separator ${isCollapsed ? 'is-collapsed' : ''}" draggable="true" title=${title}
-      data-separator-id=${id} data-cp-nav-entry-id=${`separator:${id}`}
-      data-nav-entry=${`separator:${id}`}>
-      <button class="nav-separator-toggle" type="button" aria-label=${title} aria-expanded=${!isCollapsed}>
-        <span class="nav-caret">${isCollapsed ? '▸' : '▾'}</span>
-      </button>
-      <button class="nav-separator-delete" type="button" title=${deletion} aria-label=${deletion}
-        data-cp-action="delete-nav-separator" data-separator-id=${id}>×</button>
-    </div>
-  `
+function separatorLook(): SeparatorLook {
+  return {
+    className: 'cp-nav-entry cp-nav-separator',
+    expandTitle: i18n.t('cp.nav.separatorExpandTitle'),
+    collapseTitle: i18n.t('cp.nav.separatorCollapseTitle'),
+    deleteTitle: i18n.t('cp.nav.deleteSeparator'),
+  }
 }
 
 function tabLabel(labelKey: string): string {

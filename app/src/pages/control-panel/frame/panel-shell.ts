@@ -1,11 +1,12 @@
-import { bindNavDrag } from '../../../js/nav-drag.ts'
-import { bindNavKeys } from '../../../js/nav-keys.ts'
-import type { DropPosition } from '../../../js/nav-layout.ts'
+import { bindNavDrag } from '../../../components/sidebar/nav-drag.ts'
+import { bindNavKeys } from '../../../components/sidebar/nav-keys.ts'
+import type { DropPosition } from '../../../components/sidebar/nav-layout.ts'
+import { bindResizeHandle } from '../../../components/sidebar/resize-handle.ts'
 import { accountPage } from '../../account/account-page.ts'
 import type { Panel, TabId } from '../panel.ts'
 import type { PanelParts } from '../panel-parts.ts'
 import { bindRouting } from './panel-routing.ts'
-import { bindSidebarResize } from './sidebar-resize.ts'
+import { readSidebarWidth, sidebarWidth } from './view-settings.ts'
 
 /** What the user does with the frame around the tabs. */
 export class PanelShell {
@@ -21,22 +22,33 @@ export class PanelShell {
     const draw = () => screen.drawFrame()
     draw()
     bindRouting(this.#parts, panel)
-    bindSidebarResize(root, view, draw)
+    const handle = root.querySelector<HTMLElement>('#cp-sidebar-resize')
+    if (handle) {
+      bindResizeHandle(handle, {
+        usualWidth: sidebarWidth.usual,
+        width: () => view.sidebarWidth,
+        show(width) {
+          view.sidebarWidth = readSidebarWidth(width)
+          draw()
+        },
+        save: () => view.saveSidebarWidth(),
+      })
+    }
     const list = root.querySelector<HTMLElement>('#cp-tabs')
     const move = (moved: string, target: string, position: DropPosition) => {
-      if (navigation.moveEntry(moved, target, position)) draw()
+      if (navigation._moveNavEntry(moved, target, position)) draw()
     }
     if (list) bindNavDrag(list, move)
     if (list) bindNavKeys(list, move)
     window.addEventListener('languageChanged', () => screen.redraw())
-    window.addEventListener('account-profile-changed', draw)
+    window.addEventListener('account-profile-changed', () => screen.redraw())
   }
 
   switchTab(id: TabId): void {
     const { state, registry, navigation, screen } = this.#parts
     const next = registry.getTab(id)
     if (!next) return
-    const isOpened = navigation.expandGroupOf(id)
+    const isOpened = navigation._expandNavGroupForTab(id)
     if (id === state.currentTab) {
       if (isOpened) screen.drawFrame()
       return
@@ -49,13 +61,13 @@ export class PanelShell {
 
   toggleSeparator(id: string): void {
     const { state, navigation, screen } = this.#parts
-    const fallback = navigation.toggleGroup(id, state.currentTab)
+    const fallback = navigation._toggleNavSeparatorCollapse(id, state.currentTab)
     if (fallback) this.switchTab(fallback)
     else screen.drawFrame()
   }
 
   deleteSeparator(id: string): void {
-    this.#parts.navigation.deleteSeparator(id)
+    this.#parts.navigation._deleteNavSeparator(id)
     this.#parts.screen.drawFrame()
   }
 

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { cardMeasures, readCardSize, readSettings, readSidebarWidth } from './view-settings.ts'
 
-await vi.hoisted(() => import('../../models/fake-bridge.ts'))
+await vi.hoisted(() => import('../../../services/fake-bridge.ts'))
 
 test.each([
   [{ preset: 'huge' }, { preset: 'large', width: 190, height: 160 }],

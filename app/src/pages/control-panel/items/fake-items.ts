@@ -1,12 +1,16 @@
 import { vi } from 'vitest'
-import type { Item, ItemInstance, ItemScene } from '../../../../bridge/control-panel.ts'
+import type { ItemInstance, ItemRecord, ItemSceneRecord } from '../../../../bridge/control-panel.ts'
 import { blankState } from '../../../services/cp-state.ts'
 import { cpStateStore } from '../../../services/cp-state-store.ts'
-import { bridge } from '../../models/fake-bridge.ts'
+import { bridge } from '../../../services/fake-bridge.ts'
 import type { Panel } from '../panel.ts'
 
 /** For tests: an item file, with the ids of those on stage. */
-export function itemOf(fileName: string, instanceIDs: readonly string[] = [], more: Partial<Item> = {}): Item {
+export function itemOf(
+  fileName: string,
+  instanceIDs: readonly string[] = [],
+  more: Partial<ItemRecord> = {},
+): ItemRecord {
   return {
     fileName,
     type: 'PNG',
@@ -14,6 +18,8 @@ export function itemOf(fileName: string, instanceIDs: readonly string[] = [], mo
     isBuiltinAsset: false,
     filePath: `D:\\VTS\\Items\\${fileName}`,
     hasSound: false,
+    linkTarget: '',
+    isProtectedRuntimeSource: false,
     loadedCount: instanceIDs.length,
     instances: instanceIDs.map(id => instanceOf(id)),
     ...more,
@@ -24,7 +30,7 @@ export function instanceOf(instanceID: string, more: Partial<ItemInstance> = {})
   return { instanceID, order: 1, flipped: false, locked: false, pinnedToModel: false, ...more }
 }
 
-export function listOf(...items: readonly Item[]) {
+export function listOf(...items: readonly ItemRecord[]) {
   const itemsInSceneCount = items.reduce((count, { loadedCount }) => count + loadedCount, 0)
   return { success: true, items, itemScenes: [], itemsInSceneCount, totalItemsAllowedCount: 60 }
 }
@@ -52,7 +58,7 @@ export const savedScene = {
     { bindingId: 'mug', kind: 'native_item', sourceRelativePath: 'mug.png', contentSha256: '', isPinned: true },
   ],
   optionalCapability: 'vts_item_scene_1_35_10',
-} as unknown as ItemScene
+} as unknown as ItemSceneRecord
 
 /** A page without a window, in which nothing is stored yet. */
 export function startItemsTest(answers: Record<string, unknown> = {}): Panel {

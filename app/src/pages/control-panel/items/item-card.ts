@@ -1,5 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
-import type { Item } from '../../../../bridge/control-panel.ts'
+import type { ItemRecord } from '../../../../bridge/control-panel.ts'
 import { icon } from '../../../components/icon.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { type CardButton, cardButton, favoriteButton } from '../cards/buttons.ts'
@@ -15,7 +15,7 @@ import { perLanguage } from './per-language.ts'
 import { videoPicture } from './video-picture.ts'
 
 /** `isAtWork`: it is on its way to the stage or from it. */
-export function itemCardAt(item: Item, place: CardPlace, isAtWork: boolean): TemplateResult {
+export function itemCardAt(item: ItemRecord, place: CardPlace, isAtWork: boolean): TemplateResult {
   const { fileName, type, loadedCount } = item
   const card = { ...itemKind, id: fileName }
   const name = cpUserData.getAlias('items', fileName) || fileName
@@ -71,7 +71,7 @@ function kindOf(type: string): ItemKindSigns {
   return (Object.hasOwn(kinds, type) && kinds[type]) || { badge: '?', icon: ['package', '📦'] }
 }
 
-function pictureOf(item: Item): TemplateResult {
+function pictureOf(item: ItemRecord): TemplateResult {
   if (isVideo(item) && item.filePath) return videoPicture(item.filePath)
   if (item.thumbnailFileUrl) return html`<img src=${item.thumbnailFileUrl} alt="" loading="lazy" decoding="async" />`
   const [name, emoji] = kindOf(item.type).icon
@@ -110,7 +110,7 @@ const filmButtons = perLanguage<readonly CardButton[]>(() => [
 ])
 
 /** Changes what viewers see now, or how the item comes back. */
-function liveActions(card: CardRef, { fileName, instances: [instance] }: Item): TemplateResult | typeof nothing {
+function liveActions(card: CardRef, { fileName, instances: [instance] }: ItemRecord): TemplateResult | typeof nothing {
   if (!instance) return nothing
   const { locked } = getLoadSettings(fileName)
   const isGuarded = isKeptOffModel(fileName)

@@ -1,10 +1,10 @@
-import type { Item } from '../../../../bridge/control-panel.ts'
+import type { ItemRecord } from '../../../../bridge/control-panel.ts'
 import { apiService } from '../../../services/api-service.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { reasonOf } from '../../../services/user-language.ts'
 import { showSuccess, showToast, showWarning } from '../../../utils/toast.ts'
 import { importAssets } from '../cards/import-assets.ts'
-import { showConfirmDialog } from '../dialogs.ts'
+import * as cpUtils from '../cp-utils.ts'
 import type { CPTabBase } from '../tab-base.ts'
 import { cpUserData } from '../user-data.ts'
 import type { KnownItems } from './known-items.ts'
@@ -19,7 +19,7 @@ export async function duplicateItem(fileName: string, known: KnownItems): Promis
 }
 
 /** All cards get a place in the user's order by this, or the new one would stand somewhere else after the next look. */
-function placeBeside(fileName: string, newFileName: string, items: readonly Item[]): void {
+function placeBeside(fileName: string, newFileName: string, items: readonly ItemRecord[]): void {
   const order = cpUserData.sortItems('items', items, item => item.fileName).map(item => item.fileName)
   const others = order.filter(name => name !== newFileName)
   const place = others.indexOf(fileName)
@@ -30,7 +30,7 @@ function placeBeside(fileName: string, newFileName: string, items: readonly Item
 export async function deleteItem(asker: Pick<CPTabBase, 't'>, fileName: string, known: KnownItems): Promise<void> {
   const question = isCopy(fileName) ? 'cp.items.deleteCopyConfirm' : 'cp.items.deleteOriginalConfirm'
   const message = asker.t(question, '', { name: fileName })
-  const isMeant = await showConfirmDialog(
+  const isMeant = await cpUtils.showConfirmDialog(
     asker,
     asker.t('cp.items.deleteTitle'),
     message,
@@ -54,7 +54,7 @@ export function importItems(known: KnownItems): Promise<void> {
 }
 
 /** Makes a page that plays the film. Only the user himself can bring a page on stage, and there are two ways to do it. */
-export async function makeVideoPage({ fileName, filePath }: Item, known: KnownItems): Promise<void> {
+export async function makeVideoPage({ fileName, filePath }: ItemRecord, known: KnownItems): Promise<void> {
   const answer = await apiService.cpGenerateVideoHtml({ sourceFileName: fileName })
   if (!answer.success) {
     const isTaken = answer.code === 'VIDEO_HTML_TARGET_EXISTS'

@@ -1,4 +1,4 @@
-import type { Item } from '../../../../bridge/control-panel.ts'
+import type { ItemRecord } from '../../../../bridge/control-panel.ts'
 
 /** What the grid shows, in the order of its buttons. */
 export const itemFilters = ['all', 'live2d', 'live2d-sound', 'anime', 'png', 'scene'] as const
@@ -9,7 +9,7 @@ export function isItemFilter(name: unknown): name is ItemFilter {
 }
 
 export function matchesFilter(
-  { itemClass, hasSound }: Pick<Item, 'itemClass' | 'hasSound'>,
+  { itemClass, hasSound }: Pick<ItemRecord, 'itemClass' | 'hasSound'>,
   filter: ItemFilter,
 ): boolean {
   if (filter === 'all' || filter === 'scene') return true

@@ -1,15 +1,15 @@
-import type { Item } from '../../../../bridge/control-panel.ts'
+import type { ItemRecord } from '../../../../bridge/control-panel.ts'
 
 /** Names come with folders and in any case; this is what makes two of them the same item. */
 export function itemKey(name: string): string {
   return name.trim().replaceAll('\\', '/').split('/').at(-1)?.toLowerCase() ?? ''
 }
 
-export function isNamed({ fileName }: Pick<Item, 'fileName'>, name: string): boolean {
+export function isNamed({ fileName }: Pick<ItemRecord, 'fileName'>, name: string): boolean {
   return fileName === name || itemKey(fileName) === itemKey(name)
 }
 
 /** VTube Studio shows a film only inside a page, which comes on stage with an item scene. */
-export function isVideo({ itemClass, type }: Pick<Item, 'itemClass' | 'type'>): boolean {
+export function isVideo({ itemClass, type }: Pick<ItemRecord, 'itemClass' | 'type'>): boolean {
   return itemClass === 'video' || /^(mp4|webm)$/i.test(type)
 }

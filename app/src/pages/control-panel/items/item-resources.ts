@@ -1,4 +1,4 @@
-import type { Item } from '../../../../bridge/control-panel.ts'
+import type { ItemRecord } from '../../../../bridge/control-panel.ts'
 import type { CardKind } from '../cards/card-kind.ts'
 import { cardResource } from '../cards/card-resources.ts'
 import type { ExecutionAction, TabResource, WorkflowExecutionStrategy } from '../resource.ts'
@@ -13,7 +13,7 @@ export const itemKind: CardKind = {
 }
 
 /** Others know the file by one of three names, which are all the same today. */
-export function itemResource(item: Item): TabResource {
+export function itemResource(item: ItemRecord): TabResource {
   const { fileName } = item
   return cardResource(itemKind, fileName, fileName, { ...item, sourceFileName: fileName, cardId: fileName })
 }

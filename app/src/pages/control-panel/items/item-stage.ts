@@ -1,9 +1,9 @@
 import { SingleFlight } from '../../../../../shared/async/single-flight.ts'
 import type {
-  Item,
   ItemInstance,
-  ItemList,
-  ItemLoad,
+  ItemListResult,
+  ItemLoadPayload,
+  ItemRecord,
   LoadedItem,
   UnloadedItems,
 } from '../../../../bridge/control-panel.ts'
@@ -51,7 +51,7 @@ export class ItemStage {
     )
   }
 
-  async fetch(read?: ItemRead): Promise<FlatAnswer<ItemList>> {
+  async fetch(read?: ItemRead): Promise<FlatAnswer<ItemListResult>> {
     const answer = await this.known.fetch(read)
     this.watch.plan()
     return answer
@@ -97,7 +97,7 @@ export class ItemStage {
   }
 
   /** The item has come on stage. VTube Studio lists it a moment later. */
-  noteLoaded(wish: ItemLoad, { instanceID }: LoadedItem): void {
+  noteLoaded(wish: ItemLoadPayload, { instanceID }: LoadedItem): void {
     const { fileName, uniqueInstance, order = 1, flipped = false, locked = false, unpinFromModel = false } = wish
     const before = this.known.find(fileName)?.instances ?? []
     const gone = uniqueInstance === false ? [] : before.map(instance => instance.instanceID)
@@ -111,13 +111,13 @@ export class ItemStage {
   }
 
   /** Waits for its turn. */
-  async toggle(item: Item, success: Success): Promise<void> {
+  async toggle(item: ItemRecord, success: Success): Promise<void> {
     if (item.loadedCount > 0) await this.#unload(item, success)
     else await this.load(item.fileName, undefined, success)
   }
 
   /** The one that came first, where there are several. */
-  async #unload({ fileName, instances }: Item, success: Success): Promise<void> {
+  async #unload({ fileName, instances }: ItemRecord, success: Success): Promise<void> {
     const instanceId = instances[0]?.instanceID ?? ''
     await this.turn.take(fileName, async () => {
       const answer = await apiService.cpUnloadItem({ instanceId, fileName })

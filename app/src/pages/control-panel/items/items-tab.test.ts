@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { Item } from '../../../../bridge/control-panel.ts'
+import type { ItemRecord } from '../../../../bridge/control-panel.ts'
 import { cpUserData } from '../user-data.ts'
 
-const { bridge } = await vi.hoisted(() => import('../../models/fake-bridge.ts'))
+const { bridge } = await vi.hoisted(() => import('../../../services/fake-bridge.ts'))
 
 vi.mock('../../../utils/toast.ts', () => ({
   showToast: (text: string) => bridge.journal.push(`info ${text}`),
@@ -18,7 +18,7 @@ import { sceneResource } from './scenes/scene-resource.ts'
 
 let tab: CPItemsTab
 
-async function open(...items: readonly Item[]): Promise<void> {
+async function open(...items: readonly ItemRecord[]): Promise<void> {
   tab = new CPItemsTab(startItemsTest({ cpGetItems: listOf(...items) }))
   await tab._fetchItems()
   bridge.journal = []

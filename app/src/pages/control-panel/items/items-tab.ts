@@ -1,6 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { SingleFlightByKey } from '../../../../../shared/async/single-flight.ts'
-import type { ImportedShare, Item } from '../../../../bridge/control-panel.ts'
+import type { ImportedShare, ItemRecord } from '../../../../bridge/control-panel.ts'
 import { emptyState } from '../../../components/empty-state.ts'
 import { showWarning } from '../../../utils/toast.ts'
 import { addCard, type CardPlace } from '../cards/card.ts'
@@ -231,14 +231,14 @@ export class CPItemsTab extends CPWorkflowItemsTab {
     `
   }
 
-  #items(shown: readonly Item[]): TemplateResult {
+  #items(shown: readonly ItemRecord[]): TemplateResult {
     return this.cardGrid({
       cards: CPResourceCatalog.sortItems('items', shown, this.idOf),
       addCard: addCard({ action: 'import-items', name: this.t('cp.addItem'), hint: this.t('cp.addItemHint') }),
     })
   }
 
-  protected cardAt(item: Item, place: CardPlace): TemplateResult {
+  protected cardAt(item: ItemRecord, place: CardPlace): TemplateResult {
     return itemCardAt(item, place, item.fileName === this.stage.turn.worksOn)
   }
 

@@ -1,5 +1,5 @@
 import { Generation } from '../../../../../shared/async/generation.ts'
-import type { Item, ItemInstance, ItemList, ItemScene } from '../../../../bridge/control-panel.ts'
+import type { ItemInstance, ItemListResult, ItemRecord, ItemSceneRecord } from '../../../../bridge/control-panel.ts'
 import { apiService, type FlatAnswer } from '../../../services/api-service.ts'
 import { reasonOf } from '../../../services/user-language.ts'
 import { showWarning } from '../../../utils/toast.ts'
@@ -18,9 +18,9 @@ export interface ItemRead {
 
 /** What VTube Studio offers and shows, as last read, with what was done since. */
 export class KnownItems {
-  items: readonly Item[] = []
+  items: readonly ItemRecord[] = []
   /** Scenes that the user has saved in VTube Studio. */
-  scenes: readonly ItemScene[] = []
+  scenes: readonly ItemSceneRecord[] = []
   sceneCount = 0
   maxCount = 60
   hasFetched = false
@@ -35,7 +35,7 @@ export class KnownItems {
   readonly changes = new RecentChanges()
   readonly #reads = new Generation()
   readonly #onChange: () => void
-  #reading: Promise<FlatAnswer<ItemList>> | null = null
+  #reading: Promise<FlatAnswer<ItemListResult>> | null = null
 
   constructor(onChange: () => void) {
     this.#onChange = onChange
@@ -45,7 +45,7 @@ export class KnownItems {
     return this.#reading !== null
   }
 
-  fetch(read: ItemRead = {}): Promise<FlatAnswer<ItemList>> {
+  fetch(read: ItemRead = {}): Promise<FlatAnswer<ItemListResult>> {
     if (this.#reading && !read.force) {
       if (!read.silent) this.#await()
       return this.#reading
@@ -58,7 +58,7 @@ export class KnownItems {
   }
 
   /** Only the newest read counts, whichever answer comes first. */
-  async #read({ includeAvailableFiles = true, silent = false }: ItemRead): Promise<FlatAnswer<ItemList>> {
+  async #read({ includeAvailableFiles = true, silent = false }: ItemRead): Promise<FlatAnswer<ItemListResult>> {
     const read = this.#reads.begin()
     const asked = apiService.cpGetItems(includeAvailableFiles)
     if (!silent) this.#await()
@@ -84,7 +84,7 @@ export class KnownItems {
     return JSON.stringify([items, scenes, sceneCount, maxCount, isAwaited, hasFetched, failure])
   }
 
-  #accept(answer: ItemList, hasLookedAtFiles: boolean): void {
+  #accept(answer: ItemListResult, hasLookedAtFiles: boolean): void {
     this.items = this.changes.laidOver(answer.items)
     this.scenes = answer.itemScenes
     this.sceneCount = answer.itemsInSceneCount + instancesOf(this.items) - instancesOf(answer.items)
@@ -104,11 +104,11 @@ export class KnownItems {
     else if (!silent) showWarning(`VTS 正在响应挂件状态，稍后自动同步：${reason}`)
   }
 
-  find(name: string): Item | undefined {
+  find(name: string): ItemRecord | undefined {
     return this.items.find(item => isNamed(item, name))
   }
 
-  findInstance(instanceID: string): { readonly item: Item; readonly instance: ItemInstance } | undefined {
+  findInstance(instanceID: string): { readonly item: ItemRecord; readonly instance: ItemInstance } | undefined {
     for (const item of this.items) {
       const instance = item.instances.find(other => other.instanceID === instanceID)
       if (instance) return { item, instance }
@@ -183,11 +183,12 @@ export class KnownItems {
   }
 }
 
-function instancesOf(items: readonly Item[]): number {
+function instancesOf(items: readonly ItemRecord[]): number {
   return items.reduce((count, { instances }) => count + instances.length, 0)
 }
 
 /** Names and stars of files that are gone. How they load and the folders that hold them stay, should they come back. */
 function forgetAllBut(present: ReadonlySet<string>): void {
-  for (const id of cpUserData.getSortOrder('items')) if (!present.has(id)) cpUserData.removeItem('items', id)
+  const gone = cpUserData.getSortOrder('items').filter(id => !present.has(id))
+  if (gone.length > 0) cpUserData.removeItem('items', ...gone)
 }

@@ -1,5 +1,5 @@
 import { isRecord, type UnknownRecord } from '../../../../../shared/records.ts'
-import type { ItemLoad } from '../../../../bridge/control-panel.ts'
+import type { ItemLoadPayload } from '../../../../bridge/control-panel.ts'
 import { cpUserData } from '../user-data.ts'
 
 /** How the user wants an item to come on stage. */
@@ -58,7 +58,7 @@ export function setKeptOffModel(fileName: string, unpinFromModel: boolean): void
 }
 
 /** What VTube Studio is asked for. Some callers, such as workflows, have settings of their own for this one time. */
-export function itemLoad(fileName: string, override?: unknown): ItemLoad {
+export function itemLoad(fileName: string, override?: unknown): ItemLoadPayload {
   const settings = withOverride(getLoadSettings(fileName), override)
   const { uniqueInstance, fadeTime, locked, unpinFromModel, flipped } = settings
   const { useTransform, positionX, positionY, size, rotation } = settings

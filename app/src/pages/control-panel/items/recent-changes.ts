@@ -1,9 +1,9 @@
-import type { Item, ItemInstance } from '../../../../bridge/control-panel.ts'
+import type { ItemInstance, ItemRecord } from '../../../../bridge/control-panel.ts'
 
 /** How long our own view of a change stands against VTube Studio's, in milliseconds. */
 const longestDoubt = 12_000
 
-interface Change {
+interface LocalItemState {
   /** Null for one that has gone. */
   readonly added: { readonly fileName: string; readonly instance: ItemInstance } | null
   readonly until: number
@@ -15,7 +15,7 @@ interface Change {
  */
 export class RecentChanges {
   /** By instance, so that the last change of each one counts. */
-  readonly #changes = new Map<string, Change>()
+  readonly #changes = new Map<string, LocalItemState>()
 
   /** Whether VTube Studio has still to agree. */
   get areOpen(): boolean {
@@ -36,7 +36,7 @@ export class RecentChanges {
   }
 
   /** The items as they are, from those that VTube Studio has just listed. */
-  laidOver(items: readonly Item[]): readonly Item[] {
+  laidOver(items: readonly ItemRecord[]): readonly ItemRecord[] {
     const listed = new Set(items.flatMap(item => item.instances.map(({ instanceID }) => instanceID)))
     for (const [instanceID, { added, until }] of this.#changes) {
       const isAgreed = listed.has(instanceID) === (added !== null)
@@ -54,6 +54,6 @@ export class RecentChanges {
   }
 }
 
-export function withInstances(item: Item, instances: readonly ItemInstance[]): Item {
+export function withInstances(item: ItemRecord, instances: readonly ItemInstance[]): ItemRecord {
   return { ...item, instances, loadedCount: instances.length }
 }

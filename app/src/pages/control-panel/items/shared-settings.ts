@@ -1,6 +1,7 @@
 import { isRecord, textOf, type UnknownRecord } from '../../../../../shared/records.ts'
 import type { TabResource } from '../resource.ts'
 import { cpUserData } from '../user-data.ts'
+import { filledText } from '../workflow/values.ts'
 import { getLayer, getLoadSettings } from './load-settings.ts'
 
 /** How one item loads, as bundles and packages carry it. */
@@ -16,15 +17,15 @@ export interface ItemResourceConfig {
 export function itemResourceConfig(resource?: TabResource | null): ItemResourceConfig | null {
   if (resource?.type !== 'item') return null
   const { cardId, sourceFileName, fileName }: UnknownRecord = resource.raw ?? {}
-  const id = firstText(cardId, sourceFileName, fileName, resource.id)
+  const id = filledText(cardId, sourceFileName, fileName, resource.id)
   if (!id) return null
   const order = getLayer(id)
   return {
     domain: 'items',
     id,
     type: 'item',
-    fileName: firstText(sourceFileName, fileName, resource.id, id),
-    name: firstText(resource.name, fileName, id),
+    fileName: filledText(sourceFileName, fileName, resource.id, id),
+    name: filledText(resource.name, fileName, id),
     data: { load: getLoadSettings(id), ...(order === null ? {} : { order: { order } }) },
   }
 }
@@ -51,8 +52,4 @@ function take(part: 'load' | 'order', id: string, given: unknown, { preserveExis
   const key = `${part}:${id}`
   const isKnown = Object.keys(cpUserData.getMeta('items', key)).length > 0
   if (isRecord(given) && !(preserveExisting && isKnown)) cpUserData.setMeta('items', key, given)
-}
-
-function firstText(...values: readonly unknown[]): string {
-  return values.map(textOf).find(Boolean) ?? ''
 }

@@ -1,6 +1,6 @@
 import { ExclusiveGate } from '../../../../../shared/async/exclusive-gate.ts'
 import type { UnknownRecord } from '../../../../../shared/records.ts'
-import type { Item, ItemList, ItemScene, UnloadedItems } from '../../../../bridge/control-panel.ts'
+import type { ItemListResult, ItemRecord, ItemSceneRecord, UnloadedItems } from '../../../../bridge/control-panel.ts'
 import type { FlatAnswer } from '../../../services/api-service.ts'
 import { showWarning } from '../../../utils/toast.ts'
 import { CPCardTab } from '../cards/card-tab.ts'
@@ -29,7 +29,7 @@ export interface WorkflowItemLoad {
 }
 
 /** What workflows, key bindings, bundles and packages ask of the items tab, whether or not it is shown. */
-export abstract class CPWorkflowItemsTab extends CPCardTab<Item> {
+export abstract class CPWorkflowItemsTab extends CPCardTab<ItemRecord> {
   protected readonly stage = new ItemStage(() => this.#redrawSoon())
   protected readonly scenePlayer: ScenePlayer
   readonly #loads = new ExclusiveGate()
@@ -48,12 +48,12 @@ export abstract class CPWorkflowItemsTab extends CPCardTab<Item> {
     })
   }
 
-  get _items(): readonly Item[] {
+  get _items(): readonly ItemRecord[] {
     return this.stage.known.items
   }
 
   /** Those that the user has saved in VTube Studio. */
-  get _itemScenes(): readonly ItemScene[] {
+  get _itemScenes(): readonly ItemSceneRecord[] {
     return this.stage.known.scenes
   }
 
@@ -61,7 +61,7 @@ export abstract class CPWorkflowItemsTab extends CPCardTab<Item> {
     return this.stage.known.hasFetched
   }
 
-  _fetchItems(read?: ItemRead): Promise<FlatAnswer<ItemList>> {
+  _fetchItems(read?: ItemRead): Promise<FlatAnswer<ItemListResult>> {
     return this.stage.fetch(read)
   }
 
@@ -112,7 +112,7 @@ export abstract class CPWorkflowItemsTab extends CPCardTab<Item> {
     return (await this.#lookAtStage()).success
   }
 
-  #lookAtStage(): Promise<FlatAnswer<ItemList>> {
+  #lookAtStage(): Promise<FlatAnswer<ItemListResult>> {
     return this._fetchItems({ includeAvailableFiles: false, silent: true, force: true })
   }
 
@@ -122,15 +122,15 @@ export abstract class CPWorkflowItemsTab extends CPCardTab<Item> {
 
   // What there is
 
-  protected allCards(): readonly Item[] {
+  protected allCards(): readonly ItemRecord[] {
     return this._items
   }
 
-  protected idOf({ fileName }: Item): string {
+  protected idOf({ fileName }: ItemRecord): string {
     return fileName
   }
 
-  protected resourceOf(item: Item): TabResource {
+  protected resourceOf(item: ItemRecord): TabResource {
     return itemResource(item)
   }
 
@@ -150,7 +150,7 @@ export abstract class CPWorkflowItemsTab extends CPCardTab<Item> {
     if (folder) return this.folderResource(folder)
     const item = isWanted('item') && this._items.find(other => !isVideo(other) && isNamed(other, id))
     if (item) return listed(item)
-    const isScene = ({ fileName, sceneKey, templateSha256 }: ItemScene) =>
+    const isScene = ({ fileName, sceneKey, templateSha256 }: ItemSceneRecord) =>
       [fileName, sceneKey].some(name => isNamed({ fileName: name }, id)) || templateSha256 === id
     const scene = isWanted('itemScene') && this._itemScenes.find(isScene)
     return scene ? sceneResource(scene) : null
@@ -167,7 +167,7 @@ export abstract class CPWorkflowItemsTab extends CPCardTab<Item> {
   }
 }
 
-function listed(item: Item): TabResource {
+function listed(item: ItemRecord): TabResource {
   return { ...itemResource(item), resourceKind: 'item', source: 'store' }
 }
 

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 
-const { bridge } = await vi.hoisted(() => import('../../models/fake-bridge.ts'))
+const { bridge } = await vi.hoisted(() => import('../../../services/fake-bridge.ts'))
 const showChoices = vi.hoisted(() => vi.fn(async () => false))
 vi.mock('../../../components/choice-dialog.ts', () => ({ showChoices }))
 

@@ -4,7 +4,7 @@ import type { UnknownRecord } from '../../../../../shared/records.ts'
 import { FakePanel, hotkeysOf, noConnection } from './fake-panel.ts'
 import { cleanStatus } from './reload-status-rules.ts'
 
-const { bridge } = await vi.hoisted(() => import('../../models/fake-bridge.ts'))
+const { bridge } = await vi.hoisted(() => import('../../../services/fake-bridge.ts'))
 
 vi.mock('../../models/models-page.ts', () => ({ modelsPage: { vtsPath: 'D:\\VTS' } }))
 

@@ -1,4 +1,4 @@
-import { bridge } from '../../models/fake-bridge.ts'
+import { bridge } from '../../../services/fake-bridge.ts'
 import type { Panel, TabId } from '../panel.ts'
 import { newPanelState } from '../panel-state.ts'
 import { CPTabBase } from '../tab-base.ts'

@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { modelsPage } from '../../models/models-page.ts'
 import { ensureEncryptedRuntime, ensureVtsStarted, isNonBlockingRuntimeFailure } from './readiness.ts'
 
-const { bridge } = await vi.hoisted(() => import('../../models/fake-bridge.ts'))
+const { bridge } = await vi.hoisted(() => import('../../../services/fake-bridge.ts'))
 
 const user = vi.hoisted(() => ({ agrees: false }))
 vi.mock('./ask-before-restart.ts', () => ({

@@ -7,7 +7,7 @@ import { CPModelStylesTab } from './model-styles-tab.ts'
 import { StyleRecord } from './style-record.ts'
 import { StyleSync } from './style-sync.ts'
 
-const { bridge } = await vi.hoisted(() => import('../../models/fake-bridge.ts'))
+const { bridge } = await vi.hoisted(() => import('../../../services/fake-bridge.ts'))
 
 const group = (groupID: string, more: Partial<StyleCatalogGroup> = {}): StyleCatalogGroup => ({
   groupID,

@@ -3,7 +3,12 @@ import { Generation } from '../../../../../shared/async/generation.ts'
 import { Poll } from '../../../../../shared/async/poll.ts'
 import { SingleFlight } from '../../../../../shared/async/single-flight.ts'
 import { isRecord, type UnknownRecord } from '../../../../../shared/records.ts'
-import type { StyleCatalog, StyleCatalogGroup, StyleStatus, SyncedStyles } from '../../../../bridge/control-panel.ts'
+import type {
+  ArtMeshGroupCatalog,
+  StyleCatalogGroup,
+  StyleStatus,
+  SyncedStyles,
+} from '../../../../bridge/control-panel.ts'
 import { apiService, type FlatAnswer } from '../../../services/api-service.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { reasonOf } from '../../../services/user-language.ts'
@@ -41,14 +46,14 @@ interface CatalogRefresh {
 /** Hair, eyes and clothes of the model on stage in the user's own colours. The model's files stay as they are. */
 export class CPModelStylesTab extends CPTabBase {
   /** Null until the groups of the model on stage are read. */
-  catalog: StyleCatalog | null = null
+  catalog: ArtMeshGroupCatalog | null = null
   loading = false
   #failure = ''
   readonly #record = new StyleRecord()
   readonly #sync = new StyleSync(this.#record, () => this.#redraw())
   readonly #statusPoll = new Poll(2500, () => this.#readStatus())
   readonly #reads = new Generation()
-  #read = new SingleFlight<FlatAnswer<StyleCatalog>>()
+  #read = new SingleFlight<FlatAnswer<ArtMeshGroupCatalog>>()
 
   render(container: HTMLElement): void {
     // An empty stage is no change of the model
@@ -96,12 +101,20 @@ export class CPModelStylesTab extends CPTabBase {
 
   // Groups
 
-  /** Who asks while one runs shares its outcome. */
-  refreshCatalog(options: CatalogRefresh = {}): Promise<FlatAnswer<StyleCatalog>> {
-    return this.#read.run(() => this.#readCatalog(options))
+  /** Who asks while one is being read shares it. To bring the colours back may take long, and holds up no other look. */
+  async refreshCatalog({
+    forceReapply = false,
+    reason = 'model-style-catalog-refresh',
+  }: CatalogRefresh = {}): Promise<FlatAnswer<ArtMeshGroupCatalog>> {
+    const isShared = this.#read.running
+    const answer = await this.#read.run(() => this.#readCatalog())
+    if (!isShared && answer.success && answer === this.catalog) {
+      await this.#sync.bringBack(answer.model.id, reason, forceReapply)
+    }
+    return answer
   }
 
-  async #readCatalog({ forceReapply = false, reason = 'model-style-catalog-refresh' }: CatalogRefresh) {
+  async #readCatalog(): Promise<FlatAnswer<ArtMeshGroupCatalog>> {
     const read = this.#reads.begin()
     this.loading = true
     this.#redraw()
@@ -111,11 +124,8 @@ export class CPModelStylesTab extends CPTabBase {
     this.catalog = answer.success ? answer : null
     this.#failure = answer.success ? '' : reasonOf(answer) || i18n.t('cp.modelStyles.loadFailed')
     if (answer.success) {
-      const { id, name } = answer.model
-      this.#record.meet(id, name, answer.groups)
+      this.#record.meet(answer.model.id, answer.model.name, answer.groups)
       this.#record.save()
-      this.#redraw()
-      await this.#sync.bringBack(id, reason, forceReapply)
     }
     this.#redraw()
     return answer
@@ -252,7 +262,7 @@ export class CPModelStylesTab extends CPTabBase {
     return isReading ? loadingList(this.t('cp.modelStyles.loading')) : noStylesView(this.#failure)
   }
 
-  #content(catalog: StyleCatalog): TemplateResult {
+  #content(catalog: ArtMeshGroupCatalog): TemplateResult {
     const { loading } = this
     const { status, error } = this.#sync
     const cards = this.#cards(catalog)
@@ -262,7 +272,7 @@ export class CPModelStylesTab extends CPTabBase {
     return stylesView({ catalog, cards, status: { state, error: error || (status?.lastError ?? '') } })
   }
 
-  #cards({ model, groups }: StyleCatalog): readonly StyleCard[] {
+  #cards({ model, groups }: ArtMeshGroupCatalog): readonly StyleCard[] {
     const onAir = new Set(this.#record.snapshot().groups.map(({ stateKey }) => stateKey))
     return groups.map(group => {
       const key = groupKeyOf(group)

@@ -1,4 +1,4 @@
-import type { StyleCatalogGroup, StyleEntry, StyleLayerMode } from '../../../../bridge/control-panel.ts'
+import type { ModelStyleGroupEntry, StyleCatalogGroup, StyleLayerMode } from '../../../../bridge/control-panel.ts'
 import { i18n } from '../../../services/i18n.ts'
 import type { TabResource, WorkflowExecutionStrategy } from '../resource.ts'
 import { nameOfGroup } from './style-names.ts'
@@ -78,7 +78,7 @@ export function styleStrategy({ id, type }: TabResource): WorkflowExecutionStrat
   }
 }
 
-function commonMembers(modelStyleSnapshot: object) {
+function commonMembers(modelStyleSnapshot: ModelStyleWorkflowSnapshot) {
   return {
     moduleId: 'modelStyles',
     moduleLabel: i18n.t('cp.tabModelStyles'),
@@ -99,12 +99,26 @@ function metaOf(modelID: string, modelName: string) {
   }
 }
 
-function snapshotOf(modelID: string, modelName: string, groups: readonly StyleEntry[], mode: StyleLayerMode) {
+/** The colours that a step brings, whatever model the tab shows when it plays. */
+interface ModelStyleWorkflowSnapshot {
+  readonly schema: 'cp_model_style_workflow_v1'
+  readonly modelID: string
+  readonly modelName: string
+  readonly groups: readonly ModelStyleGroupEntry[]
+  readonly mode: StyleLayerMode
+}
+
+function snapshotOf(
+  modelID: string,
+  modelName: string,
+  groups: readonly ModelStyleGroupEntry[],
+  mode: StyleLayerMode,
+): ModelStyleWorkflowSnapshot {
   return { schema: 'cp_model_style_workflow_v1', modelID, modelName, groups, mode }
 }
 
 /** White leaves the colour to the user who plays the workflow. */
-function workflowEntries(record: StyleRecord, modelID: string, modelName: string): StyleEntry[] {
+function workflowEntries(record: StyleRecord, modelID: string, modelName: string): ModelStyleGroupEntry[] {
   const own = record.snapshot().groups.filter(({ selector }) => selector.modelID === modelID)
   return own.map(entry => {
     const copy = { ...entry, selector: { ...entry.selector, modelName } }

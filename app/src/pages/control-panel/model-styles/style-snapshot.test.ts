@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { cpBuildModelStyleSnapshot, cpModelStyleHexToColor, cpNormalizeModelStyleState } from './style-snapshot.ts'
 
-vi.hoisted(() => import('../../models/fake-bridge.ts'))
+vi.hoisted(() => import('../../../services/fake-bridge.ts'))
 
 test.each([
   [null, 0],

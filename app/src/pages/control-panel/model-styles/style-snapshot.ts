@@ -1,5 +1,5 @@
 import { isRecord, textOf, type UnknownRecord } from '../../../../../shared/records.ts'
-import type { StyleColor, StyleEntry } from '../../../../bridge/control-panel.ts'
+import type { ModelStyleGroupEntry, StyleColor } from '../../../../bridge/control-panel.ts'
 import { standardGroupOf } from './style-tables.ts'
 
 /** The user's own colours, as the control panel's record keeps them. */
@@ -13,7 +13,7 @@ export interface ModelStyleState {
 
 export interface PersonalStyleSnapshot {
   readonly revision: number
-  readonly groups: readonly StyleEntry[]
+  readonly groups: readonly ModelStyleGroupEntry[]
 }
 
 export function cpNormalizeModelStyleState(raw: unknown): ModelStyleState {
@@ -36,7 +36,7 @@ export function cpBuildModelStyleSnapshot(rawState: unknown): PersonalStyleSnaps
   return { revision, groups: groups.sort((one, other) => one.priority - other.priority || byKey(one, other)) }
 }
 
-function entriesOf(modelID: string, model: unknown): StyleEntry[] {
+function entriesOf(modelID: string, model: unknown): ModelStyleGroupEntry[] {
   if (!modelID || !isRecord(model) || !isRecord(model.groups)) return []
   const entries = Object.entries(model.groups).flatMap(([key, setting]) => entryOf(modelID, key, setting) ?? [])
   const custom = entries.filter(({ selector }) => selector.kind === 'custom')
@@ -48,7 +48,7 @@ function entriesOf(modelID: string, model: unknown): StyleEntry[] {
   ]
 }
 
-function entryOf(modelID: string, key: string, setting: unknown): StyleEntry | null {
+function entryOf(modelID: string, key: string, setting: unknown): ModelStyleGroupEntry | null {
   if (!isRecord(setting) || setting.enabled !== true) return null
   const standardKey = (textOf(setting.standardKey) || (/^standard:(.*)/.exec(key)?.[1] ?? '')).trim()
   const standard = standardGroupOf(standardKey)
@@ -70,7 +70,7 @@ function entryOf(modelID: string, key: string, setting: unknown): StyleEntry | n
   }
 }
 
-function byKey(one: StyleEntry, other: StyleEntry): number {
+function byKey(one: ModelStyleGroupEntry, other: ModelStyleGroupEntry): number {
   return one.stateKey.localeCompare(other.stateKey)
 }
 

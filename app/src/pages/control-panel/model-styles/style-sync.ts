@@ -1,6 +1,11 @@
 import { ExclusiveGate } from '../../../../../shared/async/exclusive-gate.ts'
 import { isRecord } from '../../../../../shared/records.ts'
-import type { StyleEntry, StyleLayerMode, StyleStatus, SyncedStyles } from '../../../../bridge/control-panel.ts'
+import type {
+  ModelStyleGroupEntry,
+  StyleLayerMode,
+  StyleStatus,
+  SyncedStyles,
+} from '../../../../bridge/control-panel.ts'
 import { apiService, type FlatAnswer } from '../../../services/api-service.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { reasonOf } from '../../../services/user-language.ts'
@@ -25,7 +30,7 @@ export class StyleSync {
   /** Edits that wait for their turn take the next ones along, so that a slow VTube Studio leaves no backlog. */
   #waiting: StyleEdits | null = null
   /** What workflows have coloured since the last clearing, by the keys of the groups. */
-  readonly #ofWorkflows = new Map<string, StyleEntry>()
+  readonly #ofWorkflows = new Map<string, ModelStyleGroupEntry>()
   status: StyleStatus | null = null
   error = ''
 
@@ -171,15 +176,15 @@ export class StyleSync {
 }
 
 /** Over the user's own colours. */
-function layOver(groups: readonly StyleEntry[], mode: StyleLayerMode): Promise<FlatAnswer<SyncedStyles>> {
+function layOver(groups: readonly ModelStyleGroupEntry[], mode: StyleLayerMode): Promise<FlatAnswer<SyncedStyles>> {
   return apiService.cpModelStyleLayerSync('preset', { groups, mode, forceApply: true })
 }
 
 /** Leaves the group to the layer below. */
-function colorless({ color: _, ...group }: StyleEntry): StyleEntry {
+function colorless({ color: _, ...group }: ModelStyleGroupEntry): ModelStyleGroupEntry {
   return { ...group, colorPolicy: 'inherit', sceneLightingMix: 0 }
 }
 
-function isStyleEntry(value: unknown): value is StyleEntry {
+function isStyleEntry(value: unknown): value is ModelStyleGroupEntry {
   return isRecord(value) && typeof value.stateKey === 'string' && isRecord(value.selector)
 }

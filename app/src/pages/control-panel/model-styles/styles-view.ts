@@ -1,6 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import type { StyleCatalog } from '../../../../bridge/control-panel.ts'
+import type { ArtMeshGroupCatalog } from '../../../../bridge/control-panel.ts'
 import { emptyState } from '../../../components/empty-state.ts'
 import { icon } from '../../../components/icon.ts'
 import { i18n } from '../../../services/i18n.ts'
@@ -10,7 +10,7 @@ import { groupKeyOf } from './style-record.ts'
 import { standardGroupOf } from './style-tables.ts'
 
 export interface StylesPicture {
-  readonly catalog: StyleCatalog
+  readonly catalog: ArtMeshGroupCatalog
   readonly cards: readonly StyleCard[]
   readonly status: StatusPicture
 }
@@ -87,7 +87,7 @@ const statusTexts: Readonly<Record<string, string>> = {
 }
 
 /** For those who prepare a model. */
-function guide(names: StyleCatalog['standardGroups']): TemplateResult {
+function guide(names: ArtMeshGroupCatalog['standardGroups']): TemplateResult {
   const labelOf = (key: string, name: string) => {
     const standard = standardGroupOf(key)
     return standard ? i18n.t(standard.label) : name

@@ -1,9 +1,9 @@
-import type { AvailableModel } from '../../../../bridge/control-panel.ts'
+import type { VtsModelEntry } from '../../../../bridge/control-panel.ts'
 import type { CPFolderStore } from '../folder-store.ts'
 import { cpUserData } from '../user-data.ts'
 
 /** Models that the user does not want to see here. VTube Studio and workflows have them all the same. */
-export function isHidden({ modelID }: AvailableModel): boolean {
+export function isHidden({ modelID }: VtsModelEntry): boolean {
   return cpUserData.getMeta('models', modelID).hiddenFromLauncher === true
 }
 
@@ -16,7 +16,7 @@ export function hideModel(modelId: string, folderStore: CPFolderStore): void {
 }
 
 /** Gives the number of those that come back. */
-export function unhideModels(models: readonly AvailableModel[]): number {
+export function unhideModels(models: readonly VtsModelEntry[]): number {
   const hidden = models.filter(isHidden)
   for (const { modelID } of hidden) cpUserData.setMeta('models', modelID, { hiddenFromLauncher: false })
   return hidden.length

@@ -1,5 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
-import type { AvailableModel } from '../../../../bridge/control-panel.ts'
+import type { VtsModelEntry } from '../../../../bridge/control-panel.ts'
 import { icon } from '../../../components/icon.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { cardButton, favoriteButton } from '../cards/buttons.ts'
@@ -20,7 +20,7 @@ export const modelKind: CardKind = {
 /** Viewers see it now, or VTube Studio is loading it. */
 export type ModelState = 'current' | 'loading' | null
 
-export function modelCard(model: AvailableModel, place: CardPlace, state: ModelState): TemplateResult {
+export function modelCard(model: VtsModelEntry, place: CardPlace, state: ModelState): TemplateResult {
   const { modelID: id, modelName } = model
   const card = { ...modelKind, id }
   const name = cpUserData.getAlias('models', id) || modelName

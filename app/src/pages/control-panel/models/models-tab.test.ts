@@ -7,7 +7,7 @@ import type { Panel } from '../panel.ts'
 import { cpUserData } from '../user-data.ts'
 import { CPModelsTab } from './models-tab.ts'
 
-const { bridge } = await vi.hoisted(() => import('../../models/fake-bridge.ts'))
+const { bridge } = await vi.hoisted(() => import('../../../services/fake-bridge.ts'))
 
 vi.mock('../../../utils/toast.ts', () => ({
   showSuccess: (text: string) => bridge.journal.push(`success ${text}`),

@@ -1,11 +1,11 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { errorText, failure } from '../../../../../shared/results.ts'
 import type {
-  AvailableModel,
   ImportedShare,
   LoadedModel,
   ModelList,
   ModelOnStage,
+  VtsModelEntry,
 } from '../../../../bridge/control-panel.ts'
 import { apiService, type FlatAnswer } from '../../../services/api-service.ts'
 import { reasonOf } from '../../../services/user-language.ts'
@@ -18,11 +18,11 @@ import { folderTexts } from '../cards/folder-texts.ts'
 import { importAssets } from '../cards/import-assets.ts'
 import { ListReader, type ReadingOptions } from '../cards/list-reader.ts'
 import { failedList, loadingList } from '../cards/list-states.ts'
-import { showConfirmDialog } from '../dialogs.ts'
+import * as cpUtils from '../cp-utils.ts'
 import { CPFolderStore, type Folder } from '../folder-store.ts'
 import type { Panel } from '../panel.ts'
 import type { TabResource, WorkflowExecutionStrategy } from '../resource.ts'
-import { startEncryptedModels } from '../share/encrypted-models.ts'
+import { maybeLaunchImportedEncryptedModels } from '../share/encrypted-models.ts'
 import { CPResourceCatalog } from '../user-data.ts'
 import { hideModel, isHidden, unhideModels } from './hidden-models.ts'
 import { modelCard, modelKind } from './model-cards.ts'
@@ -45,8 +45,8 @@ export type SwitchResult =
   | { readonly success: false; readonly error: string }
 
 /** The models that VTube Studio offers. Hiding, naming and sorting them changes nothing there. */
-export class CPModelsTab extends CPCardTab<AvailableModel> {
-  _models: readonly AvailableModel[] = []
+export class CPModelsTab extends CPCardTab<VtsModelEntry> {
+  _models: readonly VtsModelEntry[] = []
   _currentModelID = ''
   _switching = false
   _hasFetched = false
@@ -184,7 +184,7 @@ export class CPModelsTab extends CPCardTab<AvailableModel> {
   }
 
   protected override async afterShareImport(share: ImportedShare): Promise<void> {
-    await startEncryptedModels(share, this.t('cp.models.encryptedImportLaunching'))
+    await maybeLaunchImportedEncryptedModels(share, this.t('cp.models.encryptedImportLaunching'))
     this._models = []
     await this._fetchModels()
   }
@@ -199,7 +199,7 @@ export class CPModelsTab extends CPCardTab<AvailableModel> {
       this.t('cp.models.hideConfirm'),
       this.t('cp.models.hideAction'),
     ] as const
-    if (!modelId || !(await showConfirmDialog(this, ...question))) return
+    if (!modelId || !(await cpUtils.showConfirmDialog(this, ...question))) return
     try {
       hideModel(modelId, this._folderStore)
       this.redraw()
@@ -219,11 +219,11 @@ export class CPModelsTab extends CPCardTab<AvailableModel> {
 
   // What workflows know of the models
 
-  protected allCards(): readonly AvailableModel[] {
+  protected allCards(): readonly VtsModelEntry[] {
     return this._models
   }
 
-  protected resourceOf(model: AvailableModel): TabResource {
+  protected resourceOf(model: VtsModelEntry): TabResource {
     return cardResource(modelKind, model.modelID, model.modelName || model.modelID, { ...model })
   }
 
@@ -255,11 +255,11 @@ export class CPModelsTab extends CPCardTab<AvailableModel> {
     })
   }
 
-  protected idOf(model: AvailableModel): string {
+  protected idOf(model: VtsModelEntry): string {
     return model.modelID
   }
 
-  protected cardAt(model: AvailableModel, place: CardPlace): TemplateResult {
+  protected cardAt(model: VtsModelEntry, place: CardPlace): TemplateResult {
     const isLoading = model.modelID === this.#loadingModelId
     const isCurrent = model.modelID === this._currentModelID
     return modelCard(model, place, isLoading ? 'loading' : isCurrent ? 'current' : null)

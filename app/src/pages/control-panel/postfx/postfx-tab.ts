@@ -10,7 +10,7 @@ import { folderCard } from '../cards/folder-card.ts'
 import { folderTexts } from '../cards/folder-texts.ts'
 import type { ReadingOptions } from '../cards/list-reader.ts'
 import { failedList, loadingList } from '../cards/list-states.ts'
-import { showConfirmDialog } from '../dialogs.ts'
+import * as cpUtils from '../cp-utils.ts'
 import { CPFolderStore, type Folder } from '../folder-store.ts'
 import type { Panel } from '../panel.ts'
 import type { ModelConfigReloadStatus } from '../reload-status.ts'
@@ -23,7 +23,7 @@ import { EffectEditor } from './editor/effect-editor.ts'
 import { workOfFileClick } from './editor/file-clicks.ts'
 import { EffectStage } from './effect-stage.ts'
 import type { OverlayOptions } from './overlay/bring-overlay.ts'
-import { CPColorOverlayPanel, type OverlayOutcome } from './overlay/color-overlay-panel.ts'
+import { type ColorOverlayTriggerResult, CPColorOverlayPanel } from './overlay/color-overlay-panel.ts'
 import { presetResource, presetStrategy } from './postfx-resources.ts'
 import { postfxToolbar } from './postfx-toolbar.ts'
 import { nameOf, presetCard, presetKind } from './preset-cards.ts'
@@ -142,7 +142,8 @@ export class CPPostFXTab extends CPCardTab<string> {
   async #askToDelete(preset: string): Promise<void> {
     const question = this.t('cp.ppDeleteConfirm', '', { name: nameOf(preset) })
     const title = this.t('cp.ppDeletePreset')
-    if (await showConfirmDialog(this, title, question, this.t('cp.delete'), 'destroys')) await this.deletePreset(preset)
+    if (await cpUtils.showConfirmDialog(this, title, question, this.t('cp.delete'), 'destroys'))
+      await this.deletePreset(preset)
   }
 
   copyPreset(preset: string): Promise<void> {
@@ -181,7 +182,7 @@ export class CPPostFXTab extends CPCardTab<string> {
 
   // The light on the model
 
-  triggerColorOverlayForWorkflow(presetId: string, options?: OverlayOptions): Promise<OverlayOutcome> {
+  triggerColorOverlayForWorkflow(presetId: string, options?: OverlayOptions): Promise<ColorOverlayTriggerResult> {
     return this._coPanel.triggerColorOverlayForWorkflow(presetId, options)
   }
 

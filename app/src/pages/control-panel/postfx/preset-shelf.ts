@@ -1,5 +1,5 @@
 import { delay } from '../../../../../shared/async/time-limit.ts'
-import type { ActiveEffects, EffectPresets } from '../../../../bridge/control-panel.ts'
+import type { ActiveEffects, PostProcessingState } from '../../../../bridge/control-panel.ts'
 import { apiService, type FlatAnswer } from '../../../services/api-service.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { showSuccess } from '../../../utils/toast.ts'
@@ -25,7 +25,7 @@ export class PresetShelf {
   names: readonly string[] = []
   /** False where VTube Studio may have others by now. */
   hasRead = false
-  readonly reader: ListReader<EffectPresets>
+  readonly reader: ListReader<PostProcessingState>
   readonly #stage: EffectStage
   readonly #editor: EffectEditor
   readonly #onChange: () => void
@@ -38,13 +38,13 @@ export class PresetShelf {
   }
 
   /** What changes while the question is on its way is newer than its answer. */
-  async #ask(): Promise<FlatAnswer<EffectPresets>> {
+  async #ask(): Promise<FlatAnswer<PostProcessingState>> {
     const { changes } = this.#stage
     const answer = await apiService.cpGetPPState()
     return answer.success && changes !== this.#stage.changes ? { ...answer, ...this.#stage.shown } : answer
   }
 
-  #take({ presets, activePreset, activeEffectCount }: EffectPresets): void {
+  #take({ presets, activePreset, activeEffectCount }: PostProcessingState): void {
     this.names = presets
     this.hasRead = true
     this.#stage.show({ activePreset, activeEffectCount })

@@ -1,7 +1,7 @@
 import type { AssetPublishRule } from './assets/protection.ts'
 
 /** What a creator has decided about a package. */
-export interface PublishOptions extends PresetTexts {
+export interface LivePresetPublishOptions extends PresetTexts {
   readonly title: string
   /** As typed, perhaps empty. */
   readonly packageId: string

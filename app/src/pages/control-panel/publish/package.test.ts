@@ -2,9 +2,9 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { UnknownRecord } from '../../../../../shared/records.ts'
 import { newLauncher } from '../share/fake-launcher.ts'
 import type { WorkflowScript } from '../workflow/records.ts'
-import type { PublishOptions } from './options.ts'
+import type { LivePresetPublishOptions } from './options.ts'
 
-const { bridge } = await vi.hoisted(() => import('../../models/fake-bridge.ts'))
+const { bridge } = await vi.hoisted(() => import('../../../services/fake-bridge.ts'))
 
 beforeEach(() => {
   for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {})
@@ -76,8 +76,9 @@ async function creator() {
   })
   if (!show) throw new Error('No workflow')
   const { buildPackage } = await import('./package.ts')
-  const build = (options: Partial<PublishOptions> = {}, owners = {}) => {
-    const built = buildPackage(launcher.tab('workflow'), [show], { ...plain, ...options }, owners)
+  const build = (options: Partial<LivePresetPublishOptions> = {}, owners = {}) => {
+    const published = { owners, presets: {} }
+    const built = buildPackage(launcher.tab('workflow'), [show], { ...plain, ...options }, published)
     const manifest = JSON.parse(JSON.stringify(built.request.manifest)) as Manifest
     const [workflow] = built.presets.map(preset => preset.workflow)
     if (!workflow) throw new Error('No preset')
@@ -92,7 +93,7 @@ const plain = {
   title: 'My Show',
   version: '2.0.0',
   requiresCameraBinding: true,
-} as unknown as PublishOptions
+} as unknown as LivePresetPublishOptions
 
 interface Manifest extends UnknownRecord {
   readonly assets: readonly { readonly assetId: string; readonly domain: string; readonly configData: UnknownRecord }[]
@@ -177,7 +178,7 @@ test('the creator decides about covers, protection and cameras', async () => {
   const own = { coverPath: 'E:\\cover.png', previewPath: 'E:\\clip.GIF', folderOrder: -3, displayOrder: -3 }
   const { manifest } = build({
     assetRules: { backgrounds_stage: { runtimeProtection: 'encrypted-vfs' } },
-    presetOptions: { [show.id]: own } as unknown as PublishOptions['presetOptions'],
+    presetOptions: { [show.id]: own } as unknown as LivePresetPublishOptions['presetOptions'],
     requiresCameraBinding: false,
     requiresVtsRestartForNewBackground: true,
   })
@@ -197,4 +198,15 @@ test('the creator decides about covers, protection and cameras', async () => {
     cover: { mode: 'auto', assetId: 'backgrounds_stage' },
     preview: { image: 'payload/backgrounds/stage.png' },
   })
+})
+
+test('what streamers know by an id keeps it, also below a new workflow of the same name', async () => {
+  const { launcher, show } = await creator()
+  const { buildPackage } = await import('./package.ts')
+  const encore = { ...show, id: 'new' }
+  const wanted = { livePresetId: 'opening' } as LivePresetPublishOptions['presetOptions'][string]
+  const options = { ...plain, presetOptions: { new: wanted, [show.id]: wanted } }
+  const published = { owners: {}, presets: { [show.id]: wanted } }
+  const { presets } = buildPackage(launcher.tab('workflow'), [encore, show], options, published)
+  expect(presets.map(({ livePresetId }) => livePresetId)).toEqual(['opening_2', 'opening'])
 })

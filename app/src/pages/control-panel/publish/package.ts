@@ -1,4 +1,5 @@
-import type { PackageExport } from '../../../../bridge/live-presets.ts'
+import { recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
+import type { PackageExportRequest } from '../../../../bridge/live-presets.ts'
 import type { ShareHost } from '../share/workflows/host.ts'
 import type { WorkflowScript } from '../workflow/records.ts'
 import { filledText } from '../workflow/values.ts'
@@ -17,7 +18,14 @@ import { slug } from './ids/texts.ts'
 import { buildLivePresetManifest, type LivePresetInfo, workflowPathOf } from './manifest/build-manifest.ts'
 import { buildLivePresetWorkflow } from './manifest/package-workflow.ts'
 import { missingTargets } from './missing-targets.ts'
-import type { PublishOptions } from './options.ts'
+import type { LivePresetPublishOptions } from './options.ts'
+
+/** What streamers already know by an id; it stays the same in each version. */
+export interface Published {
+  readonly owners: AssetOwners
+  /** By workflow. */
+  readonly presets: UnknownRecord
+}
 
 export interface BuiltPackage {
   readonly packageId: string
@@ -27,7 +35,7 @@ export interface BuiltPackage {
   /** Names of what the workflows use and nobody will get. */
   readonly missing: readonly string[]
   /** For the backend, which finds the files and packs them. */
-  readonly request: PackageExport
+  readonly request: PackageExportRequest
 }
 
 interface PackagedPreset extends LivePresetInfo {
@@ -41,13 +49,12 @@ export type PackageHost = Pick<ShareHost, 'catalog'> & AssetTeller
 export function buildPackage(
   host: PackageHost,
   scripts: readonly WorkflowScript[],
-  options: PublishOptions,
-  earlierOwners: AssetOwners,
+  options: LivePresetPublishOptions,
+  published: Published,
 ): BuiltPackage {
-  const title = filledText(options.title, scripts[0]?.name, scripts[0]?.id)
-  const packageId = options.packageId ? slug(options.packageId) : packageIdFromTitle(title)
+  const packageId = packageIdOf(scripts, options)
   const used = scripts.map(script => presetContents(host, script))
-  const contents = withDistinctIds(used, earlierOwners)
+  const contents = withDistinctIds(used, published.owners)
   const resources = contents.flatMap(preset => preset.resources)
   const files = buildLivePresetAssets(host, resources, options)
   const music = buildLivePresetAudioAssets(host, scripts)
@@ -56,7 +63,8 @@ export function buildPackage(
     exportAssets: [...files.exportAssets, ...music.exportAssets],
     byScript: music.byScript,
   }
-  const presets = presetsOf(host, packageId, contents, packed, options)
+  const presetIds = presetIdsOf(scripts, options, published.presets)
+  const presets = presetsOf(host, packageId, contents, packed, presetIds)
   return {
     packageId,
     presets,
@@ -66,17 +74,23 @@ export function buildPackage(
   }
 }
 
+export function packageIdOf(
+  scripts: readonly WorkflowScript[],
+  { packageId, title }: LivePresetPublishOptions,
+): string {
+  return packageId ? slug(packageId) : packageIdFromTitle(filledText(title, scripts[0]?.name, scripts[0]?.id))
+}
+
 function presetsOf(
   host: PackageHost,
   packageId: string,
   contents: readonly PresetContents[],
   { assets, byScript }: AudioAssets,
-  options: PublishOptions,
+  presetIds: ReadonlyMap<string, string>,
 ): readonly PackagedPreset[] {
   const packed = new Set(assets.map(({ assetId }) => assetId))
-  const taken = new Set<string>()
   return contents.map(({ script, stepResources, resources }) => {
-    const livePresetId = uniqueLivePresetId(wantedPresetId(script, options, contents.length === 1), taken)
+    const livePresetId = presetIds.get(script.id) ?? script.id
     const used = [...resources.flatMap(livePresetAssetIdsForResource), ...(byScript.get(script.id) ?? [])]
     const workflow = buildLivePresetWorkflow(script, packageId, livePresetId, assets, {
       itemSceneStepAssets: buildSourceBackedItemSceneStepAssets(stepResources, assets),
@@ -93,10 +107,24 @@ function presetsOf(
   })
 }
 
+/** An id that streamers know stays with its workflow, whatever stands above it in the list by now. */
+function presetIdsOf(
+  scripts: readonly WorkflowScript[],
+  options: LivePresetPublishOptions,
+  published: UnknownRecord,
+): ReadonlyMap<string, string> {
+  const wanted = scripts.map(script => ({ script, id: slug(wantedPresetId(script, options, scripts.length === 1)) }))
+  const [known = [], others = []] = [true, false].map(isKnown =>
+    wanted.filter(({ script, id }) => (recordOf(published[script.id]).livePresetId === id) === isKnown),
+  )
+  const taken = new Set<string>()
+  return new Map([...known, ...others].map(({ script, id }) => [script.id, uniqueLivePresetId(id, taken)]))
+}
+
 /** A preset keeps its id, whatever its workflow is called by now. */
 function wantedPresetId(
   { id, name, meta }: WorkflowScript,
-  { livePresetId, presetOptions }: PublishOptions,
+  { livePresetId, presetOptions }: LivePresetPublishOptions,
   isAlone: boolean,
 ): string {
   const remembered = presetOptions[id]?.livePresetId
@@ -108,8 +136,8 @@ function exportRequest(
   packageId: string,
   presets: readonly PackagedPreset[],
   { assets, exportAssets }: AudioAssets,
-  options: PublishOptions,
-): PackageExport {
+  options: LivePresetPublishOptions,
+): PackageExportRequest {
   const manifest = buildLivePresetManifest({
     packageId,
     livePresetInfos: presets,

@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { AccountProfile } from '../../../../../shared/account.ts'
 import { newLauncher } from '../share/fake-launcher.ts'
-import type { PublishOptions } from './options.ts'
+import type { LivePresetPublishOptions } from './options.ts'
 
-const { bridge } = await vi.hoisted(() => import('../../models/fake-bridge.ts'))
+const { bridge } = await vi.hoisted(() => import('../../../services/fake-bridge.ts'))
 
 vi.mock('../../../utils/toast.ts', () => ({
   showSuccess: (text: string) => bridge.journal.push(text),
@@ -25,7 +25,7 @@ afterEach(() => vi.restoreAllMocks())
 async function publish(
   profile: AccountProfile | null,
   answer: object = {},
-  choice: Partial<PublishOptions> | null = {},
+  choice: Partial<LivePresetPublishOptions> | null = {},
   { moduleId = 'items', type = 'item', targetId = 'hat.png', meta = {}, audios = [] as object[] } = {},
 ) {
   const launcher = await newLauncher({ items: ['hat.png'] })

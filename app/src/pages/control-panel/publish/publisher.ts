@@ -10,9 +10,9 @@ import type { WorkflowScript } from '../workflow/records.ts'
 import { checkCreatorPublishAllowed } from './creator-check.ts'
 import { showLivePresetPublishDialog } from './dialog/publish-dialog.ts'
 import { loadAssetOwners, saveAssetOwners } from './memory/asset-memory.ts'
-import { saveLivePresetPublishMeta } from './memory/publish-meta.ts'
-import type { PublishOptions } from './options.ts'
-import { type BuiltPackage, buildPackage, type PackageHost } from './package.ts'
+import { loadLivePresetPublishMeta, saveLivePresetPublishMeta } from './memory/publish-meta.ts'
+import type { LivePresetPublishOptions } from './options.ts'
+import { type BuiltPackage, buildPackage, type PackageHost, packageIdOf } from './package.ts'
 
 /** The workflow tab, as far as publishing needs it. */
 export type PublishHost = PackageHost & Pick<ShareHost, 'cp' | 'store' | '_currentScript'>
@@ -38,10 +38,15 @@ export async function exportLivePresetPackage(host: PublishHost): Promise<void> 
   await whileTransferring(i18n.t('publish.exporting'), () => publish(host, chosen, options))
 }
 
-async function publish(host: PublishHost, scripts: readonly WorkflowScript[], options: PublishOptions): Promise<void> {
+async function publish(
+  host: PublishHost,
+  scripts: readonly WorkflowScript[],
+  options: LivePresetPublishOptions,
+): Promise<void> {
   // The dialog may have been open for long
   await readListsFor(host, scripts)
-  const built = buildPackage(host, scripts, options, loadAssetOwners())
+  const { presets } = loadLivePresetPublishMeta(packageIdOf(scripts, options))
+  const built = buildPackage(host, scripts, options, { owners: loadAssetOwners(), presets })
   const answer = await apiService.officialPackageExport(built.request)
   if (answer.cancelled) return showWarning(i18n.t('publish.cancelled'))
   if (!answer.success) return showWarning(reasonOf(answer) || i18n.t('publish.failed'))
@@ -63,7 +68,7 @@ function readListsFor({ cp }: PublishHost, scripts: readonly WorkflowScript[]): 
 }
 
 /** The next version of the package keeps every id. */
-function remember({ packageId, presets, owners }: BuiltPackage, options: PublishOptions): void {
+function remember({ packageId, presets, owners }: BuiltPackage, options: LivePresetPublishOptions): void {
   const presetOptions = { ...options.presetOptions }
   for (const { script, livePresetId } of presets) {
     presetOptions[script.id] = { ...noTexts, ...presetOptions[script.id], livePresetId }

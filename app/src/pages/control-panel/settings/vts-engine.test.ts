@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { cpStateStore } from '../../../services/cp-state-store.ts'
 import { VTSEngine } from './vts-engine.ts'
 
-await vi.hoisted(() => import('../../models/fake-bridge.ts'))
+await vi.hoisted(() => import('../../../services/fake-bridge.ts'))
 
 test.each([
   [{ interval: 0 }, 50],

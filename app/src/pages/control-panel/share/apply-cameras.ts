@@ -1,5 +1,5 @@
 import { isRecord, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
-import { CAMERA_FOLDER_KEY, type CameraStore, cameraStoreInstance } from '../cameras/camera-store.ts'
+import { type CameraStore, cameraStoreInstance } from '../cameras/camera-store.ts'
 import { united } from './merge-folders.ts'
 
 /** Adds the cameras and their folders that are not there yet. Workflows know both by their ids, which stay. */
@@ -10,9 +10,8 @@ export function applyCameraConfigs(configs: readonly UnknownRecord[], store: Cam
   for (const { data } of ours.filter(config => !isFolder(config))) {
     if (!isRecord(data)) continue
     const camera = store._normalizeCamera(structuredClone(data))
-    if (!store.getCamera(camera.id)) store.state.cameras.push(camera)
+    if (!store.getCamera(camera.id)) store.add(camera)
   }
-  store._save()
 }
 
 function applyFolder(store: CameraStore, config: UnknownRecord): void {
@@ -25,9 +24,8 @@ function applyFolder(store: CameraStore, config: UnknownRecord): void {
   const known = store.getFolder(id)
   const triggerEnabled = given.triggerEnabled !== false
   if (!known) {
-    const { folders } = store._folderStore._bucket(CAMERA_FOLDER_KEY)
-    const order = Number.isFinite(given.order) ? Number(given.order) : folders.length
-    folders.push({ ...structuredClone(given), id, name, order, triggerEnabled })
+    const { order, ...others } = structuredClone(given)
+    store.addFolder({ ...others, ...(Number.isFinite(order) && { order: Number(order) }), id, name, triggerEnabled })
   } else if (config.preserveExisting === false) {
     Object.assign(known, { name, triggerEnabled })
   }

@@ -3,20 +3,21 @@ import { apiService } from '../../../services/api-service.ts'
 import { inUserLanguage } from '../../../services/user-language.ts'
 import { hideLoading, showLoading } from '../../../utils/loading-overlay.ts'
 
-/** What covers the page now. */
-let current: string | null = null
+/** What the page waits for; the newest says what covers it. */
+const works: { readonly text: string }[] = []
 
-/** Covers the page while the work lasts. Works may lie inside each other. */
+/** Covers the page while the work lasts. Works may lie inside each other, or run side by side. */
 export async function whileBusy<Result>(text: string, work: () => Promise<Result>): Promise<Result> {
-  const before = current
-  current = text
+  const own = { text }
+  works.push(own)
   showLoading(text)
   try {
     return await work()
   } finally {
-    current = before
-    if (before === null) hideLoading()
-    else showLoading(before)
+    works.splice(works.indexOf(own), 1)
+    const newest = works.at(-1)
+    if (newest) showLoading(newest.text)
+    else hideLoading()
   }
 }
 
@@ -30,7 +31,7 @@ let isFollowing = false
 
 /** At the end files are moved to their places, which must not be left half done. */
 function showProgress({ scope, message = '', percent = 0 }: ProgressMessage): void {
-  if (scope !== 'share_bundle' || current === null) return
+  if (scope !== 'share_bundle' || works.length === 0) return
   const stop = percent < 100 ? () => void apiService.cpStopTransfer() : null
   showLoading(`${inUserLanguage(message)} ${percent}%`, stop)
 }

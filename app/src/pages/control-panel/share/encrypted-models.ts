@@ -6,7 +6,7 @@ import { VtsStart } from '../../../services/vts-start.ts'
 import { showSuccess, showWarning } from '../../../utils/toast.ts'
 
 /** VTube Studio sees encrypted models only once they are on the virtual drive. Does nothing for a bundle without any. */
-export async function startEncryptedModels(
+export async function maybeLaunchImportedEncryptedModels(
   { imported, skipped }: Pick<ImportedShare, 'imported' | 'skipped'>,
   notice: string,
 ): Promise<void> {

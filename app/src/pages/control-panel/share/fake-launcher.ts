@@ -1,6 +1,6 @@
 import { beforeAll, vi } from 'vitest'
-import { bridge } from '../../models/fake-bridge.ts'
-import type { LiveHotkey, Panel, TabId } from '../panel.ts'
+import { bridge } from '../../../services/fake-bridge.ts'
+import type { HotkeyRecord, Panel, TabId } from '../panel.ts'
 import type { WorkflowScript } from '../workflow/records.ts'
 
 /** The first page waits until all modules are read, which no test should run out of time over. */
@@ -46,7 +46,7 @@ export async function newLauncher({ items = [], backgrounds = [], modelID = 'koh
       type: 'ToggleExpression',
       active: false,
       triggers: {},
-    } as unknown as LiveHotkey,
+    } as unknown as HotkeyRecord,
   ]
   const modelInfo = { modelID, modelName: modelID, modelLoaded: true, vtsModelName: `${modelID}.vtube.json` }
   const tabs = new Map<TabId, unknown>()

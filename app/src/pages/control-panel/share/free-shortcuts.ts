@@ -1,6 +1,6 @@
 import { recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
 import { bindingsOf } from '../shortcuts/bindings.ts'
-import { readShortcut } from '../shortcuts/shortcut-rules.ts'
+import * as WorkflowShortcutSupport from '../shortcuts/shortcut-support.ts'
 
 /** A tab's configuration without the key combinations that do something here already: on air they must go on doing it. */
 export function withFreeShortcuts(configuration: unknown): UnknownRecord {
@@ -11,6 +11,6 @@ export function withFreeShortcuts(configuration: unknown): UnknownRecord {
 }
 
 function hasTakenShortcut(entry: UnknownRecord): boolean {
-  const shortcut = readShortcut(entry.shortcut)
+  const shortcut = WorkflowShortcutSupport.readShortcut(entry.shortcut)
   return shortcut !== null && bindingsOf(shortcut).length > 0
 }

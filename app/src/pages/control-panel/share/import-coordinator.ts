@@ -2,7 +2,7 @@ import { isRecord, recordOf, textOf, type UnknownRecord } from '../../../../../s
 import { i18n } from '../../../services/i18n.ts'
 import { inUserLanguage } from '../../../services/user-language.ts'
 import { showWarning } from '../../../utils/toast.ts'
-import { showConfirmDialog } from '../dialogs.ts'
+import * as cpUtils from '../cp-utils.ts'
 import type { BundleImport, Panel, TabId } from '../panel.ts'
 import type { CPTabBase, TabShareImport } from '../tab-base.ts'
 import { describeBundleType, describeTab } from './bundle-labels.ts'
@@ -44,7 +44,7 @@ export const CPShareImportCoordinator = {
   confirmRedirect(_owner: CPTabBase | Panel, bundle: ChosenBundle, expectedLabel: string): Promise<boolean> {
     const message = `你选择的是${labelOf(bundle)}，当前入口需要${inUserLanguage(expectedLabel)}。\n\n是否改为导入到正确的位置？`
     const texts = ['导入位置不匹配', message, '改为导入'].map(inUserLanguage) as [string, string, string]
-    return showConfirmDialog({ t: key => i18n.t(key) }, ...texts)
+    return cpUtils.showConfirmDialog({ t: key => i18n.t(key) }, ...texts)
   },
 
   warnMismatch(bundle: ChosenBundle, expectedLabel: string): void {

@@ -1,4 +1,4 @@
-import { isRecord, type UnknownRecord } from '../../../../../shared/records.ts'
+import { comparable, isRecord, type UnknownRecord } from '../../../../../shared/records.ts'
 import type { CPFolderStore, Folder } from '../folder-store.ts'
 import type { Names } from './names-here.ts'
 
@@ -32,10 +32,4 @@ function folderHere(store: CPFolderStore, key: string, { id, name }: UnknownReco
 export function united(members: readonly string[], given: unknown): readonly string[] {
   const added = (Array.isArray(given) ? given : []).map(member => String(member ?? '').trim()).filter(Boolean)
   return [...new Set([...members, ...added])]
-}
-
-function comparable(name: unknown): string {
-  return String(name ?? '')
-    .trim()
-    .toLowerCase()
 }

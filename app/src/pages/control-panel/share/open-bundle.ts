@@ -1,6 +1,7 @@
 import type { UnknownRecord } from '../../../../../shared/records.ts'
 import type { ImportedShare } from '../../../../bridge/control-panel.ts'
 import { apiService } from '../../../services/api-service.ts'
+import { cpStateStore } from '../../../services/cp-state-store.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { reasonOf } from '../../../services/user-language.ts'
 import { showWarning } from '../../../utils/toast.ts'
@@ -33,7 +34,7 @@ export async function importBundleFile(
 ): Promise<boolean> {
   try {
     const opened = await openBundle(owner, wish, options)
-    if (opened && opened !== 'manifest file') await takeIn(opened)
+    if (opened && opened !== 'manifest file') await cpStateStore.together(() => takeIn(opened))
     return opened === 'manifest file'
   } finally {
     await forgetUnfinishedImport()

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 
-vi.hoisted(() => import('../../models/fake-bridge.ts'))
+vi.hoisted(() => import('../../../services/fake-bridge.ts'))
 
 import { cameraStoreInstance } from '../cameras/camera-store.ts'
 import type { TabResource } from '../resource.ts'

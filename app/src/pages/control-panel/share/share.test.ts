@@ -5,13 +5,13 @@ import type { WorkflowAudioClip } from '../workflow/records.ts'
 import type { BundleAsset } from './bundle-assets.ts'
 import { type FakeLauncher, newLauncher } from './fake-launcher.ts'
 
-const { bridge } = await vi.hoisted(() => import('../../models/fake-bridge.ts'))
+const { bridge } = await vi.hoisted(() => import('../../../services/fake-bridge.ts'))
 
 vi.mock('../../../utils/toast.ts', () => ({
   showSuccess: (text: string) => bridge.journal.push(text),
   showWarning: (text: string) => bridge.journal.push(`warning ${text}`),
 }))
-vi.mock('../dialogs.ts', () => ({
+vi.mock('../cp-utils.ts', () => ({
   showConfirmDialog: async (_asker: unknown, _title: string, question: string) => {
     bridge.journal.push(question)
     return true

@@ -2,7 +2,8 @@ import { isRecord } from '../../../../../shared/records.ts'
 import { cpStateStore } from '../../../services/cp-state-store.ts'
 import type { ShortcutRecord } from '../shortcut-record.ts'
 import { cpUserData } from '../user-data.ts'
-import { type Combination, matchesEvent, readShortcut } from './shortcut-rules.ts'
+import type { Combination } from './shortcut-support.ts'
+import * as WorkflowShortcutSupport from './shortcut-support.ts'
 
 /** A combination belongs to one card or action; both stand among the user's data of the tab. */
 export interface Binding {
@@ -35,7 +36,7 @@ export function actionShortcut(tabId: string, actionId: string): ShortcutRecord 
 }
 
 export function shortcutOf({ tabId, key }: Binding): ShortcutRecord | null {
-  return readShortcut(cpUserData.getMeta(tabId, key).shortcut)
+  return WorkflowShortcutSupport.readShortcut(cpUserData.getMeta(tabId, key).shortcut)
 }
 
 /** Takes the combination away from whatever had it. Null unbinds. */
@@ -51,7 +52,11 @@ export function bindingsOf(pressed: Combination): Binding[] {
   return Object.entries(cpStateStore.state.tabs).flatMap(([tabId, { items }]) =>
     Object.entries(isRecord(items) ? items : {}).flatMap(([key, entry]) => {
       const isBinding = key.startsWith(resourcePrefix) || key.startsWith(actionPrefix)
-      return isBinding && isRecord(entry) && matchesEvent(readShortcut(entry.shortcut), pressed) ? { tabId, key } : []
+      return isBinding &&
+        isRecord(entry) &&
+        WorkflowShortcutSupport.matchesEvent(WorkflowShortcutSupport.readShortcut(entry.shortcut), pressed)
+        ? { tabId, key }
+        : []
     }),
   )
 }

@@ -55,6 +55,15 @@ const tabs = {
     toggleItem: async (id: string) => void journal.push(`toggle ${id}`),
     unloadAllItems: async () => void journal.push('unload all'),
   },
+  postfx: {
+    _presets: ['Glow'],
+    listWorkflowResources: () => [
+      { moduleId: 'postfx', type: 'postfx', id: 'Glow', name: 'Glow' },
+      { moduleId: 'postfx', type: 'co_light', id: 'win_game', name: 'Game' },
+    ],
+    activatePreset: async (id: string, options?: object) => void journal.push(`bring ${id} ${options}`),
+    _coPanel: { press: async (id: string) => void journal.push(`press ${id}`) },
+  },
 }
 
 const panel = {
@@ -81,6 +90,17 @@ test('a combination has one owner: the last one', async () => {
   shortcuts.clearResourceShortcut('models', 'model', 'a:b')
   expect(await press()).toBe(false)
   expect(journal).toEqual(['play models model a:b'])
+})
+
+test('effects and lights answer a key as they answer a click, which tells how it went', async () => {
+  bind({ tabId: 'postfx', key: resourceKey('postfx', 'Glow') }, keyF)
+  bind({ tabId: 'postfx', key: resourceKey('co_light', 'win_game') }, keyG)
+  expect([await press(keyF), await press(keyG), ...journal]).toEqual([
+    true,
+    true,
+    'bring Glow undefined',
+    'press win_game',
+  ])
 })
 
 test('cards answer only in the panel, actions everywhere, and none while a dialog is open', async () => {

@@ -16,7 +16,7 @@ import {
 } from './bindings.ts'
 import { runAction, runCard } from './run.ts'
 import { openDialog } from './shortcut-dialog.ts'
-import { isEditableTarget, isSpare, label } from './shortcut-rules.ts'
+import * as WorkflowShortcutSupport from './shortcut-support.ts'
 import { isUnread, readUnread } from './unread-cards.ts'
 
 /** The tabs whose cards can be bound, in the order in which their bindings are tried. */
@@ -46,7 +46,7 @@ export class CPCardShortcutManager {
     if (answer.action === 'cancel') return false
     if (answer.action === 'clear') bind({ tabId, key }, null)
     else {
-      const shortcut = { ...answer.shortcut, label: label(answer.shortcut) }
+      const shortcut = { ...answer.shortcut, label: WorkflowShortcutSupport.label(answer.shortcut) }
       bind({ tabId, key }, shortcut)
       showSuccess(i18n.t('workflow.shortcutBoundNotice', { name, shortcut: shortcut.label }))
     }
@@ -94,7 +94,7 @@ export class CPCardShortcutManager {
 
 /** The user types, or a dialog waits for him. */
 function isTaken(event: KeyboardEvent): boolean {
-  const isTyping = isEditableTarget(event.target) && !isSpare(event)
+  const isTyping = WorkflowShortcutSupport.isEditableTarget(event.target) && !WorkflowShortcutSupport.isSpare(event)
   return isTyping || document.querySelector('.cp-dialog-overlay') !== null
 }
 

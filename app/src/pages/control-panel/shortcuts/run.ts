@@ -14,11 +14,19 @@ export async function runAction(page: Panel, tabId: string, actionId: string): P
   await toolbarActions[`${tabId} ${actionId}`]?.(page)
 }
 
-/** Items are toggled. All others run as a workflow of one step would, beside any workflow that runs already. */
+type Run = (page: Panel, id: string) => Promise<unknown> | undefined
+
+/** Cards whose click does more than a step of a workflow, or tells more. */
+const clicks: Readonly<Record<string, Run | undefined>> = {
+  item: (page, id) => page.getTab('items')?.toggleItem(id),
+  itemFolder: (page, id) => page.getTab('items')?.runFolder(id),
+  postfx: (page, id) => page.getTab('postfx')?.activatePreset(id),
+  co_light: (page, id) => page.getTab('postfx')?._coPanel.press(id),
+}
+
+/** All others run as a workflow of one step would, beside any workflow that runs already. */
 export async function runCard(page: Panel, card: TabResource): Promise<void> {
   const { moduleId = '', id, type, name, params, meta } = card
   const step = { id: `step-${Date.now()}`, moduleId, type, targetId: id, targetName: name || id, params, meta }
-  if (type === 'item') await page.getTab('items')?.toggleItem(id)
-  else if (type === 'itemFolder') await page.getTab('items')?.runFolder(id)
-  else await new WorkflowExecutor(page).run({ steps: [step] })
+  await (clicks[type]?.(page, id) ?? new WorkflowExecutor(page).run({ steps: [step] }))
 }

@@ -2,7 +2,7 @@ import { html, type TemplateResult } from 'lit-html'
 import { i18n } from '../../../services/i18n.ts'
 import type { TabId } from '../panel.ts'
 import { actionShortcut, resourceShortcut } from './bindings.ts'
-import { label } from './shortcut-rules.ts'
+import * as WorkflowShortcutSupport from './shortcut-support.ts'
 
 export interface BoundCard {
   readonly tabId: TabId
@@ -14,7 +14,7 @@ export interface BoundCard {
 
 /** Shows the card's combination and lets the user choose it. The panel answers the click. */
 export function shortcutButton({ tabId, type, id, name }: BoundCard): TemplateResult {
-  const bound = label(resourceShortcut(tabId, type, id))
+  const bound = WorkflowShortcutSupport.label(resourceShortcut(tabId, type, id))
   const title = `${i18n.t('workflow.shortcutTitle')}: ${bound || i18n.t('workflow.shortcutGeneric')}`
   return html`
     <button class="cp-action-btn cp-card-shortcut-btn ${bound ? 'is-bound' : ''}" type="button" title=${title} aria-label=${title}
@@ -32,7 +32,7 @@ export interface BoundAction {
 
 /** The same for a button of a toolbar, beside which it stands. */
 export function actionShortcutButton({ tabId, actionId, name }: BoundAction): TemplateResult {
-  const bound = label(actionShortcut(tabId, actionId))
+  const bound = WorkflowShortcutSupport.label(actionShortcut(tabId, actionId))
   const title = [i18n.t('workflow.shortcutTitle'), ...(bound ? [bound] : [])].join(': ')
   return html`
     <button class="cp-toolbar-btn cp-toolbar-shortcut-btn cp-card-shortcut-btn ${bound ? 'is-bound' : ''}" type="button"

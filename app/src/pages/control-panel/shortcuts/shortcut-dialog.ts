@@ -2,7 +2,7 @@ import { html, nothing, type TemplateResult } from 'lit-html'
 import { Modal } from '../../../components/modal.ts'
 import { i18n } from '../../../services/i18n.ts'
 import type { ShortcutRecord } from '../shortcut-record.ts'
-import { buildFromEvent, isPureModifier, label } from './shortcut-rules.ts'
+import * as WorkflowShortcutSupport from './shortcut-support.ts'
 
 export interface ShortcutQuestion {
   readonly title: string
@@ -26,15 +26,15 @@ export async function openDialog(question: ShortcutQuestion): Promise<ShortcutAn
   })
   const listening = new AbortController()
   const listen = (event: KeyboardEvent) => {
-    const pressed = buildFromEvent(event)
+    const pressed = WorkflowShortcutSupport.buildFromEvent(event)
     if (!pressed) return
-    isHalf = isPureModifier(pressed)
+    isHalf = WorkflowShortcutSupport.isPureModifier(pressed)
     if (isHalf) return dialog.redraw()
     event.preventDefault()
     event.stopPropagation()
     // The key that opened the dialog may still be held down
     if (event.repeat) return
-    pending = { ...pressed, label: label(pressed) }
+    pending = { ...pressed, label: WorkflowShortcutSupport.label(pressed) }
     dialog.redraw()
   }
   document.addEventListener('keydown', listen, { capture: true, signal: listening.signal })
@@ -57,7 +57,7 @@ function view(
       <div class="cp-key-capture">
         <span role="status">${i18n.t(isHalf ? 'workflow.shortcutHalf' : 'workflow.shortcutListening')}</span>
         <button type="button" class=${pending ? '' : 'is-empty'} aria-live="polite" @click=${focusBox}
-        >${label(pending) || i18n.t('workflow.pressShortcut')}</button>
+        >${WorkflowShortcutSupport.label(pending) || i18n.t('workflow.pressShortcut')}</button>
       </div>
       <div class="cp-dialog-buttons">
         ${

@@ -6,14 +6,14 @@ import { moduleLabelOf, WORKFLOW_MODULES, type WorkflowModule } from './step-typ
 
 /** The only way from workflows to the tabs. It remembers nothing, so it always tells what the tabs have now. */
 export class WorkflowCatalog {
-  readonly #panel: Pick<Panel, 'getTab'> | null
+  readonly #panel: Pick<Panel, 'getTab'>
 
-  constructor(panel: Pick<Panel, 'getTab'> | null) {
+  constructor(panel: Pick<Panel, 'getTab'>) {
     this.#panel = panel
   }
 
   getTab(moduleId: string): CPTabBase | null {
-    return this.#panel?.getTab(moduleId as TabId) ?? null
+    return this.#panel.getTab(moduleId as TabId) ?? null
   }
 
   listModules(): WorkflowModule[] {

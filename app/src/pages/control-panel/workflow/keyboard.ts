@@ -1,4 +1,4 @@
-import { isEditableTarget } from '../shortcuts/shortcut-rules.ts'
+import * as WorkflowShortcutSupport from '../shortcuts/shortcut-support.ts'
 import { removeClips } from './clips/actions.ts'
 import { copySelected, paste } from './clips/clipboard.ts'
 import type { WorkflowHost } from './host.ts'
@@ -23,7 +23,8 @@ export function bindWorkflowKeyboard(host: KeyboardHost): void {
 }
 
 export function pressKey(host: KeyboardHost, event: KeyboardEvent): void {
-  const isForOthers = isEditableTarget(event.target) || document.querySelector('dialog:modal, .cp-dialog-overlay')
+  const isForOthers =
+    WorkflowShortcutSupport.isEditableTarget(event.target) || document.querySelector('dialog:modal, .cp-dialog-overlay')
   if (!host._contextActive || isForOthers) return
   const script = pressBuiltInKey(host, event) ? null : scriptOfKeys(host.store, event)
   if (script) {

@@ -1,3 +1,4 @@
+import { clamp } from '../../../../../shared/numbers.ts'
 import { isRecord, type UnknownRecord } from '../../../../../shared/records.ts'
 import { wfId, wfNow } from './ids.ts'
 import type {
@@ -10,7 +11,7 @@ import type {
 } from './records.ts'
 import { arrangement, stepColor } from './step-types.ts'
 import { laneIdOf, workflowNormalizeTracks } from './tracks.ts'
-import { clamp, filledText, lengthOr, numberOr, presentText } from './values.ts'
+import { filledText, lengthOr, numberOr, presentText } from './values.ts'
 
 /** Stored and imported records, whatever is in them, as the workflows use them. */
 

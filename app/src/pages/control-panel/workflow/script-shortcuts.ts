@@ -1,7 +1,8 @@
 import { i18n } from '../../../services/i18n.ts'
 import type { ShortcutRecord } from '../shortcut-record.ts'
 import { openDialog } from '../shortcuts/shortcut-dialog.ts'
-import { type Combination, label, matchesEvent, readShortcut } from '../shortcuts/shortcut-rules.ts'
+import type { Combination } from '../shortcuts/shortcut-support.ts'
+import * as WorkflowShortcutSupport from '../shortcuts/shortcut-support.ts'
 import type { WorkflowHost } from './host.ts'
 import { nameOf } from './list/script-list.ts'
 import type { WorkflowScript } from './records.ts'
@@ -9,12 +10,12 @@ import type { WorkflowScriptStore } from './script-store.ts'
 
 /** The key combination that starts a workflow and stops it again. */
 export function shortcutOf(script: WorkflowScript | null): ShortcutRecord | null {
-  return readShortcut(script?.meta.shortcut)
+  return WorkflowShortcutSupport.readShortcut(script?.meta.shortcut)
 }
 
 /** The first workflow of the list that the keys belong to. */
 export function scriptOfKeys(store: WorkflowScriptStore, pressed: Combination): WorkflowScript | null {
-  return store.listScripts().find(script => matchesEvent(shortcutOf(script), pressed)) ?? null
+  return store.listScripts().find(script => WorkflowShortcutSupport.matchesEvent(shortcutOf(script), pressed)) ?? null
 }
 
 type ShortcutHost = Pick<WorkflowHost, 'store' | '_renderWithScroll' | '_showWorkflowNotice'>
@@ -28,7 +29,8 @@ export async function askForShortcut(host: ShortcutHost, script: WorkflowScript)
     allowClear: true,
   })
   if (answer.action === 'cancel') return false
-  const shortcut = answer.action === 'save' ? { ...answer.shortcut, label: label(answer.shortcut) } : null
+  const shortcut =
+    answer.action === 'save' ? { ...answer.shortcut, label: WorkflowShortcutSupport.label(answer.shortcut) } : null
   bind(host.store, script, shortcut)
   const notice = shortcut
     ? i18n.t('workflow.shortcutBoundNotice', { name, shortcut: shortcut.label })
@@ -41,7 +43,7 @@ export async function askForShortcut(host: ShortcutHost, script: WorkflowScript)
 /** Takes the combination away from the workflow that had it. */
 export function bind(store: WorkflowScriptStore, script: WorkflowScript, shortcut: ShortcutRecord | null): void {
   const isFormerOwner = (other: WorkflowScript) =>
-    shortcut !== null && other.id !== script.id && matchesEvent(shortcutOf(other), shortcut)
+    shortcut !== null && other.id !== script.id && WorkflowShortcutSupport.matchesEvent(shortcutOf(other), shortcut)
   for (const { id, meta } of store.listScripts().filter(isFormerOwner)) {
     store.updateScript(id, { meta: { ...meta, shortcut: null } })
   }

@@ -24,7 +24,3 @@ export function presentText(...values: readonly unknown[]): string | null {
   const present = values.find(value => value !== undefined && value !== null)
   return present === undefined ? null : String(present)
 }
-
-export function clamp(value: number, least: number, most: number): number {
-  return Math.min(most, Math.max(least, value))
-}

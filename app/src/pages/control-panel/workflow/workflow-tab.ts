@@ -19,8 +19,8 @@ import { keepingRowFocus } from './list/keep-row-focus.ts'
 import { ListHands } from './list/list-hands.ts'
 import { Materials } from './materials/materials.ts'
 import { readTabsOf } from './run/unread-tabs.ts'
-import { Timeline } from './timeline/timeline.ts'
-import { TimelineHands } from './timeline/timeline-hands.ts'
+import { WorkflowTimelineView } from './timeline/timeline.ts'
+import { WorkflowTimelineController } from './timeline/timeline-controller.ts'
 import './workflow.css'
 
 declare module '../panel.ts' {
@@ -34,13 +34,13 @@ export class CPWorkflowTab extends CPEditingTab {
   _contextActive = false
 
   readonly #materials = new Materials(this)
-  readonly #timeline = new Timeline(this, () => this.#stepList)
+  readonly #timeline = new WorkflowTimelineView(this, () => this.#stepList)
   readonly #rows = new StepRows(this, () => this.#stepList)
   readonly #notices = new Notices(() => this._syncStepState())
   readonly #hands: TabHands = {
     list: new ListHands(this),
     materials: this.#materials,
-    timeline: new TimelineHands(this.#timeline),
+    timeline: new WorkflowTimelineController(this.#timeline),
     steps: new StepListHands(this, this.#rows),
     sidebarDivider: new DividerHands(this, sidebarDivider),
     splitDivider: new DividerHands(this, splitDivider),

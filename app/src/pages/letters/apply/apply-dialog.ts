@@ -1,4 +1,5 @@
 import type { LetterApplied } from '../../../../../shared/letters.ts'
+import type { ModelCatalogEntry } from '../../../../../shared/model-catalog.ts'
 import { errorText } from '../../../../../shared/results.ts'
 import { pageObjects } from '../../../js/page-objects.ts'
 import { apiService } from '../../../services/api-service.ts'
@@ -35,7 +36,7 @@ export async function showApplyAuthDialog(options: ApplyOptions = {}): Promise<{
   const letter = Object.keys(preset).length > 0 ? preset : null
   endForm()
   try {
-    const form = await prepareForm(letter, options.intent ?? letterForm.INTENT.EDIT)
+    const form = await prepareForm(letter, options.intent ?? letterForm.APPLY_DIALOG_INTENT.EDIT)
     if (!form) return undefined
     const key = letter ? `${letter.order_id} ${letter.character_name}` : 'new'
     const values = await fillInForm(form, unsent.get(key))
@@ -67,13 +68,15 @@ async function prepareForm(letter: LetterPreset | null, intent: ApplyIntent): Pr
   const reading = Promise.all([apiService.getUserInfo(vtsPath), apiService.scanModelCatalog(vtsPath).catch(() => [])])
   const [userInfo, entries] = await whileLoading('正在读取模型与主播资料…', reading)
   const known = new Map(charactersIn(userInfo).map(character => [character.name, character]))
-  const models = entries.map(characterName).map(name => known.get(name) ?? { name, orderId: '', wherebuy: '' })
+  // A letter that is there already may be of any model
+  const offered = letter ? entries : entries.filter(canHaveLetter)
+  const models = offered.map(characterName).map(name => known.get(name) ?? { name, orderId: '', wherebuy: '' })
   if (!letter && models.length === 0) return refuse('未找到模型，请先设置VTS路径并扫描模型')
-  const platformState = new DouyinApplyPlatformState(letter?.platform ?? letterForm.DEFAULT_PLATFORM)
+  const platformState = new DouyinApplyPlatformState(letter?.platform ?? letterForm.DEFAULT_APPLY_PLATFORM)
   const streamerIdVerifier = createStreamerIdVerifier({
     getPlatform: () => platformState.platform,
     onStatus: state => {
-      const input = document.getElementById(`dialog-field-${letterForm.FIELD_NAME}`)
+      const input = document.getElementById(`dialog-field-${letterForm.STREAMER_ID_FIELD_NAME}`)
       if (input) renderStreamerIdStatus(state, ensureStreamerIdStatusElement(input))
     },
   })
@@ -88,6 +91,11 @@ async function prepareForm(letter: LetterPreset | null, intent: ApplyIntent): Pr
   }
 }
 
+/** Only models that are sold come with letters, and those come encrypted. */
+function canHaveLetter({ source_type, corrupted }: ModelCatalogEntry): boolean {
+  return source_type === 'encrypted' && !corrupted
+}
+
 type Application = Required<LetterPreset>
 
 async function fillInForm(form: ApplyForm, before: Application | undefined): Promise<Application | null> {
@@ -97,7 +105,7 @@ async function fillInForm(form: ApplyForm, before: Application | undefined): Pro
     afterRender(context) {
       spec.afterRender?.(context)
       if (before) fillInAgain(form, context.formData, before)
-      const input = context.formData[letterForm.FIELD_NAME]
+      const input = context.formData[letterForm.STREAMER_ID_FIELD_NAME]
       if (input) helpWithStreamerId(form, input)
     },
   })

@@ -1,16 +1,17 @@
 import { html, render } from 'lit-html'
 import type { StreamerDetails } from '../../../../../shared/letters.ts'
+import { firstFilledText } from '../../../../../shared/records.ts'
 import { icon } from '../../../components/icon.ts'
 import type { DialogControls, DialogField } from '../../../utils/dialog-fields.ts'
 import type { DialogContext, DialogOptions } from '../../../utils/form-dialog.ts'
-import { openOutside } from '../../../utils/open-outside.ts'
+import { openExternalUrl } from '../../../utils/open-external-url.ts'
 import { validateEmail, validateOrderId } from '../../../utils/validators.ts'
 import type { Character } from '../characters.ts'
 import { letterForm, options } from '../letter-form.ts'
 import { normalizePlatformOptionValue } from '../platforms.ts'
 import type { LetterPreset } from '../records.ts'
 import type { DouyinApplyPlatformState } from './platform-state.ts'
-import { type ApplyIntent, firstFilledText, keepsStreamer } from './preset.ts'
+import { type ApplyIntent, keepsStreamer } from './preset.ts'
 import type { DouyinApplyVerifier } from './streamer-id-verifier.ts'
 
 export interface ApplyForm {
@@ -46,22 +47,30 @@ export function buildApplyAuthDialogSpec(form: ApplyForm): DialogOptions {
 }
 
 function textsOf({ letter, intent }: ApplyForm) {
-  const { INTENT } = letterForm
+  const { APPLY_DIALOG_INTENT } = letterForm
   const name = letter?.character_name ?? '这个角色'
   if (!letter) {
-    const { APPLY_TITLE: title, APPLY_MESSAGE: message, APPLY_CONFIRM_TEXT: confirmText } = letterForm
+    const {
+      APPLY_DIALOG_TITLE: title,
+      APPLY_DIALOG_MESSAGE: message,
+      APPLY_DIALOG_CONFIRM_TEXT: confirmText,
+    } = letterForm
     return { title, message, confirmText }
   }
-  if (intent === INTENT.REBIND) {
-    const { REBIND_TITLE: title, REBIND_MESSAGE: message, REBIND_CONFIRM_TEXT: confirmText } = letterForm
+  if (intent === APPLY_DIALOG_INTENT.REBIND) {
+    const {
+      REBIND_DIALOG_TITLE: title,
+      REBIND_DIALOG_MESSAGE: message,
+      REBIND_DIALOG_CONFIRM_TEXT: confirmText,
+    } = letterForm
     return { title, message, confirmText, afterRender: showCompanionHelp }
   }
-  if (intent === INTENT.LIVE_COMPANION) {
-    const { LIVE_COMPANION_TITLE: title, LIVE_COMPANION_CONFIRM_TEXT: confirmText } = letterForm
+  if (intent === APPLY_DIALOG_INTENT.LIVE_COMPANION) {
+    const { LIVE_COMPANION_DIALOG_TITLE: title, LIVE_COMPANION_DIALOG_CONFIRM_TEXT: confirmText } = letterForm
     const message = `开通「${name}」的直播伴侣授权：核对下面的主播ID（抖音号），填错或换号直接改成新的即可。`
     return { title, message, confirmText }
   }
-  const { EDIT_TITLE: title, EDIT_CONFIRM_TEXT: confirmText } = letterForm
+  const { EDIT_DIALOG_TITLE: title, EDIT_DIALOG_CONFIRM_TEXT: confirmText } = letterForm
   const message = `修改「${name}」的授权信息。已通过的授权书不会被重置；还在审核中的记录会重新提交审核。`
   return { title, message, confirmText }
 }
@@ -74,7 +83,7 @@ function showCompanionHelp({ content }: DialogContext): void {
   render(
     html`
       <p>使用已授权的抖音账号登录直播伴侣，按教程使用这个角色。查看教程无需修改资料或重新提交。</p>
-      <button class="btn btn-outline" type="button" title=${text} @click=${() => openOutside(address)}>
+      <button class="btn btn-outline" type="button" title=${text} @click=${() => openExternalUrl(address)}>
         ${icon('book-open', '📖')} ${text}
       </button>
     `,
@@ -140,7 +149,7 @@ function platformField({ platformState }: ApplyForm): DialogField {
 
 /** A channel that has a name of its own stays a choice. */
 function channelField({ letter, models }: ApplyForm): DialogField {
-  const known = options('淘宝', 'orvalmart', '启动器-商城', '启动器-皮套商城', '免费模型激活')
+  const known = letterForm.WHEREBUY_OPTIONS
   const stored = [letter?.wherebuy, ...models.slice(0, 1).map(({ wherebuy }) => wherebuy)]
   const value = firstFilledText(...stored, known[0]?.value)
   const isKnown = known.some(option => option.value === value)
@@ -155,14 +164,14 @@ function streamerNameField({ letter, savedInfo }: ApplyForm): DialogField {
     required: true,
     value: firstFilledText(letter?.streamer_name, savedInfo.streamer_name),
     placeholder: '请输入主播名',
-    hint: '填主播名，中英文数字能认出来就行，表情或特殊符号不用填',
+    hint: letterForm.STREAMER_NAME_HINT_TEXT,
   }
 }
 
 /** A letter is made out to one ID, so another order's is never proposed for it. */
 function streamerIdField({ letter, savedInfo, platformState, streamerIdVerifier }: ApplyForm): DialogField {
   return {
-    name: letterForm.FIELD_NAME,
+    name: letterForm.STREAMER_ID_FIELD_NAME,
     label: '主播ID',
     value: (letter ? letter.streamer_id : savedInfo.streamer_id) ?? '',
     placeholder: '请输入主播ID',

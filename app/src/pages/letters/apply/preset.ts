@@ -3,8 +3,8 @@ import { letterForm } from '../letter-form.ts'
 import { normalizePlatformOptionValue } from '../platforms.ts'
 import type { LetterPreset } from '../records.ts'
 
-const { INTENT } = letterForm
-export type ApplyIntent = (typeof INTENT)[keyof typeof INTENT]
+const { APPLY_DIALOG_INTENT } = letterForm
+export type ApplyIntent = (typeof APPLY_DIALOG_INTENT)[keyof typeof APPLY_DIALOG_INTENT]
 
 const members = [
   'character_name',
@@ -26,11 +26,7 @@ export function normalizeEditPreset(letter: unknown): LetterPreset {
 
 /** An ID that the letter has already needs no other check, as long as it stays with the same platform. */
 export function keepsStreamer(letter: LetterPreset, platform: string, streamerId: string): boolean {
-  const { platform: before = letterForm.DEFAULT_PLATFORM, streamer_id } = letter
+  const { platform: before = letterForm.DEFAULT_APPLY_PLATFORM, streamer_id } = letter
   const isSamePlatform = normalizePlatformOptionValue(before) === normalizePlatformOptionValue(platform)
   return Boolean(streamer_id) && streamer_id === streamerId.trim() && isSamePlatform
-}
-
-export function firstFilledText(...values: readonly unknown[]): string {
-  return values.map(value => textOf(value).trim()).find(Boolean) ?? ''
 }

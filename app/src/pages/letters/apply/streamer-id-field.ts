@@ -6,16 +6,16 @@ import type { StreamerIdCheckState } from './streamer-id-check.ts'
 
 /** The way to the picture guide, beside the label of the field. */
 export function ensureStreamerIdTutorialTrigger(input: HTMLElement): HTMLElement {
-  const row = partOf(input, letterForm.HELP_CLASS)
+  const row = partOf(input, letterForm.STREAMER_ID_HELP_CLASS)
   const openGuide = (event: Event) => {
     event.preventDefault()
     getDouyinUidTutorial().open()
   }
   render(
     html`
-      <span class=${letterForm.HELP_HINT_CLASS}>${letterForm.HELP_HINT_TEXT}</span>
-      <button class="link link-button ${letterForm.TRIGGER_CLASS}" type="button" title="查看抖音主播ID 获取图文教程"
-        @click=${openGuide}>${letterForm.TRIGGER_TEXT}</button>
+      <span class=${letterForm.STREAMER_ID_HELP_HINT_CLASS}>${letterForm.STREAMER_ID_HELP_HINT_TEXT}</span>
+      <button class="link link-button ${letterForm.STREAMER_ID_TRIGGER_CLASS}" type="button" title="查看抖音主播ID 获取图文教程"
+        @click=${openGuide}>${letterForm.STREAMER_ID_TRIGGER_TEXT}</button>
     `,
     row,
   )
@@ -24,12 +24,13 @@ export function ensureStreamerIdTutorialTrigger(input: HTMLElement): HTMLElement
 
 /** Says what the check has found, in place of the hint below the field. */
 export function ensureStreamerIdStatusElement(input: HTMLElement): HTMLElement {
-  return partOf(input, 'douyin-streamer-id-status')
+  return partOf(input, letterForm.STREAMER_ID_STATUS_CLASS)
 }
 
 export function renderStreamerIdStatus(state: StreamerIdCheckState, element: HTMLElement): void {
   const { look, content } = statusOf(state)
   for (const each of ['is-checking', 'is-ok', 'is-warn']) element.classList.toggle(each, each === look)
+  element.parentElement?.classList.toggle('is-checked', look !== '')
   render(content, element)
 }
 

@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import type { StreamerIdCheckState } from './streamer-id-check.ts'
 import { DouyinApplyVerifier } from './streamer-id-verifier.ts'
 
-await vi.hoisted(() => import('../../models/fake-bridge.ts'))
+await vi.hoisted(() => import('../../../services/fake-bridge.ts'))
 
 const valid = { valid: true, blocking: false, code: 'OK', nickname: '小满' }
 const unknown = { valid: false, blocking: true, applicable: false, code: 'ID_UNKNOWN', message: '没有找到这个抖音号' }

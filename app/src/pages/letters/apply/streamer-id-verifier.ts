@@ -21,9 +21,9 @@ export interface VerifierOptions {
 
 const defaults: VerifierOptions = {
   verify: (streamerId, context) => apiService.verifyDouyinStreamerId(streamerId, context),
-  debounceMs: letterForm.DEBOUNCE_MS,
+  debounceMs: letterForm.STREAMER_ID_VERIFY_DEBOUNCE_MS,
   onStatus: () => {},
-  getPlatform: () => letterForm.DEFAULT_PLATFORM,
+  getPlatform: () => letterForm.DEFAULT_APPLY_PLATFORM,
 }
 
 export interface GateAnswer {

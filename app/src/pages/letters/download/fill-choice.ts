@@ -1,5 +1,6 @@
 import { html } from 'lit-html'
 import { type Modal, showModal } from '../../../components/modal.ts'
+import { hasFilingGuide } from '../guides.ts'
 
 export type FillChoice = 'auto' | 'manual'
 
@@ -28,7 +29,7 @@ function choiceBox(box: Modal<FillChoice>) {
         <button class="choice-card" id="btn-douyin-choice-manual" type="button" @click=${() => box.close('manual')}>
           <img src="assets/spot-folder.svg" alt="">
           <strong>手动填报</strong>
-          <span>打开图片文件夹和填报教程，由您自行前往抖音页面填写</span>
+          <span>打开图片文件夹${hasFilingGuide ? '和填报教程' : ''}，由您自行前往抖音页面填写</span>
         </button>
       </div>
       <div class="dialog-buttons">

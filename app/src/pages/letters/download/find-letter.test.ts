@@ -4,7 +4,7 @@ import { dialogManager } from '../../../utils/dialog-manager.ts'
 import type { FillChoice } from './fill-choice.ts'
 import { showDownloadAuthDialog } from './find-letter.ts'
 
-const { bridge } = await vi.hoisted(() => import('../../models/fake-bridge.ts'))
+const { bridge } = await vi.hoisted(() => import('../../../services/fake-bridge.ts'))
 const choice = vi.hoisted(() => ({ made: null as FillChoice | null }))
 
 vi.mock('../../../utils/toast.ts', () => ({

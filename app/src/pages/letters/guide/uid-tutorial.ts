@@ -2,7 +2,7 @@ import { html, type TemplateResult } from 'lit-html'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { icon } from '../../../components/icon.ts'
 import { Modal } from '../../../components/modal.ts'
-import { openOutside } from '../../../utils/open-outside.ts'
+import { openExternalUrl } from '../../../utils/open-external-url.ts'
 import { letterForm } from '../letter-form.ts'
 import { DouyinUidImageViewer } from './image-viewer.ts'
 
@@ -69,7 +69,7 @@ export class DouyinUidTutorial {
             <img src="assets/spot-cloud.svg" alt="">
             <span>教程图片没能加载出来（可能是网络或防火墙拦截）。点下面的按钮用系统浏览器打开图片，按图片指引就能获取您的抖音主播ID。</span>
             <button class="btn btn-primary" id=${texts.UID_TUTORIAL_OPEN_IMAGE_ID} type="button"
-              @click=${() => openOutside(texts.UID_TUTORIAL_IMAGE_URL)}>${icon('external-link')}在浏览器中打开图片</button>
+              @click=${() => openExternalUrl(texts.DOUYIN_UID_TUTORIAL_IMAGE_URL)}>${icon('external-link')}在浏览器中打开图片</button>
           </div>
         </div>
         <p class="dialog-message">${icon('lightbulb', '💡')}${texts.UID_TUTORIAL_HINT_TEXT.replace('💡', '')}</p>
@@ -79,7 +79,7 @@ export class DouyinUidTutorial {
 
   #picture(): TemplateResult {
     return html`
-      <img id=${texts.UID_TUTORIAL_IMAGE_ID} src=${texts.UID_TUTORIAL_IMAGE_URL} alt="抖音主播ID 获取图文教程"
+      <img id=${texts.UID_TUTORIAL_IMAGE_ID} src=${texts.DOUYIN_UID_TUTORIAL_IMAGE_URL} alt="抖音主播ID 获取图文教程"
         ?hidden=${this.#hasFailed} @error=${() => this.showImageFallback()} @click=${() => this.openFullscreen()}>
     `
   }
@@ -87,7 +87,7 @@ export class DouyinUidTutorial {
   #fullscreenView(): TemplateResult {
     const { viewer } = this
     return html`
-      <img id=${texts.UID_TUTORIAL_FULLSCREEN_IMAGE_ID} src=${texts.UID_TUTORIAL_IMAGE_URL}
+      <img id=${texts.UID_TUTORIAL_FULLSCREEN_IMAGE_ID} src=${texts.DOUYIN_UID_TUTORIAL_IMAGE_URL}
         alt="抖音主播ID 获取图文教程（放大）" draggable="false" style=${viewer.style}
         @wheel=${(event: WheelEvent) => viewer.turnWheel(event)}
         @pointerdown=${(event: PointerEvent) => viewer.press(event)}

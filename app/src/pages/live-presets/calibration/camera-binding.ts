@@ -1,8 +1,7 @@
-import { recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
+import { firstFilledText, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
 import type { LivePreset } from '../../../../bridge/live-presets.ts'
 import { readStored, writeStored } from '../../../services/stored-json.ts'
 import { type CameraDependency, cameraDependencies } from '../cameras/camera-dependencies.ts'
-import { firstText } from '../first-text.ts'
 import { managedDependencyKey, officialCameraDependencyKey } from '../resources/managed-ids.ts'
 import { simpleHash } from '../simple-hash.ts'
 
@@ -51,7 +50,7 @@ export function cameraBindingKeysForCamera(camera: CameraDependency): readonly s
   const names = [
     camera.officialCameraKey,
     ...[config, registered, dep].map(keyIn),
-    officialCameraDependencyKey(dep, firstText(config.name, dep.title, dep.assetId)),
+    officialCameraDependencyKey(dep, firstFilledText(config.name, dep.title, dep.assetId)),
     camera.cameraId,
     dep.installedResourceId,
     dep.installedRuntimeName,

@@ -1,4 +1,5 @@
 import { html, type TemplateResult } from 'lit-html'
+import { firstFilledText } from '../../../../../shared/records.ts'
 import type { LivePreset } from '../../../../bridge/live-presets.ts'
 import { icon } from '../../../components/icon.ts'
 import { Modal } from '../../../components/modal.ts'
@@ -7,7 +8,6 @@ import { showSuccess, showWarning } from '../../../utils/toast.ts'
 import type { CPCamerasTab } from '../../control-panel/cameras/cameras-tab.ts'
 import type { CameraDependency } from '../cameras/camera-dependencies.ts'
 import { registerCameraDependencies } from '../cameras/register-cameras.ts'
-import { firstText } from '../first-text.ts'
 import { picture } from '../view/media.ts'
 import { markCameraBindingComplete } from './camera-binding.ts'
 import { cameraGuideDiagram, cameraGuideHint, cameraGuideTitle, noteForCamera } from './camera-guide.ts'
@@ -113,7 +113,7 @@ export class CameraCalibration {
   #register(): string {
     const { dep, cameraId } = this.#camera
     registerCameraDependencies({ ...this.#parts.preset, dependencyAssets: [dep] })
-    return firstText(dep.installedResourceId, dep.installedRuntimeName, cameraId)
+    return firstFilledText(dep.installedResourceId, dep.installedRuntimeName, cameraId)
   }
 
   // The dialog

@@ -1,9 +1,8 @@
-import { recordOf, textOf, type UnknownRecord } from '../../../../../shared/records.ts'
+import { firstFilledText, recordOf, textOf, type UnknownRecord } from '../../../../../shared/records.ts'
 import type { LivePreset } from '../../../../bridge/live-presets.ts'
 import { type ItemSceneConfig, ItemSceneConfigProtocol } from '../../control-panel/items/scenes/scene-config.ts'
 import type { SceneEditorItem } from '../../control-panel/items/scenes/scene-rows.ts'
 import { dependenciesOf } from '../dependencies.ts'
-import { firstText } from '../first-text.ts'
 import { simpleHash } from '../simple-hash.ts'
 
 /** An item scene of a preset that the user can fit to his own screen. */
@@ -29,12 +28,12 @@ export interface SceneIdentity {
 export function itemSceneCalibrationTargets(preset: LivePreset): readonly ItemSceneCalibrationTarget[] {
   const { packageId, livePresetId } = preset
   return dependenciesOf(preset).flatMap(({ asset, listed }) => {
-    if (firstText(asset.domain).toLowerCase() !== 'itemscenes') return []
+    if (firstFilledText(asset.domain).toLowerCase() !== 'itemscenes') return []
     const config = ItemSceneConfigProtocol.normalize({ itemSceneConfig: asset.configData || listed.configData })
     const template = recordOf(config?.template)
     const layers = recordOf(template.scene).Items
-    const assetId = firstText(asset.assetId, listed.assetId)
-    const templateSha256 = firstText(template.templateSha256)
+    const assetId = firstFilledText(asset.assetId, listed.assetId)
+    const templateSha256 = firstFilledText(template.templateSha256)
     const isComplete = Array.isArray(layers) && Array.isArray(template.bindings) && assetId && templateSha256
     if (!config || !isComplete || !layers.some(layer => recordOf(layer).IsWeb === true)) return []
     const identity = { packageId, livePresetId, assetId, templateSha256 }
@@ -43,7 +42,7 @@ export function itemSceneCalibrationTargets(preset: LivePreset): readonly ItemSc
       identity,
       targetKey,
       storageKey: `live_preset_item_scene_calibration_v1:${targetKey}`,
-      title: firstText(asset.title, listed.title, template.sourceSceneName, assetId),
+      title: firstFilledText(asset.title, listed.title, template.sourceSceneName, assetId),
       config,
       rows: layers.map((layer, index) => rowOf(recordOf(layer), index, template.bindings, targetKey)),
     }
@@ -57,7 +56,7 @@ function rowOf(layer: UnknownRecord, index: number, bindings: unknown, targetKey
   return {
     targetKey,
     index,
-    bindingId: firstText(binding.bindingId) || `item_${String(index).padStart(4, '0')}`,
+    bindingId: firstFilledText(binding.bindingId) || `item_${String(index).padStart(4, '0')}`,
     name: nameOf(layer) || `${isWeb ? 'Web Item' : 'Item'} ${index + 1}`,
     isWeb,
     positionX: Number(position.x) || 0,
@@ -67,8 +66,8 @@ function rowOf(layer: UnknownRecord, index: number, bindings: unknown, targetKey
     order: Number(layer.Order) || 0,
     locked: layer.IsLocked === true,
     pinned: isPinned(layer),
-    pinnedModel: firstText(layer.PinnedModel_Live2D, layer.PinnedModel_VTS),
-    pinnedArtMesh: firstText(layer.PinnedTo, layer.WithinModelPin_ArtMeshID),
+    pinnedModel: firstFilledText(layer.PinnedModel_Live2D, layer.PinnedModel_VTS),
+    pinnedArtMesh: firstFilledText(layer.PinnedTo, layer.WithinModelPin_ArtMeshID),
     muted: isWeb && layer.WebItemMuted === true,
     interactable: isWeb && layer.WebItemInteractable === true,
   }
@@ -77,7 +76,7 @@ function rowOf(layer: UnknownRecord, index: number, bindings: unknown, targetKey
 /** Web pages are known by their file. */
 function nameOf({ IsWeb, WebItemURL, ItemName, ItemFileName }: UnknownRecord): string {
   const file = IsWeb === true ? textOf(WebItemURL).replaceAll('\\', '/').split('/').at(-1) : ''
-  return decoded(file ?? '').trim() || firstText(ItemName, ItemFileName)
+  return decoded(file ?? '').trim() || firstFilledText(ItemName, ItemFileName)
 }
 
 function decoded(name: string): string {
@@ -91,7 +90,7 @@ function decoded(name: string): string {
 function isPinned(layer: UnknownRecord): boolean {
   const { IsPinned, PinnedTo, PinnedModel_InternalID, WithinModelPin_On, WithinModelPin_BackOn } = layer
   const flags = [IsPinned, WithinModelPin_On, WithinModelPin_BackOn]
-  return flags.includes(true) || firstText(PinnedTo, PinnedModel_InternalID) !== ''
+  return flags.includes(true) || firstFilledText(PinnedTo, PinnedModel_InternalID) !== ''
 }
 
 export function livePresetNeedsItemCalibration(preset: LivePreset): boolean {

@@ -1,8 +1,7 @@
-import { isRecord, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
+import { firstFilledText, isRecord, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
 import type { LivePreset } from '../../../../bridge/live-presets.ts'
 import { ItemSceneConfigProtocol } from '../../control-panel/items/scenes/scene-config.ts'
 import { dependenciesOf } from '../dependencies.ts'
-import { firstText } from '../first-text.ts'
 
 /** Which models a preset does something special for, such as hair colours or items in a hand. */
 export interface ModelEffectIdentity {
@@ -45,7 +44,7 @@ function targetsInSummary(summary: UnknownRecord): readonly ModelTarget[] {
 
 /** Empty for a step that does the same for every model. */
 function effectsOfStep(step: UnknownRecord): readonly ModelTarget[] {
-  const [module, type] = [wordOf(step.moduleId), wordOf(firstText(step.type, step.targetType))]
+  const [module, type] = [wordOf(step.moduleId), wordOf(firstFilledText(step.type, step.targetType))]
   const [params, meta] = [recordOf(step.params), recordOf(step.meta)]
   if (module === 'modelstyles' || type === 'modelstyle') {
     const snapshot = recordOf(params.modelStyleSnapshot ?? recordOf(step.raw).modelStyleSnapshot)
@@ -66,7 +65,8 @@ function effectsOfScene(config: UnknownRecord, meta: UnknownRecord): readonly Mo
   const pinned = bindings.filter(({ isPinned }) => isPinned === true).map(targetIn)
   const own = { id: config.targetModelID || meta.targetModelID, name: config.targetModelName || meta.targetModelName }
   const targets = [own, ...pinned]
-  const isSpecific = template.hasModelSpecificItems === true || targets.some(({ id, name }) => firstText(id, name))
+  const isSpecific =
+    template.hasModelSpecificItems === true || targets.some(({ id, name }) => firstFilledText(id, name))
   return config.includeModelSpecific !== false && isSpecific ? targets : []
 }
 
@@ -84,9 +84,9 @@ function listIn(record: UnknownRecord, member: string): readonly unknown[] {
 }
 
 function wordOf(value: unknown): string {
-  return firstText(value).toLowerCase()
+  return firstFilledText(value).toLowerCase()
 }
 
 function distinct(values: readonly unknown[]): readonly string[] {
-  return [...new Set(values.map(value => firstText(value)).filter(Boolean))]
+  return [...new Set(values.map(value => firstFilledText(value)).filter(Boolean))]
 }

@@ -58,7 +58,6 @@ test('VTube Studio knows best which model is there, and whether there is one', (
       ...members,
     }) as unknown as Panel
   const nobody = { modelID: '', modelName: '' }
-  expect(currentLivePresetModelIdentity(null)).toEqual(nobody)
   expect(currentLivePresetModelIdentity(panel({ _currentModelId: '' }))).toEqual(nobody)
   expect(currentLivePresetModelIdentity(panel({ modelInfo: { ...kohaku, modelLoaded: false } }))).toEqual(nobody)
   expect(currentLivePresetModelIdentity(panel({ modelInfo: { ...kohaku, modelLoaded: true } }))).toEqual(kohaku)

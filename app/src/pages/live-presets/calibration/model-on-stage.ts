@@ -1,5 +1,5 @@
+import { firstFilledText } from '../../../../../shared/records.ts'
 import type { Panel } from '../../control-panel/panel.ts'
-import { firstText } from '../first-text.ts'
 
 /** Both texts are empty while VTube Studio shows no model. */
 export interface ModelIdentity {
@@ -8,16 +8,16 @@ export interface ModelIdentity {
 }
 
 /** As far as the control panel knows it. Its tabs may still hold a model that is gone. */
-export function currentLivePresetModelIdentity(panel: Panel | null): ModelIdentity {
-  const info = panel?.modelInfo
-  const isEmpty = info ? info.modelLoaded === false : panel?._currentModelId === ''
-  if (!panel || isEmpty) return { modelID: '', modelName: '' }
+export function currentLivePresetModelIdentity(panel: Panel): ModelIdentity {
+  const info = panel.modelInfo
+  const isEmpty = info ? info.modelLoaded === false : panel._currentModelId === ''
+  if (isEmpty) return { modelID: '', modelName: '' }
   const [styles, models] = [panel.getTab('modelStyles'), panel.getTab('models')]
   const dressed = styles?.catalog?.model
-  const modelID = firstText(info?.modelID, dressed?.id, panel._currentModelId, models?._currentModelID)
+  const modelID = firstFilledText(info?.modelID, dressed?.id, panel._currentModelId, models?._currentModelID)
   const listed = models?._models.find(model => model.modelID.trim() === modelID)
   return {
     modelID,
-    modelName: firstText(info?.modelName, dressed?.name, listed?.modelName, listed?.vtsModelName),
+    modelName: firstFilledText(info?.modelName, dressed?.name, listed?.modelName, listed?.vtsModelName),
   }
 }

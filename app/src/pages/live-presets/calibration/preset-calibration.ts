@@ -31,7 +31,7 @@ export class PresetCalibration implements PresetFitting {
       return false
     }
     closeDetail()
-    const camerasTab = () => panel?.getTab('cameras')
+    const camerasTab = () => panel.getTab('cameras')
     return new CameraCalibration({ preset, cameras, camerasTab, runAfterBinding }).open()
   }
 }

@@ -1,9 +1,8 @@
-import { recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
+import { firstFilledText, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
 import type { LivePreset } from '../../../../bridge/live-presets.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { type CameraGuideEntry, OfficialCameraGuides } from '../../control-panel/cameras/guides/official-guides.ts'
 import { type Dependency, dependenciesOf } from '../dependencies.ts'
-import { firstText } from '../first-text.ts'
 import { officialCameraDependencyKey } from '../resources/managed-ids.ts'
 
 /** A camera of a preset: the author's place for his own model, which the user saves anew for his. */
@@ -29,10 +28,10 @@ export function cameraDependencies(preset: Pick<LivePreset, 'dependencyAssets'>)
 function cameraOf(dep: Dependency['listed']): CameraDependency {
   const config = recordOf(dep.configData)
   const { assetId, installedResourceId, installedRuntimeName } = dep
-  const title = firstText(config.name, dep.title, assetId)
+  const title = firstFilledText(config.name, dep.title, assetId)
   const camera = {
     assetId,
-    cameraId: firstText(installedResourceId, installedRuntimeName, config.id, assetId),
+    cameraId: firstFilledText(installedResourceId, installedRuntimeName, config.id, assetId),
     title,
     officialCameraKey: officialCameraDependencyKey(dep, title),
     dep,
@@ -46,13 +45,13 @@ function cameraDisplayName({ title, cameraId, guide, dep }: Omit<CameraDependenc
   const [config = {}, registered = {}] = configsOf(dep)
   const names = [config, registered, dep].map(({ nameI18n }) => nameI18n).find(Boolean)
   const language = i18n.getLanguage()
-  const ownName = firstText(recordOf(names)[language])
+  const ownName = firstFilledText(recordOf(names)[language])
   const isExplicit = [config, registered].some(
     ({ meta, cameraGuide }) =>
       recordOf(meta).cameraGuideNamesExplicit === true || recordOf(cameraGuide).namesExplicit === true,
   )
   if (ownName && (isExplicit || ownName !== OfficialCameraGuides.displayName(guide, '', language))) return ownName
-  return firstText(title, config.name, dep.title, registered.name, cameraId) || i18n.t('livePresets.camera')
+  return firstFilledText(title, config.name, dep.title, registered.name, cameraId) || i18n.t('livePresets.camera')
 }
 
 /** What the package and the registry say of the camera. */

@@ -1,8 +1,7 @@
-import { recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
+import { firstFilledText, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
 import type { LivePreset } from '../../../../bridge/live-presets.ts'
-import { CAMERA_FOLDER_KEY, type CameraStore } from '../../control-panel/cameras/camera-store.ts'
+import type { CameraStore } from '../../control-panel/cameras/camera-store.ts'
 import { dependenciesOf } from '../dependencies.ts'
-import { firstText } from '../first-text.ts'
 import { managedDependencyId } from '../resources/managed-ids.ts'
 import { workflowDependencyOldIds } from '../rewriting/old-ids.ts'
 
@@ -14,15 +13,16 @@ export function registerCameraFolders(store: CameraStore, preset: Pick<LivePrese
   const cameras = dependenciesOf(preset).filter(({ listed }) => listed.domain === 'cameras')
   const folders = cameras.filter(({ listed }) => isCameraFolder(recordOf(listed.configData)))
   const ids = cameras.map(camera => ({
-    id: firstText(camera.listed.installedResourceId),
+    id: firstFilledText(camera.listed.installedResourceId),
     oldIds: workflowDependencyOldIds(camera, null),
   }))
   for (const { listed } of folders) {
     const config = recordOf(listed.configData)
-    const id = managedDependencyId('cameras', listed, firstText(config.id, listed.title, listed.assetId))
+    const id = managedDependencyId('cameras', listed, firstFilledText(config.id, listed.title, listed.assetId))
     const members = membersOf(config).map(member => ids.find(({ oldIds }) => oldIds.has(member))?.id || member)
     Object.assign(listed, { installedResourceId: id, installedRuntimeName: id })
-    if (!store.getFolder(id)) addFolder(store, id, firstText(config.name, listed.title, id))
+    if (!store.getFolder(id))
+      store.addFolder({ id, name: firstFilledText(config.name, listed.title, id), source: groupMark })
     if (store.getFolder(id)?.source === groupMark) store.setMembers(id, [...new Set(members)])
   }
 }
@@ -33,10 +33,5 @@ export function isCameraFolder({ type }: UnknownRecord): boolean {
 
 function membersOf(config: UnknownRecord): readonly string[] {
   const members = config.members ?? recordOf(config.folder).members
-  return Array.isArray(members) ? members.map(member => firstText(member)).filter(Boolean) : []
-}
-
-function addFolder(store: CameraStore, id: string, name: string): void {
-  const { folders } = store._folderStore._bucket(CAMERA_FOLDER_KEY)
-  folders.push({ id, name, order: folders.length, triggerEnabled: true, source: groupMark })
+  return Array.isArray(members) ? members.map(member => firstFilledText(member)).filter(Boolean) : []
 }

@@ -1,7 +1,6 @@
-import { isRecord, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
+import { firstFilledText, isRecord, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
 import type { LivePreset } from '../../../../bridge/live-presets.ts'
 import { type CameraPatch, type CameraStore, cameraStoreInstance } from '../../control-panel/cameras/camera-store.ts'
-import { firstText } from '../first-text.ts'
 import { managedDependencyId } from '../resources/managed-ids.ts'
 import { ensureOfficialCameraFolder, isOfficial, official } from '../resources/official-folder.ts'
 import { type CameraDependency, cameraDependencies } from './camera-dependencies.ts'
@@ -32,7 +31,7 @@ function registerCamera(store: CameraStore, folderId: string, camera: CameraDepe
   Object.assign(dep, { installedResourceId: id, installedRuntimeName: id })
   const known = store.getCamera(id)
   if (known) Object.assign(known, newsFor(known, data))
-  else store.state.cameras.push(store._normalizeCamera({ ...data, id }))
+  else store.add({ ...data, id })
   if (folderId) store.addToFolder(folderId, id)
   return !known
 }
@@ -40,7 +39,7 @@ function registerCamera(store: CameraStore, folderId: string, camera: CameraDepe
 function dataOf({ dep, guide, ...camera }: CameraDependency, packageId: string): CameraPatch & { readonly id: string } {
   const config = recordOf(dep.configData)
   const meta = recordOf(config.meta)
-  const fallback = firstText(config.name, camera.title, camera.cameraId)
+  const fallback = firstFilledText(config.name, camera.title, camera.cameraId)
   const key = camera.officialCameraKey
   const marked = { ...dep, configData: { ...config, meta: { ...meta, officialCameraKey: key } } }
   const id = managedDependencyId('cameras', marked, fallback)
@@ -61,15 +60,15 @@ function dataOf({ dep, guide, ...camera }: CameraDependency, packageId: string):
   return {
     ...config,
     id,
-    name: firstText(config.name, camera.displayName, camera.title, camera.cameraId),
-    source: firstText(config.source) || official,
+    name: firstFilledText(config.name, camera.displayName, camera.title, camera.cameraId),
+    source: firstFilledText(config.source) || official,
     ...guided,
     meta: {
       ...meta,
       source: official,
       packageId,
       assetId: camera.assetId,
-      officialCameraKey: firstText(guide?.key, meta.officialCameraKey, key, id),
+      officialCameraKey: firstFilledText(guide?.key, meta.officialCameraKey, key, id),
     },
   }
 }

@@ -1,6 +1,6 @@
 import { html, type TemplateResult } from 'lit-html'
+import { firstFilledText } from '../../../../../shared/records.ts'
 import type { PresetDependency } from '../../../../bridge/live-presets.ts'
-import { firstText } from '../first-text.ts'
 import { dependencyInstallState } from '../install/install-state.ts'
 import { domainIcon, domainLabel } from '../view/domains.ts'
 import { picture } from '../view/media.ts'
@@ -9,7 +9,7 @@ import { picture } from '../view/media.ts'
 export function renderDependency(dependency: PresetDependency): TemplateResult {
   const { code, label, hint } = dependencyInstallState(dependency)
   const { domain, assetId, title, resolvedPreview } = dependency
-  const name = firstText(title, assetId)
+  const name = firstFilledText(title, assetId)
   const { image, gif, cover } = resolvedPreview
   const path = image || gif || cover
   return html`

@@ -1,10 +1,10 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { i18n } from '../../../services/i18n.ts'
 import { picture } from '../view/media.ts'
-import type { PresetNote } from './preset-notes.ts'
+import type { LivePresetNote } from './preset-notes.ts'
 
 /** `view` shows the note's picture large. */
-export function renderNote(note: PresetNote, view: (path: string, title: string) => void): TemplateResult {
+export function renderNote(note: LivePresetNote, view: (path: string, title: string) => void): TemplateResult {
   const { image } = note
   const title = titleOf(note)
   return html`
@@ -22,12 +22,12 @@ export function renderNote(note: PresetNote, view: (path: string, title: string)
   `
 }
 
-function titleOf({ title, target, isOfCamera }: PresetNote): string {
+function titleOf({ title, target, isOfCamera }: LivePresetNote): string {
   if (title) return title
   if (!isOfCamera) return target || i18n.t('livePresets.notesTitle')
   return i18n.t('livePresets.cameraNeedsConfirm', { camera: target || i18n.t('livePresets.camera') })
 }
 
-function textOf({ text, isOfCamera }: PresetNote): string {
+function textOf({ text, isOfCamera }: LivePresetNote): string {
   return text || (isOfCamera ? i18n.t('livePresets.cameraNeedsConfirmBody') : '')
 }

@@ -1,10 +1,9 @@
-import { isRecord, recordOf, textOf, type UnknownRecord } from '../../../../../shared/records.ts'
+import { firstFilledText, isRecord, recordOf, textOf, type UnknownRecord } from '../../../../../shared/records.ts'
 import type { LivePreset } from '../../../../bridge/live-presets.ts'
 import { i18n } from '../../../services/i18n.ts'
-import { firstText } from '../first-text.ts'
 
 /** What an author says of one thing in his preset, mostly of a camera. */
-export interface PresetNote {
+export interface LivePresetNote {
   readonly isOfCamera: boolean
   /** The name or key of that thing. */
   readonly target: string
@@ -15,14 +14,14 @@ export interface PresetNote {
   readonly image: string
 }
 
-export function notesOf({ notes }: LivePreset): readonly PresetNote[] {
+export function notesOf({ notes }: LivePreset): readonly LivePresetNote[] {
   return Array.isArray(notes) ? notes.filter(isRecord).map(noteOf) : []
 }
 
-function noteOf({ kind, target, title, text, titleI18n, textI18n, media }: UnknownRecord): PresetNote {
+function noteOf({ kind, target, title, text, titleI18n, textI18n, media }: UnknownRecord): LivePresetNote {
   return {
     isOfCamera: kind === 'camera',
-    target: firstText(target),
+    target: firstFilledText(target),
     title: inCurrentLanguage(titleI18n) || ifChinese(title),
     text: inCurrentLanguage(textI18n) || ifChinese(text),
     image: textOf(recordOf(media).image),

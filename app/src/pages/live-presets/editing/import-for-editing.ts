@@ -60,9 +60,9 @@ function refuse(message: string): null {
 /** The workflow is stored whether the user sees it or not. */
 async function openWorkflowTab({ cp }: LivePresetsPage): Promise<CPWorkflowTab | undefined> {
   try {
-    if (cp) await showPanelTab(cp, 'workflow')
+    await showPanelTab(cp, 'workflow')
   } catch (error) {
     console.warn('[LivePreset] open workflow tab failed:', error)
   }
-  return cp?.getTab('workflow')
+  return cp.getTab('workflow')
 }

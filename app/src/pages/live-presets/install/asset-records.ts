@@ -1,6 +1,5 @@
-import { isRecord, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
+import { firstFilledText, isRecord, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
 import { type Dependency, originalNames } from '../dependencies.ts'
-import { firstText } from '../first-text.ts'
 import { effectName, withoutEnding } from '../rewriting/old-ids.ts'
 import type { InstalledAssetRecord } from './records.ts'
 
@@ -22,10 +21,10 @@ export function buildInstalledAssetRecord(
   const ownId = resourceIds[domain]?.(runtimeName) ?? runtimeName
   return {
     ...source,
-    assetId: firstText(source.assetId, asset.assetId, listed.assetId),
-    requestedAssetId: firstText(source.requestedAssetId, listed.assetId, asset.assetId),
+    assetId: firstFilledText(source.assetId, asset.assetId, listed.assetId),
+    requestedAssetId: firstFilledText(source.requestedAssetId, listed.assetId, asset.assetId),
     domain,
-    installedResourceId: modelId || firstText(installedResourceId, resourceId, targetId, ownId, asset.assetId),
+    installedResourceId: modelId || firstFilledText(installedResourceId, resourceId, targetId, ownId, asset.assetId),
     runtimeName,
     installedRuntimeName: runtimeName,
     success: source.success !== false,
@@ -38,18 +37,26 @@ const resourceIds: Readonly<Record<string, (runtimeName: string) => string>> = {
 }
 
 function pageOf({ entryPath, runtimeName, imported_path, targetPath }: UnknownRecord): string {
-  return firstText(entryPath, runtimeName, imported_path, targetPath)
+  return firstFilledText(entryPath, runtimeName, imported_path, targetPath)
 }
 
 function runtimeNameOf(domain: string, dependency: Dependency, source: UnknownRecord, sourcePath: string): string {
   const { runtimeName, installedRuntimeName, fileName, imported_name, importedName, targetName } = source
-  const file = fileNameIn(firstText(source.imported_path, source.importedPath, source.targetPath))
-  const told = firstText(runtimeName, installedRuntimeName, fileName, imported_name, importedName, file, targetName)
+  const file = fileNameIn(firstFilledText(source.imported_path, source.importedPath, source.targetPath))
+  const told = firstFilledText(
+    runtimeName,
+    installedRuntimeName,
+    fileName,
+    imported_name,
+    importedName,
+    file,
+    targetName,
+  )
   if (told) return told
   const { asset, listed } = dependency
   const titles = [asset.fileName, listed.fileName, asset.title, listed.title]
   const ids = [asset.assetId, listed.assetId, source.assetId]
-  const known = firstText(...originalNames(dependency), ...titles, fileNameIn(sourcePath), ...ids)
+  const known = firstFilledText(...originalNames(dependency), ...titles, fileNameIn(sourcePath), ...ids)
   return domain === 'items' ? known : withoutEnding(known)
 }
 
@@ -58,17 +65,17 @@ export function modelRuntimeIdFromDependency(dependency: Dependency): string {
   const { asset, listed } = dependency
   const configs = [asset, listed].map(({ configData }) => recordOf(configData))
   const ids = configs.flatMap(({ modelID, modelId, id }) => [modelID, modelId, id])
-  return firstText(
+  return firstFilledText(
     ...ids,
     ...originalNames(dependency),
-    firstText(asset.assetId, listed.assetId).replace(/^models_/, ''),
+    firstFilledText(asset.assetId, listed.assetId).replace(/^models_/, ''),
   )
 }
 
 /** What the backend tells of one file. Files of one name may come from several folders, so the whole path counts first. */
 export function findPlainImportResult(result: UnknownRecord, sourcePath: string): UnknownRecord | null {
   const records = [result.results, result.imported, result.skipped].filter(Array.isArray).flat().filter(isRecord)
-  const pathOf = (record: UnknownRecord) => slashed(firstText(record.source_path, record.sourcePath))
+  const pathOf = (record: UnknownRecord) => slashed(firstFilledText(record.source_path, record.sourcePath))
   const wanted = slashed(sourcePath)
   return (
     records.find(record => pathOf(record) === wanted) ??

@@ -1,10 +1,9 @@
-import { isRecord, type UnknownRecord } from '../../../../../shared/records.ts'
+import { firstFilledText, isRecord, type UnknownRecord } from '../../../../../shared/records.ts'
 import { apiService } from '../../../services/api-service.ts'
 import { reasonOf } from '../../../services/user-language.ts'
 import { showWarning } from '../../../utils/toast.ts'
 import type { Panel } from '../../control-panel/panel.ts'
 import { type Dependency, payloadFileOf } from '../dependencies.ts'
-import { firstText } from '../first-text.ts'
 import { isListed } from './panel-lists.ts'
 import { type InstallWork, mark } from './work.ts'
 
@@ -25,7 +24,7 @@ export async function installProtected(
     const dependency = ownerOf(told, all)
     if (isReady && dependency) work.markChanged(work.register(dependency, told).domain)
     if (isReady) continue
-    work.protectedFailures.push({ ...told, assetId: firstText(told.assetId) })
+    work.protectedFailures.push({ ...told, assetId: firstFilledText(told.assetId) })
     // without a name it is sent again with the next use
     if (dependency) mark(dependency, told.success ? 'registered' : 'failed', '', '')
   }
@@ -35,7 +34,7 @@ export async function installProtected(
 export async function installSceneAssets(
   dependencies: readonly Dependency[],
   all: readonly Dependency[],
-  panel: Panel | null,
+  panel: Panel,
   work: InstallWork,
 ): Promise<void> {
   const assets = dependencies.map(dependency => packed(dependency, { ...dependency.listed, ...dependency.asset }))
@@ -64,7 +63,7 @@ export async function installSceneAssets(
 
 /** A web item is known by the page that it opens. */
 function takePage({ asset, listed }: Dependency, told: UnknownRecord): void {
-  const page = firstText(told.entryPath)
+  const page = firstFilledText(told.entryPath)
   if (page === '') return
   for (const view of [asset, listed]) Object.assign(view, { installedResourceId: page, installedRuntimeName: page })
   if (listed.domain === 'webCompositions') listed.resolvedEntryPath = page
@@ -76,7 +75,7 @@ function packed(dependency: Dependency, members: UnknownRecord): object {
 
 function recordsIn(answer: UnknownRecord): readonly UnknownRecord[] {
   const records = [answer.results, answer.installed].find(Array.isArray) ?? []
-  return records.filter(isRecord).filter(({ assetId }) => firstText(assetId) !== '')
+  return records.filter(isRecord).filter(({ assetId }) => firstFilledText(assetId) !== '')
 }
 
 function ownerOf({ assetId, requestedAssetId }: UnknownRecord, all: readonly Dependency[]): Dependency | undefined {

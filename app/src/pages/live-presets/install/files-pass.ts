@@ -12,7 +12,7 @@ import type { InstallWork } from './work.ts'
 export async function installFiles(
   preset: LivePreset,
   dependencies: readonly Dependency[],
-  panel: Panel | null,
+  panel: Panel,
   work: InstallWork,
 ): Promise<void> {
   const byDomain = Map.groupBy(dependencies, ({ listed }) => listed.domain as FileDomain)
@@ -25,7 +25,7 @@ async function installDomain(
   preset: LivePreset,
   domain: FileDomain,
   dependencies: readonly Dependency[],
-  panel: Panel | null,
+  panel: Panel,
   work: InstallWork,
 ): Promise<void> {
   const source_paths = dependencies.map(dependency => sourceOf(preset, domain, dependency))

@@ -1,8 +1,7 @@
-import { isRecord, recordOf } from '../../../../../shared/records.ts'
+import { firstFilledText, isRecord, recordOf } from '../../../../../shared/records.ts'
 import type { PresetDependency } from '../../../../bridge/live-presets.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { dependencyOf, payloadFileOf } from '../dependencies.ts'
-import { firstText } from '../first-text.ts'
 import { isProtectedDependency } from './protection.ts'
 
 export interface DependencyInstallState {
@@ -36,8 +35,8 @@ export function dependencyInstallState(dependency: PresetDependency): Dependency
 
 function stateOf(dependency: PresetDependency): readonly [code: StateCode, hint: string] {
   const { asset, listed } = dependencyOf(dependency)
-  const status = firstText(listed.installStatus, asset.installStatus).toLowerCase()
-  const file = payloadFileOf({ asset, listed }) || firstText(asset.payloadPath, recordOf(asset.payload).path)
+  const status = firstFilledText(listed.installStatus, asset.installStatus).toLowerCase()
+  const file = payloadFileOf({ asset, listed }) || firstFilledText(asset.payloadPath, recordOf(asset.payload).path)
   if (isProtectedDependency(asset)) return ['protected', 'livePresets.protectedDependencyHint']
   if (status === 'registered' || status === 'installed') return ['registered', 'livePresets.registeredHint']
   const registers = isRecord(listed.configData) && settingHints[listed.domain]

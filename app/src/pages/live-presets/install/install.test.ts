@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { PresetDependency } from '../../../../bridge/live-presets.ts'
 
-const { bridge } = await vi.hoisted(() => import('../../models/fake-bridge.ts'))
+const { bridge } = await vi.hoisted(() => import('../../../services/fake-bridge.ts'))
 
 vi.mock('../../../utils/toast.ts', () => ({ showWarning: (text: string) => bridge.journal.push(`warning ${text}`) }))
 

@@ -1,9 +1,9 @@
+import { firstFilledText } from '../../../../../shared/records.ts'
 import type { LivePreset } from '../../../../bridge/live-presets.ts'
 import { cameraStoreInstance } from '../../control-panel/cameras/camera-store.ts'
 import type { Panel } from '../../control-panel/panel.ts'
 import { registerCameraDependencies } from '../cameras/register-cameras.ts'
 import { type Dependency, dependenciesOf, payloadFileOf } from '../dependencies.ts'
-import { firstText } from '../first-text.ts'
 import { applyLivePresetResourceConfigs } from '../resources/apply-configs.ts'
 import { managedDependencyId } from '../resources/managed-ids.ts'
 import { domainFilter, resourceConfigsFromLivePreset } from '../resources/preset-configs.ts'
@@ -20,7 +20,7 @@ import { InstallWork, mark } from './work.ts'
 
 /** Brings what a preset needs into VTube Studio and the control panel. Failures are told in the result. */
 export async function installDependencies(
-  panel: Panel | null,
+  panel: Panel,
   preset: LivePreset,
   options: InstallOptions,
 ): Promise<DependencyInstallResult> {
@@ -58,7 +58,7 @@ export async function installDependencies(
 }
 
 /** What still needs the backend. All else is in its place already, and is noted down. */
-async function sorted(panel: Panel | null, dependencies: readonly Dependency[], work: InstallWork) {
+async function sorted(panel: Panel, dependencies: readonly Dependency[], work: InstallWork) {
   const files: Dependency[] = []
   const protectedAssets: Dependency[] = []
   const sceneAssets: Dependency[] = []
@@ -83,7 +83,7 @@ async function installBundles(
   protectedAssets: readonly Dependency[],
   sceneAssets: readonly Dependency[],
   all: readonly Dependency[],
-  panel: Panel | null,
+  panel: Panel,
   work: InstallWork,
 ): Promise<void> {
   if (protectedAssets.length > 0) await installProtected(protectedAssets, all, work)
@@ -92,7 +92,7 @@ async function installBundles(
 
 function registerSetting(dependency: Dependency): void {
   const { domain, configData, title, assetId } = dependency.listed
-  const names = firstText((configData as { readonly id?: unknown }).id, title, assetId)
+  const names = firstFilledText((configData as { readonly id?: unknown }).id, title, assetId)
   const id = managedDependencyId(
     domain,
     dependency.listed,
@@ -107,7 +107,7 @@ function registerAudio(dependency: Dependency, work: InstallWork): void {
   work.register(dependency, { success: true, ...place, mode: 'package_cache_audio' }, file)
 }
 
-async function reuseModel(panel: Panel | null, dependency: Dependency, work: InstallWork): Promise<boolean> {
+async function reuseModel(panel: Panel, dependency: Dependency, work: InstallWork): Promise<boolean> {
   const id = modelRuntimeIdFromDependency(dependency)
   if (!(await isModelAvailable(panel, id))) return false
   const record = { installedResourceId: id, runtimeName: id, reused: true, mode: 'skip_existing_model' }
@@ -117,7 +117,7 @@ async function reuseModel(panel: Panel | null, dependency: Dependency, work: Ins
 
 /** An item scene without one of its parts would show viewers a hole. */
 function requireSceneAsset(id: string, all: readonly Dependency[], work: InstallWork): void {
-  const dependency = all.find(({ listed }) => firstText(listed.assetId) === id)
+  const dependency = all.find(({ listed }) => firstFilledText(listed.assetId) === id)
   const record = dependency && findInstalledAssetRecord(dependency, work.installed)
   if (dependency && record?.success && itemSceneBindingRuntimePath(dependency, record)) return
   const reason = dependency ? 'item_scene_dependency_not_ready' : 'item_scene_dependency_missing'

@@ -1,7 +1,6 @@
-import type { UnknownRecord } from '../../../../../shared/records.ts'
+import { firstFilledText, type UnknownRecord } from '../../../../../shared/records.ts'
 import { assetRegistryKey } from '../asset-registry.ts'
 import type { Dependency } from '../dependencies.ts'
-import { firstText } from '../first-text.ts'
 import type { InstalledAssetRecord, InstalledAssets } from './records.ts'
 
 /** What an installation has found or made, to be looked up by any name of the asset. */
@@ -24,7 +23,7 @@ function installedAssetKeys(...records: readonly UnknownRecord[]): readonly stri
   const keys = records.flatMap(record => {
     const { assetId, id, requestedAssetId, installedResourceId, runtimeName, installedRuntimeName } = record
     const names = [assetId, id, requestedAssetId, installedResourceId, runtimeName, installedRuntimeName]
-    return [...names, assetRegistryKey(record)].map(name => firstText(name))
+    return [...names, assetRegistryKey(record)].map(name => firstFilledText(name))
   })
   return [...new Set(keys.filter(Boolean))]
 }

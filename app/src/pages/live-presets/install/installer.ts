@@ -14,10 +14,10 @@ export interface DependencyInstallTotals {
 
 /** Installs for one preset at a time, whoever asks. */
 export class DependencyInstaller {
-  readonly #panel: () => Panel | null
+  readonly #panel: () => Panel
   readonly #queue = new ExclusiveGate()
 
-  constructor(panel: () => Panel | null) {
+  constructor(panel: () => Panel) {
     this.#panel = panel
   }
 

@@ -1,15 +1,14 @@
-import { textOf, type UnknownRecord } from '../../../../../shared/records.ts'
+import { firstFilledText, textOf, type UnknownRecord } from '../../../../../shared/records.ts'
 import { apiService } from '../../../services/api-service.ts'
 import type { Panel } from '../../control-panel/panel.ts'
 import { type Dependency, originalNames } from '../dependencies.ts'
-import { firstText } from '../first-text.ts'
 import { withoutEnding } from '../rewriting/old-ids.ts'
 import { fileNameIn } from './asset-records.ts'
 import { effectPresetsOf, refreshControlPanelResources } from './panel-lists.ts'
 import { isProtectedDependency } from './protection.ts'
 
 /** Protected assets go when the runtime stops, and nobody tells the lists by which they are found here. */
-export function readLiveAssets(panel: Panel | null, dependencies: readonly Dependency[]): Promise<void> {
+export function readLiveAssets(panel: Panel, dependencies: readonly Dependency[]): Promise<void> {
   const isOfRuntime = ({ asset, listed }: Dependency) =>
     Object.hasOwn(liveFinders, listed.domain) && isProtectedDependency(asset)
   return refreshControlPanelResources(
@@ -20,7 +19,7 @@ export function readLiveAssets(panel: Panel | null, dependencies: readonly Depen
 
 /** A protected asset that VTube Studio shows already, or null. */
 export function findExistingProtectedRuntimeRecord(
-  panel: Panel | null,
+  panel: Panel,
   dependency: Dependency,
 ): (UnknownRecord & { readonly installedResourceId: string; readonly runtimeName: string }) | null {
   const { asset, listed } = dependency
@@ -30,7 +29,7 @@ export function findExistingProtectedRuntimeRecord(
   const names = protectedRuntimeCandidateNames(domain, dependency)
   const found = find(panel, name => names.has(normalizeOfficialResourceId(name)))
   const marks = { success: true, reused: true, installedAsProtected: true, runtimeReady: true }
-  return found && { ...marks, assetId: firstText(asset.assetId, listed.assetId), domain, ...found }
+  return found && { ...marks, assetId: firstFilledText(asset.assetId, listed.assetId), domain, ...found }
 }
 
 interface LiveAsset {
@@ -39,12 +38,12 @@ interface LiveAsset {
   readonly targetPath?: string
 }
 
-type Finder = (panel: Panel | null, isItsName: (name: unknown) => boolean) => LiveAsset | null
+type Finder = (panel: Panel, isItsName: (name: unknown) => boolean) => LiveAsset | null
 
 const liveFinders: Readonly<Record<string, Finder | undefined>> = {
   backgrounds(panel, isItsName) {
     const live = panel
-      ?.getTab('backgrounds')
+      .getTab('backgrounds')
       ?._backgrounds.find(
         ({ isProtectedRuntimeSource, nameNoExt, fileName, id, name, linkTarget }) =>
           isProtectedRuntimeSource && [nameNoExt, fileName, id, name, linkTarget].some(isItsName),
@@ -68,9 +67,9 @@ const liveFinders: Readonly<Record<string, Finder | undefined>> = {
 /** Names that the runtime may have given a protected asset. */
 export function protectedRuntimeCandidateNames(domain: string, dependency: Dependency): ReadonlySet<string> {
   const { asset, listed } = dependency
-  const id = firstText(asset.assetId, listed.assetId, asset.id, listed.id)
+  const id = firstFilledText(asset.assetId, listed.assetId, asset.id, listed.id)
   const safeId = safeRuntimeAssetKey(id)
-  const sourceName = firstText(...originalNames(dependency), asset.title, listed.title, id)
+  const sourceName = firstFilledText(...originalNames(dependency), asset.title, listed.title, id)
   const ending = /\.[^./\\]+$/.exec(sourceName)?.[0] ?? ''
   const both = [asset, listed].flatMap(
     ({ title, payloadPath, resolvedPayloadPath, installedResourceId, installedRuntimeName }) => [
@@ -93,14 +92,14 @@ function safeRuntimeAssetKey(text: string): string {
 
 /** Neither folder nor ending nor the size of the letters tells two resources apart. */
 export function normalizeOfficialResourceId(value: unknown): string {
-  const file = fileNameIn(firstText(value)).replace(/\.effects\.json$/i, '')
+  const file = fileNameIn(firstFilledText(value)).replace(/\.effects\.json$/i, '')
   return withoutEnding(file).toLowerCase()
 }
 
-export async function isModelAvailable(panel: Panel | null, modelId: string): Promise<boolean> {
+export async function isModelAvailable(panel: Panel, modelId: string): Promise<boolean> {
   if (modelId === '') return false
   const isIt = ({ modelID }: { readonly modelID: string }) => modelID === modelId
-  if (panel?.getTab('models')?._models.some(isIt)) return true
+  if (panel.getTab('models')?._models.some(isIt)) return true
   const answer = await apiService.cpGetAvailableModels()
   return answer.success && answer.models.some(isIt)
 }

@@ -1,8 +1,8 @@
 import type { Panel, TabId } from '../../control-panel/panel.ts'
 
 /** The names of VTube Studio's presets of effects, as last read. */
-export function effectPresetsOf(panel: Panel | null): readonly string[] {
-  return effectsTab(panel)?._presets ?? []
+export function effectPresetsOf(panel: Panel): readonly string[] {
+  return panel.getTab('postfx')?._presets ?? []
 }
 
 const tabIds: Readonly<Record<string, TabId | undefined>> = {
@@ -14,31 +14,22 @@ const tabIds: Readonly<Record<string, TabId | undefined>> = {
 }
 
 /** Whether the control panel lists a resource already, so that its tab need not be read anew. */
-export function isListed(panel: Panel | null, domain: string, id: string): boolean {
+export function isListed(panel: Panel, domain: string, id: string): boolean {
   const tabId = tabIds[domain]
   // Until the effects are read, any name may be one of them, but none is a light
   const type = domain === 'colorOverlay' ? 'co_light' : null
-  return tabId !== undefined && Boolean(panel?.getTab(tabId)?.resolveWorkflowResource(id, type))
+  return tabId !== undefined && Boolean(panel.getTab(tabId)?.resolveWorkflowResource(id, type))
 }
 
 /** Reads anew what an installation has changed. A failure is told where the cards are shown. */
-export async function refreshControlPanelResources(panel: Panel | null, domains: readonly string[]): Promise<void> {
+export async function refreshControlPanelResources(panel: Panel, domains: readonly string[]): Promise<void> {
   const isWanted = (...names: readonly string[]) => names.some(name => domains.includes(name))
   const anew = { force: true, silent: true }
   await Promise.allSettled([
-    isWanted('items') && panel?.getTab('items')?._fetchItems({ includeAvailableFiles: true, ...anew }),
-    isWanted('backgrounds', 'physicsWind') && panel?.getTab('backgrounds')?._fetchBackgrounds(anew),
-    isWanted('effects', 'postfx', 'colorOverlay') && effectsTab(panel)?._fetchState?.({ force: true }),
-    isWanted('models') && panel?.getTab('models')?._fetchModels(anew),
-    isWanted('cameras') && panel?.getTab('cameras')?._renderGrid(),
+    isWanted('items') && panel.getTab('items')?._fetchItems({ includeAvailableFiles: true, ...anew }),
+    isWanted('backgrounds', 'physicsWind') && panel.getTab('backgrounds')?._fetchBackgrounds(anew),
+    isWanted('effects', 'postfx', 'colorOverlay') && panel.getTab('postfx')?._fetchState({ force: true }),
+    isWanted('models') && panel.getTab('models')?._fetchModels(anew),
+    isWanted('cameras') && panel.getTab('cameras')?._renderGrid(),
   ])
-}
-
-function effectsTab(panel: Panel | null): Partial<EffectsTab> | undefined {
-  return panel?.getTab('postfx') as Partial<EffectsTab> | undefined
-}
-
-interface EffectsTab {
-  readonly _presets: readonly string[]
-  _fetchState(options: { readonly force: boolean }): Promise<unknown>
 }

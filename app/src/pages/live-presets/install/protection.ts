@@ -1,7 +1,6 @@
 import { RUNTIME_DECRYPTION } from '../../../../../shared/protected-assets.ts'
-import { recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
+import { firstFilledText, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
 import { features } from '../../../config/features.ts'
-import { firstText } from '../first-text.ts'
 
 const encryptedModes = ['encrypted_payload', 'encrypted-vfs', 'encrypted']
 
@@ -11,7 +10,7 @@ export function isProtectedDependency(asset: UnknownRecord): boolean {
   const entry = recordOf(asset.assetRegistry)
   const protection = recordOf(entry.protection ?? asset.protection)
   const payload = recordOf(entry.payload ?? asset.payload)
-  const mode = firstText(protection.mode, entry.runtimeProtection, asset.runtimeProtection).toLowerCase()
+  const mode = firstFilledText(protection.mode, entry.runtimeProtection, asset.runtimeProtection).toLowerCase()
   return (
     payload.encrypted === true ||
     encryptedModes.includes(mode) ||

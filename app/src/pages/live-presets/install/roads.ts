@@ -19,7 +19,7 @@ export type Road =
 
 const plainDomains = ['items', 'backgrounds', 'effects', 'models', 'audio']
 
-export function roadOf(panel: Panel | null, dependency: Dependency): Road {
+export function roadOf(panel: Panel, dependency: Dependency): Road {
   const { asset, listed } = dependency
   const { domain } = listed
   const hasFile = payloadFileOf(dependency) !== ''

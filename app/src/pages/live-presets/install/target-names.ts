@@ -1,6 +1,6 @@
+import { firstFilledText } from '../../../../../shared/records.ts'
 import type { LivePreset } from '../../../../bridge/live-presets.ts'
 import { type Dependency, originalNames } from '../dependencies.ts'
-import { firstText } from '../first-text.ts'
 import { managedDependencyId } from '../resources/managed-ids.ts'
 import { official } from '../resources/official-folder.ts'
 
@@ -9,12 +9,12 @@ export function plainDependencyTargetName(domain: string, dependency: Dependency
   const { asset, listed } = dependency
   if (domain === 'effects') return effectDependencyPresetName(dependency)
   if (!['items', 'backgrounds', 'audio'].includes(domain)) return ''
-  return firstText(...originalNames(dependency), asset.fileName, listed.fileName)
+  return firstFilledText(...originalNames(dependency), asset.fileName, listed.fileName)
 }
 
 function effectDependencyPresetName(dependency: Dependency): string {
   const { asset, listed } = dependency
-  const raw = firstText(...originalNames(dependency), listed.title, asset.title, listed.assetId, asset.assetId)
+  const raw = firstFilledText(...originalNames(dependency), listed.title, asset.title, listed.assetId, asset.assetId)
   const name = /\.effects\.json$/i.test(raw)
     ? raw.replace(/\.effects\.json$/i, '')
     : raw.replace(/\.json$/i, '').replace(/^effects_/, '')
@@ -24,8 +24,8 @@ function effectDependencyPresetName(dependency: Dependency): string {
 /** The same in each version of a package, and different for any two assets. */
 export function plainDependencyCollisionKey(preset: LivePreset, domain: string, dependency: Dependency): string {
   const { asset, listed } = dependency
-  const packageId = firstText(preset.packageId, asset.packageId, listed.packageId) || 'package'
+  const packageId = firstFilledText(preset.packageId, asset.packageId, listed.packageId) || 'package'
   const target = plainDependencyTargetName(domain, dependency)
-  const assetId = firstText(asset.assetId, listed.assetId, asset.id, listed.id, target) || 'asset'
+  const assetId = firstFilledText(asset.assetId, listed.assetId, asset.id, listed.id, target) || 'asset'
   return [official, domain || 'asset', packageId, assetId].join(':')
 }

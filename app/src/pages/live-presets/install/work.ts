@@ -1,6 +1,5 @@
-import type { UnknownRecord } from '../../../../../shared/records.ts'
+import { firstFilledText, type UnknownRecord } from '../../../../../shared/records.ts'
 import type { Dependency } from '../dependencies.ts'
-import { firstText } from '../first-text.ts'
 import { buildInstalledAssetRecord } from './asset-records.ts'
 import { InstalledAssetMap } from './installed-assets.ts'
 import type { AssetFailure, InstalledAssetRecord } from './records.ts'
@@ -41,8 +40,8 @@ export class InstallWork {
 
   /** Only what an item scene of the show needs keeps the show from beginning. */
   block(failure: UnknownRecord, assetId = ''): void {
-    const id = firstText(assetId, failure.assetId, failure.requestedAssetId)
-    const reason = firstText(failure.reason, failure.code) || 'install_failed'
+    const id = firstFilledText(assetId, failure.assetId, failure.requestedAssetId)
+    const reason = firstFilledText(failure.reason, failure.code) || 'install_failed'
     const key = `${id}:${reason}`
     if (this.#required.has(id) && !this.#blocking.has(key)) {
       this.#blocking.set(key, { ...failure, assetId: id, requiredBy: 'itemScene' })

@@ -1,7 +1,6 @@
-import { isRecord, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
+import { firstFilledText, isRecord, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { showToast } from '../../../utils/toast.ts'
-import { firstText } from '../first-text.ts'
 
 export interface LoadAnalysis {
   readonly totalBytes: number
@@ -46,11 +45,11 @@ export const LivePresetLoadNotice = {
 }
 
 function isLightingStep({ enabled, type, moduleId }: UnknownRecord): boolean {
-  return enabled !== false && (firstText(type).toLowerCase() === 'co_light' || isLighting(moduleId))
+  return enabled !== false && (firstFilledText(type).toLowerCase() === 'co_light' || isLighting(moduleId))
 }
 
 function isLighting(domain: unknown): boolean {
-  return firstText(domain).toLowerCase() === 'coloroverlay'
+  return firstFilledText(domain).toLowerCase() === 'coloroverlay'
 }
 
 function bytesOfDependencies(dependencies: readonly UnknownRecord[]): number {
@@ -94,7 +93,10 @@ function bytesOfManifests(workflow: unknown): number {
 function identityOf(manifest: UnknownRecord, contentSha256: unknown): string {
   const { files, entry, totalBytes } = manifest
   const listed = listOf(files).map(({ relativePath, sha256, size }) => `${relativePath}:${sha256}:${size}`)
-  return firstText(contentSha256, manifest.contentSha256, listed.join('|')) || `${firstText(entry)}:${totalBytes}`
+  return (
+    firstFilledText(contentSha256, manifest.contentSha256, listed.join('|')) ||
+    `${firstFilledText(entry)}:${totalBytes}`
+  )
 }
 
 function sumOf(sizes: ReadonlyMap<unknown, number>): number {

@@ -15,10 +15,10 @@ import { itemSceneRuntimeConfig } from '../rewriting/item-scenes.ts'
 
 /** Sees to it that the model has the hotkeys with which a preset changes backgrounds and item scenes. */
 export class ModelConfigReadiness {
-  readonly #panel: () => Promise<Panel | null>
+  readonly #panel: () => Promise<Panel>
   readonly #check = new SingleFlight<boolean>()
 
-  constructor(panel: () => Promise<Panel | null>) {
+  constructor(panel: () => Promise<Panel>) {
     this.#panel = panel
   }
 

@@ -1,11 +1,10 @@
-import { recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
+import { firstFilledText, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
 import { apiService } from '../../../services/api-service.ts'
 import { newCameraId } from '../../control-panel/cameras/camera-record.ts'
 import { type CameraStore, cameraStoreInstance } from '../../control-panel/cameras/camera-store.ts'
 import type { Panel } from '../../control-panel/panel.ts'
 import { isCameraFolder } from '../cameras/camera-folders.ts'
 import { resolveOfficialCameraStorageId } from '../cameras/storage-id.ts'
-import { firstText } from '../first-text.ts'
 import { isListed } from '../install/panel-lists.ts'
 import { isOfficial, official } from './official-folder.ts'
 import type { ResourceConfig } from './preset-configs.ts'
@@ -15,15 +14,15 @@ import type { ResourceConfig } from './preset-configs.ts'
  * stay as they are.
  */
 export async function applyLivePresetResourceConfigs(
-  panel: Panel | null,
+  panel: Panel,
   configs: readonly ResourceConfig[],
   store: CameraStore = cameraStoreInstance,
 ): Promise<readonly string[]> {
   const ofDomains = (...domains: readonly string[]) => configs.filter(({ domain }) => domains.includes(domain))
   const [items, backgrounds] = [ofDomains('items'), ofDomains('backgrounds', 'physicsWind')]
-  if (items.length > 0) await panel?.getTab('items')?.applyImportedItemResourceConfigs(items)
+  if (items.length > 0) await panel.getTab('items')?.applyImportedItemResourceConfigs(items)
   if (backgrounds.length > 0) {
-    await panel?.getTab('backgrounds')?.applyImportedBackgroundResourceConfigs(backgrounds)
+    await panel.getTab('backgrounds')?.applyImportedBackgroundResourceConfigs(backgrounds)
   }
   const cameras = ofDomains('cameras').filter(({ type, data }) => !isCameraFolder({ type }) && !isCameraFolder(data))
   for (const config of cameras) applyCamera(store, config)
@@ -34,11 +33,11 @@ export async function applyLivePresetResourceConfigs(
 }
 
 function applyCamera(store: CameraStore, config: ResourceConfig): void {
-  const data = { ...config.data, id: firstText(config.data.id, config.id) || newCameraId() }
+  const data = { ...config.data, id: firstFilledText(config.data.id, config.id) || newCameraId() }
   const id = resolveOfficialCameraStorageId(store, data, config)
-  const name = firstText(config.data.name, config.name, config.id)
+  const name = firstFilledText(config.data.name, config.name, config.id)
   const known = store.getCamera(id)
-  if (!known) store.state.cameras.push(store._normalizeCamera({ ...data, id, name }))
+  if (!known) store.add({ ...data, id, name })
   else if (isOfficial(known)) Object.assign(known, { ...marksOf(known, data), name: known.name || name })
 }
 
@@ -51,9 +50,9 @@ function marksOf({ source, meta }: UnknownRecord, data: UnknownRecord): UnknownR
 }
 
 async function saveOverlay({ id, name, data }: ResourceConfig): Promise<void> {
-  const overlayId = firstText(data.id, id)
+  const overlayId = firstFilledText(data.id, id)
   if (overlayId.startsWith('builtin_')) return
-  const preset = { ...data, id: overlayId, name: firstText(data.name, name, overlayId) || '导入光效' }
+  const preset = { ...data, id: overlayId, name: firstFilledText(data.name, name, overlayId) || '导入光效' }
   const answer = await apiService.cpCoSaveCustom(preset, { preserveExisting: true })
   if (!answer.success) console.warn('[LivePreset] lighting preset was not saved:', overlayId, answer.error)
 }

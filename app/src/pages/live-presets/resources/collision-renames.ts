@@ -1,8 +1,7 @@
-import { recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
+import { firstFilledText, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
 import type { LivePreset } from '../../../../bridge/live-presets.ts'
 import { plainCopy } from '../../../services/stored-record.ts'
 import { dependenciesOf } from '../dependencies.ts'
-import { firstText } from '../first-text.ts'
 import { findInstalledAssetRecord } from '../install/installed-assets.ts'
 import type { InstalledAssets } from '../install/records.ts'
 import { spellingsOf, workflowDependencyOldIds } from '../rewriting/old-ids.ts'
@@ -20,8 +19,8 @@ export function collisionRenamedDependencyRefs(preset: LivePreset, installed: In
     const record = findInstalledAssetRecord(dependency, installed)
     if (record?.collisionRenamed !== true) return []
     const { domain } = dependency.asset
-    const id = firstText(record.installedResourceId)
-    const newName = firstText(record.runtimeName, record.installedRuntimeName, id)
+    const id = firstFilledText(record.installedResourceId)
+    const newName = firstFilledText(record.runtimeName, record.installedRuntimeName, id)
     const newId = id || newName
     const oldIds = workflowDependencyOldIds(dependency, record)
     return domain && newId ? [{ domain, newId, newName, oldIds }] : []

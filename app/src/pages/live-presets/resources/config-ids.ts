@@ -1,6 +1,5 @@
-import { recordOf } from '../../../../../shared/records.ts'
+import { firstFilledText, recordOf } from '../../../../../shared/records.ts'
 import { type Dependency, originalNames } from '../dependencies.ts'
-import { firstText } from '../first-text.ts'
 import type { InstalledAssetRecord } from '../install/records.ts'
 
 /** The names under which the settings of an asset are looked for. */
@@ -10,7 +9,7 @@ export function resourceConfigIdsForDependency(
   installed: InstalledAssetRecord | null,
 ): readonly string[] {
   const names = domain === 'items' ? itemNames(dependency, installed) : otherNames(dependency, installed)
-  return [...new Set(names.map(name => firstText(name)).filter(Boolean))]
+  return [...new Set(names.map(name => firstFilledText(name)).filter(Boolean))]
 }
 
 function itemNames(dependency: Dependency, installed: InstalledAssetRecord | null): readonly unknown[] {

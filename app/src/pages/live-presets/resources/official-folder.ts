@@ -1,5 +1,5 @@
 import { recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
-import { CAMERA_FOLDER_KEY, type CameraStore } from '../../control-panel/cameras/camera-store.ts'
+import type { CameraStore } from '../../control-panel/cameras/camera-store.ts'
 import type { Folder } from '../../control-panel/folder-store.ts'
 
 export const official = 'official_live_preset'
@@ -30,6 +30,6 @@ export function isOfficial({ source, meta }: UnknownRecord): boolean {
 }
 
 function newFolder(store: CameraStore): Folder | null {
-  const made = store._folderStore.createFolder(CAMERA_FOLDER_KEY, folderName)
+  const made = store.createFolder(folderName)
   return made.success ? made.folder : null
 }

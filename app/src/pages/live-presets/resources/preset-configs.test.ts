@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 
-vi.hoisted(() => import('../../models/fake-bridge.ts'))
+vi.hoisted(() => import('../../../services/fake-bridge.ts'))
 
 import { dependenciesOf } from '../dependencies.ts'
 import { assetOf, presetOf, settingOf } from '../fake-presets.ts'

@@ -1,7 +1,6 @@
-import { isRecord, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
+import { firstFilledText, isRecord, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
 import type { LivePreset } from '../../../../bridge/live-presets.ts'
 import { type Dependency, dependenciesOf } from '../dependencies.ts'
-import { firstText } from '../first-text.ts'
 import { findInstalledAssetRecord } from '../install/installed-assets.ts'
 import type { InstalledAssets } from '../install/records.ts'
 import { collisionRenamedDependencyRefs, rewriteLivePresetResourceConfigReferences } from './collision-renames.ts'
@@ -34,7 +33,7 @@ export function resourceConfigsFromLivePreset(
   const configs = new Map<string, ResourceConfig>()
   for (const given of configsIn(preset, installedAssets)) {
     const config = rewriteLivePresetResourceConfigReferences(given, renames)
-    const [domain, id] = [firstText(config.domain), firstText(config.id)]
+    const [domain, id] = [firstFilledText(config.domain), firstFilledText(config.id)]
     const key = `${domain}:${id}`
     if (!id || !isRecord(config.data) || !configured.includes(domain) || !isWanted(domain) || configs.has(key)) continue
     const { source, preserveExisting, data } = config
@@ -42,7 +41,7 @@ export function resourceConfigsFromLivePreset(
       ...config,
       domain,
       id,
-      source: firstText(source) || official,
+      source: firstFilledText(source) || official,
       preserveExisting: preserveExisting !== false,
       data: { ...data },
     })
@@ -75,7 +74,7 @@ function configsOf(preset: LivePreset, dependency: Dependency, installed: Instal
   return resourceConfigIdsForDependency(domain, dependency, record).map(id => {
     const named = {
       id: configData.id || id,
-      name: firstText(configData.name, asset.title, listed.title, id),
+      name: firstFilledText(configData.name, asset.title, listed.title, id),
     }
     const config = {
       domain,
@@ -96,14 +95,14 @@ function normalizeManagedResourceConfig(
   dependency: Dependency | null,
 ): UnknownRecord {
   const { asset, listed } = dependency ?? { asset: null, listed: null }
-  const domain = firstText(config.domain, asset?.domain)
+  const domain = firstFilledText(config.domain, asset?.domain)
   if (domain !== 'cameras' && domain !== 'colorOverlay') return config
   const data = recordOf(config.data)
   const isCamera = domain === 'cameras'
   const id = isCamera ? cameraKeyOf(config, dependency) : overlayIdOf(config, installed, dependency)
   const name = data.name ?? (config.name || data.title)
   const marks = {
-    source: firstText(data.source) || official,
+    source: firstFilledText(data.source) || official,
     meta: {
       ...recordOf(data.meta),
       source: official,
@@ -122,16 +121,16 @@ function cameraKeyOf(config: UnknownRecord, dependency: Dependency | null): stri
     ...listed,
     ...asset,
     configData: listed?.configData ?? asset?.configData ?? data,
-    title: firstText(listed?.title, asset?.title, config.name, data.name, config.id),
+    title: firstFilledText(listed?.title, asset?.title, config.name, data.name, config.id),
   }
-  return officialCameraDependencyKey(camera, firstText(data.name, config.name, config.id, config.domain))
+  return officialCameraDependencyKey(camera, firstFilledText(data.name, config.name, config.id, config.domain))
 }
 
 function overlayIdOf(config: UnknownRecord, installed: InstalledAssets, dependency: Dependency | null): string {
   const known = dependency && findInstalledAssetRecord(dependency, installed)?.installedResourceId
-  const fallback = firstText(config.id, recordOf(config.data).id, config.name, config.domain)
+  const fallback = firstFilledText(config.id, recordOf(config.data).id, config.name, config.domain)
   return (
-    firstText(known, dependency?.listed.installedResourceId) ||
+    firstFilledText(known, dependency?.listed.installedResourceId) ||
     managedDependencyId('colorOverlay', dependency?.listed ?? config, fallback)
   )
 }

@@ -1,11 +1,10 @@
-import { isRecord, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
+import { firstFilledText, isRecord, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
 import type { LivePreset } from '../../../../bridge/live-presets.ts'
 import { plainCopy } from '../../../services/stored-record.ts'
 import { type ItemSceneConfig, ItemSceneConfigProtocol } from '../../control-panel/items/scenes/scene-config.ts'
 import type { WorkflowScript } from '../../control-panel/workflow/records.ts'
 import { isItemSceneStep } from '../../control-panel/workflow/run/item-scene-steps.ts'
 import { type Dependency, dependenciesOf } from '../dependencies.ts'
-import { firstText } from '../first-text.ts'
 import { findInstalledAssetRecord } from '../install/installed-assets.ts'
 import type { InstalledAssets } from '../install/records.ts'
 import { itemSceneBindingRuntimePath } from './scene-paths.ts'
@@ -20,7 +19,7 @@ export function materializeItemSceneWorkflowConfig(
   if (!scene) return null
   const dependencies = dependenciesOf(preset)
   const bindings = plainCopy(scene.bindings).map(binding => {
-    const assetId = firstText(recordOf(binding).assetId)
+    const assetId = firstFilledText(recordOf(binding).assetId)
     const dependency = dependencies.find(({ listed }) => listed.assetId === assetId)
     return dependency && isRecord(binding) ? placed(binding, dependency, installed) : binding
   })
@@ -30,7 +29,10 @@ export function materializeItemSceneWorkflowConfig(
 
 function placed(binding: UnknownRecord, dependency: Dependency, installed: InstalledAssets): UnknownRecord {
   const runtimePath = itemSceneBindingRuntimePath(dependency, findInstalledAssetRecord(dependency, installed))
-  const runtimeFileName = firstText(binding.runtimeFileName, recordOf(dependency.asset.configData).runtimeFileName)
+  const runtimeFileName = firstFilledText(
+    binding.runtimeFileName,
+    recordOf(dependency.asset.configData).runtimeFileName,
+  )
   return { ...binding, runtimePath, runtimeFileName, ready: runtimePath !== '' }
 }
 

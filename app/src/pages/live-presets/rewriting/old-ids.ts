@@ -1,6 +1,5 @@
-import { recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
+import { firstFilledText, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
 import type { Dependency } from '../dependencies.ts'
-import { firstText } from '../first-text.ts'
 import type { InstalledAssetRecord } from '../install/records.ts'
 
 /** Every text by which the author's own control panel may have known an asset. */
@@ -35,7 +34,7 @@ export function workflowDependencyOldIds(
 
 /** A resource may be named by its path, its file or its name alone. */
 export function spellingsOf(value: unknown): readonly string[] {
-  const text = firstText(value)
+  const text = firstFilledText(value)
   if (text === '') return []
   const path = text.replaceAll('\\', '/')
   const file = path.slice(path.lastIndexOf('/') + 1)

@@ -1,7 +1,6 @@
-import { recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
+import { firstFilledText, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
 import type { LivePreset } from '../../../../bridge/live-presets.ts'
 import { type Dependency, dependenciesOf, payloadFileOf } from '../dependencies.ts'
-import { firstText } from '../first-text.ts'
 import { findInstalledAssetRecord } from '../install/installed-assets.ts'
 import { isProtectedDependency } from '../install/protection.ts'
 import type { InstalledAssets } from '../install/records.ts'
@@ -31,17 +30,17 @@ function referenceOf(dependency: Dependency, installedAssets: InstalledAssets): 
   const installed = findInstalledAssetRecord(dependency, installedAssets)
   const { domain } = asset
   const isScene = domain === 'itemScenes'
-  const installedId = firstText(installed?.installedResourceId, listed.installedResourceId)
-  const installedName = firstText(installed?.runtimeName, listed.installedRuntimeName, installedId)
+  const installedId = firstFilledText(installed?.installedResourceId, listed.installedResourceId)
+  const installedName = firstFilledText(installed?.runtimeName, listed.installedRuntimeName, installedId)
   return {
     assetId: asset.assetId,
     domain,
     // an item scene is no resource of its own: it travels within the step
     newId: installedId || (isScene ? asset.assetId : ''),
-    newName: installedName || (isScene ? firstText(asset.title, asset.assetId) : ''),
+    newName: installedName || (isScene ? firstFilledText(asset.title, asset.assetId) : ''),
     installedPath: pathOf(dependency, installed ?? {}),
     configData: recordOf(asset.configData ?? listed.configData),
-    runtimeProtection: firstText(asset.runtimeProtection, listed.runtimeProtection, installed?.runtimeProtection),
+    runtimeProtection: firstFilledText(asset.runtimeProtection, listed.runtimeProtection, installed?.runtimeProtection),
     oldIds: workflowDependencyOldIds(dependency, installed),
   }
 }
@@ -50,5 +49,5 @@ function pathOf(dependency: Dependency, installed: UnknownRecord): string {
   const { entryPath, targetPath, imported_path, importedPath, source_path } = installed
   const isPlayable = dependency.asset.domain === 'audio' && !isProtectedDependency(dependency.asset)
   const inPackage = isPlayable ? payloadFileOf(dependency) : ''
-  return firstText(entryPath, targetPath, imported_path, importedPath, source_path, inPackage)
+  return firstFilledText(entryPath, targetPath, imported_path, importedPath, source_path, inPackage)
 }

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { features } from '../../../config/features.ts'
 
-vi.hoisted(() => import('../../models/fake-bridge.ts'))
+vi.hoisted(() => import('../../../services/fake-bridge.ts'))
 
 import { dependenciesOf } from '../dependencies.ts'
 import { assetOf, presetOf, settingOf } from '../fake-presets.ts'

@@ -1,8 +1,7 @@
-import { recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
+import { firstFilledText, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
 import type { LivePreset } from '../../../../bridge/live-presets.ts'
 import { pathToFileUrl } from '../../control-panel/workflow/audio/file-address.ts'
 import type { WorkflowAudioClip, WorkflowScript, WorkflowStep } from '../../control-panel/workflow/records.ts'
-import { firstText } from '../first-text.ts'
 import type { InstalledAssets } from '../install/records.ts'
 import { materializeItemSceneWorkflowConfig } from './item-scenes.ts'
 import { type DependencyReference, referencesOf } from './references.ts'
@@ -35,8 +34,8 @@ function referenceFor(
   references: readonly DependencyReference[],
 ): DependencyReference | undefined {
   const domain = workflowModuleToDomain(moduleId)
-  const own = firstText(meta.assetId)
-  const target = firstText(targetId, resourceId)
+  const own = firstFilledText(meta.assetId)
+  const target = firstFilledText(targetId, resourceId)
   const isScene = type === 'itemScene' || domain === 'itemScenes'
   return (
     references.find(reference => own !== '' && reference.assetId === own) ??
@@ -105,7 +104,7 @@ function itemLoadSettingsFromConfig(configData: UnknownRecord): UnknownRecord | 
 
 function rewrittenClip(clip: WorkflowAudioClip, references: readonly DependencyReference[]): WorkflowAudioClip {
   const meta = recordOf(clip.meta)
-  const own = firstText(meta.assetId, clip.assetId)
+  const own = firstFilledText(meta.assetId, clip.assetId)
   const names = [clip.path || clip.url, clip.name, clip.id]
   const music = references.filter(({ domain }) => domain === 'audio')
   const reference =

@@ -1,6 +1,5 @@
-import { recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
+import { firstFilledText, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
 import type { Dependency } from '../dependencies.ts'
-import { firstText } from '../first-text.ts'
 import type { InstalledAssetRecord } from '../install/records.ts'
 
 /** Where the file of an item scene lies on this computer. Only paths count, never a name. Empty when it is not there. */
@@ -10,8 +9,8 @@ export function itemSceneBindingRuntimePath(
 ): string {
   const { entryPath, targetPath, installedPath, installed_path, imported_path }: UnknownRecord = installed ?? {}
   const { resolvedEntryPath, resolvedTargetPath } = listed
-  if (asset.domain === 'webCompositions') return firstText(entryPath, resolvedEntryPath)
+  if (asset.domain === 'webCompositions') return firstFilledText(entryPath, resolvedEntryPath)
   const places = [targetPath, installedPath, installed_path, imported_path, resolvedTargetPath, listed.installedPath]
   const isFolder = asset.domain === 'items' && recordOf(asset.configData).sourceIsDirectory === true
-  return isFolder ? firstText(...places) : firstText(entryPath, resolvedEntryPath, ...places)
+  return isFolder ? firstFilledText(...places) : firstFilledText(entryPath, resolvedEntryPath, ...places)
 }

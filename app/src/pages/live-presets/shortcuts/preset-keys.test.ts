@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { useFakeStorage } from '../../../services/fake-storage.ts'
 import { presetOf } from '../fake-presets.ts'
 import type { LivePresetsPage } from '../live-presets-page.ts'
-import { pressPresetKey } from './preset-keys.ts'
+import { handleShortcutKeydown } from './preset-keys.ts'
 import { setShortcut, shortcutLabel } from './preset-shortcuts.ts'
 
 const concert = presetOf([], { livePresetId: 'concert' })
@@ -20,7 +20,7 @@ const page = {
 const press = (event: object = {}) => {
   const preventDefault = vi.fn()
   const pressed = { ...keys, defaultPrevented: false, repeat: false, target: null, preventDefault, ...event }
-  const isTaken = pressPresetKey(page as unknown as LivePresetsPage, pressed as unknown as KeyboardEvent)
+  const isTaken = handleShortcutKeydown(page as unknown as LivePresetsPage, pressed as unknown as KeyboardEvent)
   expect(preventDefault.mock.calls.length > 0).toBe(isTaken)
   return isTaken
 }

@@ -1,10 +1,10 @@
-import { isEditableTarget } from '../../control-panel/shortcuts/shortcut-rules.ts'
+import * as WorkflowShortcutSupport from '../../control-panel/shortcuts/shortcut-support.ts'
 import type { LivePresetsPage } from '../live-presets-page.ts'
 import { presetOfKeys } from './preset-shortcuts.ts'
 
 /** Uses the preset that the keys belong to. True when there is one. */
-export function pressPresetKey(page: LivePresetsPage, event: KeyboardEvent): boolean {
-  const isForOthers = event.defaultPrevented || isEditableTarget(event.target)
+export function handleShortcutKeydown(page: LivePresetsPage, event: KeyboardEvent): boolean {
+  const isForOthers = event.defaultPrevented || WorkflowShortcutSupport.isEditableTarget(event.target)
   if (isForOthers || document.querySelector('.cp-dialog-overlay')) return false
   const preset = presetOfKeys(page.livePresets, event)
   if (!preset) return false

@@ -4,7 +4,8 @@ import { i18n } from '../../../services/i18n.ts'
 import { readStored, writeStored } from '../../../services/stored-json.ts'
 import type { ShortcutRecord } from '../../control-panel/shortcut-record.ts'
 import { openDialog } from '../../control-panel/shortcuts/shortcut-dialog.ts'
-import { type Combination, label, matchesEvent, readShortcut } from '../../control-panel/shortcuts/shortcut-rules.ts'
+import type { Combination } from '../../control-panel/shortcuts/shortcut-support.ts'
+import * as WorkflowShortcutSupport from '../../control-panel/shortcuts/shortcut-support.ts'
 
 const storageKey = 'live_preset_shortcut_bindings'
 
@@ -16,24 +17,24 @@ function bindings(): UnknownRecord {
 }
 
 export function shortcutFor({ livePresetId }: Named): ShortcutRecord | null {
-  return readShortcut(bindings()[livePresetId])
+  return WorkflowShortcutSupport.readShortcut(bindings()[livePresetId])
 }
 
 /** Empty without a key. */
 export function shortcutLabel(preset: Named): string {
-  return label(shortcutFor(preset))
+  return WorkflowShortcutSupport.label(shortcutFor(preset))
 }
 
 /** Null takes the key away. */
 export function setShortcut({ livePresetId }: Named, shortcut: ShortcutRecord | null): void {
   const { [livePresetId]: _before, ...others } = bindings()
-  const own = shortcut && { [livePresetId]: { ...shortcut, label: label(shortcut) } }
+  const own = shortcut && { [livePresetId]: { ...shortcut, label: WorkflowShortcutSupport.label(shortcut) } }
   writeStored(storageKey, { ...others, ...own })
 }
 
 /** Several presets may have the same keys: the first of the catalogue counts. */
 export function presetOfKeys(presets: readonly LivePreset[], pressed: Combination): LivePreset | undefined {
-  return presets.find(preset => matchesEvent(shortcutFor(preset), pressed))
+  return presets.find(preset => WorkflowShortcutSupport.matchesEvent(shortcutFor(preset), pressed))
 }
 
 /** True when the preset has other keys now. */

@@ -1,10 +1,9 @@
-import { recordOf } from '../../../../../shared/records.ts'
+import { firstFilledText, recordOf } from '../../../../../shared/records.ts'
 import type { LivePreset } from '../../../../bridge/live-presets.ts'
 import { ItemSceneConfigProtocol } from '../../control-panel/items/scenes/scene-config.ts'
 import type { WorkflowScript, WorkflowStep } from '../../control-panel/workflow/records.ts'
 import { isItemSceneStep } from '../../control-panel/workflow/run/item-scene-steps.ts'
 import { dependenciesOf } from '../dependencies.ts'
-import { firstText } from '../first-text.ts'
 
 /** Words of a workflow that mean a domain of assets. */
 const domainsByWord: Readonly<Record<string, string | undefined>> = {
@@ -37,11 +36,11 @@ export function workflowInstallDomains(
 ): readonly string[] {
   const domainByAsset = new Map(dependenciesOf(preset).map(({ asset }) => [asset.assetId, asset.domain]))
   const words = steps.filter(isEnabled).flatMap(({ moduleId, type, targetType, meta }) => {
-    const ofAsset = domainByAsset.get(firstText(meta.assetId))
+    const ofAsset = domainByAsset.get(firstFilledText(meta.assetId))
     return [moduleId, type, targetType, meta.assetDomain, meta.domain, ofAsset]
   })
   const ofScenes = sceneAssetIds.map(assetId => domainByAsset.get(assetId))
-  const domains = [...words, ...ofScenes].flatMap(word => domainsByWord[firstText(word).toLowerCase()] ?? [])
+  const domains = [...words, ...ofScenes].flatMap(word => domainsByWord[firstFilledText(word).toLowerCase()] ?? [])
   return [...new Set([...domains, ...(audios.length > 0 || audio ? ['audio'] : [])])]
 }
 
@@ -55,7 +54,7 @@ export function workflowItemSceneBindingAssetIds(
     .filter(step => isEnabled(step) && isItemSceneStep(step))
     .flatMap(step => {
       const { meta, targetId, params } = step
-      const id = firstText(meta.assetId, targetId)
+      const id = firstFilledText(meta.assetId, targetId)
       const described = dependencies.find(({ listed }) => listed.assetId === id)?.asset.configData
       return [ItemSceneConfigProtocol.fromStep(step) ?? params.itemSceneConfig, described]
     })
@@ -63,7 +62,7 @@ export function workflowItemSceneBindingAssetIds(
     .map(config => recordOf(config).bindings)
     .filter(Array.isArray)
     .flat()
-  return [...new Set(bindings.map(binding => firstText(recordOf(binding).assetId)).filter(Boolean))]
+  return [...new Set(bindings.map(binding => firstFilledText(recordOf(binding).assetId)).filter(Boolean))]
 }
 
 function isEnabled({ enabled }: WorkflowStep): boolean {

@@ -1,18 +1,17 @@
-import { isRecord, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
+import { firstFilledText, isRecord, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
 import { plainCopy } from '../../../services/stored-record.ts'
 import { normalizedScript } from '../../control-panel/workflow/normalize.ts'
 import type { WorkflowScript } from '../../control-panel/workflow/records.ts'
-import { firstText } from '../first-text.ts'
 
 /** A copy of a package's workflow in the form in which workflows play. Null when it is none. */
 export function packagedWorkflow(raw: unknown): WorkflowScript | null {
   if (!isRecord(raw)) return null
   const copy = plainCopy(raw)
   const steps = Array.isArray(copy.steps) ? copy.steps.filter(isRecord).map(withAssetInMeta) : []
-  return { ...normalizedScript({ ...copy, steps }), id: firstText(copy.id), name: firstText(copy.name) }
+  return { ...normalizedScript({ ...copy, steps }), id: firstFilledText(copy.id), name: firstFilledText(copy.name) }
 }
 
 /** Older packages name the asset on the step itself. */
 function withAssetInMeta({ assetId, ...step }: UnknownRecord): UnknownRecord {
-  return { ...step, meta: { ...(firstText(assetId) && { assetId }), ...recordOf(step.meta) } }
+  return { ...step, meta: { ...(firstFilledText(assetId) && { assetId }), ...recordOf(step.meta) } }
 }

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 
-const { bridge } = await vi.hoisted(() => import('../../models/fake-bridge.ts'))
+const { bridge } = await vi.hoisted(() => import('../../../services/fake-bridge.ts'))
 
 vi.mock('../../../utils/toast.ts', () => ({
   showToast: (text: string) => bridge.journal.push(`info ${text}`),
@@ -168,10 +168,7 @@ test('to stop ends the show at once, also one that is still being prepared', asy
   await pass(1000)
   await page.deactivateLivePreset()
   expect([await use, ...marks()]).toEqual([false, '', ''])
-  expect(bridge.calls.at(-1)).toEqual([
-    'cpModelStyleLayerSync',
-    { layer: 'preset', snapshot: { groups: [] } },
-  ])
+  expect(bridge.calls.at(-1)).toEqual(['cpModelStyleLayerSync', { layer: 'preset', snapshot: { groups: [] } }])
 
   host.watch()
   const installation = Promise.withResolvers<object>()

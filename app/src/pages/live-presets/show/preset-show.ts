@@ -80,7 +80,7 @@ export class PresetShow {
     const panel = await this.#parts.panel()
     const packaged = await this.#read(listed, turn)
     if (!packaged || !(await vtsAnswers(turn.sign))) return null
-    await stage.isClear()
+    await stage.untilClear()
     const existingItems = turn.sign.isUp ? 'cancel' : await CPPlaybackCleanup.chooseExistingItems()
     if (existingItems === 'cancel' || turn.sign.isUp) return null
 
@@ -139,7 +139,7 @@ export class PresetShow {
   async #play({ panel, workflow, title, existingItems }: PreparedShow, turn: Turn): Promise<boolean> {
     const sounds = new ClipSounds()
     const missing = await readMusic(workflow, sounds)
-    await stage.isClear()
+    await stage.untilClear()
     if (turn.sign.isUp) return false
     if (missing.length > 0) showWarning(i18n.t('livePresets.musicMissing', { names: missing.join(', ') }))
     this.#hush(turn)

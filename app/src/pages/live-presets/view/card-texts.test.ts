@@ -9,9 +9,9 @@ import { summaryOf } from './summary.ts'
 beforeEach(() => useTexts('en-US'))
 
 test.each([
-  [[' 1.0.4 ', '', '1.0.4'], 0, '1 live presets - 3 official packages · v1.0.4'],
-  [['1', '2'], 3, '1 live presets - 2 official packages · 2 versions · 3 remote packages'],
-  [[], 0, '1 live presets - 0 official packages'],
+  [[' 1.0.4 ', '', '1.0.4'], 0, '1 live preset - 3 official packages · v1.0.4'],
+  [['1', '2'], 3, '1 live preset - 2 official packages · 2 versions · 3 remote packages'],
+  [[], 0, '1 live preset - 0 official packages'],
 ])('packages of the versions %j and %d to come: %s', (versions, waiting, text) => {
   const packages = versions.map(version => ({ packageId: 'p', version, assets: [], assetRegistry: [] }))
   const remotePackages = Array.from({ length: waiting }, () => ({}) as never)

@@ -1,6 +1,5 @@
-import { isRecord, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
+import { firstFilledText, isRecord, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
 import type { LivePreset } from '../../../../bridge/live-presets.ts'
-import { firstText } from '../first-text.ts'
 
 export interface PresetFolder {
   readonly id: string
@@ -17,10 +16,10 @@ export function presetFolder(preset: LivePreset): PresetFolder {
   const record = recordOf(source)
   const order = numberFrom(preset.folderOrder, meta.folderOrder, record.order)
   const place = order !== null && order >= 0 ? order : null
-  if (!isRecord(source)) return { id: firstText(source), name: firstText(source), order: place }
+  if (!isRecord(source)) return { id: firstFilledText(source), name: firstFilledText(source), order: place }
   return {
-    id: firstText(record.id, record.folderId, folderId, meta.folderId),
-    name: firstText(record.name, record.folderName, folderName, meta.folderName),
+    id: firstFilledText(record.id, record.folderId, folderId, meta.folderId),
+    name: firstFilledText(record.name, record.folderName, folderName, meta.folderName),
     order: place,
   }
 }
@@ -75,5 +74,5 @@ function numberFrom(...values: readonly unknown[]): number | null {
 }
 
 function isNamed(value: unknown): boolean {
-  return isRecord(value) || firstText(value) !== ''
+  return isRecord(value) || firstFilledText(value) !== ''
 }

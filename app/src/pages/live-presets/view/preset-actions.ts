@@ -50,8 +50,8 @@ function toggleLivePresetModelEffects(page: LivePresetsPage, preset: LivePreset)
 /** Hair, eyes and clothes are coloured in the control panel. True when it shows them. */
 export async function openModelRecolor({ cp }: LivePresetsPage): Promise<boolean> {
   try {
-    if (cp) await showPanelTab(cp, 'modelStyles')
-    if (cp?.currentTab === 'modelStyles') return true
+    await showPanelTab(cp, 'modelStyles')
+    if (cp.currentTab === 'modelStyles') return true
   } catch (error) {
     console.warn('[LivePresets] model colours:', error)
   }

@@ -3,7 +3,7 @@ import type { Panel } from '../../control-panel/panel.ts'
 import { PresetCalibration } from '../calibration/preset-calibration.ts'
 import { downloadProgress } from '../download-progress.ts'
 import { LivePresetsPage } from '../live-presets-page.ts'
-import { pressPresetKey } from '../shortcuts/preset-keys.ts'
+import { handleShortcutKeydown } from '../shortcuts/preset-keys.ts'
 import { PresetsScreen, type ScreenPlace } from './presets-screen.ts'
 
 export interface PagePlace extends ScreenPlace {
@@ -34,6 +34,7 @@ export class PresetsPage extends LivePresetsPage {
     this.#bind()
     this.view.open()
     await this.catalogue.open()
+    await this.lookAtModel()
   }
 
   refreshLanguage(): void {
@@ -56,7 +57,7 @@ export class PresetsPage extends LivePresetsPage {
       signal,
     })
     // Before an open dialog keeps the key to itself
-    const press = (event: KeyboardEvent) => void (this.#place.hasKeys() && pressPresetKey(this, event))
+    const press = (event: KeyboardEvent) => void (this.#place.hasKeys() && handleShortcutKeydown(this, event))
     document.addEventListener('keydown', press, { signal, capture: true })
   }
 

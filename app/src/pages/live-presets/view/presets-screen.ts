@@ -136,7 +136,7 @@ export class PresetsScreen implements PresetsPageView {
     },
     refresh: () => void this.#page.catalogue.load(),
     openModelRecolor: () => void openModelRecolor(this.#page),
-    sync: () => void this.#page.sync.checkRemoteUpdates({ manual: true, repair: false }),
+    sync: () => void this.#page.sync.checkRemoteUpdates({ manual: true, repairEmptyCatalog: false }),
     chooseStorage: () => void this.#page.storage.chooseStorageLocation(),
     importPackage: () => void this.#page.catalogue.importPackage(),
     clearPackages: () => void this.#page.catalogue.clearLocalPackages(),

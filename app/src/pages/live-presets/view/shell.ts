@@ -91,7 +91,7 @@ interface Tool {
 function tools(canSync: boolean, acts: ShellActs): TemplateResult {
   return html`
     ${tool({ id: 'refresh', sign: icon('refresh-cw', '🔄'), label: i18n.t('livePresets.refresh'), click: acts.refresh })}
-    ${features.isEnabled('showAccountEntry') ? accountButton() : nothing}
+    ${features.isEnabled('showAccountEntry') ? renderAccountButton() : nothing}
     ${tool({
       id: 'model-styles',
       sign: icon('palette', '🎨'),
@@ -139,7 +139,7 @@ function tool({ id, sign, label, click, title = label, isDisabled = false, isSma
   `
 }
 
-function accountButton(): TemplateResult {
+function renderAccountButton(): TemplateResult {
   const name = accountName()
   const label = name === null ? i18n.t('livePresets.loginRegister') : name || i18n.t('livePresets.accountSignedIn')
   return html`

@@ -1,6 +1,6 @@
+import { firstFilledText } from '../../../../../shared/records.ts'
 import type { CatalogueEntry, LivePreset, PackageSummary } from '../../../../bridge/live-presets.ts'
 import { i18n } from '../../../services/i18n.ts'
-import { firstText } from '../first-text.ts'
 
 interface Installed {
   readonly livePresets: readonly LivePreset[]
@@ -21,7 +21,7 @@ export function summaryOf({ livePresets, packages, remotePackages }: Installed):
 }
 
 function versionsOf(packages: readonly PackageSummary[]): string {
-  const versions = new Set(packages.map(({ version }) => firstText(version)).filter(Boolean))
+  const versions = new Set(packages.map(({ version }) => firstFilledText(version)).filter(Boolean))
   if (versions.size > 1) return ` · ${i18n.t('livePresets.versionCount', { count: versions.size })}`
   return [...versions].map(version => ` · v${version}`).join('')
 }

@@ -1,7 +1,6 @@
-import type { UnknownRecord } from '../../../../../shared/records.ts'
+import { firstFilledText, type UnknownRecord } from '../../../../../shared/records.ts'
 import type { LivePreset } from '../../../../bridge/live-presets.ts'
 import { type Dependency, dependenciesOf, originalNames } from '../dependencies.ts'
-import { firstText } from '../first-text.ts'
 import { normalizeOfficialResourceId, protectedRuntimeCandidateNames } from '../install/live-assets.ts'
 import { isProtectedDependency } from '../install/protection.ts'
 
@@ -23,13 +22,18 @@ export function buildBackgroundWarmupPlan(presets: readonly LivePreset[]): Backg
 }
 
 function keyOf({ asset, listed }: Dependency): string {
-  const file = firstText(asset.resolvedPayloadPath, listed.resolvedPayloadPath, asset.payloadPath, listed.payloadPath)
+  const file = firstFilledText(
+    asset.resolvedPayloadPath,
+    listed.resolvedPayloadPath,
+    asset.payloadPath,
+    listed.payloadPath,
+  )
   return [asset.packageId, asset.assetId, file].join(':')
 }
 
 export function areBackgroundsThere(plan: BackgroundWarmupPlan, present: readonly UnknownRecord[]): boolean {
   const names = new Set(present.flatMap(namesOf).map(normalizeOfficialResourceId))
-  return plan.backgrounds.every(background => candidatesOf(background).some(name => names.has(name)))
+  return plan.backgrounds.every(background => backgroundRuntimeCandidateIds(background).some(name => names.has(name)))
 }
 
 function namesOf({ nameNoExt, fileName, id, name, filePath, linkTarget }: UnknownRecord): readonly unknown[] {
@@ -37,7 +41,7 @@ function namesOf({ nameNoExt, fileName, id, name, filePath, linkTarget }: Unknow
 }
 
 /** Names under which VTube Studio may list it. */
-function candidatesOf(background: Dependency): readonly string[] {
+function backgroundRuntimeCandidateIds(background: Dependency): readonly string[] {
   const views: readonly UnknownRecord[] = [background.asset, background.listed]
   const plain = views.flatMap(
     ({ fileName, resolvedPayloadPath, payloadPath, installedResourceId, installedRuntimeName, assetId, title }) => [

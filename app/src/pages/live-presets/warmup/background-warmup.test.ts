@@ -1,8 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 
-const { bridge } = await vi.hoisted(() => import('../../models/fake-bridge.ts'))
+const { bridge } = await vi.hoisted(() => import('../../../services/fake-bridge.ts'))
 
 import type { LivePreset } from '../../../../bridge/live-presets.ts'
+import type { Panel } from '../../control-panel/panel.ts'
 import { assetOf, presetOf } from '../fake-presets.ts'
 import { DependencyInstaller } from '../install/installer.ts'
 import { BackgroundWarmup } from './background-warmup.ts'
@@ -12,9 +13,10 @@ const there = { success: true, backgrounds: [{ nameNoExt: 'Night Stage', filePat
 const none = { success: true, backgrounds: [] }
 
 function warmupFor(...presets: readonly LivePreset[]): BackgroundWarmup {
-  const installer = new DependencyInstaller(() => null)
+  const panel = () => ({ getTab: () => undefined }) as unknown as Panel
+  const installer = new DependencyInstaller(panel)
   const onChange = () => bridge.journal.push('cards')
-  return new BackgroundWarmup({ presets: () => presets, panel: () => null, installer, onChange })
+  return new BackgroundWarmup({ presets: () => presets, panel, installer, onChange })
 }
 
 beforeEach(() => {

@@ -16,7 +16,7 @@ export interface WarmupResult {
 
 interface WarmupParts {
   readonly presets: () => readonly LivePreset[]
-  readonly panel: () => Panel | null
+  readonly panel: () => Panel
   readonly installer: DependencyInstaller
   /** It has begun or ended: no preset can start meanwhile. */
   readonly onChange: () => void
@@ -74,7 +74,7 @@ export class BackgroundWarmup {
 
   async #listBackgrounds(): Promise<readonly UnknownRecord[]> {
     const answer = await apiService.cpListBackgrounds()
-    const listed = answer.success ? answer.backgrounds : this.#parts.panel()?.getTab('backgrounds')?._backgrounds
+    const listed = answer.success ? answer.backgrounds : this.#parts.panel().getTab('backgrounds')?._backgrounds
     return (listed ?? []).map(background => ({ ...background }))
   }
 

@@ -1,12 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { Wind } from '../../../../../bridge/control-panel.ts'
+import type { PhysicsWindPayload } from '../../../../../bridge/control-panel.ts'
 import { blankState } from '../../../../services/cp-state.ts'
 import { cpStateStore } from '../../../../services/cp-state-store.ts'
 import { PhysicsWind } from './physics-wind.ts'
 import { onSliders } from './wind-dialog.ts'
 import { CP_PHYSICS_WIND_DEFAULT, CP_PHYSICS_WIND_QUICK_PRESETS, normalizedWind, windPayload } from './wind-settings.ts'
 
-const { bridge } = await vi.hoisted(() => import('../../../models/fake-bridge.ts'))
+const { bridge } = await vi.hoisted(() => import('../../../../services/fake-bridge.ts'))
 
 vi.mock('../../../../utils/toast.ts', () => ({
   showSuccess: (text: string) => bridge.journal.push(text),
@@ -31,7 +31,7 @@ afterEach(() => {
 
 const pass = (milliseconds: number) => vi.advanceTimersByTimeAsync(milliseconds)
 /** The force of each request since the last look; 0 is the one that stills the air. */
-const sent = () => bridge.calls.splice(0).map(([, wind]) => (wind as Wind).baseWind)
+const sent = () => bridge.calls.splice(0).map(([, wind]) => (wind as PhysicsWindPayload).baseWind)
 const said = () => bridge.journal.splice(0).filter(text => text !== 'cpPhysicsWind')
 
 test('it blows until it is switched off', async () => {

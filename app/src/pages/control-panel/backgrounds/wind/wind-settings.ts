@@ -1,6 +1,7 @@
+import { clamp } from '../../../../../../shared/numbers.ts'
 import { isRecord, type UnknownRecord } from '../../../../../../shared/records.ts'
-import type { Wind } from '../../../../../bridge/control-panel.ts'
-import { clamp, numberOr } from '../../workflow/values.ts'
+import type { PhysicsWindPayload } from '../../../../../bridge/control-panel.ts'
+import { numberOr } from '../../workflow/values.ts'
 
 /** The one wind that there is. */
 export const CP_PHYSICS_WIND_ID = 'physics_wind'
@@ -99,7 +100,7 @@ export function windNamed(id: string, settings: PhysicsWindSettings): PhysicsWin
 }
 
 /** Steps may ask for more than the sliders allow. */
-export function windPayload(wind: PhysicsWindSettings, changes: UnknownRecord): Required<Wind> {
+export function windPayload(wind: PhysicsWindSettings, changes: UnknownRecord): Required<PhysicsWindPayload> {
   const value = (member: 'baseWind' | 'strength' | 'windMultiplier' | 'overrideSeconds' | 'maxGroups') =>
     numberOr(changes[member] ?? wind[member], wind[member])
   return {

@@ -4,7 +4,7 @@ import { blankDraft, draftOf, finished, type GuideDraft, guidePatch, withCameraN
 import { normalizedPose } from './guide-pose.ts'
 import { OfficialCameraGuides } from './official-guides.ts'
 
-await vi.hoisted(() => import('../../../models/fake-bridge.ts'))
+await vi.hoisted(() => import('../../../../services/fake-bridge.ts'))
 
 const half = 'official:half_body'
 const usual = { x: 50, y: 112, scale: 80 }

@@ -1,5 +1,5 @@
+import { clamp } from '../../../../../../shared/numbers.ts'
 import { isRecord } from '../../../../../../shared/records.ts'
-import { clamp } from '../../workflow/values.ts'
 import type { CameraGuideEntry } from './official-guides.ts'
 
 /** Where the reference figure stands in its frame, in percent of the frame: its centre, and its width. */

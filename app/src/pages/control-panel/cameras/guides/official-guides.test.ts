@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { OfficialCameraGuides } from './official-guides.ts'
 
-await vi.hoisted(() => import('../../../models/fake-bridge.ts'))
+await vi.hoisted(() => import('../../../../services/fake-bridge.ts'))
 
 const { canonical, resolve, displayName, hint } = OfficialCameraGuides
 

@@ -1,4 +1,4 @@
-import { isRecord, textOf, type UnknownRecord } from '../../../../../../shared/records.ts'
+import { isRecord, recordOf, textOf, type UnknownRecord } from '../../../../../../shared/records.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import type { TextsByLanguage } from '../camera-record.ts'
 import { framings } from './framings.ts'
@@ -114,10 +114,6 @@ function slugOf(text: string): string {
 
 function safeKeyOf(key: string): string {
   return key.replaceAll(':', '_')
-}
-
-function recordOf(value: unknown): UnknownRecord {
-  return isRecord(value) ? value : {}
 }
 
 Object.assign(globalThis, { OfficialCameraGuides })

@@ -8,7 +8,7 @@ import type { ModelPlacement } from '../placement.ts'
 import { CameraMotion } from './camera-motion.ts'
 import { FakeStage } from './fake-stage.ts'
 
-const { bridge } = await vi.hoisted(() => import('../../../models/fake-bridge.ts'))
+const { bridge } = await vi.hoisted(() => import('../../../../services/fake-bridge.ts'))
 
 vi.mock('../../../../utils/toast.ts', () => ({
   showSuccess: (text: string) => bridge.journal.push(text),

@@ -14,7 +14,7 @@ import { SeenModel } from './seen-model.ts'
 import type { Stage } from './stage.ts'
 
 /** One camera, or the cameras of a folder in turn. */
-interface Execution {
+interface CameraExecution {
   readonly source: 'camera' | 'folder'
   readonly targetId: string
   readonly stop: StopSign
@@ -51,7 +51,7 @@ export class CameraMotion {
   readonly #expressions: CameraExpressions
   readonly #requests = new Generation()
   readonly #stopping = new SingleFlight<StopResult>()
-  #running: Execution | null = null
+  #running: CameraExecution | null = null
   /** Of the newest execution, also when it is over and only its answer is awaited. */
   #newest = new StopSign()
   /** The newest request, while it waits for the model to come to rest. */
@@ -217,7 +217,7 @@ export class CameraMotion {
   }
 
   async #execute(
-    source: Execution['source'],
+    source: CameraExecution['source'],
     targetId: string,
     work: (stop: StopSign, start: ModelPlacement | null) => Promise<void>,
   ): Promise<void> {
@@ -259,7 +259,7 @@ export class CameraMotion {
     }
   }
 
-  #clear(): Execution | null {
+  #clear(): CameraExecution | null {
     const running = this.#running
     this.#running = null
     this.#camera = null

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 
-const { bridge } = await vi.hoisted(() => import('../../../models/fake-bridge.ts'))
+const { bridge } = await vi.hoisted(() => import('../../../../services/fake-bridge.ts'))
 
 vi.mock('../../../../utils/toast.ts', () => ({
   showSuccess: (text: string) => bridge.journal.push(`success ${text}`),

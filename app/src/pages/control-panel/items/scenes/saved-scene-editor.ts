@@ -5,7 +5,7 @@ import type { CPWorkflowItemsTab } from '../workflow-items-tab.ts'
 import { ItemSceneEditorDialog, type SceneEditorEdit } from './scene-editor-dialog.ts'
 
 /** Changes a scene in VTube Studio's own file. One that VTube Studio has saved meanwhile is never written over. */
-export async function editSavedScene(tab: CPWorkflowItemsTab, sceneKey: string): Promise<void> {
+export async function openItemSceneEditor(tab: CPWorkflowItemsTab, sceneKey: string): Promise<void> {
   if (!sceneKey || ItemSceneEditorDialog.isOpen) return
   const scene = await apiService.cpGetItemSceneEditor({ sceneKey })
   if (!scene.success) return showWarning(editorError(tab, scene))

@@ -1,12 +1,12 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { classMap } from 'lit-html/directives/class-map.js'
-import type { ItemScene } from '../../../../../bridge/control-panel.ts'
+import type { ItemSceneRecord } from '../../../../../bridge/control-panel.ts'
 import { icon } from '../../../../components/icon.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import { validationSummary } from './scene-outcome.ts'
 
 /** A scene as the user saved it in VTube Studio. One that cannot be shown says why, and its layers can be mended. */
-export function sceneCard(scene: ItemScene, isLoading: boolean): TemplateResult {
+export function sceneCard(scene: ItemSceneRecord, isLoading: boolean): TemplateResult {
   const { sceneKey, name, publishable, validationError, runtimeCapabilityReady, runtimeCapabilityReason } = scene
   const needsHotkey = publishable && !runtimeCapabilityReady
   const status = publishable ? i18n.t('cp.items.sceneReady') : validationSummary(validationError)
@@ -39,6 +39,6 @@ export function sceneCard(scene: ItemScene, isLoading: boolean): TemplateResult 
   `
 }
 
-function layersOf({ itemCount, webItemCount, pinnedItemCount }: ItemScene): string {
+function layersOf({ itemCount, webItemCount, pinnedItemCount }: ItemSceneRecord): string {
   return [`${itemCount} ${i18n.t('cp.items.sceneItems')}`, `${webItemCount} Web`, `${pinnedItemCount} Pin`].join(' · ')
 }

@@ -1,12 +1,12 @@
 import { html, type TemplateResult } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import type { ItemScene } from '../../../../../bridge/control-panel.ts'
+import type { ItemSceneRecord } from '../../../../../bridge/control-panel.ts'
 import { emptyState } from '../../../../components/empty-state.ts'
 import { showWarning } from '../../../../utils/toast.ts'
 import { INTERACTIVE_SELECTOR } from '../../cards/card-clicks.ts'
 import { heading } from '../../cards/sections.ts'
 import type { CPWorkflowItemsTab } from '../workflow-items-tab.ts'
-import { editSavedScene } from './saved-scene-editor.ts'
+import { openItemSceneEditor } from './saved-scene-editor.ts'
 import { sceneCard } from './scene-card.ts'
 import type { ScenePlayer } from './scene-player.ts'
 import { SceneRuns } from './scene-runs.ts'
@@ -32,13 +32,13 @@ export class SceneCards {
   }
 
   /** All by themselves, by name. */
-  grid(scenes: readonly ItemScene[]): TemplateResult {
+  grid(scenes: readonly ItemSceneRecord[]): TemplateResult {
     if (scenes.length === 0) return emptyState({ icon: 'shapes', message: this.#tab.t('cp.items.noItemScenes') })
     return this.#cards(scenes.toSorted((one, other) => byName.compare(one.name, other.name)))
   }
 
   /** Below the items. */
-  section(scenes: readonly ItemScene[]): TemplateResult {
+  section(scenes: readonly ItemSceneRecord[]): TemplateResult {
     return html`
       <div class="cp-grid-divider"></div>
       <section class="cp-grid-section">
@@ -48,8 +48,8 @@ export class SceneCards {
     `
   }
 
-  #cards(scenes: readonly ItemScene[]): TemplateResult {
-    const card = (scene: ItemScene) => sceneCard(scene, scene.sceneKey === this.#runs.sceneId)
+  #cards(scenes: readonly ItemSceneRecord[]): TemplateResult {
+    const card = (scene: ItemSceneRecord) => sceneCard(scene, scene.sceneKey === this.#runs.sceneId)
     return html`<div class="cp-grid-cards">${repeat(scenes, ({ sceneKey }) => sceneKey, card)}</div>`
   }
 
@@ -58,7 +58,7 @@ export class SceneCards {
     const card = target.closest<HTMLElement>('.cp-item-scene-card')
     const id = card?.dataset.itemSceneId
     if (!id) return null
-    if (target.closest('[data-cp-action="edit-item-scene"]')) return () => editSavedScene(this.#tab, id)
+    if (target.closest('[data-cp-action="edit-item-scene"]')) return () => openItemSceneEditor(this.#tab, id)
     if (target.closest(INTERACTIVE_SELECTOR)) return null
     const isInvalid = card.classList.contains('is-invalid')
     return isInvalid ? () => showWarning(card.ariaLabel ?? '') : () => this.#runs.run(id)

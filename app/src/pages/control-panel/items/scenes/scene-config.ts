@@ -1,4 +1,4 @@
-import { isRecord, type UnknownRecord } from '../../../../../../shared/records.ts'
+import { isRecord, recordOf, type UnknownRecord } from '../../../../../../shared/records.ts'
 import { asText, isPortableTemplate, runtimeSlot } from './portable-template.ts'
 import { type SceneVerdict, verdictOf } from './scene-verdict.ts'
 
@@ -87,10 +87,6 @@ export const ItemSceneConfigProtocol = {
 function givenConfig(own: UnknownRecord, other: UnknownRecord): UnknownRecord | null {
   const isConfig = isPortableTemplate(own) || isRecord(own.template)
   return firstRecord(own.itemSceneConfig, isConfig ? own : null, other.itemSceneConfig)
-}
-
-function recordOf(value: unknown): UnknownRecord {
-  return isRecord(value) ? value : {}
 }
 
 function firstRecord(...values: readonly unknown[]): UnknownRecord | null {

@@ -1,9 +1,9 @@
-import type { ItemScene } from '../../../../../bridge/control-panel.ts'
+import type { ItemSceneRecord } from '../../../../../bridge/control-panel.ts'
 import type { TabResource } from '../../resource.ts'
 import { ItemSceneConfigProtocol } from './scene-config.ts'
 
 /** A saved scene as workflows, key bindings and packages take it along, with all that it needs to be shown. */
-export function sceneResource(scene: ItemScene): TabResource {
+export function sceneResource(scene: ItemSceneRecord): TabResource {
   const { sceneKey, name, fileName, publishable, optionalCapability } = scene
   const itemSceneTemplate = structuredClone(scene.portableTemplate)
   const itemSceneBindings = scene.dependencies.map(binding => ({
@@ -36,7 +36,7 @@ export function sceneResource(scene: ItemScene): TabResource {
 }
 
 /** The model to which layers of the scene are pinned, as far as it is known. */
-function targetOf({ portableTemplate }: ItemScene): {
+function targetOf({ portableTemplate }: ItemSceneRecord): {
   readonly targetModelID?: string
   readonly targetModelName?: string
 } {

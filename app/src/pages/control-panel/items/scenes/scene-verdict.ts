@@ -1,4 +1,4 @@
-import { isRecord, type UnknownRecord } from '../../../../../../shared/records.ts'
+import { isRecord, recordOf, type UnknownRecord } from '../../../../../../shared/records.ts'
 import { asText, isPortableTemplate, runtimeSlot } from './portable-template.ts'
 
 export interface SceneVerdict {
@@ -28,10 +28,6 @@ function partsOf(config: unknown) {
     bound: idsIn(given.bindings),
     overrides: hasOverrides ? recordOf(given.itemOverrides) : null,
   }
-}
-
-function recordOf(value: unknown): UnknownRecord {
-  return isRecord(value) ? value : {}
 }
 
 type Parts = ReturnType<typeof partsOf>

@@ -1,4 +1,4 @@
-import { showAliasDialog, showConfirmDialog } from '../../dialogs.ts'
+import * as cpUtils from '../../cp-utils.ts'
 import type { CPTabBase } from '../../tab-base.ts'
 import { hasPreset } from '../preset-names.ts'
 
@@ -8,12 +8,18 @@ export async function askForPresetName(
   presets: readonly string[],
 ): Promise<string | undefined> {
   const words: Readonly<Record<string, string>> = { 'dialog.cancel': tab.t('cp.ppClose'), 'dialog.confirm': 'OK' }
-  const name = await showAliasDialog(
+  const name = await cpUtils.showAliasDialog(
     { t: key => words[key] ?? key },
     { title: tab.t('cp.ppSaveAsNew'), placeholder: tab.t('cp.ppSavePrompt'), maxLength: 100 },
   )
   if (!name || !hasPreset(presets, name)) return name
   const question = tab.t('cp.ppReplaceConfirm', '', { name })
-  const agreed = await showConfirmDialog(tab, tab.t('cp.ppReplaceTitle'), question, tab.t('cp.ppReplace'), 'destroys')
+  const agreed = await cpUtils.showConfirmDialog(
+    tab,
+    tab.t('cp.ppReplaceTitle'),
+    question,
+    tab.t('cp.ppReplace'),
+    'destroys',
+  )
   return agreed ? name : undefined
 }

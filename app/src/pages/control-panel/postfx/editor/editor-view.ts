@@ -2,7 +2,7 @@ import { html, nothing, type TemplateResult } from 'lit-html'
 import { classMap } from 'lit-html/directives/class-map.js'
 import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
-import type { ShownEffect } from '../../../../../bridge/control-panel.ts'
+import type { PostProcessingEffect } from '../../../../../bridge/control-panel.ts'
 import { emptyState } from '../../../../components/empty-state.ts'
 import { icon } from '../../../../components/icon.ts'
 import { i18n } from '../../../../services/i18n.ts'
@@ -74,7 +74,7 @@ function mixer(desk: EffectDesk): TemplateResult {
   `
 }
 
-function effectGroup(desk: EffectDesk, effect: ShownEffect): TemplateResult {
+function effectGroup(desk: EffectDesk, effect: PostProcessingEffect): TemplateResult {
   const id = idOf(effect)
   const name = effectName(effect)
   const place = { values: desk.values, isLocked: isLocked(desk, effect) }

@@ -1,9 +1,13 @@
-import type { EffectEntry, EffectList, ShownEffect } from '../../../../../bridge/control-panel.ts'
+import type {
+  EffectList,
+  PostProcessingConfigEntry,
+  PostProcessingEffect,
+} from '../../../../../bridge/control-panel.ts'
 import type { EffectWish } from '../effect-stage.ts'
 
 /** All effects with their values while they are edited. Values are texts, as VTube Studio takes them. */
 export interface EffectDesk {
-  readonly effects: readonly ShownEffect[]
+  readonly effects: readonly PostProcessingEffect[]
   /** By config id. */
   readonly values: ReadonlyMap<string, string>
   /** The effect whose settings lie open. */
@@ -32,9 +36,9 @@ export function deskOf(
   return { effects, values: new Map(values), chosen: opened ? idOf(opened) : '', restrictedAllowed }
 }
 
-const isActive = ({ effectIsActive }: ShownEffect) => effectIsActive
+const isActive = ({ effectIsActive }: PostProcessingEffect) => effectIsActive
 
-function valueIn(entry: EffectEntry): string {
+function valueIn(entry: PostProcessingConfigEntry): string {
   switch (entry.type) {
     case 'float':
       return String(entry.floatValue)
@@ -60,12 +64,12 @@ export function withValue(desk: EffectDesk, configID: string, value: string): Ef
 }
 
 /** The setting that turns an effect on and says how much of it there is. A few effects have none. */
-export function strengthOf(effect: ShownEffect): string {
+export function strengthOf(effect: PostProcessingEffect): string {
   return `${idOf(effect)}_Strength`
 }
 
 /** To look at, not to touch, until the user allows such effects in VTube Studio. */
-export function isLocked({ restrictedAllowed }: EffectDesk, { effectIsRestricted }: ShownEffect): boolean {
+export function isLocked({ restrictedAllowed }: EffectDesk, { effectIsRestricted }: PostProcessingEffect): boolean {
   return effectIsRestricted && !restrictedAllowed
 }
 
@@ -88,7 +92,7 @@ export function wishOf(desk: EffectDesk, preset: string): EffectWish | null {
 }
 
 /** The order in which the values are sent. */
-const kinds: readonly (readonly EffectEntry['type'][])[] = [
+const kinds: readonly (readonly PostProcessingConfigEntry['type'][])[] = [
   ['float', 'int'],
   ['bool'],
   ['color'],
@@ -99,7 +103,7 @@ const kinds: readonly (readonly EffectEntry['type'][])[] = [
 export type FileSource = 'items' | 'backgrounds'
 
 /** Null for a setting that takes no file. VTube Studio spells the ids in several ways. */
-export function fileSourceOf(effect: ShownEffect, entry: EffectEntry): FileSource | null {
+export function fileSourceOf(effect: PostProcessingEffect, entry: PostProcessingConfigEntry): FileSource | null {
   if (entry.type !== 'sceneitem' && entry.type !== 'string') return null
   const keys = [
     entry.internalID,

@@ -3,7 +3,7 @@ import { EffectStage } from '../effect-stage.ts'
 import { PresetShelf } from '../preset-shelf.ts'
 import { EffectEditor } from './effect-editor.ts'
 
-const { bridge } = await vi.hoisted(() => import('../../../models/fake-bridge.ts'))
+const { bridge } = await vi.hoisted(() => import('../../../../services/fake-bridge.ts'))
 
 vi.mock('../../../../utils/toast.ts', () => ({
   showSuccess: (text: string) => bridge.journal.push(`success ${text}`),

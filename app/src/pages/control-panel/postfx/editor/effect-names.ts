@@ -1,9 +1,9 @@
-import type { EffectEntry, ShownEffect } from '../../../../../bridge/control-panel.ts'
+import type { PostProcessingConfigEntry, PostProcessingEffect } from '../../../../../bridge/control-panel.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import { idOf } from './effect-desk.ts'
 
 /** In Chinese, and where a name is missing here, VTube Studio's own words stand. */
-export function effectName(effect: ShownEffect | EffectEntry): string {
+export function effectName(effect: PostProcessingEffect | PostProcessingConfigEntry): string {
   const id = idOf(effect)
   const [english, japanese] = (Object.hasOwn(names, id) && names[id]) || []
   const name = { 'en-US': english, 'ja-JP': japanese, 'zh-CN': undefined }[i18n.getLanguage()]

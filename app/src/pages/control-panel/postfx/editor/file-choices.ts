@@ -1,5 +1,5 @@
 import { html, type TemplateResult } from 'lit-html'
-import type { Background, Item } from '../../../../../bridge/control-panel.ts'
+import type { BackgroundEntry, ItemRecord } from '../../../../../bridge/control-panel.ts'
 import { costOf } from '../../backgrounds/find-background.ts'
 import { videoPicture } from '../../items/video-picture.ts'
 import type { Panel } from '../../panel.ts'
@@ -32,7 +32,7 @@ export const choicesFrom: Readonly<Record<FileSource, (cp: Panel) => Promise<rea
   },
 }
 
-function backgroundChoice(background: Background): FileChoice {
+function backgroundChoice(background: BackgroundEntry): FileChoice {
   const { fileName, nameNoExt, filePath, isVideo, thumbnailBase64, thumbnailFileUrl } = background
   const address = thumbnailBase64 || thumbnailFileUrl
   const still = address ? picture(address) : 'BG'
@@ -45,7 +45,7 @@ function backgroundChoice(background: Background): FileChoice {
   }
 }
 
-function itemChoice({ fileName, type, thumbnailFileUrl }: Item): FileChoice {
+function itemChoice({ fileName, type, thumbnailFileUrl }: ItemRecord): FileChoice {
   const still = thumbnailFileUrl ? picture(thumbnailFileUrl) : type.slice(0, 3) || '?'
   return { fileName, label: fileName, picture: still, itemType: type, isUnready: false }
 }

@@ -1,6 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
-import type { EffectEntry, ShownEffect } from '../../../../../bridge/control-panel.ts'
+import type { PostProcessingConfigEntry, PostProcessingEffect } from '../../../../../bridge/control-panel.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import { type FileSource, fileSourceOf, idOf } from './effect-desk.ts'
 import { effectName } from './effect-names.ts'
@@ -11,7 +11,11 @@ export interface SettingsPlace {
   readonly isLocked: boolean
 }
 
-export function settingRow(effect: ShownEffect, entry: EffectEntry, place: SettingsPlace): TemplateResult {
+export function settingRow(
+  effect: PostProcessingEffect,
+  entry: PostProcessingConfigEntry,
+  place: SettingsPlace,
+): TemplateResult {
   const source = fileSourceOf(effect, entry)
   if (source) return fileRow(entry, source, place)
   return html`<div class="cp-value-row">${settingControl(entry, place)}</div>`
@@ -19,7 +23,7 @@ export function settingRow(effect: ShownEffect, entry: EffectEntry, place: Setti
 
 /** The setting's name, what changes it, and its value. */
 export function settingControl(
-  entry: EffectEntry,
+  entry: PostProcessingConfigEntry,
   { values, isLocked }: SettingsPlace,
   labelClass = '',
 ): TemplateResult {
@@ -43,7 +47,7 @@ interface Control {
   readonly isLocked: boolean
 }
 
-function control(entry: EffectEntry, setting: Control): TemplateResult {
+function control(entry: PostProcessingConfigEntry, setting: Control): TemplateResult {
   const { id, configID, value, isLocked } = setting
   switch (entry.type) {
     case 'float':
@@ -80,7 +84,11 @@ const fileTexts: Readonly<Record<FileSource, { readonly title: string; readonly 
   items: { title: 'cp.ppPickItemTitle', choose: 'cp.ppPickItem' },
 }
 
-function fileRow(entry: EffectEntry, source: FileSource, { values, isLocked }: SettingsPlace): TemplateResult {
+function fileRow(
+  entry: PostProcessingConfigEntry,
+  source: FileSource,
+  { values, isLocked }: SettingsPlace,
+): TemplateResult {
   const configID = idOf(entry)
   const value = values.get(configID)
   const { title, choose } = fileTexts[source]

@@ -1,11 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { OverlayPreset } from '../../../../../bridge/control-panel.ts'
+import type { ColorOverlayPreset } from '../../../../../bridge/control-panel.ts'
 import { bringOverlay } from './bring-overlay.ts'
-import { type Overlay, shows } from './overlay-state.ts'
+import { type ColorOverlayState, shows } from './overlay-state.ts'
 
-const { bridge } = await vi.hoisted(() => import('../../../models/fake-bridge.ts'))
+const { bridge } = await vi.hoisted(() => import('../../../../services/fake-bridge.ts'))
 
-const pink: OverlayPreset = {
+const pink: ColorOverlayPreset = {
   id: 'custom_pink',
   name: 'Pink',
   on: true,
@@ -19,10 +19,10 @@ const pink: OverlayPreset = {
   display_id: '',
   display: 1,
 }
-const capture: OverlayPreset = { ...pink, is_static_color: false }
-const off: OverlayPreset = { ...pink, id: 'builtin_off', on: false, base_value: 0, overlay_value: 0, smoothing: 0 }
+const capture: ColorOverlayPreset = { ...pink, is_static_color: false }
+const off: ColorOverlayPreset = { ...pink, id: 'builtin_off', on: false, base_value: 0, overlay_value: 0, smoothing: 0 }
 
-const lit: Overlay = {
+const lit: ColorOverlayState = {
   active: true,
   itemsIncluded: true,
   isWindowCapture: false,
@@ -33,10 +33,10 @@ const lit: Overlay = {
   colorAvgG: 128,
   colorAvgB: 0,
 }
-const dark: Overlay = { ...lit, active: false }
-const neutral: Overlay = { ...lit, itemsIncluded: false, baseBrightness: 0, colorBoost: 2, smoothing: 0 }
+const dark: ColorOverlayState = { ...lit, active: false }
+const neutral: ColorOverlayState = { ...lit, itemsIncluded: false, baseBrightness: 0, colorBoost: 2, smoothing: 0 }
 
-test.each<readonly [string, OverlayPreset, Partial<Overlay>, boolean]>([
+test.each<readonly [string, ColorOverlayPreset, Partial<ColorOverlayState>, boolean]>([
   ['the same colour', pink, {}, true],
   ['values that differ by 2', pink, { baseBrightness: 14, colorAvgG: 129 }, true],
   ['values that differ by 3', pink, { baseBrightness: 15 }, false],
@@ -53,7 +53,7 @@ test.each<readonly [string, OverlayPreset, Partial<Overlay>, boolean]>([
   expect(shows({ ...lit, ...overlay }, preset)).toBe(expected)
 })
 
-const status = (overlay: Overlay) => ({ success: true, overlay })
+const status = (overlay: ColorOverlayState) => ({ success: true, overlay })
 const silence = { success: false, error: 'timed out' }
 
 beforeEach(() => {
@@ -67,7 +67,7 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-async function bring(preset: OverlayPreset, answers: object, options = {}) {
+async function bring(preset: ColorOverlayPreset, answers: object, options = {}) {
   Object.assign(bridge.answers, answers)
   const began = Date.now()
   const bringing = bringOverlay(preset, options).then(outcome => ({ outcome, seconds: (Date.now() - began) / 1000 }))

@@ -1,7 +1,7 @@
 import { delay } from '../../../../../../shared/async/time-limit.ts'
-import type { OverlayPreset, OverlayStatus } from '../../../../../bridge/control-panel.ts'
+import type { ColorOverlayPreset, OverlayStatus } from '../../../../../bridge/control-panel.ts'
 import { apiService, type FlatAnswer } from '../../../../services/api-service.ts'
-import { isWhole, type Overlay, shows } from './overlay-state.ts'
+import { type ColorOverlayState, isWhole, shows } from './overlay-state.ts'
 
 export interface OverlayOptions {
   /** How long VTube Studio may take to show the preset once it has answered the request. Times are milliseconds. */
@@ -19,7 +19,7 @@ export interface ShownOverlay {
   readonly confirmed: true
   /** How often VTube Studio was asked for it. */
   readonly triggerAttempts: number
-  readonly overlay: Overlay
+  readonly overlay: ColorOverlayState
   readonly alreadyApplied?: true
 }
 
@@ -40,7 +40,7 @@ export interface MissedOverlay {
  * not answer at all meanwhile; so a request without an answer proves nothing.
  */
 export async function bringOverlay(
-  preset: OverlayPreset,
+  preset: ColorOverlayPreset,
   options: OverlayOptions = {},
 ): Promise<ShownOverlay | MissedOverlay> {
   const attempt = new Attempt(preset, options)
@@ -56,7 +56,7 @@ export async function bringOverlay(
   return overlay ? shown(overlay, attempt.triggers) : attempt.missed()
 }
 
-function shown(overlay: Overlay, triggerAttempts: number): ShownOverlay {
+function shown(overlay: ColorOverlayState, triggerAttempts: number): ShownOverlay {
   return { success: true, confirmed: true, triggerAttempts, overlay }
 }
 
@@ -65,13 +65,13 @@ const closingMs = 5000
 
 class Attempt {
   triggers = 0
-  readonly #preset: OverlayPreset
+  readonly #preset: ColorOverlayPreset
   readonly #timing: ReturnType<typeof timingOf>
   #hasAnswered = false
   #lastStatus: object | null = null
   #lastAnswer: object | null = null
 
-  constructor(preset: OverlayPreset, options: OverlayOptions) {
+  constructor(preset: ColorOverlayPreset, options: OverlayOptions) {
     this.#preset = preset
     this.#timing = timingOf(options)
   }
@@ -85,7 +85,7 @@ class Attempt {
   }
 
   /** A second request would start the silence anew, so it is sent only while VTube Studio answers with something else. */
-  async untilShown(): Promise<Overlay | null> {
+  async untilShown(): Promise<ColorOverlayState | null> {
     const { timeoutMs, intervalMs, initialDelayMs, retryDelayMs } = this.#timing
     const end = Date.now() + timeoutMs
     const left = () => Math.max(0, end - Date.now())
@@ -103,7 +103,7 @@ class Attempt {
     return isRefusal(await this.trigger()) ? null : this.#watch(timeoutMs)
   }
 
-  async #watch(milliseconds: number, delayMs = 0): Promise<Overlay | null> {
+  async #watch(milliseconds: number, delayMs = 0): Promise<ColorOverlayState | null> {
     await delay(delayMs)
     const end = Date.now() + milliseconds
     while (Date.now() < end) {
@@ -131,7 +131,7 @@ class Attempt {
   }
 }
 
-export function stateIn(status: FlatAnswer<OverlayStatus>): Overlay | null {
+export function stateIn(status: FlatAnswer<OverlayStatus>): ColorOverlayState | null {
   return status.success && isWhole(status.overlay) ? status.overlay : null
 }
 

@@ -46,7 +46,10 @@ class CaptureForm {
     const sources = this.#sources
     if (!sources) return
     const preset = capturePreset(this.#draft, sources)
-    if (preset) return this.modal.close(preset)
+    if (preset) {
+      this.modal.close(preset)
+      return
+    }
     const choice = this.modal.element.querySelector('#cp-co-source') as HTMLSelectElement
     const missing = { text: i18n.t(modes[this.#draft.mode].missing), isAnnounced: true }
     checkField(choice, () => (capturePreset(this.#draft, sources) ? null : missing))

@@ -3,7 +3,7 @@ import type { Panel } from '../../panel.ts'
 import { coLightStore } from './co-light-store.ts'
 import { CPColorOverlayPanel } from './color-overlay-panel.ts'
 
-const { bridge } = await vi.hoisted(() => import('../../../models/fake-bridge.ts'))
+const { bridge } = await vi.hoisted(() => import('../../../../services/fake-bridge.ts'))
 
 vi.mock('../../../../utils/toast.ts', () => ({
   showSuccess: (text: string) => bridge.journal.push(`success ${text}`),
@@ -121,6 +121,13 @@ test.each([
   coLightStore.setActivePresetId('before')
   await panel.follow()
   expect(coLightStore.activePresetId).toBe(expected)
+})
+
+test('of two presets that look the same the chosen one stays lit', async () => {
+  coLightStore.setPresets([off, game, { ...game, id: 'win_twin' }] as never)
+  coLightStore.setActivePresetId('win_twin')
+  await panel.follow()
+  expect(coLightStore.activePresetId).toBe('win_twin')
 })
 
 test('a VTube Studio that is gone lights nothing, whatever it has said just before', async () => {

@@ -1,12 +1,12 @@
 import type { TemplateResult } from 'lit-html'
 import { ExclusiveGate } from '../../../../../../shared/async/exclusive-gate.ts'
 import { Generation } from '../../../../../../shared/async/generation.ts'
-import type { OverlayPreset } from '../../../../../bridge/control-panel.ts'
+import type { ColorOverlayPreset } from '../../../../../bridge/control-panel.ts'
 import { apiService, type FlatAnswer } from '../../../../services/api-service.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import { reasonOf } from '../../../../services/user-language.ts'
 import { showSuccess, showToast, showWarning } from '../../../../utils/toast.ts'
-import { showConfirmDialog } from '../../dialogs.ts'
+import * as cpUtils from '../../cp-utils.ts'
 import type { Panel } from '../../panel.ts'
 import type { ModelConfigReloadStatus } from '../../reload-status.ts'
 import type { TabResource, WorkflowExecutionStrategy } from '../../resource.ts'
@@ -22,7 +22,7 @@ const off = 'builtin_off'
 /** After a success, so that a double click asks once. */
 const cooldownMs = 1200
 
-export type OverlayOutcome = ShownOverlay | MissedOverlay
+export type ColorOverlayTriggerResult = ShownOverlay | MissedOverlay
 
 /** The light of a colour, a screen or a window on the model. It stands above the presets of the effects. */
 export class CPColorOverlayPanel {
@@ -56,8 +56,10 @@ export class CPColorOverlayPanel {
     const look = this.#looks.begin()
     const overlay = stateIn(await apiService.cpCoStatus())
     if (!overlay || !look.current) return
-    const { presets } = this.#store
-    const shown = overlay.active ? presets.find(preset => shows(overlay, preset)) : null
+    const { presets, activePresetId } = this.#store
+    // Several can look the same: the chosen one stands while it fits
+    const chosen = presets.filter(({ id }) => id === activePresetId)
+    const shown = overlay.active ? [...chosen, ...presets].find(preset => shows(overlay, preset)) : null
     const isOff = !overlay.active || shown?.id === off
     this.#store.setActivePresetId(isOff ? off : (shown?.id ?? null))
     this.#onChange()
@@ -85,7 +87,10 @@ export class CPColorOverlayPanel {
   // Switching
 
   /** For workflows, key bindings and the clean-up before them. Succeeds once VTube Studio shows the preset. */
-  async triggerColorOverlayForWorkflow(presetId: string, options: OverlayOptions = {}): Promise<OverlayOutcome> {
+  async triggerColorOverlayForWorkflow(
+    presetId: string,
+    options: OverlayOptions = {},
+  ): Promise<ColorOverlayTriggerResult> {
     if (this.#work.pending > 0) return failed('CO_TRIGGER_BUSY', '光效正在处理中，请稍候')
     return this.#trigger(presetId, () => this.#bring(presetId, options))
   }
@@ -103,7 +108,7 @@ export class CPColorOverlayPanel {
     })
   }
 
-  async #bring(presetId: string, options: OverlayOptions): Promise<OverlayOutcome> {
+  async #bring(presetId: string, options: OverlayOptions): Promise<ColorOverlayTriggerResult> {
     // A live preset may have brought it along before anybody looked in here
     if (!this.#store.findPreset(presetId)) await this.#loadPresets()
     const preset = this.#store.findPreset(presetId)
@@ -198,9 +203,10 @@ export class CPColorOverlayPanel {
     return this.#change(save, '保存失败', () => showSuccess(i18n.t('cp.coSaved')))
   }
 
-  async #delete({ id, name }: OverlayPreset): Promise<void> {
+  async #delete({ id, name }: ColorOverlayPreset): Promise<void> {
     const message = i18n.t('cp.coDeleteConfirm', { name })
-    if (!(await showConfirmDialog(i18n, i18n.t('cp.coDelete'), message, i18n.t('cp.delete'), 'destroys'))) return
+    if (!(await cpUtils.showConfirmDialog(i18n, i18n.t('cp.coDelete'), message, i18n.t('cp.delete'), 'destroys')))
+      return
     const remove = () => (id.startsWith('win_') ? apiService.cpCoDeleteWindow(id) : apiService.cpCoDeleteCustom(id))
     await this.#change(remove, '删除失败', () => {
       if (this.#store.activePresetId === id) this.#store.setActivePresetId(null)

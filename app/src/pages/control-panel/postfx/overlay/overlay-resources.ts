@@ -1,8 +1,8 @@
-import type { OverlayPreset } from '../../../../../bridge/control-panel.ts'
+import type { ColorOverlayPreset } from '../../../../../bridge/control-panel.ts'
 import type { TabResource, WorkflowExecutionStrategy } from '../../resource.ts'
 
 /** `needsReload`: VTube Studio does not know the newest presets yet. */
-export function overlayResource(preset: OverlayPreset, needsReload: boolean): TabResource {
+export function overlayResource(preset: ColorOverlayPreset, needsReload: boolean): TabResource {
   return {
     id: preset.id,
     type: 'co_light',

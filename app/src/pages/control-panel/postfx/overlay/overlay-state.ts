@@ -1,9 +1,9 @@
-import type { OverlayPreset, OverlayStatus } from '../../../../../bridge/control-panel.ts'
+import type { ColorOverlayPreset, OverlayStatus } from '../../../../../bridge/control-panel.ts'
 
-export type Overlay = OverlayStatus['overlay']
+export type ColorOverlayState = OverlayStatus['overlay']
 
 /** Older versions of VTube Studio leave members out, and then say nothing that can be compared. */
-export function isWhole(overlay: Partial<Overlay> | undefined): overlay is Overlay {
+export function isWhole(overlay: Partial<ColorOverlayState> | undefined): overlay is ColorOverlayState {
   if (!overlay) return false
   const { active, itemsIncluded, isWindowCapture, baseBrightness, colorBoost, smoothing } = overlay
   return (
@@ -13,7 +13,7 @@ export function isWhole(overlay: Partial<Overlay> | undefined): overlay is Overl
 }
 
 /** Whether VTube Studio shows what the preset says. */
-export function shows(overlay: Overlay, preset: OverlayPreset): boolean {
+export function shows(overlay: ColorOverlayState, preset: ColorOverlayPreset): boolean {
   const isNear =
     near(overlay.baseBrightness, preset.base_value) &&
     near(overlay.colorBoost, preset.overlay_value) &&
@@ -29,13 +29,13 @@ export function shows(overlay: Overlay, preset: OverlayPreset): boolean {
   )
 }
 
-function capturesWindow({ is_static_color, display_id, window_name }: OverlayPreset): boolean {
+function capturesWindow({ is_static_color, display_id, window_name }: ColorOverlayPreset): boolean {
   const capturesDisplay = display_id.trim() !== '' || /(^|[\\/])DISPLAY\d+$/i.test(window_name.trim())
   return !is_static_color && !capturesDisplay
 }
 
 /** The light on the model can be brighter than its source, which is what counts here. */
-function showsColor(overlay: Overlay, { r, g, b }: OverlayPreset['static_color']): boolean {
+function showsColor(overlay: ColorOverlayState, { r, g, b }: ColorOverlayPreset['static_color']): boolean {
   return near(overlay.colorAvgR, r * 255) && near(overlay.colorAvgG, g * 255) && near(overlay.colorAvgB, b * 255)
 }
 

@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { classMap } from 'lit-html/directives/class-map.js'
 import { repeat } from 'lit-html/directives/repeat.js'
-import type { OverlayPreset } from '../../../../../bridge/control-panel.ts'
+import type { ColorOverlayPreset } from '../../../../../bridge/control-panel.ts'
 import { emptyState } from '../../../../components/empty-state.ts'
 import { icon } from '../../../../components/icon.ts'
 import { i18n } from '../../../../services/i18n.ts'
@@ -9,7 +9,7 @@ import type { ModelConfigReloadStatus } from '../../reload-status.ts'
 import { shortcutButton } from '../../shortcuts/shortcut-button.ts'
 
 export interface OverlayPicture {
-  readonly presets: readonly OverlayPreset[]
+  readonly presets: readonly ColorOverlayPreset[]
   readonly activePresetId: string | null
   readonly isOpen: boolean
   /** The preset that VTube Studio is being asked for; empty for none. */
@@ -27,7 +27,7 @@ export interface OverlayHands {
   readonly refresh: () => void
   readonly addColor: () => void
   readonly addCapture: () => void
-  readonly remove: (preset: OverlayPreset) => void
+  readonly remove: (preset: ColorOverlayPreset) => void
   readonly reload: () => void
 }
 
@@ -86,7 +86,7 @@ function reloadBanner({ reload: { summary }, isBusy, hands }: OverlayPicture): T
   `
 }
 
-function presetCard(preset: OverlayPreset, { activePresetId, awaitedId, hands }: OverlayPicture): TemplateResult {
+function presetCard(preset: ColorOverlayPreset, { activePresetId, awaitedId, hands }: OverlayPicture): TemplateResult {
   const { id } = preset
   const name = id === 'builtin_off' ? i18n.t('cp.coOff') : preset.name
   const isActive = id === activePresetId
@@ -111,7 +111,7 @@ function presetCard(preset: OverlayPreset, { activePresetId, awaitedId, hands }:
 }
 
 /** In the light that it casts. */
-function lamp({ id, is_static_color, static_color: { r, g, b, a } }: OverlayPreset): TemplateResult {
+function lamp({ id, is_static_color, static_color: { r, g, b, a } }: ColorOverlayPreset): TemplateResult {
   if (id === 'builtin_off') return html`<span class="cp-co-tile">${icon('circle', '⭕')}</span>`
   if (!is_static_color) return html`<span class="cp-co-tile is-capture">${icon('monitor', '🖼')}</span>`
   const color = [r, g, b].map(part => Math.round(part * 255)).join(' ')

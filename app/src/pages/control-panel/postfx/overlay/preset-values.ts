@@ -1,30 +1,31 @@
 import { html, type TemplateResult } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
-import type { OverlayPreset } from '../../../../../bridge/control-panel.ts'
+import type { ColorOverlayPreset } from '../../../../../bridge/control-panel.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import { valueSlider } from '../../value-slider.ts'
 
 /** The backend gives it its id. */
-export type NewOverlayPreset = Omit<OverlayPreset, 'id'>
+export type NewOverlayPreset = Omit<ColorOverlayPreset, 'id'>
 
-export type PresetValues = Pick<OverlayPreset, 'base_value' | 'overlay_value' | 'smoothing' | 'include_items'>
+export type PresetValues = Pick<ColorOverlayPreset, 'base_value' | 'overlay_value' | 'smoothing' | 'include_items'>
 
+/** Up to where each has an effect in VTube Studio. */
 const sliders = [
-  ['base_value', 'cp.coBrightness'],
-  ['overlay_value', 'cp.coIntensity'],
-  ['smoothing', 'cp.coSmooth'],
+  ['base_value', 'cp.coBrightness', 100],
+  ['overlay_value', 'cp.coIntensity', 100],
+  ['smoothing', 'cp.coSmooth', 60],
 ] as const
 
 /** What all presets can be set to. */
 export function valueFields(values: PresetValues, onChange: (change: Partial<PresetValues>) => void): TemplateResult {
   const toggle = (event: Event) => onChange({ include_items: (event.currentTarget as HTMLInputElement).checked })
   return html`
-    ${sliders.map(([name, label]) =>
+    ${sliders.map(([name, label, max]) =>
       valueSlider({
         id: `cp-co-${name}`,
         label: i18n.t(label),
         min: 0,
-        max: 100,
+        max,
         value: values[name],
         onInput: value => onChange({ [name]: value }),
       }),

@@ -10,14 +10,14 @@ import { filledText } from '../../workflow/values.ts'
 import { livePresetAssetId } from '../ids/asset-ids.ts'
 import { livePresetResourceDomain } from '../ids/domains.ts'
 import { livePresetPayloadPath } from '../ids/payload-path.ts'
-import type { PublishOptions } from '../options.ts'
+import type { LivePresetPublishOptions } from '../options.ts'
 import { packagedCamera } from './cameras.ts'
 import { type AssetPublishRule, assetPublishRuleFromResourceMeta } from './protection.ts'
 import { type AssetLists, type AssetPair, listsOf, type PackageAsset, packageAsset } from './records.ts'
 import { buildItemSceneAssetRecords } from './scenes.ts'
 
 export type AssetTeller = Pick<CPTabBase, '_assetFromShareResource' | '_resourceConfigFromShareResource'>
-export type AssetRules = Pick<Partial<PublishOptions>, 'assetRules'>
+export type AssetRules = Pick<Partial<LivePresetPublishOptions>, 'assetRules'>
 
 /** Everything that the resources need on another computer, each once. */
 export function buildLivePresetAssets(
@@ -45,7 +45,10 @@ export function needsAsset({ type, meta, raw }: TabResource): boolean {
   return type !== 'physicsWind' && ![meta, recordOf(raw).meta].some(marks => recordOf(marks).assetless)
 }
 
-const filedDomains = ['backgrounds', 'items', 'effects', 'models']
+/** Only a file can be encrypted; launchers would look for one. */
+export function hasFile(domain: string): boolean {
+  return ['backgrounds', 'items', 'effects', 'models'].includes(domain)
+}
 const settingsDomains = ['cameras', 'colorOverlay']
 
 /** Null for a file that is not on this computer, and for a setting that its creator has deleted. */
@@ -56,7 +59,7 @@ function assetPair(host: AssetTeller, resource: TabResource, { assetRules = {} }
   const moduleId = resource.moduleId ?? ''
   const config = host._resourceConfigFromShareResource(moduleId, resource)
   const file = host._assetFromShareResource(moduleId, resource)
-  if (!file && filedDomains.includes(domain)) return null
+  if (!file && hasFile(domain)) return null
   if (!resource.raw && settingsDomains.includes(domain)) return null
 
   const asset = packageAsset({
@@ -65,7 +68,7 @@ function assetPair(host: AssetTeller, resource: TabResource, { assetRules = {} }
     title: filledText(resource.name, resource.title, raw.name, resource.id, assetId),
     path: livePresetPayloadPath(domain, assetId, resource),
     originalName: filledText(raw.fileName, resource.fileName, resource.id, assetId),
-    runtimeProtection: filedDomains.includes(domain) ? protectionOf(resource, assetRules[assetId]) : 'plain',
+    runtimeProtection: hasFile(domain) ? protectionOf(resource, assetRules[assetId]) : 'plain',
     configData: configDataOf(resource, domain, assetId, config),
   })
   const { runtimeProtection, protection, payload, configData: data } = asset
@@ -73,7 +76,6 @@ function assetPair(host: AssetTeller, resource: TabResource, { assetRules = {} }
   return { asset, exportAsset: { assetId, ...source, data, runtimeProtection, protection, payload } }
 }
 
-/** Settings have no file that could be encrypted, and launchers would look for one. */
 function protectionOf(resource: TabResource, chosen: AssetPublishRule | undefined): string {
   const rule = chosen ?? assetPublishRuleFromResourceMeta(resource)
   const marks = [resource, recordOf(resource.raw), recordOf(resource.meta)]

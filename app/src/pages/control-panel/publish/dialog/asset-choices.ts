@@ -2,7 +2,7 @@ import { recordOf, type UnknownRecord } from '../../../../../../shared/records.t
 import type { TabResource } from '../../resource.ts'
 import type { WorkflowScript } from '../../workflow/records.ts'
 import { filledText } from '../../workflow/values.ts'
-import { needsAsset } from '../assets/build-assets.ts'
+import { hasFile, needsAsset } from '../assets/build-assets.ts'
 import { type AssetPublishRule, assetPublishRule } from '../assets/protection.ts'
 import { type PresetContents, presetContents, withDistinctIds } from '../contents.ts'
 import { livePresetAssetId } from '../ids/asset-ids.ts'
@@ -16,7 +16,8 @@ export interface AssetRow {
   readonly title: string
   readonly kind: string
   readonly ownId: string
-  readonly rule: AssetPublishRule
+  /** Null for settings, which have nothing to protect. */
+  readonly rule: AssetPublishRule | null
 }
 
 export interface AssetKnowledge extends Omit<KnownRules, 'official'> {
@@ -60,14 +61,20 @@ export class AssetChoices {
 
   #rowOf(resource: TabResource): AssetRow {
     const assetId = livePresetAssetId(resource)
+    const domain = livePresetResourceDomain(resource)
     const { name, title, stepName, id, targetId, resourceId, raw } = resource
     return {
       assetId,
       title: filledText(name, title, stepName, id, assetId),
-      kind: livePresetDomainLabel(livePresetResourceDomain(resource)),
+      kind: livePresetDomainLabel(domain),
       ownId: filledText(id, targetId, resourceId, recordOf(raw).id, recordOf(raw).fileName),
-      rule: this.#chosen.get(assetId) ?? proposedRule(resource, assetId, { ...this.#known, official: this.#official }),
+      rule: hasFile(domain) ? this.#ruleOf(assetId, resource) : null,
     }
+  }
+
+  #ruleOf(assetId: string, resource: TabResource): AssetPublishRule {
+    const known = { ...this.#known, official: this.#official }
+    return this.#chosen.get(assetId) ?? proposedRule(resource, assetId, known)
   }
 
   #contentsOf(script: WorkflowScript): PresetContents {

@@ -6,6 +6,7 @@ import {
   nextLivePresetPackageVersion,
   type PackageDefaults,
   packageIdFromTitle,
+  uniqueLivePresetId,
 } from '../ids/package-names.ts'
 import { slug, slugOrNothing } from '../ids/texts.ts'
 import type { PublishGroup } from '../layout.ts'
@@ -57,17 +58,23 @@ export function openingTexts(
   }
 }
 
-/** For a workflow that is published alone. */
+/** For a workflow that is published alone. What another of the offered ones is known by is no proposal. */
 export function openingPresetId(
   script: WorkflowScript,
   { presets, livePresetId, primaryScriptId }: PublishMeta,
+  offered: readonly WorkflowScript[],
 ): string {
   const isSame = !primaryScriptId || primaryScriptId === script.id
   const { livePresetId: own, importedFromLivePresetId } = recordOf(script.meta)
   const remembered = recordOf(presets[script.id]).livePresetId
   // Nothing is left of a name in kana
   const name = slugOrNothing(livePresetWorkflowDisplayName(script))
-  return slug(filledText(remembered, isSame && livePresetId, own, importedFromLivePresetId, name, script.id))
+  if (remembered) return slug(remembered)
+  const others = offered
+    .filter(({ id }) => id !== script.id)
+    .map(({ id }) => textOf(recordOf(presets[id]).livePresetId))
+  const wanted = filledText(isSame && livePresetId, own, importedFromLivePresetId, name, script.id)
+  return uniqueLivePresetId(wanted, new Set(others))
 }
 
 /** Presets stand as streamers see them already; new ones follow in the order of the workflow list. */

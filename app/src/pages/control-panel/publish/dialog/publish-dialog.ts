@@ -7,7 +7,7 @@ import { livePresetAccountPackageDefaults } from '../ids/package-names.ts'
 import { livePresetPublishLayout } from '../layout.ts'
 import { loadAssetOwners, loadLivePresetAssetRuleMemory } from '../memory/asset-memory.ts'
 import { loadLivePresetPublishMeta } from '../memory/publish-meta.ts'
-import type { PublishOptions } from '../options.ts'
+import type { LivePresetPublishOptions } from '../options.ts'
 import type { PublishHost } from '../publisher.ts'
 import { formView } from './form-view.ts'
 import { defaultPackageId } from './opening.ts'
@@ -20,7 +20,7 @@ export async function showLivePresetPublishDialog(
   host: PublishHost,
   primary: WorkflowScript,
   scripts: readonly WorkflowScript[],
-): Promise<PublishOptions | null> {
+): Promise<LivePresetPublishOptions | null> {
   const offered = scripts.length > 0 ? scripts : [primary]
   const account = livePresetAccountPackageDefaults()
   const form = new PublishForm({
@@ -35,9 +35,10 @@ export async function showLivePresetPublishDialog(
   })
   let redraw = () => {}
   const hands = new OrderHands(form, () => redraw())
-  const options = showModal<PublishOptions>({
+  const options = showModal<LivePresetPublishOptions>({
     layer: 'cp-dialog-overlay',
-    closedBy: 'click',
+    // Much is typed here: nothing but a button ends it
+    closedBy: 'none',
     content: dialog => {
       redraw = () => dialog.redraw()
       return box(form, hands, dialog)
@@ -47,7 +48,7 @@ export async function showLivePresetPublishDialog(
   return (await options) ?? null
 }
 
-function box(form: PublishForm, hands: OrderHands, dialog: Modal<PublishOptions>): TemplateResult {
+function box(form: PublishForm, hands: OrderHands, dialog: Modal<LivePresetPublishOptions>): TemplateResult {
   const isEmpty = form.ticked.length === 0
   return html`
     <div class="cp-dialog publish-dialog" tabindex="-1">

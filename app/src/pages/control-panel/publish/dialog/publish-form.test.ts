@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 
-const { bridge } = await vi.hoisted(() => import('../../../models/fake-bridge.ts'))
+const { bridge } = await vi.hoisted(() => import('../../../../services/fake-bridge.ts'))
 
 import { normalizedScript } from '../../workflow/normalize.ts'
 import { livePresetPublishLayout } from '../layout.ts'
@@ -124,6 +124,9 @@ test('a workflow that is published alone has its own id, not that of another', (
   expect(form.options().livePresetId).toBe('big_song')
   const primary = normalizedScript({ id: 'wf_9', name: 'アンコール' })
   expect(formWith({}, { primary }).presetId(primary)).toBe('wf_9')
+  expect(formWith({ presets: { song: { livePresetId: 'small_talk' } } }).presetId(script(form, 'talk'))).toBe(
+    'small_talk_2',
+  )
 })
 
 test('a preset moves within its folder, and its number with it', () => {

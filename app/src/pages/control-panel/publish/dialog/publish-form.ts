@@ -5,7 +5,7 @@ import type { AssetOwners } from '../ids/distinct-ids.ts'
 import { nextLivePresetPackageVersion, type PackageDefaults, packageIdFromTitle } from '../ids/package-names.ts'
 import type { PublishGroup, PublishLayout } from '../layout.ts'
 import type { PublishMeta } from '../memory/publish-meta.ts'
-import type { PresetOptions, PublishOptions } from '../options.ts'
+import type { LivePresetPublishOptions, PresetOptions } from '../options.ts'
 import type { PackageHost } from '../package.ts'
 import { AssetChoices, type AssetRow } from './asset-choices.ts'
 import { folderOrders } from './folder-orders.ts'
@@ -146,7 +146,7 @@ export class PublishForm {
   }
 
   presetId(script: WorkflowScript): string {
-    return this.#presetIds.get(script.id) ?? openingPresetId(script, this.#subject.meta)
+    return this.#presetIds.get(script.id) ?? openingPresetId(script, this.#subject.meta, this.#subject.offered)
   }
 
   setPresetId(script: WorkflowScript, id: string): void {
@@ -162,10 +162,10 @@ export class PublishForm {
 
   // The end
 
-  options(): PublishOptions {
+  options(): LivePresetPublishOptions {
     const { primary } = this.#subject
     const { title, version, authorName, ...texts } = trimmed(this.texts)
-    const rules = this.assetRows().map(({ assetId, rule }) => [assetId, rule])
+    const rules = this.assetRows().flatMap(({ assetId, rule }) => (rule ? [[assetId, rule]] : []))
     return {
       ...texts,
       title: title || primary.name || '直播预设',
@@ -181,7 +181,7 @@ export class PublishForm {
     }
   }
 
-  #presetOptions(): PublishOptions['presetOptions'] {
+  #presetOptions(): LivePresetPublishOptions['presetOptions'] {
     const { presets } = this.#subject.meta
     const rows = this.ticked.map(script => ({ script, fields: trimmed(this.presetFields(script)) }))
     const filed = rows.map(({ script: { id }, fields: { folderName } }) => {

@@ -1,9 +1,9 @@
 import { expect, test, vi } from 'vitest'
 import type { AccountUser } from '../../../../../../shared/account.ts'
+import { bridge } from '../../../../services/fake-bridge.ts'
 import { accountPage } from '../../../account/account-page.ts'
-import { bridge } from '../../../models/fake-bridge.ts'
 
-vi.hoisted(() => import('../../../models/fake-bridge.ts'))
+vi.hoisted(() => import('../../../../services/fake-bridge.ts'))
 
 import { livePresetAssetId, livePresetAssetIdsForResource, livePresetAudioAssetId } from './asset-ids.ts'
 import { cameraStableKey } from './camera-key.ts'

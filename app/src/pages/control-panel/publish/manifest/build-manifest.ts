@@ -6,7 +6,7 @@ import { filledText, numberOr } from '../../workflow/values.ts'
 import type { PackageAsset } from '../assets/records.ts'
 import { mergeResourceConfigs } from '../assets/resource-configs.ts'
 import { livePresetWorkflowDisplayName } from '../ids/package-names.ts'
-import type { PresetOptions, PublishOptions } from '../options.ts'
+import type { LivePresetPublishOptions, PresetOptions } from '../options.ts'
 import { buildLivePresetAssetRegistry } from './asset-registry.ts'
 import { cameraNote } from './camera-notes.ts'
 
@@ -27,7 +27,7 @@ export interface ManifestContent {
   readonly script?: WorkflowScript
   readonly assets: readonly PackageAsset[]
   readonly resourceConfigs?: readonly ResourceConfig[]
-  readonly options: Partial<PublishOptions>
+  readonly options: Partial<LivePresetPublishOptions>
 }
 
 export function buildLivePresetManifest(content: ManifestContent) {
@@ -75,7 +75,7 @@ function configOf({ assetId, domain, configData }: PackageAsset): readonly Resou
 function presetEntry(
   { script, livePresetId, assetIds, resourceConfigs }: LivePresetInfo,
   packaged: readonly PackageAsset[],
-  options: Partial<PublishOptions>,
+  options: Partial<LivePresetPublishOptions>,
 ) {
   const own: Partial<PresetOptions> = options.presetOptions?.[script.id] ?? {}
   const chosen = (member: 'coverPath' | 'previewPath' | 'noteImagePath' | 'authorNote' | 'folderName') =>

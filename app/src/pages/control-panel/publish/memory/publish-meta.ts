@@ -4,7 +4,7 @@ import { wfNow } from '../../workflow/ids.ts'
 import { filledText, lengthOr } from '../../workflow/values.ts'
 import { assetPublishRule } from '../assets/protection.ts'
 import { slug } from '../ids/texts.ts'
-import type { PresetOptions, PresetTexts, PublishOptions } from '../options.ts'
+import type { LivePresetPublishOptions, PresetOptions, PresetTexts } from '../options.ts'
 import { saveLivePresetAssetRuleMemory } from './asset-memory.ts'
 
 /** How a package was published the last time, as this page has stored it, or an earlier version. */
@@ -22,7 +22,7 @@ export function loadLivePresetPublishMeta(packageId: string): PublishMeta {
 }
 
 /** Only what was really published is worth remembering. */
-export function saveLivePresetPublishMeta(packageId: string, options: PublishOptions): void {
+export function saveLivePresetPublishMeta(packageId: string, options: LivePresetPublishOptions): void {
   if (!packageId) return
   const { title, version, authorName, livePresetId, folderName, primaryScriptId, presetOptions, assetRules } = options
   const rules = Object.entries(assetRules).filter(([assetId]) => assetId !== '')

@@ -5,7 +5,7 @@ import { showSuccess, showWarning } from '../../../../utils/toast.ts'
 import type { BundleImport, Panel, TabId } from '../../panel.ts'
 import { dataOf } from '../../user-data.ts'
 import { whileBusy } from '../busy.ts'
-import { startEncryptedModels } from '../encrypted-models.ts'
+import { maybeLaunchImportedEncryptedModels } from '../encrypted-models.ts'
 import { type Names, type NamesByTab, withNamesHere } from '../names-here.ts'
 import { importBundleFile } from '../open-bundle.ts'
 import { readListsOf } from '../read-lists.ts'
@@ -48,7 +48,7 @@ async function applyPanelShare(panel: Panel, share: ImportedShare): Promise<numb
     await applyImportedWorkflowResourceConfigs(workflowTab, resourceConfigs)
   }
   const folderIds = await applyTabs(panel, records, share)
-  await startEncryptedModels(share, i18n.t('cp.models.encryptedImportLaunching'))
+  await maybeLaunchImportedEncryptedModels(share, i18n.t('cp.models.encryptedImportLaunching'))
   const manifest = withNamesHere({ workflowScripts }, folderIds)
   const options = { launchEncryptedModels: false }
   const count = workflowTab ? await addWorkflowList(workflowTab, { ...share, manifest }, options) : 0

@@ -1,4 +1,4 @@
-import { isRecord, type UnknownRecord } from '../../../../../../shared/records.ts'
+import { comparable, isRecord, type UnknownRecord } from '../../../../../../shared/records.ts'
 import { parsedRootKey, rootKey } from '../../workflow/list-layout.ts'
 import { defaultFolderName } from '../../workflow/normalize.ts'
 import type { WorkflowFolder, WorkflowScript } from '../../workflow/records.ts'
@@ -48,10 +48,6 @@ function folderHere(store: ShareHost['store'], folder: UnknownRecord): WorkflowF
   const made = store.createFolder(filledText(folder.name) || defaultFolderName)
   made.collapsed = folder.collapsed !== false
   return made
-}
-
-function comparable(name: unknown): string {
-  return filledText(name).trim().toLowerCase()
 }
 
 function listOf(value: unknown): readonly unknown[] {

@@ -4,7 +4,7 @@ import { WorkflowAudioService } from '../../workflow/audio/audio-service.ts'
 import type { WorkflowScript } from '../../workflow/records.ts'
 import { scriptOfKeys, shortcutOf } from '../../workflow/script-shortcuts.ts'
 import { WorkflowTimelineModel } from '../../workflow/timeline-model.ts'
-import { startEncryptedModels } from '../encrypted-models.ts'
+import { maybeLaunchImportedEncryptedModels } from '../encrypted-models.ts'
 import { readListsOf } from '../read-lists.ts'
 import { annotateImportedScript } from './annotate.ts'
 import { applyImportedWorkflowResourceConfigs } from './config-routing.ts'
@@ -30,7 +30,7 @@ export async function takeInWorkflows(
   const { manifest } = bundle
   const scripts = given.flatMap(raw => host.store._normalizeScript(raw) ?? [])
   if (launchEncryptedModels) {
-    await startEncryptedModels(bundle, '工作流包含加密模型，正在刷新虚拟盘并启动模型链路...')
+    await maybeLaunchImportedEncryptedModels(bundle, '工作流包含加密模型，正在刷新虚拟盘并启动模型链路...')
   }
   if (Array.isArray(manifest.resourceConfigs)) {
     await applyImportedWorkflowResourceConfigs(host, manifest.resourceConfigs)

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 
-const { bridge } = await vi.hoisted(() => import('../../../models/fake-bridge.ts'))
+const { bridge } = await vi.hoisted(() => import('../../../../services/fake-bridge.ts'))
 
 import { type FakeHost, fakeStage } from '../fake-host.ts'
 import { WorkflowAudioService as service } from './audio-service.ts'

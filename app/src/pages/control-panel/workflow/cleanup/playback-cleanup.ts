@@ -68,12 +68,11 @@ async function run(options: CleanupOptions): Promise<CleanupResult> {
   const panel = pageObjects.controlPanelPage
   // Its tabs know how to clear what is theirs, also before it was ever opened
   await panel.init({ skipRefresh: true })
-  if (!options.silent) await clearColors(panel)
   const wishes = options.settings ? normalizedCleanup(options.settings) : settings()
   const actions = chosenActions(wishes)
+  const resets = actions.map(async key => ({ key, error: await reset(panel, key) }))
+  const [answers] = await Promise.all([Promise.all(resets), options.silent || clearColors(panel)])
   if (actions.length === 0) return { success: true, skipped: true, ...resultOf([], []) }
-
-  const answers = await Promise.all(actions.map(async key => ({ key, error: await reset(panel, key) })))
   // Last, because VTube Studio may stop answering for seconds while it changes its lighting
   const overlay = wishes.postfx && options.colorOverlay !== false ? await resetColorOverlay(panel) : null
   const overlayFaults = faultsIn([{ key: 'colorOverlay', error: overlay }])

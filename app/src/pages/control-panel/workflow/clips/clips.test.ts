@@ -12,7 +12,7 @@ import { copySelected, paste } from './clipboard.ts'
 import { WorkflowTimelineSelection as selection } from './selection.ts'
 
 vi.mock('../../../../utils/toast.ts')
-vi.mock('../../dialogs.ts', () => ({ showConfirmDialog: async () => true, showInputDialog: vi.fn() }))
+vi.mock('../../cp-utils.ts', () => ({ showConfirmDialog: async () => true, showInputDialog: vi.fn() }))
 
 let tab: CPWorkflowTab
 let script: WorkflowScript

@@ -1,6 +1,6 @@
 import { i18n } from '../../../../services/i18n.ts'
 import { attempt } from '../../cards/card-clicks.ts'
-import { showConfirmDialog, showInputDialog } from '../../dialogs.ts'
+import * as cpUtils from '../../cp-utils.ts'
 import type { ClickMeta } from '../../tab-base.ts'
 import { WorkflowAudioService } from '../audio/audio-service.ts'
 import { CPPlaybackCleanup } from '../cleanup/playback-cleanup.ts'
@@ -99,7 +99,7 @@ function choose(tab: CPWorkflowTab, { clipKind, audioId, stepId }: DOMStringMap,
 
 async function createFolder(tab: CPWorkflowTab): Promise<void> {
   const [title, message] = [i18n.t('workflow.newFolderTitle'), i18n.t('workflow.newFolderPrompt')]
-  const name = await showInputDialog(tab, title, message, i18n.t('workflow.newFolderDefault'))
+  const name = await cpUtils.showInputDialog(tab, title, message, i18n.t('workflow.newFolderDefault'))
   if (!name) return
   tab.store.createFolder(name)
   tab._renderWithScroll()
@@ -109,7 +109,7 @@ async function renameFolder(tab: CPWorkflowTab, folderId = ''): Promise<void> {
   const folder = tab.store.getFolder(folderId)
   if (!folder) return
   const [title, message] = [i18n.t('workflow.renameFolderTitle'), i18n.t('workflow.renameFolderPrompt')]
-  const name = await showInputDialog(tab, title, message, folder.name)
+  const name = await cpUtils.showInputDialog(tab, title, message, folder.name)
   if (name && name !== folder.name && tab.store.renameFolder(folderId, name)) tab._renderWithScroll()
 }
 
@@ -127,7 +127,7 @@ function moveFolder(tab: CPWorkflowTab, id: string, by: -1 | 1): void {
 
 async function deleteFolder(tab: CPWorkflowTab, folderId = ''): Promise<void> {
   const [title, question] = [i18n.t('workflow.deleteFolderTitle'), i18n.t('workflow.deleteFolderConfirm')]
-  if (!(await showConfirmDialog(tab, title, question, i18n.t('cp.delete'), 'destroys'))) return
+  if (!(await cpUtils.showConfirmDialog(tab, title, question, i18n.t('cp.delete'), 'destroys'))) return
   if (tab.store.deleteFolder(folderId)) tab._renderWithScroll()
 }
 
@@ -137,7 +137,7 @@ async function renameScript(tab: CPWorkflowTab, scriptId = ''): Promise<void> {
   const script = tab.store.getScript(scriptId)
   if (!script) return
   const [title, message] = [i18n.t('workflow.renameWorkflowTitle'), i18n.t('workflow.renameWorkflowPrompt')]
-  const name = await showInputDialog(tab, title, message, nameOf(script))
+  const name = await cpUtils.showInputDialog(tab, title, message, nameOf(script))
   if (!name || name === nameOf(script)) return
   tab.store.updateScript(scriptId, { name })
   tab._renderWithScroll()
@@ -148,7 +148,7 @@ async function deleteScript(tab: CPWorkflowTab, scriptId = ''): Promise<void> {
   if (!script) return
   const title = `${i18n.t('workflow.deleteScript')} · ${nameOf(script)}`
   const question = i18n.t('workflow.deleteScriptConfirm')
-  if (!(await showConfirmDialog(tab, title, question, i18n.t('cp.delete'), 'destroys'))) return
+  if (!(await cpUtils.showConfirmDialog(tab, title, question, i18n.t('cp.delete'), 'destroys'))) return
   if (tab._run?.script.id === scriptId) tab._stopRun()
   if (tab.store.deleteScript(scriptId)) tab._openScript(tab.store.getActiveScriptId())
 }

@@ -1,5 +1,5 @@
+import { followPointer } from '../../../../utils/follow-pointer.ts'
 import type { WorkflowHost, WorkflowLayout } from '../host.ts'
-import { followPointer } from '../timeline/follow-pointer.ts'
 import { boundedSidebar, boundedSplit } from './layout.ts'
 
 type Size = 'sidebarWidth' | 'splitRatio'

@@ -1,7 +1,8 @@
+import { clamp } from '../../../../../../shared/numbers.ts'
 import { isRecord } from '../../../../../../shared/records.ts'
 import type { WorkflowLayout } from '../host.ts'
 import { boundedScale } from '../timeline/geometry.ts'
-import { clamp, numberOr } from '../values.ts'
+import { numberOr } from '../values.ts'
 
 const usualSidebarWidth = 240
 export const narrowestSidebar = 180

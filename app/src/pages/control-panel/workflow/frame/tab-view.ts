@@ -2,7 +2,7 @@ import { html, nothing, type TemplateResult } from 'lit-html'
 import { classMap } from 'lit-html/directives/class-map.js'
 import { icon } from '../../../../components/icon.ts'
 import { i18n } from '../../../../services/i18n.ts'
-import { label } from '../../shortcuts/shortcut-rules.ts'
+import * as WorkflowShortcutSupport from '../../shortcuts/shortcut-support.ts'
 import { CPPlaybackCleanup } from '../cleanup/playback-cleanup.ts'
 import { workflowModuleLabel } from '../editor/step-display.ts'
 import { WorkflowStepEditor } from '../editor/step-editor.ts'
@@ -145,7 +145,7 @@ function viewButton({ _viewMode }: WorkflowHost, mode: WorkflowViewMode, text: s
 function quickSettings(script: WorkflowScript | null): TemplateResult {
   const loops = script?.meta.loopPlayback === true
   const id = script?.id ?? ''
-  const keys = label(shortcutOf(script))
+  const keys = WorkflowShortcutSupport.label(shortcutOf(script))
   return html`
     <button class="btn btn-ghost cp-wf-shortcut-config ${classMap({ 'is-bound': keys !== '' })}" type="button"
       data-script-id=${id} data-no-wf-drop title=${i18n.t('workflow.shortcutTitle')}

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 
-vi.hoisted(() => import('../../../models/fake-bridge.ts'))
+vi.hoisted(() => import('../../../../services/fake-bridge.ts'))
 
 import { type FakeHost, fakeStage, moduleOf } from '../fake-host.ts'
 

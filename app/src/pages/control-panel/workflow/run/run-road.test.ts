@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 
-vi.hoisted(() => import('../../../models/fake-bridge.ts'))
+vi.hoisted(() => import('../../../../services/fake-bridge.ts'))
 
 import { apiService } from '../../../../services/api-service.ts'
 import { showToast, showWarning } from '../../../../utils/toast.ts'
@@ -281,6 +281,33 @@ test('a run that cannot begin leaves the stage as it is, and says why', async ()
   expect(await playAll()).toBe(false)
   expect([host.journal, host._run, clean.mock.calls]).toEqual([[], null, []])
   expect(showWarning).toHaveBeenCalledWith(expect.stringContaining('No connection'))
+})
+
+test('a show waits while the stage is being cleared, and clearing for the folder of a stopped show', async () => {
+  const answerIn = (milliseconds: number) => () =>
+    new Promise(resolve => setTimeout(() => resolve({ success: true }), milliseconds)) as never
+  vi.spyOn(apiService, 'cpUnloadAllItems').mockImplementation(answerIn(2000))
+  const off = vi.spyOn(apiService, 'cpDeactivateAllExpressions').mockImplementation(answerIn(20))
+  host.takes.set('moods', 3000)
+  store('expressionFolder moods 0')
+  void play()
+  await pass(1000)
+  road.stopRun(host)
+  void CPPlaybackCleanup.run({ settings: { expressions: true, items: true, postfx: false } })
+  await pass(500)
+  expect(off).not.toHaveBeenCalled()
+  store('item hat 0')
+  await playAll()
+  expect([off.mock.calls.length, host.journal[0]]).toEqual([1, '1520 item hat'])
+})
+
+test('a show goes on with its lighting as soon as VTube Studio has done with the last change', async () => {
+  const busy = { success: false, confirmed: false, code: 'CO_TRIGGER_BUSY' }
+  host.answers.set('sunset', busy)
+  setTimeout(() => host.answers.delete('sunset'), 1000)
+  store('co_light sunset 0', 'item hat 500')
+  expect(await playAll()).toBe(true)
+  expect(showToast).not.toHaveBeenCalled()
 })
 
 test('what the last show has left and cannot be cleared is told, and the show begins', async () => {

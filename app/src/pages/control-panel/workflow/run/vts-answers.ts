@@ -1,5 +1,6 @@
 import type { StopSign } from '../../../../../../shared/async/stop-sign.ts'
 import { apiService } from '../../../../services/api-service.ts'
+import { configService } from '../../../../services/config-service.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import { reasonOf } from '../../../../services/user-language.ts'
 import { showWarning } from '../../../../utils/toast.ts'
@@ -15,7 +16,7 @@ export async function vtsAnswers(sign: StopSign): Promise<boolean> {
   while (!sign.isUp) {
     const answer = await apiService.cpGetCurrentModel()
     if (answer.success) return true
-    const { success, vts_running } = await apiService.checkVtsRunning()
+    const { success, vts_running } = await apiService.checkVtsRunning(configService.getVtsPath() ?? '')
     if (success && !vts_running) return refuse(i18n.t('workflow.vtsClosed'))
     if (!isTransportError(answer) || Date.now() > patience) return refuse(reasonOf(answer))
     await sign.waitFor(lookAgainMs)

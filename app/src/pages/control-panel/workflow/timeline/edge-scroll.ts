@@ -1,13 +1,13 @@
 import { labelWidth, rulerHeight } from './geometry.ts'
 import { partOfStep, stepAtEdge } from './scroll-steps.ts'
-import type { Timeline } from './timeline.ts'
+import type { WorkflowTimelineView } from './timeline.ts'
 
 /** Scrolls on while something is dragged to the edge of the view. */
 export class EdgeScroll {
-  readonly #timeline: Timeline
+  readonly #timeline: WorkflowTimelineView
   #frame = 0
 
-  constructor(timeline: Timeline) {
+  constructor(timeline: WorkflowTimelineView) {
     this.#timeline = timeline
   }
 

@@ -1,6 +1,7 @@
+import { clamp } from '../../../../../../shared/numbers.ts'
 import { type Clip, lengthOf } from '../clips/clip.ts'
 import { WORKFLOW_TIMELINE_DEFAULT_PX_PER_MS } from '../ui-keys.ts'
-import { clamp, numberOr } from '../values.ts'
+import { numberOr } from '../values.ts'
 
 /** Pixels of the timeline. Its scale is pixels per millisecond. The style sheet knows these three, too. */
 export const labelWidth = 86

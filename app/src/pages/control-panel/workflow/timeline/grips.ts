@@ -1,19 +1,19 @@
 import { i18n } from '../../../../services/i18n.ts'
+import type { Grip } from '../../../../utils/follow-pointer.ts'
 import { chosenClips, shiftWithin, WorkflowTimelineActions } from '../clips/actions.ts'
 import { WorkflowTimelineSelection } from '../clips/selection.ts'
 import { stepLength } from '../timeline-model.ts'
 import { EdgeScroll } from './edge-scroll.ts'
-import type { Grip } from './follow-pointer.ts'
 import { frameBetween } from './geometry.ts'
 import { clipsInFrame } from './picture.ts'
-import type { Timeline } from './timeline.ts'
+import type { WorkflowTimelineView } from './timeline.ts'
 
 /** What a press on the timeline takes hold of. */
 
 const clickSlack = 4
 
 /** With Ctrl held the clips stay, and copies of them go along. */
-export function gripClips(timeline: Timeline, press: PointerEvent, key: string): Grip {
+export function gripClips(timeline: WorkflowTimelineView, press: PointerEvent, key: string): Grip {
   const { host } = timeline
   const isCopy = press.ctrlKey
   const select = () => host._selectedStepIds.has(key) || WorkflowTimelineSelection.setSelected(host, [key])
@@ -61,7 +61,7 @@ interface Placing {
   readonly isCopy: boolean
 }
 
-function putClip({ host }: Timeline, { key, shiftMs, laneId, isCopy }: Placing): void {
+function putClip({ host }: WorkflowTimelineView, { key, shiftMs, laneId, isCopy }: Placing): void {
   const actions = WorkflowTimelineActions
   const clip = actions.getTimelineClipData(host, key)
   if (!clip) return
@@ -76,7 +76,7 @@ function putClip({ host }: Timeline, { key, shiftMs, laneId, isCopy }: Placing):
 export type Edge = 'left' | 'right'
 
 /** It may come to lie over its neighbours. */
-export function gripEdge(timeline: Timeline, press: PointerEvent, stepId: string, edge: Edge): Grip | null {
+export function gripEdge(timeline: WorkflowTimelineView, press: PointerEvent, stepId: string, edge: Edge): Grip | null {
   const { host } = timeline
   const step = host._currentScript()?.steps.find(({ id }) => id === stepId)
   if (!step || host._stepHasFixedDuration(step)) return null
@@ -123,7 +123,7 @@ export function resized({ startMs, durationMs }: Times, edge: Edge, changeMs: nu
 }
 
 /** Draws a frame around what is to be chosen. A click beside all clips chooses nothing. */
-export function gripFrame(timeline: Timeline, press: PointerEvent): Grip {
+export function gripFrame(timeline: WorkflowTimelineView, press: PointerEvent): Grip {
   const { host } = timeline
   const from = timeline.pointOf(press)
   const before = [...host._selectedStepIds]
@@ -150,7 +150,7 @@ export function gripFrame(timeline: Timeline, press: PointerEvent): Grip {
 }
 
 /** Null while the workflow plays: then the show leads the playhead. */
-export function gripPlayhead(timeline: Timeline): Grip | null {
+export function gripPlayhead(timeline: WorkflowTimelineView): Grip | null {
   const { host, playhead } = timeline
   if (playhead.isPlaying) {
     host._showWorkflowNotice(i18n.t('workflow.playheadBusy'), 'warning')
@@ -167,7 +167,7 @@ export function gripPlayhead(timeline: Timeline): Grip | null {
   }
 }
 
-function letGo(timeline: Timeline) {
+function letGo(timeline: WorkflowTimelineView) {
   const held = timeline.inHand
   timeline.hold(null)
   return held

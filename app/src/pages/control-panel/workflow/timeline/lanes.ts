@@ -1,6 +1,6 @@
 import { i18n } from '../../../../services/i18n.ts'
 import { showWarning } from '../../../../utils/toast.ts'
-import { showConfirmDialog } from '../../dialogs.ts'
+import * as cpUtils from '../../cp-utils.ts'
 import { removeClips } from '../clips/actions.ts'
 import { clipsOf, keyOf } from '../clips/clip.ts'
 import type { EditingHost, WorkflowHost } from '../host.ts'
@@ -35,5 +35,5 @@ export async function deleteLane(host: WorkflowHost, laneId: string): Promise<vo
 
 function isWanted(host: Pick<WorkflowHost, 't'>): Promise<boolean> {
   const [title, question, deletion] = ['workflow.deleteTrack', 'workflow.deleteTrackConfirm', 'cp.delete']
-  return showConfirmDialog(host, i18n.t(title), i18n.t(question), i18n.t(deletion), 'destroys')
+  return cpUtils.showConfirmDialog(host, i18n.t(title), i18n.t(question), i18n.t(deletion), 'destroys')
 }

@@ -42,6 +42,15 @@ test('a record with absurd times and a thousand lanes is drawn as quickly as any
   expect(above + below + 5 * 90).toBe(90_000)
 })
 
+test('of a thousand clips at one moment, those on top are drawn, and whatever is held', () => {
+  const steps = Array.from({ length: 1000 }, (_, index) => ({ id: `${index}`, type: 'wait', startMs: index % 5 }))
+  const pile = normalizedScript({ steps })
+  const held: InHand = { kind: 'clips', keys: new Set(['step:7']), shiftMs: 0, isCopy: false, laneId: null }
+  const keys = timelinePicture(pile, scale, view, held).lanes[0]?.clips.map(({ key }) => key)
+  expect(keys).toHaveLength(31)
+  expect([keys?.[0], keys?.at(-1)]).toEqual(['step:7', 'step:999'])
+})
+
 test.each<[string, InHand, readonly string[]]>([
   [
     'a clip on its way to another lane',

@@ -1,9 +1,10 @@
+import { clamp } from '../../../../../../shared/numbers.ts'
 import type { CPResource } from '../../resource.ts'
 import { type Clip, clipsOf, keyOf } from '../clips/clip.ts'
 import type { ClipPlace } from '../host.ts'
 import type { WorkflowScript, WorkflowTrack } from '../records.ts'
 import { WorkflowTimelineModel } from '../timeline-model.ts'
-import { clamp, numberOr } from '../values.ts'
+import { numberOr } from '../values.ts'
 import {
   clipHeightOf,
   type Frame,

@@ -1,4 +1,4 @@
-import { clamp } from '../values.ts'
+import { clamp } from '../../../../../../shared/numbers.ts'
 
 /** Milliseconds of one step. At other times the way is shorter or longer. */
 export const stepMs = 33

@@ -4,7 +4,7 @@ import { WorkflowTimelineSelection } from '../clips/selection.ts'
 import type { WorkflowHost } from '../host.ts'
 import type { WorkflowScript } from '../records.ts'
 import { WorkflowTimelineModel } from '../timeline-model.ts'
-import type { Timeline } from './timeline.ts'
+import type { WorkflowTimelineView } from './timeline.ts'
 
 type Direction = 'left' | 'right' | 'up' | 'down'
 
@@ -19,7 +19,7 @@ const directions: Readonly<Partial<Record<string, Direction>>> = {
 const [stride, fineStride] = [100, 10]
 
 /** The arrows choose the next clip, and with Alt they move what is chosen. On the playhead they move the playhead. */
-export function pressKey(timeline: Timeline, event: KeyboardEvent): void {
+export function pressKey(timeline: WorkflowTimelineView, event: KeyboardEvent): void {
   if (event.ctrlKey || event.metaKey) return
   const isOnPlayhead = (event.target as HTMLElement).matches('.cp-wf-playhead')
   const isAnswered = isOnPlayhead ? pressOnPlayhead(timeline, event) : pressOnClips(timeline, event)
@@ -28,7 +28,7 @@ export function pressKey(timeline: Timeline, event: KeyboardEvent): void {
   event.stopPropagation()
 }
 
-function pressOnClips(timeline: Timeline, event: KeyboardEvent): boolean {
+function pressOnClips(timeline: WorkflowTimelineView, event: KeyboardEvent): boolean {
   const { host } = timeline
   const to = directions[event.key]
   if (!to) return event.key === 'Enter' && !event.repeat && host._openEditor(host._selectedStepId)
@@ -45,7 +45,7 @@ function shift(host: WorkflowHost, event: KeyboardEvent, to: Direction): void {
   else WorkflowTimelineActions.moveSelectedClipsByDelta(host, strideOf(event, to))
 }
 
-function pressOnPlayhead({ playhead }: Timeline, event: KeyboardEvent): boolean {
+function pressOnPlayhead({ playhead }: WorkflowTimelineView, event: KeyboardEvent): boolean {
   const to = directions[event.key]
   const byMs = event.key === 'Home' ? Number.NEGATIVE_INFINITY : to && strideOf(event, to)
   if (!byMs || playhead.isPlaying) return false

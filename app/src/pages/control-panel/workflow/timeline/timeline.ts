@@ -1,8 +1,8 @@
 import { render } from 'lit-html'
+import { clamp } from '../../../../../../shared/numbers.ts'
 import type { Clip } from '../clips/clip.ts'
 import type { WorkflowHost } from '../host.ts'
 import { WorkflowTimelineModel } from '../timeline-model.ts'
-import { clamp } from '../values.ts'
 import { type Frame, labelWidth, laneHeightOf, type Point, rulerHeight, spanOfClip, zoomedScale } from './geometry.ts'
 import { type InHand, timelinePicture } from './picture.ts'
 import { Playhead } from './playhead.ts'
@@ -13,7 +13,7 @@ const margin = { x: 300, y: 90 }
 const noMargin = { x: 0, y: 0 }
 
 /** The timeline on the page. It is drawn as far as it is in view, with what the pointer holds at the moment. */
-export class Timeline {
+export class WorkflowTimelineView {
   readonly host: WorkflowHost
   readonly playhead: Playhead
   readonly #findBox: () => HTMLElement | null

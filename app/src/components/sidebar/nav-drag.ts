@@ -2,13 +2,13 @@ import type { DropPosition } from './nav-layout.ts'
 
 type Move = (movedId: string, targetId: string, position: DropPosition) => void
 
-/** Lets the entries of a list, each named by `data-nav-entry`, be dragged to another place. */
+/** Lets the entries of a list, each named by `data-cp-nav-entry-id`, be dragged to another place. */
 export function bindNavDrag(list: HTMLElement, move: Move): void {
   let draggedId: string | undefined
 
   list.addEventListener('dragstart', event => {
     const entry = entryAt(event)
-    draggedId = entry?.dataset.navEntry
+    draggedId = entry?.dataset.cpNavEntryId
     if (!entry || !draggedId || !event.dataTransfer) return
     event.dataTransfer.effectAllowed = 'move'
     event.dataTransfer.setData('text/plain', draggedId)
@@ -18,7 +18,7 @@ export function bindNavDrag(list: HTMLElement, move: Move): void {
   list.addEventListener('dragover', event => {
     const target = entryAt(event)
     clearMarks(list)
-    if (!draggedId || !target || target.dataset.navEntry === draggedId) return
+    if (!draggedId || !target || target.dataset.cpNavEntryId === draggedId) return
     event.preventDefault()
     target.classList.add(`is-drag-over-${dropPosition(event, target)}`)
   })
@@ -31,9 +31,9 @@ export function bindNavDrag(list: HTMLElement, move: Move): void {
     const target = entryAt(event)
     const movedId = draggedId
     end()
-    if (!movedId || !target?.dataset.navEntry) return
+    if (!movedId || !target?.dataset.cpNavEntryId) return
     event.preventDefault()
-    move(movedId, target.dataset.navEntry, dropPosition(event, target))
+    move(movedId, target.dataset.cpNavEntryId, dropPosition(event, target))
   })
 
   list.addEventListener('dragend', end)
@@ -46,7 +46,7 @@ export function bindNavDrag(list: HTMLElement, move: Move): void {
 }
 
 function entryAt(event: DragEvent): HTMLElement | null {
-  return (event.target as Element | null)?.closest?.<HTMLElement>('[data-nav-entry]') ?? null
+  return (event.target as Element | null)?.closest?.<HTMLElement>('[data-cp-nav-entry-id]') ?? null
 }
 
 function dropPosition(event: DragEvent, target: HTMLElement): DropPosition {

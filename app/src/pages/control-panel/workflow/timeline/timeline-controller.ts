@@ -1,19 +1,19 @@
+import { followPointer, type Grip } from '../../../../utils/follow-pointer.ts'
 import type { CPResource } from '../../resource.ts'
 import { WorkflowTimelineSelection } from '../clips/selection.ts'
 import type { ClipPlace } from '../host.ts'
 import { workflowReadDropPayload } from '../materials/drag-data.ts'
-import { followPointer, type Grip } from './follow-pointer.ts'
 import { type Edge, gripClips, gripEdge, gripFrame, gripPlayhead } from './grips.ts'
-import type { Timeline } from './timeline.ts'
+import type { WorkflowTimelineView } from './timeline.ts'
 import { pressKey } from './timeline-keys.ts'
 
 const controls = 'button, input, select, textarea, a'
 
 /** Pointer, wheel and keys on the timeline. It listens at the box around it, whatever is drawn inside. */
-export class TimelineHands implements EventListenerObject {
-  readonly #timeline: Timeline
+export class WorkflowTimelineController implements EventListenerObject {
+  readonly #timeline: WorkflowTimelineView
 
-  constructor(timeline: Timeline) {
+  constructor(timeline: WorkflowTimelineView) {
     this.#timeline = timeline
   }
 

@@ -1,5 +1,3 @@
-import type { ModelCatalogEntry } from '../../../bridge/models.ts'
-
 /**
  * The main process as the page sees it, for tests. Load it with `vi.hoisted`, before the services look for it. Each
  * answer is a value, or a list of them for successive calls; the last one stays.
@@ -59,18 +57,3 @@ Object.defineProperty(globalThis, 'localStorage', {
     removeItem: (key: string) => stored.delete(key),
   },
 })
-
-export function modelEntry(name: string, members: Partial<ModelCatalogEntry> = {}): ModelCatalogEntry {
-  const path = `D:\\VTS\\${name}`
-  return {
-    path,
-    id: path,
-    name,
-    product_name: name,
-    model_name: name,
-    author: '',
-    size: 0,
-    source_type: 'plain',
-    ...members,
-  }
-}

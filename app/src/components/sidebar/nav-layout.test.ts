@@ -1,29 +1,30 @@
 import { expect, test } from 'vitest'
+import { navPlaces, type PageId } from '../../js/page-definitions.ts'
 import {
-  fallbackVisiblePageId,
-  isPageHiddenByNavLayout,
-  type NavLayout,
+  isFoldedAway,
+  type NavLayout as Layout,
   normalizeNavLayout,
+  placeInstead,
   visibleNavEntries,
   withEntryMoved,
   withGroupOpened,
   withSeparatorToggled,
 } from './nav-layout.ts'
-import type { PageId } from './page-definitions.ts'
+
+type NavLayout = Layout<PageId>
 
 const everyPage = () => true
 const standard = 'models live-presets store | artwork tutorial douyin free-models | global-shop settings'
 
+const layoutOf = (raw: unknown) => normalizeNavLayout(raw, navPlaces)
+
 /** Pages by id, dividers as a bar, folded ones as a plus. */
 function outline(layout: NavLayout | null): string {
-  return (layout ?? []).map(entry => (entry.type === 'page' ? entry.id : entry.collapsed ? '+' : '|')).join(' ')
+  return (layout ?? []).map(entry => (entry.type !== 'separator' ? entry.id : entry.collapsed ? '+' : '|')).join(' ')
 }
 
 function folded(...separatorIds: string[]): NavLayout {
-  return separatorIds.reduce<NavLayout>(
-    (layout, id) => withSeparatorToggled(layout, id) ?? [],
-    normalizeNavLayout(null),
-  )
+  return separatorIds.reduce<NavLayout>((layout, id) => withSeparatorToggled(layout, id) ?? [], layoutOf(null))
 }
 
 test.each([
@@ -45,11 +46,11 @@ test.each([
     'models live-presets store free-models tutorial douyin artwork global-shop settings |',
   ],
 ])('makes a valid layout of %s', (_name, stored, expected) => {
-  expect(outline(normalizeNavLayout(stored))).toBe(expected)
+  expect(outline(layoutOf(stored))).toBe(expected)
 })
 
 test('cleans the ids of dividers, so that they are safe as names', () => {
-  const layout = normalizeNavLayout([
+  const layout = layoutOf([
     { type: 'separator', id: 'my line!' },
     { type: 'separator', id: '"><!' },
   ])
@@ -59,9 +60,9 @@ test('cleans the ids of dividers, so that they are safe as names', () => {
 test('a folded divider hides its own pages only', () => {
   const layout = folded('primary-separator')
   expect(outline(visibleNavEntries(layout, everyPage))).toBe('models live-presets store + | global-shop settings')
-  expect(isPageHiddenByNavLayout(layout, 'tutorial')).toBe(true)
-  expect(isPageHiddenByNavLayout(layout, 'settings')).toBe(false)
-  expect(isPageHiddenByNavLayout(layout, 'models')).toBe(false)
+  expect(isFoldedAway(layout, 'tutorial')).toBe(true)
+  expect(isFoldedAway(layout, 'settings')).toBe(false)
+  expect(isFoldedAway(layout, 'models')).toBe(false)
 })
 
 test.each<[string, NavLayout, string, readonly PageId[], PageId]>([
@@ -76,22 +77,17 @@ test.each<[string, NavLayout, string, readonly PageId[], PageId]>([
   ['one that is not folded away', folded('primary-separator', 'settings-separator'), 'settings-separator', [], 'store'],
   [
     'the first visible page when none is above',
-    normalizeNavLayout([
-      { type: 'separator', id: 'top', collapsed: true },
-      'models',
-      { type: 'separator', id: 'b' },
-      'tutorial',
-    ]),
+    layoutOf([{ type: 'separator', id: 'top', collapsed: true }, 'models', { type: 'separator', id: 'b' }, 'tutorial']),
     'top',
     [],
     'tutorial',
   ],
 ])('falls back to %s', (_name, layout, separator, hidden, expected) => {
-  expect(fallbackVisiblePageId(layout, separator, id => !hidden.includes(id))).toBe(expected)
+  expect(placeInstead(layout, separator, id => !hidden.includes(id))).toBe(expected)
 })
 
-test('falls back to the models when no page is visible at all', () => {
-  expect(fallbackVisiblePageId(normalizeNavLayout(null), 'settings-separator', () => false)).toBe('models')
+test('nothing takes over when no page is visible at all', () => {
+  expect(placeInstead(layoutOf(null), 'settings-separator', () => false)).toBeUndefined()
 })
 
 test('unfolds the group of a page once', () => {
@@ -107,20 +103,20 @@ test.each([
   ['page:models', 'page:nowhere', 'after', ''],
   ['', 'page:models', 'after', ''],
 ] as const)('moves %s beside %s (%s)', (moved, target, position, expected) => {
-  expect(outline(withEntryMoved(normalizeNavLayout(null), moved, target, position))).toBe(expected)
+  expect(outline(withEntryMoved(layoutOf(null), moved, target, position))).toBe(expected)
 })
 
 test('every divider is drawn, also above pages that the edition leaves out', () => {
-  expect(outline(visibleNavEntries(normalizeNavLayout(null), id => id === 'models'))).toBe('models | |')
+  expect(outline(visibleNavEntries(layoutOf(null), id => id === 'models'))).toBe('models | |')
 })
 
 test('a page that stands nowhere has no group to be folded away with', () => {
   const layout = folded('settings-separator').filter(({ id }) => id !== 'tutorial')
-  expect(isPageHiddenByNavLayout(layout, 'tutorial')).toBe(false)
+  expect(isFoldedAway(layout, 'tutorial')).toBe(false)
 })
 
 test('of two dividers that share an id, the first one is meant', () => {
-  const twins = normalizeNavLayout([{ type: 'separator', id: 'a' }, 'models', { type: 'separator', id: 'a' }])
+  const twins = layoutOf([{ type: 'separator', id: 'a' }, 'models', { type: 'separator', id: 'a' }])
   const start = (layout: NavLayout | null) => outline(layout).split(' ').slice(0, 3).join(' ')
   expect(start(withSeparatorToggled(twins, 'a'))).toBe('+ models |')
   expect(withSeparatorToggled(twins, 'nowhere')).toBeNull()

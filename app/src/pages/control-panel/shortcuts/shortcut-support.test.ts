@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { isPureModifier, label, matchesEvent, readShortcut } from './shortcut-rules.ts'
+import { isPureModifier, label, matchesEvent, readShortcut } from './shortcut-support.ts'
 
 const plain = { ctrlKey: false, metaKey: false, altKey: false, shiftKey: false }
 

@@ -5,7 +5,7 @@ import { inUserLanguage } from '../services/user-language.ts'
 import { showError } from './toast.ts'
 
 /** Opens an address in the user's own browser or payment program. False, and said to the user, when nothing took it. */
-export async function openOutside(address: string): Promise<boolean> {
+export async function openExternalUrl(address: string): Promise<boolean> {
   if (!isSet(address)) {
     showError(i18n.t('browser.unset'))
     return false
