@@ -1,13 +1,14 @@
 import { userDataFolder } from '../platform/folders.ts'
 import type { HeldName } from '../platform/held-names.ts'
-import { startDetached } from '../platform/processes.ts'
+import { endOwnProcess, startDetached } from '../platform/processes.ts'
+import { browserTroubles } from '../platform/shell/find-browser.ts'
 import { acquireInstanceLock, openShell } from '../platform/shell/index.ts'
 import { delay } from '../shared/async/time-limit.ts'
 import { errorText, payloadOf } from '../shared/results.ts'
 import { DebugLogger } from './debug-logger.ts'
 import { goesOnAsUser, warnAdministrator } from './lib/administrator.ts'
 import { endAttachedBackends } from './lib/backend-process.ts'
-import { reportCrash } from './lib/diagnostics.ts'
+import { reportCrash, runSystemDiagnostics, showStartupError } from './lib/diagnostics.ts'
 import { type ChannelModuleEntry, registerIpcModules } from './lib/framework.ts'
 import { createWindow, revealForSecondStart } from './lib/main-window.ts'
 import { callPython } from './lib/python-bridge.ts'
@@ -56,7 +57,6 @@ async function main(): Promise<void> {
   const shell = openShell({ userData: userDataFolder() })
   state.shell = shell
   startLogger()
-  warnAdministrator()
   state.currentVtsRoot = folderFromCommandLine(process.argv)
   applySavedSettings()
   Registry.registerLauncher()
@@ -66,6 +66,7 @@ async function main(): Promise<void> {
 
   const window = await createWindow(shell, () => quit(lock))
   obeyParentProcess(window)
+  warnAdministrator(window)
   // A desktop session that ends, or the terminal, asks for the same end as the user.
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => void window.close())
   cleanUpTemporaryFiles()
@@ -77,16 +78,19 @@ async function quit(lock: HeldName): Promise<void> {
   await Promise.all([endAttachedBackends(), state.shell?.close()])
   await settleSharedRendererState().catch(error => console.error('[SharedState] 保存失败:', errorText(error)))
   // An installer must find no launcher running.
-  if (!state.isUpdating && (await isWantedBack())) await startAgain(lock)
-  process.exit(0)
+  if (!state.isUpdating) await followUp(lock)
+  await endOwnProcess(0)
 }
 
-/** A window that has crashed comes back, but not again and again. When a session of Windows ends, this ends before it. */
-async function isWantedBack(): Promise<boolean> {
-  if (isWantedAgain) return true
-  if (!state.mainWindow?.isLost || process.uptime() < 60) return false
+/** A window that has crashed comes back, but not again and again. */
+async function followUp(lock: HeldName): Promise<void> {
+  if (isWantedAgain) return startAgain(lock)
+  if (!state.mainWindow?.isLost) return
+  // When a session of Windows ends, this process ends meanwhile
   await delay(3000)
-  return true
+  if (process.uptime() > 60) return startAgain(lock)
+  void lock.release()
+  await showStartupError({ ...runSystemDiagnostics(), issues: [browserTroubles.endsAtOnce] })
 }
 
 /** Without its lock this launcher does not pass for a running one. */

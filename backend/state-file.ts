@@ -6,8 +6,8 @@ import { changeSharedFile } from '../platform/shared-file.ts'
 import { tellUser } from './notices.ts'
 
 /**
- * JSON files of the state folder. Each has a copy beside it, so that one that was damaged costs nothing: it is set
- * aside, and the copy takes its place.
+ * JSON files of the state folder, or of another one when a full path is given. Each has a copy beside it, so that one that
+ * was damaged costs nothing: it is set aside, and the copy takes its place.
  */
 
 /** Null when there is no such file. */
@@ -83,7 +83,7 @@ async function readText(file: string): Promise<string | null> {
 }
 
 function pathOf(name: string): string {
-  return path.join(backendStateFolder(), name)
+  return path.resolve(backendStateFolder(), name)
 }
 
 function copyOf(file: string): string {

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import type { CatalogueEntry, LivePreset } from '../app/bridge/live-presets.ts'
+import type { CatalogueEntry, LivePresetSummary } from '../app/bridge/live-presets.ts'
 import type { UnknownRecord } from '../shared/records.ts'
 import { type SimulatedServices, startServices } from '../simulators/services/index.ts'
 import type { SimulatedVts } from '../simulators/vts/index.ts'
@@ -52,7 +52,7 @@ test('packages come from the catalogue, move, leave, and come back from a file',
   script.answerDialogs({ 选择直播预设包位置: elsewhere })
   const storageRoot = path.join(elsewhere, 'TavrinLivePresets')
   expect(await api('officialStorageChoose')).toMatchObject({ success: true, storageRoot })
-  const { livePresets } = (await api('officialLivePresetList')) as { livePresets: LivePreset[] }
+  const { livePresets } = (await api('officialLivePresetList')) as { livePresets: LivePresetSummary[] }
   expect(livePresets.map(({ livePresetId }) => livePresetId)).toEqual(['night_concert', 'beach_afternoon'])
   expect(livePresets[0]?.dependencyAssets[0]?.resolvedPayloadPath).toContain(storageRoot)
   expect(await api('officialLivePresetWorkflow', { livePresetId: 'night_concert' })).toMatchObject({ success: true })
@@ -69,7 +69,7 @@ test('a protected background is in VTube Studio only while the runtime is up, un
   const file = path.join(script.folder, 'winter.zip')
   writeFileSync(file, services.releases.files.get('winter_lights.zip') ?? '')
   await api('officialPackageImport', { packagePath: file })
-  const { livePresets } = (await api('officialLivePresetList')) as { livePresets: LivePreset[] }
+  const { livePresets } = (await api('officialLivePresetList')) as { livePresets: LivePresetSummary[] }
   const assets = livePresets.flatMap(({ dependencyAssets }) => dependencyAssets).filter(isEncrypted)
   const { results } = await api('cpInstallBundleAssets', { assets })
   expect(results).toMatchObject([{ success: true, installedAsProtected: true, runtimeReady: true }])

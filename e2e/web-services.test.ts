@@ -150,6 +150,17 @@ test('a free model is taken', async () => {
   secret(extract_code)
 })
 
+test('of a shop without end only the beginning is drawn, and more when the user gets there', async () => {
+  const products = Array.from({ length: 20_000 }, (_, index) => ({ product_id: index + 1, product_name: `${index}` }))
+  services.faults.add('shop/products', { kind: 'lie', members: { products } })
+  await launcher.evaluate(`app.switchPage('store')`)
+  const cards = `document.querySelectorAll('[data-product-id]')`
+  const drawn = Number(await launcher.evaluate(`${cards}.length`))
+  expect([drawn > 0, drawn < 500]).toEqual([true, true])
+  await launcher.evaluate(`[...${cards}].at(-1).scrollIntoView()`)
+  await expect.poll(() => launcher.evaluate(`${cards}.length`), { timeout: 20_000 }).toBeGreaterThan(drawn)
+})
+
 test('whatever goes wrong comes back as an answer', async () => {
   await services.stop()
   const requests = ['accountMe', 'shopGetProducts', 'shopGetPurchases', 'freeModelList'] as const

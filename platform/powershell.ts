@@ -1,5 +1,6 @@
 import { execFile } from 'node:child_process'
 import path from 'node:path'
+import { environmentWithout, windowsFolder } from './environment.ts'
 
 export interface PowerShellAnswer {
   /** Null when it did not run to its end. */
@@ -14,7 +15,7 @@ export function runPowerShell(
   environment: Readonly<Record<string, string>> = {},
 ): Promise<PowerShellAnswer> {
   // modules of a newer PowerShell, whose settings we may have inherited, do not run in this one
-  const { PSModulePath: _, ...inherited } = process.env
+  const inherited = environmentWithout('PSModulePath')
   const items = ['-NoProfile', '-NonInteractive', '-ExecutionPolicy', 'Bypass', '-Command', script]
   const options = { env: { ...inherited, ...environment }, windowsHide: true, timeout: 60_000 }
   return new Promise(resolve => {
@@ -31,6 +32,5 @@ export function runPowerShell(
 
 /** By its full path: a program of that name may lie in any folder of the search path. */
 function programFile(): string {
-  const windows = process.env.SystemRoot || process.env.WINDIR || String.raw`C:\Windows`
-  return path.join(windows, 'System32', 'WindowsPowerShell', 'v1.0', 'powershell.exe')
+  return path.join(windowsFolder(), 'System32', 'WindowsPowerShell', 'v1.0', 'powershell.exe')
 }

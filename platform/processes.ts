@@ -77,6 +77,12 @@ export async function endProcess(identity: ProcessIdentity): Promise<void> {
   else if (await isRunning(identity)) signal(identity.pid, 'SIGKILL')
 }
 
+/** Ends this process, at once also while a thread of its own waits for the user's answer to a box. */
+export async function endOwnProcess(exitCode: number): Promise<never> {
+  if (windows) (await windows()).endItself(exitCode)
+  process.exit(exitCode)
+}
+
 /** Waits until the process has ended; false when the time is up before. */
 export async function waitForEnd(identity: ProcessIdentity, milliseconds: number): Promise<boolean> {
   const deadline = Date.now() + milliseconds

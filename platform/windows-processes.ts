@@ -44,6 +44,11 @@ export function endProcessNow(pid: number, startedAt: number): void {
   })
 }
 
+export function endItself(exitCode: number): void {
+  const ownProcess = -1
+  calls().terminateProcess(ownProcess, exitCode)
+}
+
 /** Asks every visible window of the process to close, as a click on its cross does. */
 export function closeWindowsOf(pid: number): void {
   const { enumWindows, windowProcessId, isWindowVisible, postMessage } = calls()

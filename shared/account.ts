@@ -55,8 +55,8 @@ export interface WebviewTicketRequest {
 }
 
 /**
- * Only a success says who is signed in, or, without a profile, that nobody is. After a failure nobody knows: whoever was signed in before
- * still counts as signed in.
+ * Only a success says who is signed in, or, without a profile, that nobody is. After a failure nobody knows:
+ * whoever was signed in before still counts as signed in.
  */
 export type AccountStatus = Answer<{ readonly profile?: AccountProfile | null }>
 

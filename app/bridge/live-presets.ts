@@ -16,7 +16,7 @@ import { handled, handledWith } from './panel/request.ts'
 export type { CatalogueEntry } from '../../backend/packages/catalogue.ts'
 export type {
   AssetRegistryEntry,
-  LivePreset,
+  LivePresetSummary,
   PackageSummary,
   PresetDependency,
 } from '../../backend/packages/presets.ts'
@@ -37,7 +37,9 @@ export const livePresetRequests = {
   officialStorageChoose: handledWith<{ readonly title?: string }, StoragePlace>(),
   officialRemoteCatalog: handledWith<CatalogueRequest, Catalogue>({ packages: [] }),
   officialRemoteSync: handledWith<RemoteSync, SyncedPackages>({ downloaded: [], skipped: [], failed: [] }),
-  officialRemotePrune: handledWith<{ readonly packages: readonly object[] }, PrunedPackages>({ pruned: [] }),
+  officialRemotePrune: handledWith<{ readonly packages: readonly object[]; readonly edition?: string }, PrunedPackages>(
+    { pruned: [] },
+  ),
   officialRemotePackageDownload: handledWith<PackageDownload, InstalledPackage & Partial<SpaceNeeded>>(),
   officialLivePresetList: handled<[], PresetList>({ livePresets: [], packages: [] }),
   officialLivePresetDetail: handledWith<{ readonly livePresetId: string }, PresetDetail>(),
@@ -78,6 +80,7 @@ export interface PackageDownload {
   readonly package: object
   /** In seconds. */
   readonly timeout?: number
+  readonly edition?: string
 }
 
 /** What a failure with the code `LIVE_PRESET_DISK_SPACE_LOW` tells. */

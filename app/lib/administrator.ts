@@ -1,8 +1,8 @@
 import { userDataFolder } from '../../platform/folders.ts'
-import { runsAsAdministrator, showErrorBox, startAsUser } from '../../platform/shell/index.ts'
+import { runsAsAdministrator, type ShellWindow, startAsUser } from '../../platform/shell/index.ts'
 import type { Text } from '../../shared/text.ts'
 import { languageOfBoxes } from './diagnostics.ts'
-import { isPackaged } from './shared.ts'
+import { isPackaged, state } from './shared.ts'
 
 /**
  * An administrator's drive is not there for others, so VTube Studio would miss its models. True when the launcher goes on
@@ -13,10 +13,20 @@ export async function goesOnAsUser(): Promise<boolean> {
 }
 
 /** Where Windows gives it the rights each time. */
-export function warnAdministrator(): void {
+export function warnAdministrator(window: ShellWindow): void {
   if (!runsAsAdministrator()) return
   const language = languageOfBoxes()
-  void showErrorBox(title[language], advice[language])
+  const box = {
+    kind: 'warning',
+    title: title[language],
+    message: advice[language],
+    buttons: ['OK'],
+    cancel: 0,
+  } as const
+  window.on('loaded', async () => {
+    await window.show().catch(() => {})
+    await state.shell?.dialogs.showMessage(box)
+  })
 }
 
 const title: Text = {

@@ -1,6 +1,7 @@
 import { execFile } from 'node:child_process'
 import { lstat } from 'node:fs/promises'
 import path from 'node:path'
+import { windowsFolder } from '../../platform/environment.ts'
 import { errorText } from '../../shared/results.ts'
 import type { BackendResult } from '../bridge/models.ts'
 import { CONFIG, state } from './shared.ts'
@@ -66,10 +67,9 @@ async function openInstaller(): Promise<{ status: string; visibleOpened: boolean
 }
 
 async function hasDriverFile(): Promise<boolean> {
-  const windows = process.env.WINDIR || String.raw`C:\Windows`
   for (const system of ['System32', 'Sysnative']) {
     for (const file of ['dokan2.dll', path.join('drivers', 'dokan2.sys')]) {
-      if (await mayExist(path.join(windows, system, file))) return true
+      if (await mayExist(path.join(windowsFolder(), system, file))) return true
     }
   }
   return false

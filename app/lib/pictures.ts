@@ -21,8 +21,9 @@ function converted(value: unknown, isPicture: boolean): unknown {
 /** What stands behind a question mark tells one state of the file from the next. */
 function addressFor(fileAddress: string): string {
   try {
-    const address = state.mainWindow?.pictureAddress(fileURLToPath(fileAddress))
-    return address ? address + new URL(fileAddress).search : fileAddress
+    const url = new URL(fileAddress)
+    const address = state.mainWindow?.pictureAddress(fileURLToPath(url))
+    return address ? address + url.search : fileAddress
   } catch {
     // one damaged address costs its picture, not the whole list
     return fileAddress

@@ -28,6 +28,9 @@ async function bundle(edition: Edition, folder: string): Promise<void> {
     },
     outdir: folder,
     bundle: true,
+    // Half the way to the browser. Names stay, for whoever reads an error.
+    minifyWhitespace: true,
+    minifySyntax: true,
     format: 'iife',
     target: 'chrome120',
     charset: 'utf8',

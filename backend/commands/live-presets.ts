@@ -81,20 +81,20 @@ export const remoteCatalogue = storeCommand<Catalogue>(async ({ args, log }) => 
 }))
 
 export const prune = storeCommand<PrunedPackages>(async ({ args }) => {
-  const { packages } = v.parse(v.object({ packages: listOf(catalogueEntry) }), args.record)
-  const pruned = await prunePackages(packages)
+  const { packages, edition } = v.parse(v.object({ packages: listOf(catalogueEntry), edition: text }), args.record)
+  const pruned = await prunePackages(packages, edition)
   await removeEarlierStores()
   return { success: true, prunedCount: pruned.length, pruned }
 })
 
 export const downloadRemotePackage = storeCommand<InstalledPackage>(async ({ args, progress }) => {
-  const { package: offer, timeout } = v.parse(downloadRequest, args.record)
-  return { success: true, package: await downloadPackage(offer, timeout, progress) }
+  const { package: offer, ...request } = v.parse(downloadRequest, args.record)
+  return { success: true, package: await downloadPackage(offer, request, progress) }
 })
 
 /** Everything that a catalogue has and this computer lacks, in one go. */
 export const syncRemote = storeCommand<SyncedPackages>(async ({ args, progress, log }) => {
-  const { url, ...request } = v.parse(v.looseObject({ url: text }), args.record)
+  const { url, edition, ...request } = v.parse(v.looseObject({ url: text, edition: text }), args.record)
   const catalogue = await readCatalogue(v.parse(catalogueRequest, { catalogUrl: url, ...request }), log)
   const offers = catalogue.packages.filter(({ enabled }) => enabled)
   const { packages } = await readStore()
@@ -103,7 +103,7 @@ export const syncRemote = storeCommand<SyncedPackages>(async ({ args, progress, 
   const downloaded: StoredPackage[] = []
   const failed: SyncedPackages['failed'][number][] = []
   for (const offer of wanted) {
-    await downloadPackage(offer, 600, progress).then(
+    await downloadPackage(offer, { timeout: 600, edition }, progress).then(
       stored => downloaded.push(stored),
       error => failed.push({ packageId: offer.packageId, error: errorText(error) }),
     )

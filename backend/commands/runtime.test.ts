@@ -378,7 +378,7 @@ test('a reset can take the launcher’s own hotkeys out of plain models', async 
   expect(JSON.parse(readFileSync(file, 'utf8')).Hotkeys).toEqual(model.Hotkeys)
 })
 
-test('all models go back to their state before the last session, or to their model files', async () => {
+test('all models go back to their state before the last session or before a reset, or to their model files', async () => {
   for (const look of ['blue', 'red']) {
     await run('prepare-encrypted-runtime')
     change('Mochi', 'look.txt', look)
@@ -394,7 +394,9 @@ test('all models go back to their state before the last session, or to their mod
   expect(readFileSync(path.join(modelFolder('Mochi'), 'look.txt'), 'utf8')).toBe('blue')
   expect(existsSync(path.join(modelFolder('Yuzu'), 'look.txt'))).toBe(false)
   expect(await run('reset')).toMatchObject({ success: true, recovery_backup: expect.any(String) })
-  expect(await run('restore-previous')).toMatchObject({ mode: 'full_reset_fallback', restored_count: 0 })
+  expect(await run('restore-previous')).toMatchObject({ mode: 'previous_restored', restored_count: 1, reset_count: 0 })
+  await run('prepare-encrypted-runtime')
+  expect(readFileSync(path.join(modelFolder('Mochi'), 'look.txt'), 'utf8')).toBe('blue')
 })
 
 const quickly = ['--watchdog_poll_seconds', '0.05', '--watchdog_interval', '0.3', '--watchdog_settle_seconds', '0.1']

@@ -25,7 +25,6 @@ export const prepareEncryptedRuntime: Command = ({ progress, ...rest }) =>
       const shown = await restartUnlessListed(installation, [modelIDOf(runtime, model)], stageOptions(context))
       if (!shown.success) return shown
     }
-    context.progress({ message: '准备完成！' })
     return describe(prepared)
   })
 
@@ -37,7 +36,6 @@ export const launch: Command = context =>
     context.progress({ message })
     const shown = await showModels(context.args.vtsFolder, prepared.runtime, stageOptions(context))
     if (!shown.success) return shown
-    context.progress({ message: '启动完成！' })
     return describe(prepared)
   })
 

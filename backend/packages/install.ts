@@ -13,6 +13,7 @@ export interface PackageFile {
   readonly sha256: string
   readonly remoteSha256: string
   readonly origin: StoredPackage['origin']
+  readonly editions: StoredPackage['editions']
   /** What the catalogue promises; null for a package that the user has brought. */
   readonly promised: { readonly packageId: string; readonly version: string } | null
 }
@@ -24,7 +25,6 @@ export async function installPackage(source: PackageFile): Promise<StoredPackage
     const { packageId, version, title } = manifest
     if (source.promised && !isPromised(manifest, source.promised)) throw anotherPackage()
     const { sha256, remoteSha256, origin } = source
-    const facts = { packageId, version, title, sha256, remoteSha256, origin }
     const files = archive.files.filter(file => file.path === 'manifest.json' || file.path.startsWith('payload/'))
     return changeStore(async store => {
       await requireRoom(store.root, sizeOf(files))
@@ -33,6 +33,8 @@ export async function installPackage(source: PackageFile): Promise<StoredPackage
         const digests = await unpack(archive, files, unpacked)
         requireWhole(manifest, digests)
         const earlier = store.find(packageId)
+        const editions = [...new Set([...(earlier?.editions ?? []), ...source.editions])]
+        const facts = { packageId, version, title, sha256, remoteSha256, origin, editions }
         // Files that play just now cannot be exchanged, and need not be
         if (earlier && (await isUnchanged(store, earlier, digests))) return store.describe(facts)
         return store.put(unpacked, facts)
@@ -43,7 +45,8 @@ export async function installPackage(source: PackageFile): Promise<StoredPackage
 
 /** Takes in a package that the user has chosen. */
 export async function importPackage(file: string): Promise<StoredPackage> {
-  return installPackage({ file, sha256: await sha256Of(file), remoteSha256: '', origin: 'import', promised: null })
+  const source = { file, sha256: await sha256Of(file), remoteSha256: '', origin: 'import', editions: [] } as const
+  return installPackage({ ...source, promised: null })
 }
 
 /** Throws with the code by which the page offers another place. */

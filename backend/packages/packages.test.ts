@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import path from 'node:path'
@@ -28,6 +28,8 @@ const download = (offer: object = {}) => run('official-remote-package-download',
 const installed = async () => (await run('official-package-list')).packages as readonly StoredPackage[]
 const store = async () => String((await run('official-storage-info')).storageRoot)
 const everythingIn = (folder: string) => readdirSync(folder, { recursive: true }).map(String).sort()
+/** Apart from its index. */
+const packagesIn = (root: string) => readdirSync(root).filter(name => !name.startsWith('live-preset-store.json'))
 
 test('a package of the catalogue is there with all its files, and its workflow can be read', async () => {
   expect(await download(await offerOf('stage_shows'))).toMatchObject({ success: true, package: { version: '1.2.0' } })
@@ -159,7 +161,7 @@ describe('a package from anywhere', () => {
     ],
   ])('%s is refused and leaves nothing', async (_case, files) => {
     expect(await importZip(files)).toMatchObject({ success: false, error: expect.any(String) })
-    expect(everythingIn(await store())).toEqual(['live-preset-store.json'])
+    expect(packagesIn(await store())).toEqual([])
   })
 
   test('names no file outside itself, and claims nothing about this computer', async () => {
@@ -231,6 +233,23 @@ describe('a package from anywhere', () => {
   })
 })
 
+test('an edition takes nothing away that the other one still has', async () => {
+  const sync = async (edition: string, ...ids: readonly string[]) => {
+    const { pruned } = await run('official-remote-prune', { packages: ids.map(packageId => ({ packageId })), edition })
+    return (pruned as readonly StoredPackage[]).map(({ packageId }) => packageId)
+  }
+  for (const [edition, id] of [
+    ['cn', 'tea_time'],
+    ['global', 'winter_lights'],
+  ] as const) {
+    await run('official-remote-package-download', { package: await offerOf(id), edition })
+  }
+  expect(await sync('cn', 'tea_time')).toEqual([])
+  expect(await sync('global', 'winter_lights', 'tea_time')).toEqual([])
+  expect(await sync('cn', 'other')).toEqual([])
+  expect(await sync('global', 'winter_lights')).toEqual(['tea_time'])
+})
+
 describe('the store', () => {
   const elsewhere = () => path.join(place.vts, 'elsewhere', 'TavrinLivePresets')
   const back = async () => run('official-storage-set', { storageRoot: path.join(String(process.env.APPDATA), 'store') })
@@ -263,6 +282,24 @@ describe('the store', () => {
     expect([await store(), everythingIn(await store())]).toEqual(before)
   })
 
+  test.each([
+    ['that was damaged comes back from its copy', 'damaged', 'import,download'],
+    ['that is gone with its copy is made anew from what lies there', 'gone', 'import,import'],
+  ])('has all its packages again: an index %s', async (_case, fault, origins) => {
+    const packagePath = path.join(place.vts, 'stage.zip')
+    writeFileSync(packagePath, place.services.releases.files.get('stage_shows.zip') ?? '')
+    await run('official-package-import', { packagePath })
+    await download(await offerOf('tea_time'))
+    const folders = async () => (await installed()).map(({ folder }) => folder)
+    const before = await folders()
+    const index = path.join(await store(), 'live-preset-store.json')
+    if (fault === 'damaged') writeFileSync(index, Buffer.alloc(300))
+    else for (const file of [index, `${index}.bak`]) rmSync(file)
+    expect([await folders(), `${(await installed()).map(({ origin }) => origin)}`]).toEqual([before, origins])
+    const downloaded = await download(await offerOf('tea_time'))
+    expect([downloaded.success, await folders()]).toEqual([true, before])
+  })
+
   test('has the earlier version again when a process was ended while it exchanged a package', async () => {
     await download(await offerOf('tea_time'))
     const root = await store()
@@ -275,6 +312,6 @@ describe('the store', () => {
     writeFileSync(index, JSON.stringify({ ...content, replacing: { folder: 'tea_time', aside } }))
     const { livePresets } = (await run('official-live-preset-list')) as unknown as PresetList
     expect(livePresets).toMatchObject([{ livePresetId: 'tea_time' }])
-    expect(readdirSync(root).sort()).toEqual(['live-preset-store.json', 'tea_time'])
+    expect(packagesIn(root)).toEqual(['tea_time'])
   })
 })

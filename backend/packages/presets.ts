@@ -13,7 +13,7 @@ import { readStore } from './store.ts'
 
 /** What the page knows of the installed packages. Paths are full paths of files that are there, or left out. */
 export interface PresetList {
-  readonly livePresets: readonly LivePreset[]
+  readonly livePresets: readonly LivePresetSummary[]
   readonly packages: readonly PackageSummary[]
   readonly assetRegistry: readonly AssetRegistryEntry[]
 }
@@ -36,7 +36,7 @@ export interface PresetDependency extends AssetRegistryEntry {
   readonly resolvedPreview: Media & { readonly cover?: string; readonly payload?: string }
 }
 
-export interface LivePreset extends UnknownRecord {
+export interface LivePresetSummary extends UnknownRecord {
   readonly livePresetId: string
   readonly title: string
   readonly packageId: string
@@ -69,7 +69,7 @@ export async function listPresets(log: (text: string) => void): Promise<PresetLi
 
 export interface PresetWorkflow {
   readonly workflow: unknown
-  readonly livePreset: LivePreset
+  readonly livePreset: LivePresetSummary
 }
 
 export const presetRequest = v.object({
@@ -131,7 +131,7 @@ function entryOf(asset: PackageAsset, installed: InstalledPackage): AssetRegistr
   }
 }
 
-function describe(preset: PackagedPreset, installed: InstalledPackage): LivePreset {
+function describe(preset: PackagedPreset, installed: InstalledPackage): LivePresetSummary {
   const { packageId, version, publisher, assets } = installed.manifest
   const { cover, preview, notes, folderName, dependencies } = preset
   const shown = mediaOf([preview.image, preview.gif, preview.video], installed)

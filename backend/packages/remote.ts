@@ -1,6 +1,7 @@
 import { rm } from 'node:fs/promises'
 import path from 'node:path'
 import * as v from 'valibot'
+import { text } from '../../shared/outside-records.ts'
 import type { Progress } from '../command.ts'
 import { PartialDownload, removeStaleDownloads } from '../downloads/partial-download.ts'
 import { packageAddress } from '../downloads/web.ts'
@@ -11,12 +12,17 @@ import { damagedPackage, installPackage, requireRoom } from './install.ts'
 import { storeFolder } from './location.ts'
 import { changeStore, downloadsIn, type StoredPackage } from './store.ts'
 
-export const downloadRequest = v.object({ package: catalogueEntry, timeout: v.fallback(v.number(), 600) })
+export const downloadRequest = v.object({
+  package: catalogueEntry,
+  timeout: v.fallback(v.number(), 600),
+  /** Of the launcher that asks. */
+  edition: text,
+})
 
 /** Brings a package of the catalogue into the store. */
 export async function downloadPackage(
   offer: CatalogueEntry,
-  patience: number,
+  { timeout, edition }: { readonly timeout: number; readonly edition: string },
   progress: (progress: Progress) => void,
 ): Promise<StoredPackage> {
   const { packageId, version, sha256 } = offer
@@ -27,7 +33,7 @@ export async function downloadPackage(
   const partial = new PartialDownload(downloadsIn(storageRoot), address, `${address.href}\n${version} ${sha256}`)
   await removeStaleDownloads(downloadsIn(storageRoot))
   return withClaim(`download-${path.basename(partial.file)}`, async () => {
-    await partial.complete(patience, {
+    await partial.complete(timeout, {
       onConnect: () => tell('正在连接官方包下载...'),
       onProgress(downloaded, total, speed) {
         const percent = total > 0 ? Math.floor((100 * downloaded) / total) : 0
@@ -40,8 +46,8 @@ export async function downloadPackage(
     const received = await partial.sha256()
     try {
       if (sha256 !== '' && sha256 !== received) throw damagedPackage()
-      const source = { file: partial.file, sha256: received, remoteSha256: sha256, origin: 'download' } as const
-      const installed = await installPackage({ ...source, promised: { packageId, version } })
+      const source = { file: partial.file, sha256: received, remoteSha256: sha256, editions: [edition] }
+      const installed = await installPackage({ ...source, origin: 'download', promised: { packageId, version } })
       await partial.remove()
       return installed
     } catch (error) {
@@ -66,14 +72,27 @@ export async function clearStore(): Promise<number> {
   })
 }
 
-/** Removes what the catalogue has taken back. What the user has brought stays, and an empty catalogue takes nothing back. */
-export async function prunePackages(offered: readonly CatalogueEntry[]): Promise<readonly StoredPackage[]> {
+/**
+ * Removes what the catalogue has taken back, unless the other edition still has it. What the user has brought stays, and an
+ * empty catalogue takes nothing back.
+ */
+export async function prunePackages(
+  offered: readonly CatalogueEntry[],
+  edition: string,
+): Promise<readonly StoredPackage[]> {
   const ids = new Set(offered.map(({ packageId }) => packageId))
   if (ids.size === 0) return []
   return changeStore(async store => {
-    const pruned = store.packages.filter(({ packageId, origin }) => origin === 'download' && !ids.has(packageId))
-    // one that plays just now goes the next time
-    for (const stored of pruned) await store.remove(stored).catch(() => {})
-    return pruned.filter(stored => !store.packages.includes(stored))
+    const downloaded = store.packages.filter(({ origin }) => origin === 'download')
+    for (const stored of downloaded) {
+      const isOffered = ids.has(stored.packageId)
+      if (stored.editions.includes(edition) === isOffered) continue
+      const others = stored.editions.filter(other => other !== edition)
+      if (isOffered) await store.describe({ ...stored, editions: [...others, edition] })
+      else if (others.length > 0) await store.describe({ ...stored, editions: others })
+      // one that plays just now goes the next time
+      else await store.remove(stored).catch(() => {})
+    }
+    return downloaded.filter(({ packageId }) => !store.find(packageId))
   })
 }

@@ -1,12 +1,14 @@
 import { randomBytes } from 'node:crypto'
-import { mkdir, readdir, readFile, rm, rmdir, stat } from 'node:fs/promises'
+import { readdir, readFile, rm, rmdir, stat } from 'node:fs/promises'
 import path from 'node:path'
 import * as v from 'valibot'
-import { isPlainFileName, renamePatiently, replaceFile, setAsideSync } from '../../platform/files.ts'
+import { isPlainFileName, renamePatiently } from '../../platform/files.ts'
 import { listOf, text } from '../../shared/outside-records.ts'
 import { withClaim } from '../runtime/claim.ts'
+import { readStateFile, writeStateFile } from '../state-file.ts'
 import { ActionFailure } from '../vts/errors.ts'
 import { storeFolder } from './location.ts'
+import { parseManifest } from './manifest.ts'
 
 /**
  * The store of live-preset packages: a folder for each package, and an index. Whatever the index does not name belongs
@@ -25,6 +27,8 @@ const storedPackage = v.object({
   /** As the catalogue gave it; empty for a package that the user has brought. */
   remoteSha256: text,
   origin: v.picklist(['download', 'import']),
+  /** Of the launcher, whose catalogues have it. Both editions share the store. */
+  editions: listOf(v.string()),
 })
 
 const storeIndex = v.object({
@@ -129,7 +133,7 @@ export class ChangingStore implements PackageStore {
   /** The folder goes with the last package, unless somebody keeps other things there. */
   async removeWhenEmpty(): Promise<void> {
     if (this.packages.length > 0) return
-    await rm(indexFile(this.root), { force: true })
+    await writeStateFile(indexFile(this.root), null)
     await remove(downloadsIn(this.root)).catch(() => {})
     await rmdir(this.root).catch(() => {})
   }
@@ -178,20 +182,28 @@ function indexFile(root: string): string {
 }
 
 async function readIndex(root: string): Promise<StoreIndex> {
-  const none: StoreIndex = { schema: 'live_preset_store', packages: [] }
-  const content = await readFile(indexFile(root), 'utf8').catch((error: NodeJS.ErrnoException) => {
-    if (error.code !== 'ENOENT') throw error
-    return null
-  })
-  if (content === null) return none
-  const { success, output } = v.safeParse(v.pipe(v.string(), v.parseJson(), storeIndex), content)
-  if (!success) setAsideSync(indexFile(root))
-  return success ? output : none
+  const { success, output } = v.safeParse(storeIndex, await readStateFile(indexFile(root)))
+  return success ? output : { schema: 'live_preset_store', packages: await packagesIn(root) }
 }
 
-async function writeIndex(root: string, index: Omit<StoreIndex, 'schema'>): Promise<void> {
-  await mkdir(root, { recursive: true })
-  await replaceFile(indexFile(root), JSON.stringify({ schema: 'live_preset_store', ...index }, null, 2))
+const unknownSource = { sha256: '', remoteSha256: '', origin: 'import', editions: [] } as const
+
+/** What lies there although no index tells of it. Nobody knows any more where it came from, so nothing takes it away. */
+async function packagesIn(root: string): Promise<readonly StoredPackage[]> {
+  const found = new Map<string, StoredPackage>()
+  for (const folder of (await readdir(root).catch(() => [])).filter(name => isPlainFileName(name) && name[0] !== '.')) {
+    const manifest = await readFile(path.join(root, folder, 'manifest.json'), 'utf8')
+      .then(parseManifest)
+      .catch(() => null)
+    if (!manifest || found.has(manifest.packageId)) continue
+    const { packageId, version, title } = manifest
+    found.set(packageId, { packageId, version, title, folder, ...unknownSource })
+  }
+  return [...found.values()]
+}
+
+function writeIndex(root: string, index: Omit<StoreIndex, 'schema'>): Promise<void> {
+  return writeStateFile(indexFile(root), { schema: 'live_preset_store', ...index })
 }
 
 function exists(place: string): Promise<boolean> {

@@ -1,5 +1,6 @@
+import { isLauncherHotkeyID } from '../../shared/launcher-hotkeys.ts'
 import { isRecord, textOf, type UnknownRecord } from '../../shared/records.ts'
-import { type HotkeyKind, isLauncherHotkeyID, launcherHotkeyID, sceneSlot } from './hotkey-marks.ts'
+import { type HotkeyKind, launcherHotkeyID, sceneSlot } from './hotkey-marks.ts'
 import type { KeyTriggers } from './hotkey-triggers.ts'
 import type { ColorOverlayPreset } from './overlay-presets.ts'
 

@@ -1,6 +1,7 @@
+import { isLauncherHotkeyID } from '../../shared/launcher-hotkeys.ts'
 import { isRecord, textOf, type UnknownRecord } from '../../shared/records.ts'
 import { backgroundKey } from './background-files.ts'
-import { isLauncherHotkeyID, launcherHotkeyID } from './hotkey-marks.ts'
+import { launcherHotkeyID } from './hotkey-marks.ts'
 import {
   backgroundHotkeyID,
   hotkeysOf,

@@ -10,14 +10,14 @@ const furthest = 10
 /** Where this folder's program lets plugins in. One of another folder may have come first and taken the port of both. */
 export async function ownPort(installation: Installation | null): Promise<number> {
   const configured = await pluginPort(installation)
-  if (!installation) return configured
+  const running = installation ? (await runningVts()).length : 0
+  if (!installation || running === 0) return configured
   const own = await findProcesses(installation.program)
-  const isAlone = (await runningVts()).length <= own.length
-  if (isAlone) return configured
+  if (running <= own.length) return configured
   for (let port = configured; port < configured + furthest; port += 1) {
     // A program that starts again will take a free one: its neighbour on the next is another
     if (!(await isPortTaken(port))) return port
-    for (const running of own) if (await listensOnPort(running, port)) return port
+    for (const program of own) if (await listensOnPort(program, port)) return port
   }
   throw new ConnectionLost(`Port ${configured} belongs to another VTube Studio`)
 }

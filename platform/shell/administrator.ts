@@ -1,5 +1,6 @@
 import path from 'node:path'
 import { delay } from '../../shared/async/time-limit.ts'
+import { windowsFolder } from '../environment.ts'
 import { holderOf, holdName } from '../held-names.ts'
 import { loadKoffi } from '../koffi.ts'
 import { startDetached } from '../processes.ts'
@@ -31,7 +32,7 @@ export async function startAsUser(folder: string): Promise<boolean> {
   const name = lockName(folder)
   const attempt = await holdName(`${name}-as-user`)
   if (!attempt) return false
-  const desktop = path.join(process.env.SystemRoot ?? '', 'explorer.exe')
+  const desktop = path.join(windowsFolder(), 'explorer.exe')
   await startDetached(desktop, [process.execPath], { folder: path.dirname(process.execPath), hasWindow: true })
   const deadline = Date.now() + 10_000
   let isThere = false

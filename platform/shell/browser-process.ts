@@ -17,14 +17,14 @@ export class BrowserEnded extends Error {
   }
 }
 
-/** A first start reads much from the disk, and a guard may look into all of it. */
-const longestSilence = 20_000
+export interface BrowserStart {
+  readonly flags: readonly string[]
+  readonly env: NodeJS.ProcessEnv
+  /** Milliseconds until its first page must be there. */
+  readonly patience: number
+}
 
-export async function startBrowserProcess(
-  program: string,
-  flags: readonly string[],
-  env: NodeJS.ProcessEnv,
-): Promise<Browser> {
+export async function startBrowserProcess(program: string, { flags, env, patience }: BrowserStart): Promise<Browser> {
   const child = spawn(program, flags, { env, stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] })
   const ended = endOf(child)
   const pipe = new ProtocolPipe(child.stdio[3] as Writable, child.stdio[4] as Readable)
@@ -33,7 +33,7 @@ export async function startBrowserProcess(
 
   const attached = Promise.race([attachFirstPage(pipe), ended.then(error => Promise.reject(error))])
   const { sessionId, targetId } = await withTimeLimit(attached, {
-    milliseconds: longestSilence,
+    milliseconds: patience,
     error: () => new Error(browserTroubles.disobedient),
     end: () => child.kill('SIGKILL'),
   })

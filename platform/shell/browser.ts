@@ -2,6 +2,7 @@ import { lstatSync } from 'node:fs'
 import path from 'node:path'
 import { delay } from '../../shared/async/time-limit.ts'
 import { errorText } from '../../shared/results.ts'
+import { environmentWithout } from '../environment.ts'
 import { BrowserEnded, startBrowserProcess } from './browser-process.ts'
 import { browserFlags, writeFirstPreferences } from './browser-settings.ts'
 import { findBrowsers } from './find-browser.ts'
@@ -39,21 +40,27 @@ export function runsHeadless(environment: NodeJS.ProcessEnv = process.env): bool
 export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   const programs = options.launcher ? [options.launcher.program] : findBrowsers()
   for (const program of programs.slice(0, -1)) {
-    const browser = await startProgram(program, options).catch(() => null)
+    const browser = await startProgram(program, options, 20_000).catch(() => null)
     if (browser) return browser
   }
-  return startProgram(programs.at(-1) ?? '', options)
+  // A first start reads much from the disk, and a guard may look into all of it.
+  return startProgram(programs.at(-1) ?? '', options, 60_000)
 }
 
 /** Each start can cost the user something, so there is a second one only where it differs from the first. */
-async function startProgram(program: string, { folder, launcher, log }: BrowserOptions): Promise<Browser> {
+async function startProgram(
+  program: string,
+  { folder, launcher, log }: BrowserOptions,
+  patience: number,
+): Promise<Browser> {
   // browsers do not read each other's files
   const ownFolder = path.join(folder, path.parse(program).name)
   writeFirstPreferences(ownFolder)
-  const flags = [...browserFlags(ownFolder, launcher ? 'site' : 'launcher'), ...windowFlags()]
+  const usual = [...browserFlags(ownFolder, launcher ? 'site' : 'launcher'), ...windowFlags()]
   const start = async (...more: string[]) => {
     try {
-      return await startBrowserProcess(program, [...flags, ...more], environmentFor(ownFolder))
+      const flags = [...usual, ...more]
+      return await startBrowserProcess(program, { flags, env: environmentFor(ownFolder), patience })
     } catch (error) {
       log(`${program}: ${error instanceof BrowserEnded ? error.reason : errorText(error)}`)
       throw error
@@ -78,8 +85,7 @@ const withoutSandbox = ['--no-sandbox', '--test-type']
 
 /** Windows has browsers start themselves anew, out of our reach, when this variable comes from an installer. */
 function environmentFor(folder: string): NodeJS.ProcessEnv {
-  const inherited = Object.entries(process.env).filter(([name]) => name.toUpperCase() !== '__COMPAT_LAYER')
-  return { ...Object.fromEntries(inherited), BREAKPAD_DUMP_LOCATION: path.join(folder, 'Crash Reports') }
+  return { ...environmentWithout('__COMPAT_LAYER'), BREAKPAD_DUMP_LOCATION: path.join(folder, 'Crash Reports') }
 }
 
 /** Windows leaves a window where it is asked to be, so that one can wait there until it has something to show. */

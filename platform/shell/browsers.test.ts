@@ -73,7 +73,9 @@ test.each<[(keyof typeof kinds)[], string, number]>([
   })
   const outcomeOfStart = opening.catch(error => error.message)
   while (!existsSync(starts)) await setImmediate()
-  if (browsers.includes('is forbidden to obey')) await vi.advanceTimersByTimeAsync(20_000)
+  // Whose successor waits is given up sooner
+  if (browsers.includes('is forbidden to obey'))
+    await vi.advanceTimersByTimeAsync(browsers.length > 1 ? 20_000 : 60_000)
   expect(await outcomeOfStart).toBe(outcome)
   expect(readFileSync(starts, 'utf8')).toHaveLength(count)
 })

@@ -45,13 +45,14 @@ function listen(receive: (text: string) => void): void {
 
 /** A long text waits at an address of its own, in parts. */
 async function fetchParcel(parcel: string, parts: number): Promise<string> {
-  const pieces: Blob[] = []
+  const decoder = new TextDecoder()
+  let text = ''
   for (let part = 0; part < parts; part++) {
     const response = await fetch(`${linkNames.parcelPath}${parcel}/${part}`)
     if (!response.ok) throw new Error(`Part ${part} of a long message is missing`)
-    pieces.push(await response.blob())
+    text += decoder.decode(await response.arrayBuffer(), { stream: true })
   }
-  return new Blob(pieces).text()
+  return text
 }
 
 function requestSynchronously(text: string): string {

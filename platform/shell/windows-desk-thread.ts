@@ -20,13 +20,14 @@ export interface DeskData {
   readonly request: DeskRequest
   readonly owner: WindowHandle
   readonly moduleBase: string
+  readonly windowsFolder: string
 }
 
 /** Runs as the text of a thread: it may use nothing from outside itself but types. */
 export function deskThread(): void {
   const { parentPort, workerData } = process.getBuiltinModule('node:worker_threads')
   const { createRequire } = process.getBuiltinModule('node:module')
-  const { request, owner, moduleBase }: DeskData = workerData
+  const { request, owner, moduleBase, windowsFolder }: DeskData = workerData
   const koffi: typeof import('koffi') = createRequire(moduleBase)('koffi')
   const ole32 = koffi.load('ole32.dll')
   const shell32 = koffi.load('shell32.dll')
@@ -149,7 +150,7 @@ export function deskThread(): void {
     const ActivateActCtx = kernel32.func('int32_t __stdcall ActivateActCtx(intptr_t context, _Out_ intptr_t *cookie)')
     const namesResource = 0x8
     // Windows' own shell carries the request as its resource 124
-    const lpSource = `${process.env.SystemRoot}\\System32\\shell32.dll`
+    const lpSource = `${windowsFolder}\\System32\\shell32.dll`
     const context = CreateActCtxW({ cbSize: contextType.size, dwFlags: namesResource, lpSource, lpResourceName: 124 })
     ActivateActCtx(context, [0])
   }

@@ -1,9 +1,10 @@
 import { Worker } from 'node:worker_threads'
 import { errorText } from '../../shared/results.ts'
+import { windowsFolder } from '../environment.ts'
 import { nativeModuleBase } from '../koffi.ts'
 import type { Dialogs } from './types.ts'
 import type { WindowHandle } from './windows-calls.ts'
-import { type DeskRequest, deskThread, type FileChoice } from './windows-desk-thread.ts'
+import { type DeskData, type DeskRequest, deskThread, type FileChoice } from './windows-desk-thread.ts'
 
 /** Windows' own dialogs. One that fails counts as cancelled. */
 export function windowsDialogs(owner: () => WindowHandle, log: (text: string) => void): Dialogs {
@@ -39,7 +40,12 @@ function atDesk(request: DeskRequest, owner: WindowHandle): Promise<unknown> {
   return new Promise((resolve, reject) => {
     const thread = new Worker(`(${deskThread})()`, {
       eval: true,
-      workerData: { request, owner, moduleBase: nativeModuleBase },
+      workerData: {
+        request,
+        owner,
+        moduleBase: nativeModuleBase,
+        windowsFolder: windowsFolder(),
+      } satisfies DeskData,
     })
     thread.once('message', resolve)
     thread.once('error', reject)

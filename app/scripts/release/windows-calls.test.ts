@@ -28,7 +28,9 @@ test('Windows answers what the program asks it', async () => {
     platform: 'node',
     define: { 'import.meta.filename': '__filename' },
   })
-  const { output } = await wine.run(program, 'C:\\questions.cjs')
+  const { exitCode, output } = await wine.run(program, 'C:\\questions.cjs')
+  // a process that waited for its thread would be ended by the time limit
+  expect(exitCode).toBe(7)
   expect(JSON.parse(output)).toEqual({
     browsers: ['chrome.exe'],
     desktop: expect.stringMatching(/^C:\\users\\[^\\]+\\Desktop$/i),

@@ -302,7 +302,7 @@ function messages(): TemplateResult {
     <div class="columns">
       <div class="stage">
         <div class="toast-container">
-          ${types.map(type => html`<div class="toast toast-${type}">${toasts[type]}</div>`)}
+          ${types.map(type => html`<div class="toast toast-${type}"><span>${toasts[type]}</span></div>`)}
         </div>
       </div>
       <div class="stage">

@@ -1,6 +1,7 @@
 import { errorText, type Result } from '../../../shared/results.ts'
 import type { Panel } from '../pages/control-panel/panel.ts'
 import { apiService } from '../services/api-service.ts'
+import { untilHeard } from '../services/late-answer.ts'
 import { reasonOf } from '../services/user-language.ts'
 import { light } from './operations.ts'
 import { stage } from './stage.ts'
@@ -32,7 +33,7 @@ const resets: Readonly<Record<CleanupAction, (panel: Panel) => Promise<Result | 
   async expressions() {
     // The rest of a folder would still come on
     await stage.untilLeft()
-    return apiService.cpDeactivateAllExpressions()
+    return untilHeard(() => apiService.cpDeactivateAllExpressions())
   },
   async items(panel) {
     const result = await panel.getTab('items')?.clearStage()
@@ -48,7 +49,8 @@ const resets: Readonly<Record<CleanupAction, (panel: Panel) => Promise<Result | 
       .getTab('cameras')
       ?.stopCamera({ silent: true })
       .catch(() => {})
-    return apiService.cpMoveModel({ positionX: 0, positionY: 0, rotation: 0, size: 0, time: 0.2 })
+    const usualPlace = { positionX: 0, positionY: 0, rotation: 0, size: 0 }
+    return untilHeard(() => apiService.cpMoveModel({ ...usualPlace, time: 0.2 }))
   },
 }
 
@@ -63,7 +65,7 @@ export async function resetColorOverlay(panel: Panel): Promise<ResetFault> {
 }
 
 /** Those of workflows and live presets. The user's own stay on the model. */
-export async function clearColors(panel: Panel): Promise<void> {
+export async function clearPresetModelStyleLayer(panel: Panel): Promise<void> {
   const answer = await panel.getTab('modelStyles')?.applyModelStyleForWorkflow({ groups: [] })
   if (answer && !answer.success) console.warn('[Stage] colours of the last show were not cleared:', answer.error)
 }

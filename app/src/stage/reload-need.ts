@@ -21,7 +21,10 @@ export function domainOf({ moduleId, type }: PlayableStep): keyof ConfigDomains 
 }
 
 /** Whether something waits for a reload that these steps need. */
-export function needsApplyFor(steps: readonly PlayableStep[], { domains }: ModelConfigReloadStatus): boolean {
+export function scriptNeedsCachedModelConfigApply(
+  steps: readonly PlayableStep[],
+  { domains }: ModelConfigReloadStatus,
+): boolean {
   const used = domainsOf(steps)
   const { expressions, backgrounds, colorOverlay } = domains
   return (

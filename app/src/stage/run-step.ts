@@ -1,13 +1,13 @@
 import type { PlayableStep } from '../pages/control-panel/workflow/records.ts'
 import { showWarning } from '../utils/toast.ts'
 import { isLastModel, operationFor } from './operations.ts'
-import { needsApplyFor } from './reload-need.ts'
+import { scriptNeedsCachedModelConfigApply } from './reload-need.ts'
 import type { Show } from './show.ts'
 import { failureText, hasFailed } from './step-failure.ts'
 import { delaysOf, resourceOf, strategyFor, targetIdOf } from './strategies.ts'
 
 /** Runs one step with its delays and gives the answer of its tab. What has no target any more is passed over. */
-export async function runStep(show: Show, step: PlayableStep): Promise<unknown> {
+export async function executeStep(show: Show, step: PlayableStep): Promise<unknown> {
   const { panel, sign } = show
   if (step.type === 'wait') return show.follow(step, sign.waitFor(holdOf(step)))
   if (step.type === 'manual') return show.follow(step, show.waitForUser(step))
@@ -29,7 +29,7 @@ export async function runStep(show: Show, step: PlayableStep): Promise<unknown> 
 
 /** Nothing else may run beside it, and nothing goes on after its failure. */
 export async function passBarrier(show: Show, step: PlayableStep): Promise<void> {
-  const result = await runStep(show, step)
+  const result = await executeStep(show, step)
   if (hasFailed(result) && !show.isOver) show.fail(step, result)
 }
 
@@ -51,7 +51,7 @@ async function settleAfterModelSwitch({ panel, script, sign }: Show, modelId: st
   const options = { timeoutMs: 15_000, notifyTabs: true, refreshConfigStatus: true, reason: 'workflow-model-switch' }
   await panel.waitForModelContext(modelId, options)
   const statusBefore = panel.getModelConfigReloadState()
-  if (sign.isUp || !needsApplyFor(script.steps, statusBefore)) return
+  if (sign.isUp || !scriptNeedsCachedModelConfigApply(script.steps, statusBefore)) return
   const reason = 'workflow-model-switch-config-apply'
   const result = await panel.applyUnifiedModelConfigReload({ reason, statusBefore })
   if (!result.success) console.warn('[Workflow] model config apply after the switch failed:', result.error)

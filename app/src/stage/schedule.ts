@@ -1,11 +1,11 @@
 import type { WorkflowExecutionStrategy } from '../pages/control-panel/resource.ts'
 import type { PlayableStep } from '../pages/control-panel/workflow/records.ts'
-import { holdOf, passBarrier, runStep } from './run-step.ts'
+import { executeStep, holdOf, passBarrier } from './run-step.ts'
 import type { Show } from './show.ts'
 import { delaysOf, resourceOf, strategyFor } from './strategies.ts'
 
 /** Starts each step at its time, whatever else still runs. */
-export async function playTimeline(show: Show, steps: readonly PlayableStep[]): Promise<void> {
+export async function runTimeline(show: Show, steps: readonly PlayableStep[]): Promise<void> {
   const running = new RunningSteps()
   let begin = performance.now()
   for (const { step, startMs, isBarrier } of inTimeOrder(show, steps)) {
@@ -16,10 +16,10 @@ export async function playTimeline(show: Show, steps: readonly PlayableStep[]): 
     else if (step.type === 'manual') {
       // All later steps wait as long as the user does
       const pausedAt = performance.now()
-      await runStep(show, step)
+      await executeStep(show, step)
       begin += performance.now() - pausedAt
     } else if (isBarrier) await passBarrier(show, step)
-    else running.add(runStep(show, step))
+    else running.add(executeStep(show, step))
   }
   await running.settled()
 }
@@ -81,13 +81,13 @@ function nextPhase(steps: readonly PhaseStep[]): readonly PhaseStep[] {
 
 async function runAlone(show: Show, { step, strategy }: PhaseStep): Promise<void> {
   if (strategy?.apiBarrier) await passBarrier(show, step)
-  else await runStep(show, step)
+  else await executeStep(show, step)
 }
 
 async function runTogether(show: Show, steps: readonly PhaseStep[]): Promise<void> {
   const chosen = lastOfEachGroup(steps)
   const running = new RunningSteps()
-  for (const { step, strategy } of chosen) if (!strategy?.deferToPhaseEnd) running.add(runStep(show, step))
+  for (const { step, strategy } of chosen) if (!strategy?.deferToPhaseEnd) running.add(executeStep(show, step))
   await running.settled()
   for (const deferred of chosen) {
     if (show.isOver) return

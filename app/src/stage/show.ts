@@ -3,7 +3,7 @@ import type { Panel } from '../pages/control-panel/panel.ts'
 import type { PlayableStep, WorkflowScript } from '../pages/control-panel/workflow/records.ts'
 import { askToContinue } from './manual-dialog.ts'
 import { haltCamera } from './operations.ts'
-import { playTimeline } from './schedule.ts'
+import { runTimeline } from './schedule.ts'
 import { tellOfFailedStep } from './step-failure.ts'
 
 /** What is played, and who hears of it. */
@@ -89,7 +89,7 @@ export class Show {
       const steps = await stepsFrom(from)
       if (steps.length > 0) {
         this.#go(from)
-        await playTimeline(this, steps)
+        await runTimeline(this, steps)
         if (this.isOver) return
         this.#rest()
         this.script.playheadMs = 0

@@ -8,6 +8,8 @@ export interface StagePiece extends Piece {
   /** Leads the show through its gates. False refuses it, and the user knows why. */
   readonly prepare: (show: Show) => Promise<boolean>
   readonly stepsFrom: StepsFrom
+  /** Asked at the end. False: it has not been seen to its end, and the user knows why. */
+  readonly wasSeen?: () => Promise<boolean>
 }
 
 /** `cancelled`: given up before it began. */
@@ -57,6 +59,7 @@ export class Stage {
       show.isPlaying = true
       this.#tell(show)
       await show.play(piece.stepsFrom)
+      if (show.end === 'completed' && piece.wasSeen && !(await piece.wasSeen())) show.end = 'failed'
       return show.end
     } catch (error) {
       console.error('[Workflow] run failed:', error)

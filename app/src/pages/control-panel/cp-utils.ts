@@ -46,7 +46,7 @@ export async function showConfirmDialog(
   const answer = await showModal<boolean>({
     layer: 'cp-dialog-overlay',
     content: dialog => html`
-      <div class="cp-dialog" tabindex="-1">
+      <div class="cp-dialog" tabindex="-1" @keydown=${(event: KeyboardEvent) => agreeByEnter(event, dialog)}>
         <div class="cp-dialog-title">${title}</div>
         <p>${message}</p>
         <div class="cp-dialog-buttons">
@@ -58,6 +58,13 @@ export async function showConfirmDialog(
     `,
   })
   return answer === true
+}
+
+/** Buttons take it themselves. One that is held since before the question must not answer it. */
+function agreeByEnter(event: KeyboardEvent, dialog: Pick<Modal<boolean>, 'close'>): void {
+  if (event.key !== 'Enter' || event.repeat || event.target instanceof HTMLButtonElement) return
+  event.preventDefault()
+  dialog.close(true)
 }
 
 function askForText(asker: Asker, title: string, content: TemplateResult, subtitle = ''): Promise<string | undefined> {

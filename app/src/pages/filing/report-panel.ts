@@ -196,12 +196,12 @@ export class DouyinReportPanel {
     void this.#readHistory()
     if (controller !== this.controller) return
     this.#poll.stop()
+    this.#offer('retry', false)
     if (by === 'assistant') this.#showSubmitted()
   }
 
   #showSubmitted(status = statusAfter({ outcome: 'submitted' })): void {
     this.isDone = true
-    this.#offer('retry', false)
     this.#offer('list', true)
     this.#say(status)
   }

@@ -1,5 +1,10 @@
 import { isRecord, textOf, type UnknownRecord } from '../../../../shared/records.ts'
-import type { AssetRegistryEntry, LivePreset, PackageSummary, PresetDependency } from '../../../bridge/live-presets.ts'
+import type {
+  AssetRegistryEntry,
+  LivePresetSummary,
+  PackageSummary,
+  PresetDependency,
+} from '../../../bridge/live-presets.ts'
 
 /** Official assets by the id of their package, a colon, and their own id. */
 export type AssetRegistry = ReadonlyMap<string, UnknownRecord>
@@ -25,7 +30,7 @@ function assetRegistryEntry(asset: UnknownRecord, registry: AssetRegistry): Unkn
   return isRecord(asset.assetRegistry) ? asset.assetRegistry : registry.get(assetRegistryKey(asset))
 }
 
-export function attachRegistryToLivePreset(preset: LivePreset, registry: AssetRegistry): LivePreset {
+export function attachRegistryToLivePreset(preset: LivePresetSummary, registry: AssetRegistry): LivePresetSummary {
   // Always copies: installations write into them, and what they found holds for one use
   const attach = (dependency: PresetDependency): PresetDependency => {
     const entry = assetRegistryEntry(dependency, registry)

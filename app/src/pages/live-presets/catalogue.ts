@@ -1,7 +1,7 @@
 import { errorText } from '../../../../shared/results.ts'
 import type {
   CatalogueEntry,
-  LivePreset,
+  LivePresetSummary,
   PackageSummary,
   PresetList,
   StoragePlace,
@@ -34,7 +34,7 @@ const readers = new Set<PresetCatalogue>()
 
 /** The installed live presets as one page object knows them. */
 export class PresetCatalogue {
-  livePresets: readonly LivePreset[] = []
+  livePresets: readonly LivePresetSummary[] = []
   packages: readonly PackageSummary[] = []
   /** Packages that are published, and still to be downloaded. */
   remotePackages: readonly CatalogueEntry[] = []

@@ -1,5 +1,5 @@
-import { isRecord, recordOf, type UnknownRecord } from '../../../../shared/records.ts'
-import type { LivePreset, PresetDependency } from '../../../bridge/live-presets.ts'
+import { firstFilledText, isRecord, recordOf, type UnknownRecord } from '../../../../shared/records.ts'
+import type { LivePresetSummary, PresetDependency } from '../../../bridge/live-presets.ts'
 import { features } from '../../config/features.ts'
 
 /** An asset that a preset needs. An installation writes into `listed` what has become of it. */
@@ -18,7 +18,9 @@ export interface InstallMarks {
   resolvedEntryPath?: string
 }
 
-export function dependenciesOf({ dependencyAssets }: Pick<LivePreset, 'dependencyAssets'>): readonly Dependency[] {
+export function dependenciesOf({
+  dependencyAssets,
+}: Pick<LivePresetSummary, 'dependencyAssets'>): readonly Dependency[] {
   return (dependencyAssets ?? []).map(dependencyOf)
 }
 
@@ -47,11 +49,17 @@ export function originalNames({ asset, listed }: Dependency): readonly unknown[]
   ]
 }
 
-/** The file in the store of packages; empty for what is a setting only. */
+/** What people know the file of an asset by. */
+export function fileTitleOf(dependency: Dependency): string {
+  const { title, assetId } = dependency.listed
+  return firstFilledText(...originalNames(dependency), title, assetId)
+}
+
+/** The file in the store of packages; empty for what is a setting only, and when the package lacks it. */
 export function payloadFileOf({ asset, listed }: Dependency): string {
   return asset.resolvedPayloadPath || listed.resolvedPreview?.payload || ''
 }
 
-export function hasDependencyDomain({ dependencyAssets }: LivePreset, domain: string): boolean {
+export function hasDependencyDomain({ dependencyAssets }: LivePresetSummary, domain: string): boolean {
   return Array.isArray(dependencyAssets) && dependencyAssets.some(asset => asset?.domain === domain)
 }

@@ -1,4 +1,4 @@
-import type { LivePreset, PresetDependency } from '../../../bridge/live-presets.ts'
+import type { LivePresetSummary, PresetDependency } from '../../../bridge/live-presets.ts'
 
 /** For tests: an asset as the store of packages lists it. Its file is named like the asset, unless there is none. */
 export function assetOf(domain: string, assetId: string, members: object = {}): PresetDependency {
@@ -20,7 +20,7 @@ export function settingOf(domain: string, assetId: string, configData: object): 
   return assetOf(domain, assetId, { payload: {}, resolvedPayloadPath: '', resolvedPreview: {}, configData })
 }
 
-export function presetOf(dependencyAssets: readonly PresetDependency[], members: object = {}): LivePreset {
+export function presetOf(dependencyAssets: readonly PresetDependency[], members: object = {}): LivePresetSummary {
   return {
     livePresetId: 'show',
     title: 'Show',

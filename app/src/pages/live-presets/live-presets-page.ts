@@ -1,5 +1,5 @@
 import { SingleFlight } from '../../../../shared/async/single-flight.ts'
-import type { LivePreset, PackageSummary, StoragePlace } from '../../../bridge/live-presets.ts'
+import type { LivePresetSummary, PackageSummary, StoragePlace } from '../../../bridge/live-presets.ts'
 import { pageObjects } from '../../js/page-objects.ts'
 import { stage } from '../../stage/stage.ts'
 import type { Panel } from '../control-panel/panel.ts'
@@ -10,6 +10,7 @@ import { livePresetModelEffectIdentity } from './calibration/model-effect-identi
 import { PresetCatalogue } from './catalogue.ts'
 import { DependencyInstaller } from './install/installer.ts'
 import type { DependencyInstallResult, InstallOptions } from './install/records.ts'
+import { offerNewDownload } from './new-download.ts'
 import type { PresetFitting, PresetsPageView, PresetsWork } from './page-parts.ts'
 import { ModelConfigReadiness } from './readiness/model-config.ts'
 import { RemoteSync } from './remote-sync.ts'
@@ -65,6 +66,7 @@ export class LivePresetsPage {
       readiness: new ModelConfigReadiness(() => this.ensureControlPanelRuntimeReady()),
       panel: () => this.ensureControlPanelRuntimeReady(),
       registry: () => this.catalogue.assetRegistry,
+      offerNewDownload: (preset, lacks) => offerNewDownload(preset, lacks, this),
     })
     this.#unwatch = stage.watch(() => view.render())
   }
@@ -103,12 +105,12 @@ export class LivePresetsPage {
   // One preset
 
   /** From one click to the end of the show. True when it has played to its end. */
-  enableLivePreset(preset: LivePreset): Promise<boolean> {
+  enableLivePreset(preset: LivePresetSummary): Promise<boolean> {
     return this.#show.enableLivePreset(preset)
   }
 
   /** The user may be about to click: the show begins sooner. */
-  expectLivePreset(preset: LivePreset): void {
+  expectLivePreset(preset: LivePresetSummary): void {
     void readPresetWorkflow(preset).catch(() => {})
   }
 
@@ -147,7 +149,7 @@ export class LivePresetsPage {
     return this.#warmup.isRunning || this.sync.isWarmingUp
   }
 
-  installLivePresetDependencies(preset: LivePreset, options?: InstallOptions): Promise<DependencyInstallResult> {
+  installLivePresetDependencies(preset: LivePresetSummary, options?: InstallOptions): Promise<DependencyInstallResult> {
     return this.#installer.installLivePresetDependencies(preset, options)
   }
 
@@ -173,7 +175,7 @@ export class LivePresetsPage {
 
   // For other pages
 
-  get livePresets(): readonly LivePreset[] {
+  get livePresets(): readonly LivePresetSummary[] {
     return this.catalogue.livePresets
   }
 

@@ -1,11 +1,12 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import type { LivePreset } from '../../../bridge/live-presets.ts'
+import type { LivePresetSummary } from '../../../bridge/live-presets.ts'
 import { features } from '../../config/features.ts'
 import { i18n } from '../../services/i18n.ts'
 import { findFirstReleaseWithPresets, LivePresetCatalogSources } from '../../services/live-preset-catalog-sources.ts'
 import { stage } from '../../stage/stage.ts'
 import { PresetCatalogue } from './catalogue.ts'
 import { downloadProgress, formatBytes } from './download-progress.ts'
+import { offerNewDownload } from './new-download.ts'
 import { publisherDisplayName } from './publisher-name.ts'
 import { RemoteSync } from './remote-sync.ts'
 import { StorageChoice } from './storage-choice.ts'
@@ -25,7 +26,7 @@ vi.mock('../../components/choice-dialog.ts', () => ({
   },
 }))
 
-const preset = { livePresetId: 'p', packageId: 'stage', dependencyAssets: [] } as unknown as LivePreset
+const preset = { livePresetId: 'p', packageId: 'stage', dependencyAssets: [] } as unknown as LivePresetSummary
 const offer = (packageId: string, version = '2') => ({
   packageId,
   version,
@@ -135,7 +136,7 @@ test('only what has changed is downloaded, everything when the user asks; one fa
     failed: [{ packageId: 'b', error: 'broken' }],
     skippedCount: 1,
   })
-  expect(bridge.calls).toContainEqual(['officialRemotePrune', { packages: packages.slice(0, 3) }])
+  expect(bridge.calls).toContainEqual(['officialRemotePrune', { packages: packages.slice(0, 3), edition: 'global' }])
   expect(catalogue.remotePackages).toMatchObject([{ packageId: 'b' }])
   expect(bridge.journal).toContain('warning remotePartialFailed 1')
   expect(status.map(text => text.split(' ').slice(0, 2).join(' '))).toEqual(
@@ -150,6 +151,23 @@ test('only what has changed is downloaded, everything when the user asks; one fa
   await sync.checkRemoteUpdates({ manual: true, repairEmptyCatalog: false })
   expect(downloaded()).toEqual(['a', 'b', 'c'])
   expect(bridge.journal).toContain('success remoteUpdated 3')
+})
+
+test.each([
+  ['has it', { resolvedPayloadPath: 'D:/cup.png' }, []],
+  ['lacks it too', {}, ['warning packageIncomplete Tea cup.png']],
+])('a preset whose file is missing offers its package anew, which %s', async (_what, file, told) => {
+  const tea = { ...preset, title: 'Tea' }
+  const { catalogue, sync } = openPage({
+    officialLivePresetList: {
+      success: true,
+      livePresets: [{ ...tea, dependencyAssets: [{ assetId: 'cup', ...file }] }],
+    },
+    officialRemoteCatalog: { success: true, isComplete: true, packages: [offer('stage'), offer('other')] },
+  })
+  await offerNewDownload(tea, [{ assetId: 'cup', missingFile: 'cup.png' }], { catalogue, sync })
+  expect([bridge.journal[0], downloaded()]).toEqual(['asks downloadAgain Tea cup.png', ['stage']])
+  expect(bridge.journal.filter(entry => entry.startsWith('warning'))).toEqual(told)
 })
 
 test('a catalogue that cannot be read changes nothing, and only the user who asked hears of it', async () => {

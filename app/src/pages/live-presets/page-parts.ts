@@ -1,4 +1,4 @@
-import type { LivePreset } from '../../../bridge/live-presets.ts'
+import type { LivePresetSummary } from '../../../bridge/live-presets.ts'
 import type { WorkflowScript } from '../control-panel/workflow/records.ts'
 
 /** What the logic of the live presets asks of the page that shows them. */
@@ -33,18 +33,18 @@ export interface LoadingOptions {
 /** Fits presets to the user's own model. */
 export interface PresetFitting {
   /** Its cameras must be saved for this model before it can run. */
-  needsCameraBinding(preset: LivePreset): boolean
+  needsCameraBinding(preset: LivePresetSummary): boolean
   /** True once the user has been through all cameras. */
-  openCameraRebind(preset: LivePreset, options: { readonly runAfterBinding: boolean }): Promise<boolean>
+  openCameraRebind(preset: LivePresetSummary, options: { readonly runAfterBinding: boolean }): Promise<boolean>
   /** Both get the copy that is about to play, and give the one that plays. */
-  applyItemSceneCalibrations(workflow: WorkflowScript, preset: LivePreset): WorkflowScript
-  applyLivePresetModelEffectPreference(workflow: WorkflowScript, preset: LivePreset): WorkflowScript
+  applyItemSceneCalibrations(workflow: WorkflowScript, preset: LivePresetSummary): WorkflowScript
+  applyLivePresetModelEffectPreference(workflow: WorkflowScript, preset: LivePresetSummary): WorkflowScript
 }
 
 /** What other parts of the page do with presets that have just arrived. */
 export interface PresetsWork {
   /** Installs the backgrounds of all presets, and gives how many things are new in the control panel. */
-  installBackgrounds(presets: readonly LivePreset[]): Promise<{ readonly total: number }>
+  installBackgrounds(presets: readonly LivePresetSummary[]): Promise<{ readonly total: number }>
   /** Makes the backgrounds ready in VTube Studio, and waits until they are. */
   warmUpBackgrounds(): Promise<unknown>
 }

@@ -42,6 +42,8 @@ interface SyncRun {
   readonly manual: boolean
   /** There is no preset at all: whatever is there is fetched again. */
   readonly repairEmptyCatalog: boolean
+  /** Only this one. */
+  readonly packageId?: string
 }
 
 /** Keeps the installed packages in step with the published ones. */
@@ -112,6 +114,12 @@ export class RemoteSync implements Syncing {
     })
   }
 
+  /** Mends a package that lacks something. */
+  async downloadAgain(packageId: string): Promise<SyncResult> {
+    await this.#running.current
+    return this.checkRemoteUpdates({ manual: true, repairEmptyCatalog: false, packageId })
+  }
+
   async #syncStepwise(run: SyncRun): Promise<SyncResult> {
     this.#show(i18n.t('livePresets.readingRemoteCatalog'), 25)
     const catalogue = await apiService.officialRemoteCatalog(await remoteCatalogPayload())
@@ -123,7 +131,8 @@ export class RemoteSync implements Syncing {
     const offers = catalogue.packages.filter(({ enabled }) => enabled)
     if (catalogue.isComplete) await prune(offers)
     const { packages: installed = [] } = await apiService.officialPackageList()
-    const { wanted, upToDate } = planSync(offers, installed, run.manual || run.repairEmptyCatalog)
+    const asked = run.packageId ? offers.filter(({ packageId }) => packageId === run.packageId) : offers
+    const { wanted, upToDate } = planSync(asked, installed, run.manual || run.repairEmptyCatalog)
     this.#catalogue.remotePackages = wanted
     if (wanted.length > 0) this.#show(updateFoundText(wanted, installed), 32)
     if (!run.manual) await this.#storage.confirmLowStorageAutoDownload(wanted.length)
@@ -136,7 +145,7 @@ export class RemoteSync implements Syncing {
     this.#catalogue.remotePackages = offers.filter(offer =>
       failed.some(({ packageId }) => packageId === offer.packageId),
     )
-    await this.#showOutcome(downloaded.length, run.manual)
+    await this.#showOutcome(downloaded.length, run)
     const skipped = upToDate.map(offer => ({ ...markOf(offer), reason: 'up_to_date' as const }))
     return {
       success: true,
@@ -159,7 +168,7 @@ export class RemoteSync implements Syncing {
     for (const [index, offer] of wanted.entries()) {
       const title = offer.title || offer.packageId
       const counts = { current: index + 1, total: wanted.length, title }
-      const request = { package: offer, timeout: 600 }
+      const request = { package: offer, timeout: 600, edition: features.getEdition() }
       this.#show(i18n.t('livePresets.downloadingPackageProgress', counts), progressBefore(index, wanted.length))
       let result = await apiService.officialRemotePackageDownload(request)
       if (!result.success && result.code === 'LIVE_PRESET_DISK_SPACE_LOW' && !hasOfferedPlace) {
@@ -174,12 +183,12 @@ export class RemoteSync implements Syncing {
     return { downloaded, failed }
   }
 
-  async #showOutcome(count: number, manual: boolean): Promise<void> {
+  async #showOutcome(count: number, { manual, packageId }: SyncRun): Promise<void> {
     this.#catalogue.tellOthers()
     if (count === 0) {
       this.#show(i18n.t('livePresets.remoteAlreadyLatestRefreshing'), 100)
       await this.#catalogue.load({ skipRemoteSync: true })
-      if (manual) showSuccess(i18n.t('livePresets.remoteAlreadyLatest'))
+      if (manual && !packageId) showSuccess(i18n.t('livePresets.remoteAlreadyLatest'))
       return
     }
     this.#show(i18n.t('livePresets.downloadedReplacingCache', { count }), 85)
@@ -232,7 +241,8 @@ async function remoteCatalogPayload(): Promise<CatalogueRequest> {
 
 /** What stays too long does no harm. */
 async function prune(offers: readonly CatalogueEntry[]): Promise<void> {
-  const { success, prunedCount, pruned, error } = await apiService.officialRemotePrune({ packages: offers })
+  const request = { packages: offers, edition: features.getEdition() }
+  const { success, prunedCount, pruned, error } = await apiService.officialRemotePrune(request)
   if (!success) console.warn('[LivePresets] prune:', error)
   else if (prunedCount) console.log('[LivePresets] Removed packages that are no longer published:', pruned)
 }

@@ -55,14 +55,18 @@ export class ProgressBox {
   }
 
   update(text: string, percent = this.#work.percent, figures = ''): void {
-    this.#work = { ...this.#work, text, percent, figures }
+    const { percent: before } = this.#work
+    const isCounting = percent !== 'waiting' && before !== 'waiting'
+    // The steps count each for itself. What the user has seen done stays done
+    this.#work = { ...this.#work, text, percent: isCounting ? Math.max(before, percent) : percent, figures }
     this.#modal.redraw()
   }
 
   hide(): void {
     this.#isWorking = false
     this.#modal.close()
-    this.update(this.#work.text, 0)
+    this.#work = { ...this.#work, percent: 0, figures: '' }
+    this.#modal.redraw()
   }
 
   /** Brings back the box that the user has left. False when there is no progress to show. */

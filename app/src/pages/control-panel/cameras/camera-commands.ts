@@ -127,14 +127,14 @@ export async function replacePlacement(
   try {
     const place = await look()
     const changed = place && store.updateCamera(cameraId, place)
-    if (!changed) showWarning('获取当前镜头失败')
+    if (!changed && !isSilent) showWarning('获取当前镜头失败')
     if (!changed?.success) return null
     redraw()
     const { positionX, positionY } = changed.camera
     if (!isSilent) showSuccess(`镜头已更新: X:${positionX.toFixed(1)} Y:${positionY.toFixed(1)}`)
     return changed.camera
   } catch (error) {
-    warnOf('更新失败', error)
+    if (!isSilent) warnOf('更新失败', error)
     return null
   }
 }

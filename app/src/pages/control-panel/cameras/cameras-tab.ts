@@ -81,8 +81,8 @@ export class CPCamerasTab extends CPCardTab<CameraRecord> {
 
   // Moving the model
 
-  restoreCamera(cameraId: string): Promise<void> {
-    return this.#motion.restoreCamera(cameraId)
+  restoreCamera(cameraId: string, failureText?: string): Promise<void> {
+    return this.#motion.restoreCamera(cameraId, failureText)
   }
 
   runFolder(folderId: string): Promise<void> {
@@ -147,7 +147,7 @@ export class CPCamerasTab extends CPCardTab<CameraRecord> {
     return commands.showPlacement(this.#desk)
   }
 
-  /** The camera takes the place that the model has now. */
+  /** The camera takes the place that the model has now. `silent`: the caller tells how it went. */
   updateCameraFromCurrent(
     cameraId: string,
     { silent = false }: { readonly silent?: boolean } = {},

@@ -13,6 +13,8 @@ export interface FolderCard {
   readonly texts: FolderTexts
   /** Such as the number of cards in it and what a click does. */
   readonly lines: readonly string[]
+  /** Its kind in words, for those who do not see the picture. */
+  readonly hint?: string
   /** False where folders only sort. */
   readonly canRun: boolean
   /** Where all members are on, or all are off, and in words which of the two; null for neither. */
@@ -38,6 +40,7 @@ export function folderCard(kind: CardKind, view: FolderCard): TemplateResult {
       ${members ? html`<span class="cp-folder-state" role="img" title=${members.title} aria-label=${members.title}></span>` : nothing}
       <div class="cp-card-name">${folder.name}</div>
       ${lines.map(line => html`<div class="cp-card-file">${line}</div>`)}
+      ${view.hint ? html`<span class="visually-hidden">${view.hint}</span>` : nothing}
       <div class="cp-card-actions">${folderButtons(kind, view, runs)}</div>
     </article>
   `

@@ -1,6 +1,6 @@
 import type { FlatAnswer, FlatSuccess } from '../../../services/api-service.ts'
+import { isTransportError } from '../../../services/late-answer.ts'
 import { reasonOf } from '../../../services/user-language.ts'
-import { isTransportError } from '../live/apply-guard.ts'
 
 export interface ListParts<Members extends object> {
   readonly ask: () => Promise<FlatAnswer<Members>>

@@ -1,6 +1,7 @@
 import { Poll } from '../../../../../shared/async/poll.ts'
 import { apiService, type FlatAnswer } from '../../../services/api-service.ts'
 import { i18n } from '../../../services/i18n.ts'
+import { untilHeard } from '../../../services/late-answer.ts'
 import { reasonOf } from '../../../services/user-language.ts'
 import { showError, showSuccess, showWarning } from '../../../utils/toast.ts'
 import type { HotkeyRecord, Panel } from '../panel.ts'
@@ -34,7 +35,7 @@ export class ExpressionLights {
 
   async turnAllOff(): Promise<void> {
     this.timesAllOff += 1
-    const answer = await this.#ahead(apiService.cpDeactivateAllExpressions())
+    const answer = await this.#ahead(untilHeard(() => apiService.cpDeactivateAllExpressions()))
     const { deactivated = 0, failed = [] } = answer
     if (answer.success && failed.length === 0) {
       for (const hotkey of this.#panel.hotkeys) hotkey.active = false

@@ -294,14 +294,25 @@ test('another model never gets the keys of the one before, not even a copy with 
   expect(bridge.calls.at(-1)).toEqual(['cpGetCurrentModel'])
 })
 
-test('clearing all keys drops those that wait only when it works', async () => {
+test('cleared keys wait for the reload like any change, and can be had back', async () => {
   bridge.answers = {
     cpGetCurrentModel: { success: true, model: { modelID: 'ink' } },
     cpClearAllTriggers: [refused, { success: true, cleared: 3 }],
+    cpUpdateMultipleHotkeyTriggers: done,
   }
   await choose('a', 'F1')
+  Object.assign(panel.hotkeys[2] ?? {}, { triggers: keys('') })
   await tab.clearAllTriggers()
-  expect([bridge.journal.at(-1), tab.hasPendingWorkflowReload()]).toEqual(['error 未找到快捷键', true])
+  expect([bridge.journal.at(-1), tab.getPendingWorkflowReloadUpdates()]).toEqual([
+    'error 未找到快捷键',
+    { a: keys('F1') },
+  ])
   await tab.clearAllTriggers()
-  expect([bridge.journal.at(-1), tab.hasPendingWorkflowReload()]).toEqual(['success cp.clearAllTriggersDone', false])
+  expect([bridge.journal.at(-1), tab.getPendingWorkflowReloadUpdates()]).toEqual([
+    'success cp.clearAllTriggersDone',
+    { a: keys(''), b: keys('') },
+  ])
+  await click('cancel-keys')
+  const before = JSON.stringify({ a: keys('a'), b: keys('b') })
+  expect(bridge.calls.at(-1)).toEqual(['cpUpdateMultipleHotkeyTriggers', { updates_json: before }])
 })

@@ -1,5 +1,6 @@
 import { html, type TemplateResult } from 'lit-html'
 import { delay } from '../../../../../shared/async/time-limit.ts'
+import { isLauncherHotkeyID } from '../../../../../shared/launcher-hotkeys.ts'
 import { textOf, type UnknownRecord } from '../../../../../shared/records.ts'
 import { emptyState } from '../../../components/empty-state.ts'
 import type { CardPlace } from '../cards/card.ts'
@@ -13,12 +14,14 @@ import type { HotkeyRecord, Panel } from '../panel.ts'
 import type { ModelConfigReloadStatus } from '../reload-status.ts'
 import type { TabResource, WorkflowExecutionStrategy } from '../resource.ts'
 import { vtsEngine } from '../settings/vts-engine.ts'
+import { askForResources, type ChosenResources } from '../share/tab-export.ts'
 import { cpUserData } from '../user-data.ts'
 import { expressionCard, expressionKind, nameOfHotkey } from './expression-cards.ts'
 import { ExpressionLights } from './expression-lights.ts'
 import { expressionStrategy } from './expression-strategy.ts'
 import { expressionsToolbar } from './expressions-toolbar.ts'
 import { KeyChanges } from './key-changes.ts'
+import { ownSection } from './own-section.ts'
 import type { KeyUpdates } from './staged-keys.ts'
 
 declare module '../panel.ts' {
@@ -209,6 +212,13 @@ export class CPExpressionsTab extends CPCardTab<HotkeyRecord> {
     return { ...folderResource(expressionKind, folder), canTrigger: folder.triggerEnabled === true }
   }
 
+  override _showShareSelectionDialog(
+    _tabId: string,
+    resources: readonly TabResource[],
+  ): Promise<ChosenResources | null> {
+    return askForResources(resources, ({ id }) => !isLauncherHotkeyID(id))
+  }
+
   override getWorkflowExecutionStrategy(resource: TabResource): WorkflowExecutionStrategy | null {
     return expressionStrategy(resource)
   }
@@ -221,8 +231,18 @@ export class CPExpressionsTab extends CPCardTab<HotkeyRecord> {
     return html`
       ${expressionsToolbar(this)}
       ${this.#keys.bar()}
-      ${this.cardGrid({ cards: cpUserData.sortItems('expressions', hotkeys, this.idOf) })}
+      ${this.#grid(cpUserData.sortItems('expressions', hotkeys, this.idOf))}
     `
+  }
+
+  /** The model's own first. What the launcher has made for itself comes last, unless the user has given it a place. */
+  #grid(hotkeys: readonly HotkeyRecord[]): TemplateResult {
+    const isLast = ({ hotkeyID: id }: HotkeyRecord) =>
+      isLauncherHotkeyID(id) && !cpUserData.isFavorite('expressions', id)
+    const isOpen = this.getFolders().some(({ id }) => id === this._activeFolderId)
+    if (isOpen || !hotkeys.some(isLast)) return this.cardGrid({ cards: hotkeys })
+    const own = hotkeys.filter(isLast).map(hotkey => this.cardAt(hotkey, { section: 'assets', folders: [] }))
+    return this.cardGrid({ cards: hotkeys.filter(hotkey => !isLast(hotkey)), isEmpty: false, below: ownSection(own) })
   }
 
   protected idOf(hotkey: HotkeyRecord): string {

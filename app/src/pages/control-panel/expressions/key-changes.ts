@@ -15,6 +15,8 @@ import { nameOfHotkey } from './expression-cards.ts'
 import { askForKeys } from './keys-dialog.ts'
 import { type KeyUpdates, StagedKeys } from './staged-keys.ts'
 
+const noKeys: KeyTriggers = { Trigger1: '', Trigger2: '', Trigger3: '' }
+
 /** The keys that VTube Studio listens for. It reads them with the model, so new ones wait until the user applies them. */
 export class KeyChanges {
   readonly #tab: Pick<CPCardTab<HotkeyRecord>, 'cp' | 't' | 'redraw' | 'getContainer'>
@@ -130,9 +132,19 @@ export class KeyChanges {
     const answer = stage.success ? await apiService.cpClearAllTriggers() : stage
     if (!answer.success) return showError(reasonOf(answer) || i18n.t('cp.clearAllTriggersFailed'))
     showSuccess(i18n.t('cp.clearAllTriggersDone', { count: answer.cleared }))
-    this.#staged.clear()
+    this.#stageCleared(modelID)
     const redraws = { rerenderShell: true, rerenderActiveTab: false, notifyTabs: true }
     await cp.refreshModelContext({ ...redraws, reason: 'expression-triggers-cleared' })
+  }
+
+  /** VTube Studio goes on listening for the old keys until it has loaded the model anew. */
+  #stageCleared(modelID: string): void {
+    const { before } = this.#staged
+    this.#staged.clear()
+    for (const { hotkeyID, triggers } of this.#tab.cp.hotkeys) {
+      const keys = before.get(hotkeyID) ?? triggers
+      if (Object.values(keys).some(Boolean)) this.#staged.stage(modelID, hotkeyID, keys, noKeys)
+    }
   }
 
   /** What waits for the reload, with the way there and back. */

@@ -2,10 +2,10 @@ import { Poll } from '../../../../../shared/async/poll.ts'
 import { permissionQuestion, permissionRefusal } from '../../../../../shared/permission-question.ts'
 import { inBoth } from '../../../../../shared/text.ts'
 import { apiService } from '../../../services/api-service.ts'
+import { isTransportError } from '../../../services/late-answer.ts'
 import { closeToasts } from '../../../utils/toast.ts'
 import type { VtsAway } from '../../../vts-away/vts-away.ts'
 import { modelsPage } from '../../models/models-page.ts'
-import { isTransportError } from '../live/apply-guard.ts'
 import type { PanelParts } from '../panel-parts.ts'
 
 const lookAgainMs = 2500

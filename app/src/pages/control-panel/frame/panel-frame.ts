@@ -1,7 +1,7 @@
 import { render } from 'lit-html'
 import { emptyState } from '../../../components/empty-state.ts'
 import { i18n } from '../../../services/i18n.ts'
-import { isTransportError } from '../live/apply-guard.ts'
+import { isTransportError } from '../../../services/late-answer.ts'
 import type { TabId } from '../panel.ts'
 import type { PanelParts } from '../panel-parts.ts'
 import { type Cover, panelView } from './panel-view.ts'

@@ -96,9 +96,10 @@ function stageBadge({ isModelLive, lostBecause }: PanelPicture): TemplateResult 
 
 function accountButton(): TemplateResult {
   const name = accountName()
+  const text = name === null ? i18n.t('cp.account') : name || i18n.t('cp.loggedIn')
   return html`
-    <button class="btn btn-ghost" type="button" data-cp-action="open-account" title=${i18n.t('cp.openAccount')}>
-      ${icon('circle-user-round', '👤')}${name === null ? i18n.t('cp.account') : name || i18n.t('cp.loggedIn')}
+    <button class="btn btn-ghost cp-account" type="button" data-cp-action="open-account" title=${i18n.t('cp.openAccount')}>
+      ${icon('circle-user-round', '👤')}<span>${text}</span>
     </button>
   `
 }

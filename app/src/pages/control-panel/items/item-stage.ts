@@ -9,6 +9,7 @@ import type {
 } from '../../../../bridge/control-panel.ts'
 import { apiService, type FlatAnswer } from '../../../services/api-service.ts'
 import { i18n } from '../../../services/i18n.ts'
+import { untilHeard } from '../../../services/late-answer.ts'
 import { reasonOf } from '../../../services/user-language.ts'
 import { showSuccess, showToast, showWarning } from '../../../utils/toast.ts'
 import { type ItemRead, KnownItems } from './known-items.ts'
@@ -141,7 +142,7 @@ export class ItemStage {
   clear(): Promise<FlatAnswer<UnloadedItems>> {
     this.clearings += 1
     return this.turn.take('', async () => {
-      const answer = await apiService.cpUnloadAllItems()
+      const answer = await untilHeard(() => apiService.cpUnloadAllItems())
       if (answer.success) this.known.clearStage(answer.instanceIDs)
       return answer
     })

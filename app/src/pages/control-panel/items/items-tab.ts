@@ -245,11 +245,13 @@ export class CPItemsTab extends CPWorkflowItemsTab {
   protected folderCard(folder: Folder): TemplateResult {
     const members = this.getFolderMembers(folder.id)
     const count = this.t('cp.items.folderCount', '', { count: members.length })
-    const hint = this.t(folder.triggerEnabled === false ? 'cp.folder.archiveOnly' : 'cp.items.folderTriggerHint')
+    const runs = folder.triggerEnabled !== false
+    const click = this.t(runs ? 'cp.items.folderTriggerHint' : 'cp.folder.archiveOnly')
     return folderCard(itemKind, {
       folder,
       texts: itemFolderTexts,
-      lines: [`${hint} · ${count}`],
+      lines: [`${click} · ${count}`],
+      hint: this.t(runs ? 'cp.items.triggerFolder' : 'cp.items.archiveFolder'),
       canRun: true,
       members: this.#stateOf(members),
     })

@@ -1,4 +1,4 @@
-import { isRecord, textOf } from '../../../../../shared/records.ts'
+import { isTransportError } from '../../../services/late-answer.ts'
 
 /**
  * While VTube Studio loads the model anew or restarts for us, its silence is nothing to worry about: the model monitor
@@ -31,14 +31,4 @@ export class ApplyGuard {
   mutes(error: string): boolean {
     return Date.now() < this.#mutedUntil && isTransportError(error)
   }
-}
-
-const transportWords = ['vts live bridge', 'websocket', 'connection', 'timeout', 'timed out']
-
-/** The connection failed on the way. What was asked may have happened all the same. Takes a result or its error text. */
-export function isTransportError(failure: unknown): boolean {
-  const { error, message, data } = isRecord(failure) ? failure : { error: failure }
-  const inner = isRecord(data) ? data.error : ''
-  const text = (textOf(error) || textOf(message) || textOf(inner)).toLowerCase()
-  return transportWords.some(word => text.includes(word))
 }

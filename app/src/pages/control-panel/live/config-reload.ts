@@ -3,9 +3,9 @@ import { isRecord, type UnknownRecord } from '../../../../../shared/records.ts'
 import type { SyncedModelFile } from '../../../../bridge/control-panel.ts'
 import { apiService, type FlatFailure } from '../../../services/api-service.ts'
 import { configService } from '../../../services/config-service.ts'
+import { isTransportError } from '../../../services/late-answer.ts'
 import type { PanelParts } from '../panel-parts.ts'
 import type { ModelConfigApplyOptions, ModelConfigApplyResult, ModelConfigReloadStatus } from '../reload-status.ts'
-import { isTransportError } from './apply-guard.ts'
 import { cleanStatus, isPending, statusAfterFailedRead } from './reload-status-rules.ts'
 
 const restartMs = 60_000

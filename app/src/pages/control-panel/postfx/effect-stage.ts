@@ -4,6 +4,7 @@ import { LatestWins } from '../../../../../shared/async/latest-wins.ts'
 import type { ActiveEffects } from '../../../../bridge/control-panel.ts'
 import { apiService, type FlatAnswer } from '../../../services/api-service.ts'
 import { i18n } from '../../../services/i18n.ts'
+import { seenLate } from '../../../services/late-answer.ts'
 import { reasonOf } from '../../../services/user-language.ts'
 import { showWarning } from '../../../utils/toast.ts'
 
@@ -29,6 +30,8 @@ export class EffectStage {
   shown: ActiveEffects = { activePreset: '', activeEffectCount: 0 }
   /** The preset that it is being asked for, or will be next. */
   awaitedPreset = ''
+  /** Grows each time all effects are turned off: nothing from before comes back after that. */
+  timesCleared = 0
   /** Grows with each change: what was read before it is out of date. */
   changes = 0
   readonly #onChange: () => void
@@ -72,9 +75,10 @@ export class EffectStage {
       // On its way before anything is drawn
       const asked = apiService.cpActivatePPPreset(preset, fadeTime)
       if (wish.current) this.#await(preset)
+      const answer = await confirmed(await asked, ({ activePreset }) => activePreset === preset)
       // What was moved meanwhile belongs to the picture before
-      if ((await asked).success) this.dropPreviews()
-      return asked
+      if (answer.success) this.dropPreviews()
+      return answer
     })
     if (wish.current) this.#await('')
     if (answer?.success) {
@@ -87,8 +91,11 @@ export class EffectStage {
   /** Nothing changes the picture any more, neither presets nor single values. */
   async clear(fadeTime: number): Promise<EffectAnswer | undefined> {
     this.#wishes.cancel()
+    this.timesCleared += 1
     if (this.awaitedPreset) this.#await('')
-    const answer = await this.#pictures.submit(() => apiService.cpDeactivateAllPP(fadeTime))
+    const answer = await this.#pictures.submit(async () =>
+      confirmed(await apiService.cpDeactivateAllPP(fadeTime), ({ activeEffectCount }) => activeEffectCount === 0),
+    )
     if (answer?.success) this.show({ activePreset: '', activeEffectCount: answer.activeEffectCount })
     return answer
   }
@@ -152,6 +159,15 @@ export class EffectStage {
   #showValues({ preset }: EffectWish, { activePreset, activeEffectCount }: ActiveEffects): void {
     this.show({ activePreset: activePreset || preset, activeEffectCount })
   }
+}
+
+async function confirmed(answer: EffectAnswer, isDone: (state: ActiveEffects) => boolean): Promise<EffectAnswer> {
+  if (answer.success) return answer
+  const look = async () => {
+    const state = await apiService.cpGetPPState()
+    return state.success ? state : null
+  }
+  return (await seenLate(answer, look, isDone)) ?? answer
 }
 
 function update(wish: EffectWish, fadeTime: number): Promise<EffectAnswer> {

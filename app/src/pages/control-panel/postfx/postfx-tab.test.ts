@@ -160,6 +160,20 @@ test.each([
   expect(bridge.journal.at(-1)).toBe('success cp.ppDeactivated')
 })
 
+test.each([
+  ['done, if late', allOff, 'success cp.ppDeactivated'],
+  ['not done', state, 'warning connection lost'],
+])('what VTube Studio does not answer in time counts by what it shows: %s', async (_what, later, told) => {
+  Object.assign(bridge.answers, {
+    cpDeactivateAllPP: { success: false, error: 'connection lost' },
+    cpGetPPState: later,
+  })
+  const toggling = tab.togglePreset('Glow')
+  await vi.advanceTimersByTimeAsync(5000)
+  await toggling
+  expect(bridge.journal.at(-1)).toBe(told)
+})
+
 test('workflows can use any name until VTube Studio has told its presets', async () => {
   expect(tab.resolveWorkflowResource('Fog', 'postfx')).toBeNull()
   expect(tab.resolveWorkflowResource('Rain')).toMatchObject({ type: 'postfx', source: 'store' })

@@ -21,7 +21,7 @@ import { askForPresetName } from './editor/ask-for-preset-name.ts'
 import { editorView } from './editor/editor-view.ts'
 import { EffectEditor } from './editor/effect-editor.ts'
 import { workOfFileClick } from './editor/file-clicks.ts'
-import { EffectStage } from './effect-stage.ts'
+import { EffectStage, warnOf } from './effect-stage.ts'
 import type { OverlayOptions } from './overlay/bring-overlay.ts'
 import { type ColorOverlayTriggerResult, CPColorOverlayPanel } from './overlay/color-overlay-panel.ts'
 import { presetResource, presetStrategy } from './postfx-resources.ts'
@@ -150,8 +150,10 @@ export class CPPostFXTab extends CPCardTab<string> {
     return this.#shelf.copy(preset)
   }
 
-  editPreset(preset: string): Promise<void> {
-    return this.#shelf.edit(preset)
+  async editPreset(preset: string): Promise<void> {
+    if (!(await this.#mayLeaveEditor())) return
+    await this.#shelf.edit(preset)
+    this.#revealEditor()
   }
 
   protected clickCard(preset: string): unknown {
@@ -161,14 +163,29 @@ export class CPPostFXTab extends CPCardTab<string> {
   // The editor
 
   /** For a new effect, which begins with what VTube Studio shows, as if no preset were on. */
-  openEditor(): Promise<void> {
+  async openEditor(): Promise<void> {
+    if (!(await this.#mayLeaveEditor())) return
+    await this.#editor.keepPicture()
     this.#showAllOff()
-    return this.#editor.open('')
+    await this.#editor.open('')
+    this.#revealEditor()
   }
 
   async closeEditor(): Promise<void> {
-    this.#editor.close()
-    await this.deactivateAll()
+    if (!(await this.#mayLeaveEditor())) return
+    const answer = await this.#editor.leave()
+    if (answer?.success === false) warnOf(answer)
+  }
+
+  async #mayLeaveEditor(): Promise<boolean> {
+    const texts = [this.t('cp.ppDiscardTitle'), this.t('cp.ppDiscardConfirm'), this.t('cp.ppDiscard')] as const
+    return !this.#editor.hasUnsaved || cpUtils.showConfirmDialog(this, ...texts, 'destroys')
+  }
+
+  /** It stands below all presets, and inside the workflow tab there is little room. */
+  #revealEditor(): void {
+    const editor = this.getContainer()?.querySelector('.cp-pp-editor')
+    editor?.scrollIntoView({ block: 'nearest', behavior: 'smooth' })
   }
 
   async saveOverwrite(): Promise<void> {

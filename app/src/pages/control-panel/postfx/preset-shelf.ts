@@ -113,6 +113,7 @@ export class PresetShelf {
   }
 
   async edit(preset: string): Promise<void> {
+    await this.#editor.keepPicture()
     const answer = await this.#stage.alone(() => this.#stage.bring(preset, 0))
     if (answer?.success) await this.#editor.open(preset)
     else if (answer) warnOf(answer)
@@ -132,7 +133,7 @@ export class PresetShelf {
 
   #followInEditor(): void {
     const { activePreset } = this.#stage.shown
-    if (this.#editor.isOpen && activePreset) void this.#editor.open(activePreset)
+    if (this.#editor.isOpen && activePreset) void this.#editor.follow(activePreset)
   }
 
   #tell(answer: FlatAnswer | undefined, done: string): void {

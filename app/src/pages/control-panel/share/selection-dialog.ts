@@ -11,6 +11,8 @@ export interface ShareRow {
   /** Stands at the end of the line, small. */
   readonly note?: string
   readonly icon?: Parameters<typeof icon>
+  /** False for what few want to give away. All others are ticked at first. */
+  readonly isTicked?: boolean
   /** A folder, which is ticked as its members are. */
   readonly members?: readonly ShareRow[]
 }
@@ -18,7 +20,6 @@ export interface ShareRow {
 export interface ShareQuestion<Row extends ShareRow> {
   readonly title: string
   readonly assetsLabel: string
-  /** Ticked at first, all of them. */
   readonly rows: readonly Row[]
   readonly emptyText: string
 }
@@ -51,7 +52,7 @@ export class Selection {
 
   constructor(rows: readonly ShareRow[]) {
     this.#single = rows.flatMap(row => row.members ?? [row])
-    this.#ticked = new Set(this.#single)
+    this.#ticked = new Set(this.#single.filter(({ isTicked = true }) => isTicked))
   }
 
   get areAllTicked(): boolean {

@@ -28,8 +28,8 @@ export async function exportTab(tab: CPTabBase, tabId: TabId, options: TabShareE
   )
   if (answer.cancelled) return showWarning(i18n.t('cp.share.exportCancelled'))
   if (!answer.success) return showWarning(reasonOf(answer) || i18n.t('cp.share.exportFailed'))
-  const { assetCount: count } = answer
-  showSuccess(i18n.t('cp.share.exportSuccess') + i18n.t('cp.share.exportSuccessWithAssets', { count }))
+  const counts = { things: choice.resources.length, count: answer.assetCount }
+  showSuccess(i18n.t('cp.share.exportSuccess') + i18n.t('cp.share.exportSuccessWithAssets', counts))
 }
 
 export interface ChosenResources {
@@ -41,9 +41,17 @@ function everything(resources: readonly TabResource[]): ChosenResources {
   return { resources, includeAssets: true }
 }
 
-/** Every row is ticked at first. Null when the user backs out. */
-export async function askForResources(resources: readonly TabResource[]): Promise<ChosenResources | null> {
-  const rows = resources.map(resource => ({ name: resource.name || resource.id, note: resource.type, resource }))
+/** Null when the user backs out. */
+export async function askForResources(
+  resources: readonly TabResource[],
+  isTicked: (resource: TabResource) => boolean = () => true,
+): Promise<ChosenResources | null> {
+  const rows = resources.map(resource => ({
+    name: resource.name || resource.id,
+    note: resource.type,
+    isTicked: isTicked(resource),
+    resource,
+  }))
   const choice = await askWhatToShare({
     title: i18n.t('cp.share.selectExportContent'),
     assetsLabel: i18n.t('cp.share.includeAssets'),

@@ -29,7 +29,8 @@ async function applyBundle(tab: CPTabBase, tabId: TabId, options: TabShareImport
   const { manifest, importedCount: imported, skippedCount: skipped } = share
   try {
     await whileBusy(i18n.t('cp.share.applying'), () => tab._applyImportedTabShare(tabId, manifest, options, share))
-    showSuccess(i18n.t('cp.share.importSuccess', { imported, skipped }))
+    const things = Array.isArray(manifest.resources) ? manifest.resources.length : 0
+    showSuccess(i18n.t('cp.share.importSuccess', { things, imported, skipped }))
   } catch (error) {
     console.error('[CP] share import:', error)
     showWarning(i18n.t('cp.share.importFailed'))

@@ -35,7 +35,7 @@ export async function askForShortcut(host: ShortcutHost, script: WorkflowScript)
   const notice = shortcut
     ? i18n.t('workflow.shortcutBoundNotice', { name, shortcut: shortcut.label })
     : i18n.t('workflow.shortcutCleared', { name })
-  host._showWorkflowNotice(notice, 'success')
+  host._showWorkflowNotice(notice, 'success', 15_000)
   host._renderWithScroll()
   return true
 }

@@ -51,6 +51,11 @@ export const WORKFLOW_STEP_STYLES = {
   manual: { icon: '⏸️', color: '#94a3b8' },
 } as const satisfies Readonly<Record<string, StepStyle>>
 
+/** Their tabs show one thing at a time, so there is nothing to run. */
+export function isFolderToSort(type: string): boolean {
+  return ['backgroundFolder', 'postfxFolder', 'modelFolder'].includes(type)
+}
+
 /** Types without a style of their own, such as item scenes, look like a wait. */
 export function stepStyleOf(type: string): StepStyle {
   return Object.hasOwn(WORKFLOW_STEP_STYLES, type)

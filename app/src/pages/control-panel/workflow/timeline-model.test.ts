@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { normalizedScript } from './normalize.ts'
 import { WorkflowTimelineModel as model } from './timeline-model.ts'
+import { nextLaneNumber } from './tracks.ts'
 
 const script = (members: object) => normalizedScript({ ...members })
 
@@ -29,6 +30,12 @@ test('a clip goes to its lane, else to the first free one, else to a new one', (
   expect([place('track_1'), place('track_7')]).toEqual(['track_3', 'track_7'])
   timeline.steps.push(...script({ steps: [step('track_3', 900)] }).steps)
   expect([place(''), timeline.tracks.at(-1)]).toEqual(['track_4', { id: 'track_4', label: '轨道 3' }])
+})
+
+test('a new lane never gets the name of one that is there', () => {
+  const tracks = [{ id: 'track_1' }, { id: 'track_3', label: 'トラック 3' }, { id: 'track_4', label: 'Camera' }]
+  expect(nextLaneNumber(script({ tracks }).tracks)).toBe(4)
+  expect(nextLaneNumber(script({ tracks: tracks.slice(0, 2) }).tracks)).toBe(4)
 })
 
 test('music of unknown length takes room on its lane, but no time of the show', () => {

@@ -1,5 +1,5 @@
 import type { WorkflowAudioClip, WorkflowScript, WorkflowStep, WorkflowTrack } from './records.ts'
-import { trackLabel, workflowNormalizeTracks, workflowTrackNumber } from './tracks.ts'
+import { nextLaneNumber, trackLabel, workflowNormalizeTracks, workflowTrackNumber } from './tracks.ts'
 
 /** What already lies on the timeline and is about to move must not stand in its own way. */
 export interface MovingClip {
@@ -62,7 +62,7 @@ export const WorkflowTimelineModel = {
     const free = ids.find(id => !WorkflowTimelineModel.laneHasCollision(script, id, startMs, durationMs, moving))
     if (free) return free
     const highest = Math.max(0, ...tracks.map(({ id }) => workflowTrackNumber(id)))
-    const track = { id: `track_${highest + 1}`, label: trackLabel(tracks.length + 1) }
+    const track = { id: `track_${highest + 1}`, label: trackLabel(nextLaneNumber(tracks)) }
     tracks.push(track)
     return track.id
   },

@@ -41,9 +41,24 @@ export function workflowNormalizeTracks(script: LaneContent, rawTracks: unknown 
     const id = laneIdOf(item.laneId)
     if (ids.has(id)) continue
     ids.add(id)
-    tracks.push({ id, label: trackLabel(tracks.length + 1) })
+    tracks.push({ id, label: trackLabel(nextLaneNumber(tracks)) })
   }
   return tracks
+}
+
+/** What one more lane is called: where some have been deleted, their number may be another one's. */
+export function nextLaneNumber(tracks: readonly WorkflowTrack[]): number {
+  const taken = new Set(tracks.map(numberInName))
+  let number = tracks.length + 1
+  while (taken.has(number)) number += 1
+  return number
+}
+
+/** Null for a lane that the user has named. Those that nobody has named were stored in any of the languages. */
+export function numberInName({ id, label }: WorkflowTrack): number | null {
+  const name = label.trim()
+  const standard = /^(?:轨道\s*|track\s+|トラック\s*)(\d+)$/i.exec(name)
+  return name && !standard ? null : Number(standard?.[1]) || workflowTrackNumber(id) || 1
 }
 
 /** The lane of a step or clip. */

@@ -173,6 +173,7 @@ export class CPWorkflowTab extends CPEditingTab {
     if (this.store.getActiveScriptId() !== scriptId) this.store.setActiveScriptId(scriptId)
     this._closeEditor()
     this._renderWithScroll()
+    this.#place?.querySelector('.cp-wf-script-item.active')?.scrollIntoView({ block: 'nearest' })
     this.#timeline.playhead.reveal()
     void this.#readTargets()
   }

@@ -6,6 +6,7 @@ import { showDownloadAuthDialog } from './find-letter.ts'
 
 const { bridge } = await vi.hoisted(() => import('../../../services/fake-bridge.ts'))
 const choice = vi.hoisted(() => ({ made: null as FillChoice | null }))
+const build = vi.hoisted(() => ({ hasGuide: true }))
 
 vi.mock('../../../utils/toast.ts', () => ({
   showSuccess: (text: string) => bridge.journal.push(`success ${text}`),
@@ -14,6 +15,12 @@ vi.mock('../../../utils/toast.ts', () => ({
 }))
 vi.mock('../../../utils/dialog-manager.ts', () => ({ dialogManager: { show: vi.fn() } }))
 vi.mock('../../../utils/loading-overlay.ts', () => ({ showLoading: () => {}, hideLoading: () => {} }))
+vi.mock('../guides.ts', async original => ({
+  ...(await original<typeof import('../guides.ts')>()),
+  get hasFilingGuide() {
+    return build.hasGuide
+  },
+}))
 vi.mock('./fill-choice.ts', () => ({ showDouyinFillChoice: async () => choice.made }))
 vi.mock('../../filing/report-panel.ts', () => ({
   douyinReportPanel: { open: async (letter: { folder: string }) => bridge.journal.push(`file ${letter.folder}`) },
@@ -41,6 +48,7 @@ beforeEach(() => {
   vi.spyOn(configService, 'getVtsPath').mockReturnValue('/vts')
   vi.mocked(dialogManager.show).mockReset().mockResolvedValue(null)
   choice.made = null
+  build.hasGuide = true
   bridge.reset(structuredClone(answers))
 })
 
@@ -55,10 +63,18 @@ test('the only letter that is ready is taken, and as many pictures are told as w
 test('by hand: the folder, and three seconds later the guide', async () => {
   choice.made = 'manual'
   await showDownloadAuthDialog()
-  expect(told()).toEqual([expect.stringContaining('文件夹已打开')])
+  expect(told()).toEqual([expect.stringMatching(/文件夹已打开.*填报教程将在 3 秒后打开$/s)])
   expect(bridge.journal).not.toContain('douyinOpenGuide')
   await vi.advanceTimersByTimeAsync(3000)
   expect(bridge.journal.at(-1)).toBe('douyinOpenGuide')
+})
+
+test('by hand in a build without a guide: none is promised', async () => {
+  choice.made = 'manual'
+  build.hasGuide = false
+  await showDownloadAuthDialog()
+  await vi.advanceTimersByTimeAsync(3000)
+  expect([told(), bridge.journal.at(-1)]).toEqual([[expect.not.stringContaining('教程')], told()[0]])
 })
 
 test('of several the user picks one', async () => {

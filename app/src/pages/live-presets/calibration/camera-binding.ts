@@ -1,12 +1,12 @@
 import { firstFilledText, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
-import type { LivePreset } from '../../../../bridge/live-presets.ts'
+import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import { readStored, writeStored } from '../../../services/stored-json.ts'
 import { type CameraDependency, cameraDependencies } from '../cameras/camera-dependencies.ts'
 import { managedDependencyKey, officialCameraDependencyKey } from '../resources/managed-ids.ts'
 import { simpleHash } from '../simple-hash.ts'
 
 /** The cameras show the author's model, and the user has not saved them for his own yet. */
-export function needsCameraBinding(preset: LivePreset): boolean {
+export function needsCameraBinding(preset: LivePresetSummary): boolean {
   const { requiresModelSpecificCameraBinding } = recordOf(preset.compatibility)
   return (
     requiresModelSpecificCameraBinding === true &&
@@ -16,13 +16,13 @@ export function needsCameraBinding(preset: LivePreset): boolean {
 }
 
 /** A camera that was saved for another preset need not be saved again. */
-export function isCameraBindingComplete(preset: LivePreset): boolean {
+export function isCameraBindingComplete(preset: LivePresetSummary): boolean {
   if (isMarked(cameraBindingKey(preset))) return true
   const cameras = cameraDependencies(preset)
   return cameras.length > 0 && cameras.every(camera => cameraBindingKeysForCamera(camera).some(isMarked))
 }
 
-export function markCameraBindingComplete(preset: LivePreset): void {
+export function markCameraBindingComplete(preset: LivePresetSummary): void {
   const keys = cameraDependencies(preset).flatMap(cameraBindingKeysForCamera)
   for (const key of new Set([cameraBindingKey(preset), ...keys])) writeStored(key, 1)
 }
@@ -32,7 +32,7 @@ function isMarked(key: string): boolean {
 }
 
 /** Another one as soon as the author has changed a camera. */
-export function cameraBindingKey(preset: LivePreset): string {
+export function cameraBindingKey(preset: LivePresetSummary): string {
   const cameras = cameraDependencies(preset).map(({ assetId, cameraId, title, dep }) => {
     const { positionX, positionY, rotation, size, timeInSeconds } = recordOf(dep.configData)
     return { assetId, cameraId, title, positionX, positionY, rotation, size, timeInSeconds }

@@ -1,6 +1,6 @@
 import { html, type TemplateResult } from 'lit-html'
 import { firstFilledText } from '../../../../../shared/records.ts'
-import type { LivePreset } from '../../../../bridge/live-presets.ts'
+import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import { icon } from '../../../components/icon.ts'
 import { Modal } from '../../../components/modal.ts'
 import { i18n } from '../../../services/i18n.ts'
@@ -15,7 +15,7 @@ import { cameraGuideDiagram, cameraGuideHint, cameraGuideTitle, noteForCamera } 
 type CamerasTab = Pick<CPCamerasTab, 'restoreCamera' | 'resetCameraView' | 'updateCameraFromCurrent'>
 
 export interface CalibrationParts {
-  readonly preset: LivePreset
+  readonly preset: LivePresetSummary
   /** At least one. */
   readonly cameras: readonly CameraDependency[]
   readonly camerasTab: () => CamerasTab | undefined
@@ -62,14 +62,7 @@ export class CameraCalibration {
   // What the buttons do
 
   #preview(): Promise<void> {
-    return this.#run('preview', async tab => {
-      try {
-        await tab.restoreCamera(this.#register())
-      } catch (error) {
-        console.warn('[LivePreset] camera preview:', error)
-        showWarning(i18n.t('livePresets.cameraPreviewFailed'))
-      }
-    })
+    return this.#run('preview', tab => tab.restoreCamera(this.#register(), i18n.t('livePresets.cameraPreviewFailed')))
   }
 
   #reset(): Promise<void> {
@@ -79,7 +72,7 @@ export class CameraCalibration {
   #save(): Promise<void> {
     const camera = this.#camera
     return this.#run('save', async tab => {
-      const saved = await tab.updateCameraFromCurrent(this.#register(), { silent: true }).catch(() => null)
+      const saved = await tab.updateCameraFromCurrent(this.#register(), { silent: true })
       if (!saved) return showWarning(i18n.t('livePresets.cameraSaveFailed', { camera: camera.displayName }))
       // The user may have gone to another camera meanwhile, or away
       if (!this.#modal.isOpen || camera !== this.#camera) return
@@ -104,9 +97,12 @@ export class CameraCalibration {
     if (!tab) return showWarning(i18n.t('livePresets.cameraModuleNotReady'))
     this.#running.add(action)
     this.#modal.redraw()
-    await work(tab)
-    this.#running.delete(action)
-    this.#modal.redraw()
+    try {
+      await work(tab)
+    } finally {
+      this.#running.delete(action)
+      this.#modal.redraw()
+    }
   }
 
   /** Somebody may have deleted the camera since. Gives its id. */

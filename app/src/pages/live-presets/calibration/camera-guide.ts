@@ -1,6 +1,6 @@
 import type { TemplateResult } from 'lit-html'
 import { firstFilledText, recordOf } from '../../../../../shared/records.ts'
-import type { LivePreset } from '../../../../bridge/live-presets.ts'
+import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { guideDiagram } from '../../control-panel/cameras/guides/guide-diagram.ts'
 import { normalizedPose, usualPose } from '../../control-panel/cameras/guides/guide-pose.ts'
@@ -8,7 +8,7 @@ import type { CameraDependency } from '../cameras/camera-dependencies.ts'
 import { inCurrentLanguage, type LivePresetNote, notesOf } from '../details/preset-notes.ts'
 
 /** What the author says of the camera, under any of its names. */
-export function noteForCamera(preset: LivePreset, camera: CameraDependency): LivePresetNote | undefined {
+export function noteForCamera(preset: LivePresetSummary, camera: CameraDependency): LivePresetNote | undefined {
   const { assetId, cameraId, officialCameraKey, guide, dep } = camera
   const configs = [recordOf(dep.configData), recordOf(recordOf(dep.assetRegistry).configData)]
   const ownKeys = configs.map(({ meta }) => firstFilledText(recordOf(meta).officialCameraKey))

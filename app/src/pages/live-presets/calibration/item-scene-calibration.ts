@@ -1,5 +1,5 @@
 import { isRecord, type UnknownRecord } from '../../../../../shared/records.ts'
-import type { LivePreset } from '../../../../bridge/live-presets.ts'
+import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { readStored, writeStored } from '../../../services/stored-json.ts'
 import { showSuccess, showWarning } from '../../../utils/toast.ts'
@@ -41,7 +41,7 @@ export function writeItemSceneCalibration(target: ItemSceneCalibrationTarget, it
 }
 
 /** True when the editor opened. What it saves holds for this computer, from the next use of the preset on. */
-export async function openItemSceneCalibration(preset: LivePreset): Promise<boolean> {
+export async function openItemSceneCalibration(preset: LivePresetSummary): Promise<boolean> {
   const targets = itemSceneCalibrationTargets(preset)
   const [first] = targets
   if (!first) {
@@ -98,7 +98,7 @@ function restore(targets: readonly ItemSceneCalibrationTarget[]): void {
 }
 
 /** Lays over the scenes of a show what the user has set for them. */
-export function applyItemSceneCalibrations(workflow: WorkflowScript, preset: LivePreset): WorkflowScript {
+export function applyItemSceneCalibrations(workflow: WorkflowScript, preset: LivePresetSummary): WorkflowScript {
   const targets = itemSceneCalibrationTargets(preset)
   return targets.length === 0 ? workflow : { ...workflow, steps: workflow.steps.map(step => calibrated(step, targets)) }
 }

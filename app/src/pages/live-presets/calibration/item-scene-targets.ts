@@ -1,5 +1,5 @@
 import { firstFilledText, recordOf, textOf, type UnknownRecord } from '../../../../../shared/records.ts'
-import type { LivePreset } from '../../../../bridge/live-presets.ts'
+import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import { type ItemSceneConfig, ItemSceneConfigProtocol } from '../../control-panel/items/scenes/scene-config.ts'
 import type { SceneEditorItem } from '../../control-panel/items/scenes/scene-rows.ts'
 import { dependenciesOf } from '../dependencies.ts'
@@ -25,7 +25,7 @@ export interface SceneIdentity {
 }
 
 /** Scenes without web pages fit any screen as they are. */
-export function itemSceneCalibrationTargets(preset: LivePreset): readonly ItemSceneCalibrationTarget[] {
+export function itemSceneCalibrationTargets(preset: LivePresetSummary): readonly ItemSceneCalibrationTarget[] {
   const { packageId, livePresetId } = preset
   return dependenciesOf(preset).flatMap(({ asset, listed }) => {
     if (firstFilledText(asset.domain).toLowerCase() !== 'itemscenes') return []
@@ -93,6 +93,6 @@ function isPinned(layer: UnknownRecord): boolean {
   return flags.includes(true) || firstFilledText(PinnedTo, PinnedModel_InternalID) !== ''
 }
 
-export function livePresetNeedsItemCalibration(preset: LivePreset): boolean {
+export function livePresetNeedsItemCalibration(preset: LivePresetSummary): boolean {
   return itemSceneCalibrationTargets(preset).length > 0
 }

@@ -1,5 +1,5 @@
 import { firstFilledText, isRecord, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
-import type { LivePreset } from '../../../../bridge/live-presets.ts'
+import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import { ItemSceneConfigProtocol } from '../../control-panel/items/scenes/scene-config.ts'
 import { dependenciesOf } from '../dependencies.ts'
 
@@ -11,7 +11,7 @@ export interface ModelEffectIdentity {
 }
 
 /** Packages say it in their summary; what they hold themselves counts too. */
-export function livePresetModelEffectIdentity(preset: LivePreset): ModelEffectIdentity {
+export function livePresetModelEffectIdentity(preset: LivePresetSummary): ModelEffectIdentity {
   const { compatibility, modelSpecificEffects, workflow, workflowData, script, raw } = preset
   const summaries = [preset, recordOf(compatibility), recordOf(modelSpecificEffects)]
   const workflows = [workflow, workflowData, script, recordOf(raw).workflow]

@@ -1,5 +1,5 @@
 import { isRecord, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
-import type { LivePreset } from '../../../../bridge/live-presets.ts'
+import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import { readStored, writeStored } from '../../../services/stored-json.ts'
 import type { WorkflowScript, WorkflowStep } from '../../control-panel/workflow/records.ts'
 import { livePresetRuntimeKey } from '../show/preset-key.ts'
@@ -9,7 +9,10 @@ import type { ModelIdentity } from './model-on-stage.ts'
 const storageKey = 'live_preset_model_effect_preferences_v1'
 
 /** Whether a preset does something special for the model on stage. */
-export function livePresetHasModelEffectsFor(preset: LivePreset, { modelID, modelName }: ModelIdentity): boolean {
+export function livePresetHasModelEffectsFor(
+  preset: LivePresetSummary,
+  { modelID, modelName }: ModelIdentity,
+): boolean {
   if (!modelID && !modelName) return false
   const { hasModelSpecificEffects, targetModelIDs, targetModelNames } = livePresetModelEffectIdentity(preset)
   const name = normalizeVtsModelName(modelName)
@@ -23,7 +26,7 @@ export function normalizeVtsModelName(name: string): string {
 }
 
 /** They are, unless the user has switched them off. */
-export function livePresetModelEffectsEnabled(preset: LivePreset): boolean {
+export function livePresetModelEffectsEnabled(preset: LivePresetSummary): boolean {
   const { livePresetId } = preset
   const stored = preferences()
   return livePresetId === '' || (stored[livePresetRuntimeKey(preset)] ?? stored[livePresetId]) !== false
@@ -33,7 +36,7 @@ export function livePresetModelEffectsEnabled(preset: LivePreset): boolean {
  * True when the choice is stored: under the preset's id, as ever. `all` are the presets of this computer: where one from
  * another package has the same id, its own choice is written down beside it and stays as it was.
  */
-export function switchModelEffects(preset: LivePreset, all: readonly LivePreset[]): boolean {
+export function switchModelEffects(preset: LivePresetSummary, all: readonly LivePresetSummary[]): boolean {
   const { livePresetId, packageId } = preset
   const namesakes = all.filter(other => other.livePresetId === livePresetId && other.packageId !== packageId)
   const theirs = namesakes.map(other => [livePresetRuntimeKey(other), livePresetModelEffectsEnabled(other)])
@@ -47,7 +50,10 @@ function preferences(): UnknownRecord {
 }
 
 /** Takes what is made for one model out of the copy that is about to play, where the user does not want it. */
-export function applyLivePresetModelEffectPreference(workflow: WorkflowScript, preset: LivePreset): WorkflowScript {
+export function applyLivePresetModelEffectPreference(
+  workflow: WorkflowScript,
+  preset: LivePresetSummary,
+): WorkflowScript {
   if (livePresetModelEffectsEnabled(preset)) return workflow
   const meta = { ...workflow.meta, modelSpecificEffectsDisabledByUser: true }
   return { ...workflow, meta, steps: workflow.steps.map(withoutModelEffects) }

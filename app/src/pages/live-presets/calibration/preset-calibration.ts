@@ -1,4 +1,4 @@
-import type { LivePreset } from '../../../../bridge/live-presets.ts'
+import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { showWarning } from '../../../utils/toast.ts'
 import { cameraDependencies } from '../cameras/camera-dependencies.ts'
@@ -21,7 +21,7 @@ export class PresetCalibration implements PresetFitting {
     this.#page = page
   }
 
-  async openCameraRebind(preset: LivePreset, { runAfterBinding }: { readonly runAfterBinding: boolean }) {
+  async openCameraRebind(preset: LivePresetSummary, { runAfterBinding }: { readonly runAfterBinding: boolean }) {
     const page = this.#page
     const panel = await page.ensureControlPanelRuntimeReady()
     await page.installLivePresetDependencies(preset, { domains: ['cameras'], refreshResources: false })

@@ -1,5 +1,5 @@
 import { firstFilledText, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
-import type { LivePreset } from '../../../../bridge/live-presets.ts'
+import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { type CameraGuideEntry, OfficialCameraGuides } from '../../control-panel/cameras/guides/official-guides.ts'
 import { type Dependency, dependenciesOf } from '../dependencies.ts'
@@ -18,7 +18,7 @@ export interface CameraDependency {
   readonly displayName: string
 }
 
-export function cameraDependencies(preset: Pick<LivePreset, 'dependencyAssets'>): readonly CameraDependency[] {
+export function cameraDependencies(preset: Pick<LivePresetSummary, 'dependencyAssets'>): readonly CameraDependency[] {
   return dependenciesOf(preset)
     .map(({ listed }) => listed)
     .filter(dep => dep.domain === 'cameras' && !configsOf(dep).some(({ type }) => type === 'cameraFolder'))

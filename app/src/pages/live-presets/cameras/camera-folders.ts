@@ -1,5 +1,5 @@
 import { firstFilledText, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
-import type { LivePreset } from '../../../../bridge/live-presets.ts'
+import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import type { CameraStore } from '../../control-panel/cameras/camera-store.ts'
 import { dependenciesOf } from '../dependencies.ts'
 import { managedDependencyId } from '../resources/managed-ids.ts'
@@ -9,7 +9,7 @@ import { workflowDependencyOldIds } from '../rewriting/old-ids.ts'
 const groupMark = 'official_live_preset_group'
 
 /** Groups of cameras that a show runs together. Its cameras must be registered before. */
-export function registerCameraFolders(store: CameraStore, preset: Pick<LivePreset, 'dependencyAssets'>): void {
+export function registerCameraFolders(store: CameraStore, preset: Pick<LivePresetSummary, 'dependencyAssets'>): void {
   const cameras = dependenciesOf(preset).filter(({ listed }) => listed.domain === 'cameras')
   const folders = cameras.filter(({ listed }) => isCameraFolder(recordOf(listed.configData)))
   const ids = cameras.map(camera => ({

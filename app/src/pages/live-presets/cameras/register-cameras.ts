@@ -1,5 +1,5 @@
 import { firstFilledText, isRecord, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
-import type { LivePreset } from '../../../../bridge/live-presets.ts'
+import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import { type CameraPatch, type CameraStore, cameraStoreInstance } from '../../control-panel/cameras/camera-store.ts'
 import { managedDependencyId } from '../resources/managed-ids.ts'
 import { ensureOfficialCameraFolder, isOfficial, official } from '../resources/official-folder.ts'
@@ -7,7 +7,7 @@ import { type CameraDependency, cameraDependencies } from './camera-dependencies
 import { registerCameraFolders } from './camera-folders.ts'
 import { resolveOfficialCameraStorageId } from './storage-id.ts'
 
-type Registration = Pick<LivePreset, 'dependencyAssets'> & Partial<Pick<LivePreset, 'packageId'>>
+type Registration = Pick<LivePresetSummary, 'dependencyAssets'> & Partial<Pick<LivePresetSummary, 'packageId'>>
 
 /**
  * Puts the cameras of a preset among those of the control panel, and gives how many are new. One that is there keeps the

@@ -1,5 +1,5 @@
 import { textOf } from '../../../../../shared/records.ts'
-import type { LivePreset } from '../../../../bridge/live-presets.ts'
+import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { inCurrentLanguage } from './preset-notes.ts'
 
@@ -7,7 +7,7 @@ import { inCurrentLanguage } from './preset-notes.ts'
 const earlierDefault = '该直播预设包含镜头步骤，首次使用时建议根据自己的模型重新绑定镜头。'
 
 /** Empty when the author says nothing. */
-export function livePresetAuthorNote({ authorNote, authorNoteI18n }: LivePreset): string {
+export function livePresetAuthorNote({ authorNote, authorNoteI18n }: LivePresetSummary): string {
   const own = inCurrentLanguage(authorNoteI18n)
   if (own) return own
   const note = textOf(authorNote).trim()

@@ -1,6 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { recordOf } from '../../../../../shared/records.ts'
-import type { LivePreset } from '../../../../bridge/live-presets.ts'
+import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import { icon } from '../../../components/icon.ts'
 import { Modal } from '../../../components/modal.ts'
 import { i18n } from '../../../services/i18n.ts'
@@ -18,7 +18,7 @@ import { notesOf } from './preset-notes.ts'
 let shown: Modal<void> | null = null
 
 /** Shows a preset large, as it is at the moment. `act` gets the action of the button that closed the window. */
-export function openDetail(preset: LivePreset, facts: CardFacts, act: (action: string) => void): void {
+export function openDetail(preset: LivePresetSummary, facts: CardFacts, act: (action: string) => void): void {
   closeDetail()
   const modal = new Modal<void>({
     layer: 'modal',
@@ -45,7 +45,7 @@ function followClick({ target }: Event, act: (action: string) => void): void {
   if (button.dataset.action) act(button.dataset.action)
 }
 
-function detailView(preset: LivePreset, facts: CardFacts, followClick: (event: Event) => void): TemplateResult {
+function detailView(preset: LivePresetSummary, facts: CardFacts, followClick: (event: Event) => void): TemplateResult {
   const title = preset.title || i18n.t('livePresets.unnamed')
   const kicker = publisherDisplayName(preset, 'livePresets.officialKicker') || i18n.t('livePresets.officialKicker')
   const view = (path: string, name: string) =>
@@ -78,7 +78,7 @@ function detailView(preset: LivePreset, facts: CardFacts, followClick: (event: E
   `
 }
 
-function renderDetailMedia(preset: LivePreset): TemplateResult {
+function renderDetailMedia(preset: LivePresetSummary): TemplateResult {
   const media = pickMedia(preset)
   if (!media.url) return html`<div class="live-preset-detail-media">${renderMedia(preset)}</div>`
   const title = preset.title || i18n.t('livePresets.coverAlt')
@@ -88,7 +88,7 @@ function renderDetailMedia(preset: LivePreset): TemplateResult {
   `
 }
 
-function tags(preset: LivePreset, { hasCameras }: CardFacts): readonly (TemplateResult | typeof nothing)[] {
+function tags(preset: LivePresetSummary, { hasCameras }: CardFacts): readonly (TemplateResult | typeof nothing)[] {
   const needsExpressions = Boolean(recordOf(preset.compatibility).requiresExpressionRebind)
   return [
     [hasDependencyDomain(preset, 'backgrounds'), 'livePresets.restartHint'] as const,

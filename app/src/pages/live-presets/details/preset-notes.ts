@@ -1,5 +1,5 @@
 import { firstFilledText, isRecord, recordOf, textOf, type UnknownRecord } from '../../../../../shared/records.ts'
-import type { LivePreset } from '../../../../bridge/live-presets.ts'
+import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import { i18n } from '../../../services/i18n.ts'
 
 /** What an author says of one thing in his preset, mostly of a camera. */
@@ -14,7 +14,7 @@ export interface LivePresetNote {
   readonly image: string
 }
 
-export function notesOf({ notes }: LivePreset): readonly LivePresetNote[] {
+export function notesOf({ notes }: LivePresetSummary): readonly LivePresetNote[] {
   return Array.isArray(notes) ? notes.filter(isRecord).map(noteOf) : []
 }
 

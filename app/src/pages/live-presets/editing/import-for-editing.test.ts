@@ -26,7 +26,7 @@ const packaged = { id: 'w1', steps: [step], audios: [{ id: 'a1', name: 'song', p
 
 let host: FakeHost
 let page: LivePresetsPage
-let installation: Pick<DependencyInstallResult, 'installedAssets' | 'failures' | 'protectedFailures'>
+let installation: Partial<DependencyInstallResult>
 beforeEach(async () => {
   await useTexts('en-US')
   host = fakeStage()
@@ -41,7 +41,8 @@ beforeEach(async () => {
       results: [{ success: true, source_path: song, targetPath: 'D:/Launcher/song.wav' }],
     },
   })
-  installation = { installedAssets: new InstalledAssetMap(), failures: [], protectedFailures: [] }
+  const none = { failures: [], protectedFailures: [], blockingFailures: [] }
+  installation = { installedAssets: new InstalledAssetMap(), ...none }
   const installLivePresetDependencies = async () => installation
   page = { cp: host.cp, assetRegistry: new Map(), installLivePresetDependencies } as unknown as LivePresetsPage
 })

@@ -1,4 +1,4 @@
-import type { LivePreset } from '../../../../bridge/live-presets.ts'
+import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import { apiService } from '../../../services/api-service.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { reasonOf } from '../../../services/user-language.ts'
@@ -10,6 +10,7 @@ import { attachRegistryToLivePreset } from '../asset-registry.ts'
 import { tellOfMissingAssets } from '../install/missing-assets.ts'
 import type { LivePresetsPage } from '../live-presets-page.ts'
 import { resourceConfigsFromLivePreset } from '../resources/preset-configs.ts'
+import { workflowItemSceneBindingAssetIds } from '../show/install-domains.ts'
 import { packagedWorkflow } from '../show/packaged-workflow.ts'
 import { showPanelTab } from '../view/show-panel-tab.ts'
 import { withOwnMusic } from './own-music.ts'
@@ -17,7 +18,10 @@ import { prepareWorkflowForImport } from './own-workflow.ts'
 import { cleanLivePresetWorkflowName } from './workflow-name.ts'
 
 /** Adds a preset's workflow to the user's own, and opens it there. Null when that did not work, which has been told. */
-export async function importForEditing(page: LivePresetsPage, listed: LivePreset): Promise<WorkflowScript | null> {
+export async function importForEditing(
+  page: LivePresetsPage,
+  listed: LivePresetSummary,
+): Promise<WorkflowScript | null> {
   const { livePresetId, packageId, title } = listed
   const answer = await apiService.officialLivePresetWorkflow({ livePresetId, packageId })
   const packaged = answer.success ? packagedWorkflow(answer.workflow) : null
@@ -27,8 +31,10 @@ export async function importForEditing(page: LivePresetsPage, listed: LivePreset
   if (!host) return refuse(i18n.t('livePresets.workflowTabUnavailable'))
 
   showToast(i18n.t('livePresets.installingRuntimeAssets'))
-  const { installedAssets, failures, protectedFailures } = await page.installLivePresetDependencies(preset)
-  tellOfMissingAssets([...failures, ...protectedFailures])
+  const requiredManagedAssetIds = workflowItemSceneBindingAssetIds(packaged, preset)
+  const installed = await page.installLivePresetDependencies(preset, { requiredManagedAssetIds })
+  const { installedAssets, failures, protectedFailures, blockingFailures } = installed
+  tellOfMissingAssets([...failures, ...protectedFailures, ...blockingFailures])
   const takenNames = new Set(host.store.listScripts().map(({ name }) => name))
   const prepared = prepareWorkflowForImport(packaged, preset, takenNames, installedAssets)
   const source = 'official_live_preset'

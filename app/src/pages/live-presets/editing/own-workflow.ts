@@ -1,5 +1,5 @@
 import { recordOf, textOf } from '../../../../../shared/records.ts'
-import type { LivePreset } from '../../../../bridge/live-presets.ts'
+import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import type { WorkflowScript } from '../../control-panel/workflow/records.ts'
 import type { InstalledAssets } from '../install/records.ts'
 import { clearWorkflowReloadMarkers, rewriteWorkflowAssetReferences } from '../rewriting/rewrite-workflow.ts'
@@ -8,7 +8,7 @@ import { freeWorkflowName } from './workflow-name.ts'
 /** A package's workflow as one that the user can change, made of what is installed on this computer. */
 export function prepareWorkflowForImport(
   workflow: WorkflowScript,
-  preset: LivePreset,
+  preset: LivePresetSummary,
   takenNames: ReadonlySet<string>,
   installed: InstalledAssets,
 ): WorkflowScript {

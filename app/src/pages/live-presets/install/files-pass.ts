@@ -1,4 +1,4 @@
-import type { LivePreset } from '../../../../bridge/live-presets.ts'
+import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import { apiService } from '../../../services/api-service.ts'
 import { reasonOf } from '../../../services/user-language.ts'
 import type { Panel } from '../../control-panel/panel.ts'
@@ -10,7 +10,7 @@ import type { InstallWork } from './work.ts'
 
 /** Copies plain files to where VTube Studio looks for them. The user's own files of the same names stay as they are. */
 export async function installFiles(
-  preset: LivePreset,
+  preset: LivePresetSummary,
   dependencies: readonly Dependency[],
   panel: Panel,
   work: InstallWork,
@@ -22,7 +22,7 @@ export async function installFiles(
 type FileDomain = 'models' | 'items' | 'backgrounds' | 'effects'
 
 async function installDomain(
-  preset: LivePreset,
+  preset: LivePresetSummary,
   domain: FileDomain,
   dependencies: readonly Dependency[],
   panel: Panel,
@@ -44,7 +44,7 @@ async function installDomain(
   }
 }
 
-function sourceOf(preset: LivePreset, domain: FileDomain, dependency: Dependency) {
+function sourceOf(preset: LivePresetSummary, domain: FileDomain, dependency: Dependency) {
   const path = payloadFileOf(dependency)
   if (domain === 'models') return { path, overwrite: true, rename_on_conflict: false }
   const target_name = plainDependencyTargetName(domain, dependency)

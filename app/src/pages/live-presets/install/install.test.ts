@@ -126,6 +126,21 @@ test('only what an item scene of the show needs keeps the show from beginning', 
   ])
 })
 
+test('what the package lacks is named; only a new copy can help', async () => {
+  const lacking = (file: string, members: object) =>
+    assetOf('items', file, {
+      resolvedPayloadPath: '',
+      resolvedPreview: {},
+      payload: { originalName: file },
+      ...members,
+    })
+  const preset = presetOf([lacking('hat.png', {}), lacking('Cups/red.png', binding)])
+  const { failures, blockingFailures } = await installer.installLivePresetDependencies(preset, {
+    requiredManagedAssetIds: ['Cups/red.png'],
+  })
+  expect([failures, blockingFailures]).toMatchObject([[{ missingFile: 'hat.png' }], [{ missingFile: 'Cups/red.png' }]])
+})
+
 test('an encrypted asset that VTube Studio does not see counts as failed, and is sent again the next time', async () => {
   const hidden = { assetId: 'sky', success: true, installedAsProtected: true, runtimeReady: false, error: 'no drive' }
   bridge.answers.cpInstallBundleAssets = { success: true, results: [hidden] }

@@ -1,9 +1,10 @@
 import { firstFilledText } from '../../../../../shared/records.ts'
-import type { LivePreset } from '../../../../bridge/live-presets.ts'
+import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
+import { i18n } from '../../../services/i18n.ts'
 import { cameraStoreInstance } from '../../control-panel/cameras/camera-store.ts'
 import type { Panel } from '../../control-panel/panel.ts'
 import { registerCameraDependencies } from '../cameras/register-cameras.ts'
-import { type Dependency, dependenciesOf, payloadFileOf } from '../dependencies.ts'
+import { type Dependency, dependenciesOf, fileTitleOf, payloadFileOf } from '../dependencies.ts'
 import { applyLivePresetResourceConfigs } from '../resources/apply-configs.ts'
 import { managedDependencyId } from '../resources/managed-ids.ts'
 import { domainFilter, resourceConfigsFromLivePreset } from '../resources/preset-configs.ts'
@@ -14,14 +15,14 @@ import { installFiles } from './files-pass.ts'
 import { findInstalledAssetRecord } from './installed-assets.ts'
 import { isModelAvailable, readLiveAssets } from './live-assets.ts'
 import { refreshControlPanelResources } from './panel-lists.ts'
-import type { DependencyInstallResult, InstallOptions } from './records.ts'
+import type { AssetFailure, DependencyInstallResult, InstallOptions } from './records.ts'
 import { roadOf } from './roads.ts'
 import { InstallWork, mark } from './work.ts'
 
 /** Brings what a preset needs into VTube Studio and the control panel. Failures are told in the result. */
 export async function installDependencies(
   panel: Panel,
-  preset: LivePreset,
+  preset: LivePresetSummary,
   options: InstallOptions,
 ): Promise<DependencyInstallResult> {
   const { domains = [], requiredManagedAssetIds = [], applyResourceConfigs = true, refreshResources = true } = options
@@ -66,11 +67,9 @@ async function sorted(panel: Panel, dependencies: readonly Dependency[], work: I
   for (const dependency of dependencies) {
     const road = roadOf(panel, dependency)
     if (!road) continue
-    if (road.kind === 'live') {
-      work.register(dependency, road.record)
-      continue
-    }
-    if (road.kind === 'setting') registerSetting(dependency)
+    if (road.kind === 'live') work.register(dependency, road.record)
+    else if (road.kind === 'missing') work.failures.push(lackOf(dependency))
+    else if (road.kind === 'setting') registerSetting(dependency)
     else if (road.kind === 'audio') registerAudio(dependency, work)
     else if (road.kind !== 'model') lists[road.kind].push(dependency)
     else if (!(await reuseModel(panel, dependency, work))) files.push(dependency)
@@ -115,6 +114,11 @@ async function reuseModel(panel: Panel, dependency: Dependency, work: InstallWor
   return true
 }
 
+function lackOf(dependency: Dependency | undefined, assetId = dependency?.listed.assetId ?? ''): AssetFailure {
+  const missingFile = dependency ? fileTitleOf(dependency) : assetId
+  return { assetId, missingFile, error: i18n.t('livePresets.fileMissing', { file: missingFile }) }
+}
+
 /** An item scene without one of its parts would show viewers a hole. */
 function requireSceneAsset(id: string, all: readonly Dependency[], work: InstallWork): void {
   const dependency = all.find(({ listed }) => firstFilledText(listed.assetId) === id)
@@ -122,5 +126,6 @@ function requireSceneAsset(id: string, all: readonly Dependency[], work: Install
   if (dependency && record?.success && itemSceneBindingRuntimePath(dependency, record)) return
   const reason = dependency ? 'item_scene_dependency_not_ready' : 'item_scene_dependency_missing'
   console.warn('[LivePreset] Item Scene dependency:', reason, id)
-  work.block({ reason, error: record?.error }, id)
+  const isPacked = dependency && payloadFileOf(dependency) !== ''
+  work.block({ reason, ...(isPacked ? { error: record?.error } : lackOf(dependency, id)) }, id)
 }

@@ -1,5 +1,5 @@
 import { ExclusiveGate } from '../../../../../shared/async/exclusive-gate.ts'
-import type { LivePreset } from '../../../../bridge/live-presets.ts'
+import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import type { Panel } from '../../control-panel/panel.ts'
 import { installDependencies } from './install.ts'
 import { refreshControlPanelResources } from './panel-lists.ts'
@@ -21,13 +21,16 @@ export class DependencyInstaller {
     this.#panel = panel
   }
 
-  installLivePresetDependencies(preset: LivePreset, options: InstallOptions = {}): Promise<DependencyInstallResult> {
+  installLivePresetDependencies(
+    preset: LivePresetSummary,
+    options: InstallOptions = {},
+  ): Promise<DependencyInstallResult> {
     return this.#queue.run(() => installDependencies(this.#panel(), preset, options))
   }
 
   /** Adds files without touching any settings of the user. An asset that several presets share comes once. */
   async installLivePresetDependenciesForList(
-    presets: readonly LivePreset[],
+    presets: readonly LivePresetSummary[],
     domains: readonly string[],
   ): Promise<DependencyInstallTotals> {
     const counts = { configCount: 0, fileCount: 0 }
@@ -44,9 +47,9 @@ export class DependencyInstaller {
   }
 }
 
-function withoutRepeats(presets: readonly LivePreset[]): readonly LivePreset[] {
+function withoutRepeats(presets: readonly LivePresetSummary[]): readonly LivePresetSummary[] {
   const seen = new Set<string>()
-  const isNew = ({ domain, packageId, assetId, payloadPath, title }: LivePreset['dependencyAssets'][number]) => {
+  const isNew = ({ domain, packageId, assetId, payloadPath, title }: LivePresetSummary['dependencyAssets'][number]) => {
     const key = [domain, packageId, assetId || payloadPath || title].join(':')
     const isFirst = !seen.has(key)
     seen.add(key)

@@ -42,4 +42,6 @@ export type InstalledAssets = ReadonlyMap<string, InstalledAssetRecord>
 export interface AssetFailure extends UnknownRecord {
   readonly assetId: string
   readonly error?: string
+  /** The package lacks this file: to try again does not help. */
+  readonly missingFile?: string
 }

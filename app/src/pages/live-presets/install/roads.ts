@@ -15,6 +15,8 @@ export type Road =
   /** Played where the package has it. */
   | { readonly kind: 'audio' }
   | { readonly kind: 'model' | 'file' }
+  /** The package should have its file, and does not. */
+  | { readonly kind: 'missing' }
   | null
 
 const plainDomains = ['items', 'backgrounds', 'effects', 'models', 'audio']
@@ -24,15 +26,18 @@ export function roadOf(panel: Panel, dependency: Dependency): Road {
   const { domain } = listed
   const hasFile = payloadFileOf(dependency) !== ''
   const isPlain = plainDomains.includes(domain)
+  // A model may be there anyway, and the show itself tells of its music
+  const withoutFile = isPlain && domain !== 'models' && domain !== 'audio' ? ({ kind: 'missing' } as const) : null
   if (isProtectedDependency(asset)) {
     const record = findExistingProtectedRuntimeRecord(panel, dependency) ?? earlierRecord(listed)
     if (record) return { kind: 'live', record }
-    return hasFile && isPlain ? { kind: 'protected' } : null
+    return hasFile && isPlain ? { kind: 'protected' } : withoutFile
   }
   const isBinding = domain === 'items' && recordOf(asset.configData).type === 'itemSceneBinding'
   if (domain === 'webCompositions' || isBinding) return hasFile ? { kind: 'scene' } : null
   if (domain === 'cameras' || domain === 'colorOverlay') return isRecord(listed.configData) ? { kind: 'setting' } : null
-  if (!hasFile || !isPlain) return null
+  if (!hasFile) return withoutFile
+  if (!isPlain) return null
   if (domain === 'audio') return { kind: 'audio' }
   return { kind: domain === 'models' ? 'model' : 'file' }
 }

@@ -1,5 +1,5 @@
 import { firstFilledText } from '../../../../../shared/records.ts'
-import type { LivePreset } from '../../../../bridge/live-presets.ts'
+import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import { type Dependency, originalNames } from '../dependencies.ts'
 import { managedDependencyId } from '../resources/managed-ids.ts'
 import { official } from '../resources/official-folder.ts'
@@ -22,7 +22,7 @@ function effectDependencyPresetName(dependency: Dependency): string {
 }
 
 /** The same in each version of a package, and different for any two assets. */
-export function plainDependencyCollisionKey(preset: LivePreset, domain: string, dependency: Dependency): string {
+export function plainDependencyCollisionKey(preset: LivePresetSummary, domain: string, dependency: Dependency): string {
   const { asset, listed } = dependency
   const packageId = firstFilledText(preset.packageId, asset.packageId, listed.packageId) || 'package'
   const target = plainDependencyTargetName(domain, dependency)

@@ -1,5 +1,5 @@
 import { SingleFlight } from '../../../../../shared/async/single-flight.ts'
-import type { LivePreset } from '../../../../bridge/live-presets.ts'
+import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { reasonOf } from '../../../services/user-language.ts'
 import { showWarning } from '../../../utils/toast.ts'
@@ -24,7 +24,7 @@ export class ModelConfigReadiness {
 
   /** False when the preset cannot run: the user has been told why, or has decided so himself. */
   async ensureLivePresetBackgroundsReady(
-    preset: LivePreset,
+    preset: LivePresetSummary,
     refreshDomains: readonly string[],
     workflow: WorkflowScript,
   ): Promise<boolean> {

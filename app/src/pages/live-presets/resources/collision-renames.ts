@@ -1,5 +1,5 @@
 import { firstFilledText, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
-import type { LivePreset } from '../../../../bridge/live-presets.ts'
+import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import { plainCopy } from '../../../services/stored-record.ts'
 import { dependenciesOf } from '../dependencies.ts'
 import { findInstalledAssetRecord } from '../install/installed-assets.ts'
@@ -14,7 +14,10 @@ interface Rename {
   readonly oldIds: ReadonlySet<string>
 }
 
-export function collisionRenamedDependencyRefs(preset: LivePreset, installed: InstalledAssets): readonly Rename[] {
+export function collisionRenamedDependencyRefs(
+  preset: LivePresetSummary,
+  installed: InstalledAssets,
+): readonly Rename[] {
   return dependenciesOf(preset).flatMap(dependency => {
     const record = findInstalledAssetRecord(dependency, installed)
     if (record?.collisionRenamed !== true) return []

@@ -1,5 +1,5 @@
 import { firstFilledText, isRecord, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
-import type { LivePreset } from '../../../../bridge/live-presets.ts'
+import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import { type Dependency, dependenciesOf } from '../dependencies.ts'
 import { findInstalledAssetRecord } from '../install/installed-assets.ts'
 import type { InstalledAssets } from '../install/records.ts'
@@ -22,7 +22,7 @@ const configured = ['cameras', 'colorOverlay', 'items', 'backgrounds', 'physicsW
 
 /** All settings that a preset brings along, each once, and none for files that are not its own. */
 export function resourceConfigsFromLivePreset(
-  preset: LivePreset,
+  preset: LivePresetSummary,
   {
     installedAssets,
     domains = [],
@@ -56,7 +56,7 @@ export function domainFilter(domains: readonly string[]): (domain: string) => bo
   return domain => wanted.size === 0 || wanted.has(domain.trim().toLowerCase())
 }
 
-function configsIn(preset: LivePreset, installed: InstalledAssets): readonly UnknownRecord[] {
+function configsIn(preset: LivePresetSummary, installed: InstalledAssets): readonly UnknownRecord[] {
   const own = Array.isArray(preset.resourceConfigs) ? preset.resourceConfigs.filter(isRecord) : []
   return [
     ...own.map(config => normalizeManagedResourceConfig(preset, config, installed, null)),
@@ -64,7 +64,11 @@ function configsIn(preset: LivePreset, installed: InstalledAssets): readonly Unk
   ]
 }
 
-function configsOf(preset: LivePreset, dependency: Dependency, installed: InstalledAssets): readonly UnknownRecord[] {
+function configsOf(
+  preset: LivePresetSummary,
+  dependency: Dependency,
+  installed: InstalledAssets,
+): readonly UnknownRecord[] {
   const { asset, listed } = dependency
   const { domain, configData } = asset
   if (!isRecord(configData) || !configured.includes(domain)) return []
@@ -89,7 +93,7 @@ function configsOf(preset: LivePreset, dependency: Dependency, installed: Instal
 
 /** Cameras and lights have no file by which one knows them again. They get an id that stays. */
 function normalizeManagedResourceConfig(
-  preset: LivePreset,
+  preset: LivePresetSummary,
   config: UnknownRecord,
   installed: InstalledAssets,
   dependency: Dependency | null,

@@ -1,5 +1,5 @@
 import { firstFilledText, isRecord, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
-import type { LivePreset } from '../../../../bridge/live-presets.ts'
+import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import { plainCopy } from '../../../services/stored-record.ts'
 import { type ItemSceneConfig, ItemSceneConfigProtocol } from '../../control-panel/items/scenes/scene-config.ts'
 import type { WorkflowScript } from '../../control-panel/workflow/records.ts'
@@ -12,7 +12,7 @@ import { itemSceneBindingRuntimePath } from './scene-paths.ts'
 /** An item scene with the paths that its files have on this computer. Null where there is no scene. */
 export function materializeItemSceneWorkflowConfig(
   config: unknown,
-  preset: LivePreset,
+  preset: LivePresetSummary,
   installed: InstalledAssets,
 ): UnknownRecord | null {
   const scene = ItemSceneConfigProtocol.normalize({ itemSceneConfig: config })

@@ -1,5 +1,5 @@
 import { firstFilledText, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
-import type { LivePreset } from '../../../../bridge/live-presets.ts'
+import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import { type Dependency, dependenciesOf, payloadFileOf } from '../dependencies.ts'
 import { findInstalledAssetRecord } from '../install/installed-assets.ts'
 import { isProtectedDependency } from '../install/protection.ts'
@@ -19,7 +19,7 @@ export interface DependencyReference {
   readonly oldIds: ReadonlySet<string>
 }
 
-export function referencesOf(preset: LivePreset, installed: InstalledAssets): readonly DependencyReference[] {
+export function referencesOf(preset: LivePresetSummary, installed: InstalledAssets): readonly DependencyReference[] {
   return dependenciesOf(preset)
     .map(dependency => referenceOf(dependency, installed))
     .filter(({ domain, newId, installedPath }) => newId !== '' || domain === 'audio' || installedPath !== '')

@@ -1,5 +1,5 @@
 import { firstFilledText, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
-import type { LivePreset } from '../../../../bridge/live-presets.ts'
+import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import { pathToFileUrl } from '../../control-panel/workflow/audio/file-address.ts'
 import type { WorkflowAudioClip, WorkflowScript, WorkflowStep } from '../../control-panel/workflow/records.ts'
 import type { InstalledAssets } from '../install/records.ts'
@@ -9,7 +9,7 @@ import { type DependencyReference, referencesOf } from './references.ts'
 /** Leads the steps and the music of a preset from its author's resources to those on this computer. */
 export function rewriteWorkflowAssetReferences(
   workflow: WorkflowScript,
-  preset: LivePreset,
+  preset: LivePresetSummary,
   installed: InstalledAssets,
 ): WorkflowScript {
   const references = referencesOf(preset, installed)
@@ -77,7 +77,7 @@ function rewrittenStep(
   }
 }
 
-function scenes(preset: LivePreset, installed: InstalledAssets) {
+function scenes(preset: LivePresetSummary, installed: InstalledAssets) {
   return (config: unknown) => materializeItemSceneWorkflowConfig(config, preset, installed)
 }
 

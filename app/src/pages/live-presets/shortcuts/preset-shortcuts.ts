@@ -1,5 +1,5 @@
 import { recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
-import type { LivePreset } from '../../../../bridge/live-presets.ts'
+import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { readStored, writeStored } from '../../../services/stored-json.ts'
 import type { ShortcutRecord } from '../../control-panel/shortcut-record.ts'
@@ -9,7 +9,7 @@ import * as WorkflowShortcutSupport from '../../control-panel/shortcuts/shortcut
 
 const storageKey = 'live_preset_shortcut_bindings'
 
-type Named = Pick<LivePreset, 'livePresetId'>
+type Named = Pick<LivePresetSummary, 'livePresetId'>
 
 /** Read each time, for the launcher's page and the control panel's tab share them. */
 function bindings(): UnknownRecord {
@@ -33,12 +33,15 @@ export function setShortcut({ livePresetId }: Named, shortcut: ShortcutRecord | 
 }
 
 /** Several presets may have the same keys: the first of the catalogue counts. */
-export function presetOfKeys(presets: readonly LivePreset[], pressed: Combination): LivePreset | undefined {
+export function presetOfKeys(
+  presets: readonly LivePresetSummary[],
+  pressed: Combination,
+): LivePresetSummary | undefined {
   return presets.find(preset => WorkflowShortcutSupport.matchesEvent(shortcutFor(preset), pressed))
 }
 
 /** True when the preset has other keys now. */
-export async function configureShortcut(preset: LivePreset): Promise<boolean> {
+export async function configureShortcut(preset: LivePresetSummary): Promise<boolean> {
   const answer = await openDialog({
     title: `${i18n.t('workflow.shortcutTitle')} · ${preset.title || preset.livePresetId}`,
     currentShortcut: shortcutFor(preset),

@@ -1,5 +1,5 @@
 import { firstFilledText, recordOf } from '../../../../../shared/records.ts'
-import type { LivePreset } from '../../../../bridge/live-presets.ts'
+import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import { ItemSceneConfigProtocol } from '../../control-panel/items/scenes/scene-config.ts'
 import type { WorkflowScript, WorkflowStep } from '../../control-panel/workflow/records.ts'
 import { isItemSceneStep } from '../../control-panel/workflow/run/item-scene-steps.ts'
@@ -31,7 +31,7 @@ const domainsByWord: Readonly<Record<string, string | undefined>> = {
 /** What a show needs of its package. All else need not be installed for it. */
 export function workflowInstallDomains(
   { steps, audios, audio }: Pick<WorkflowScript, 'steps' | 'audios' | 'audio'>,
-  preset: LivePreset,
+  preset: LivePresetSummary,
   sceneAssetIds: readonly string[],
 ): readonly string[] {
   const domainByAsset = new Map(dependenciesOf(preset).map(({ asset }) => [asset.assetId, asset.domain]))
@@ -47,7 +47,7 @@ export function workflowInstallDomains(
 /** The files that the item scenes of a show are made of. */
 export function workflowItemSceneBindingAssetIds(
   { steps }: Pick<WorkflowScript, 'steps'>,
-  preset: LivePreset,
+  preset: LivePresetSummary,
 ): readonly string[] {
   const dependencies = dependenciesOf(preset)
   const configs = steps

@@ -1,6 +1,6 @@
-import type { LivePreset } from '../../../../bridge/live-presets.ts'
+import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 
-export type PresetName = Pick<LivePreset, 'packageId' | 'livePresetId'>
+export type PresetName = Pick<LivePresetSummary, 'packageId' | 'livePresetId'>
 
 /** Names a preset among those of all packages. */
 export function livePresetRuntimeKey({ packageId, livePresetId }: PresetName): string {

@@ -41,6 +41,7 @@ beforeEach(() => {
     cpGetItems: { success: true, items: [], itemsInSceneCount: 0 },
     cpImportAssets: { success: true, results: [], failed: [], skipped: [] },
     cpModelStyleLayerSync: { success: true },
+    checkVtsRunning: { success: true, vts_running: true },
   })
   CPPlaybackCleanup.save({ enabled: false, items: false, postfx: false })
   const view = {
@@ -215,6 +216,15 @@ test('to end the last preset leaves the next one alone, whose show is about to b
   ready.resolve({ success: true })
   await pass(1000)
   expect(marks()).toEqual(['', 'running'])
+})
+
+test('a show during which VTube Studio was closed has not been played', async () => {
+  const use = page.enableLivePreset(concert)
+  await pass(1000)
+  bridge.answers.checkVtsRunning = { success: true, vts_running: false }
+  await pass(5000)
+  expect([await use, ...marks()]).toEqual([false, '', ''])
+  expect(bridge.journal).toContain('warning vtsClosed')
 })
 
 test("the user's own workflow takes the stage too", async () => {

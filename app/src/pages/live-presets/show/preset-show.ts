@@ -1,5 +1,5 @@
 import { errorText } from '../../../../../shared/results.ts'
-import type { LivePreset } from '../../../../bridge/live-presets.ts'
+import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { reasonOf } from '../../../services/user-language.ts'
 import type { Turn } from '../../../stage/show.ts'
@@ -10,13 +10,13 @@ import { ClipSounds } from '../../control-panel/workflow/audio/clip-sounds.ts'
 import { CPPlaybackCleanup } from '../../control-panel/workflow/cleanup/playback-cleanup.ts'
 import type { WorkflowScript } from '../../control-panel/workflow/records.ts'
 import { WorkflowModelReload } from '../../control-panel/workflow/reload/model-reload.ts'
-import { vtsAnswers } from '../../control-panel/workflow/run/vts-answers.ts'
+import { vtsAnswers, vtsIsOpen } from '../../control-panel/workflow/run/vts-answers.ts'
 import { type ExistingItemsDecision, workflowPiece } from '../../control-panel/workflow/run/workflow-piece.ts'
 import { type AssetRegistry, attachRegistryToLivePreset } from '../asset-registry.ts'
 import { hasDependencyDomain } from '../dependencies.ts'
 import type { DependencyInstaller } from '../install/installer.ts'
 import { tellOfMissingAssets } from '../install/missing-assets.ts'
-import type { DependencyInstallResult } from '../install/records.ts'
+import type { AssetFailure, DependencyInstallResult } from '../install/records.ts'
 import type { PresetFitting, PresetsPageView } from '../page-parts.ts'
 import { LivePresetLoadNotice } from '../readiness/load-notice.ts'
 import type { ModelConfigReadiness } from '../readiness/model-config.ts'
@@ -24,7 +24,7 @@ import type { BackgroundWarmup } from '../warmup/background-warmup.ts'
 import { workflowInstallDomains, workflowItemSceneBindingAssetIds } from './install-domains.ts'
 import { livePresetRuntimeKey } from './preset-key.ts'
 import { readMusic } from './preset-music.ts'
-import { type PackagedPreset, readPresetWorkflow } from './preset-workflows.ts'
+import { forgetPresetWorkflows, type PackagedPreset, readPresetWorkflow } from './preset-workflows.ts'
 import { prepareWorkflowForRuntime } from './runtime-workflow.ts'
 
 export interface ShowParts {
@@ -35,6 +35,7 @@ export interface ShowParts {
   readonly readiness: ModelConfigReadiness
   readonly panel: () => Promise<Panel>
   readonly registry: () => AssetRegistry
+  readonly offerNewDownload: (preset: LivePresetSummary, lacks: readonly AssetFailure[]) => Promise<void>
 }
 
 /** All that a preset needs to play. */
@@ -56,7 +57,7 @@ export class PresetShow {
   }
 
   /** True when it has played to its end; everything else has been told. Never rejects. */
-  async enableLivePreset(listed: LivePreset): Promise<boolean> {
+  async enableLivePreset(listed: LivePresetSummary): Promise<boolean> {
     const turn = stage.announce(livePresetRuntimeKey(listed))
     if (!turn) return false
     // Its last step may still be under way when it is given up
@@ -74,7 +75,7 @@ export class PresetShow {
   }
 
   /** Null when it ends here: refused, given up by the user, or overtaken by a newer show. */
-  async #prepare(listed: LivePreset, turn: Turn): Promise<PreparedShow | null> {
+  async #prepare(listed: LivePresetSummary, turn: Turn): Promise<PreparedShow | null> {
     const { fitting, readiness } = this.#parts
     this.#tell(turn, i18n.t('livePresets.preparing'), 18)
     const panel = await this.#parts.panel()
@@ -101,13 +102,17 @@ export class PresetShow {
     return { panel, workflow: own, title: preset.title || i18n.t('livePresets.unnamedShort'), existingItems }
   }
 
-  async #read(listed: LivePreset, turn: Turn): Promise<PackagedPreset | null> {
+  async #read(listed: LivePresetSummary, turn: Turn): Promise<PackagedPreset | null> {
     this.#tell(turn, i18n.t('livePresets.loadingWorkflow'), 28)
     const packaged = await readPresetWorkflow(listed).catch(error => refuse(errorText(error)))
     return packaged && { ...packaged, preset: attachRegistryToLivePreset(packaged.preset, this.#parts.registry()) }
   }
 
-  async #install(workflow: WorkflowScript, preset: LivePreset, turn: Turn): Promise<DependencyInstallResult | null> {
+  async #install(
+    workflow: WorkflowScript,
+    preset: LivePresetSummary,
+    turn: Turn,
+  ): Promise<DependencyInstallResult | null> {
     const { warmup, installer } = this.#parts
     const requiredManagedAssetIds = workflowItemSceneBindingAssetIds(workflow, preset)
     const domains = workflowInstallDomains(workflow, preset, requiredManagedAssetIds)
@@ -128,7 +133,11 @@ export class PresetShow {
     ] as const
     for (const [[failure], text] of missing) {
       if (!failure) continue
-      showWarning(reasonOf(failure) || i18n.t(text))
+      // The next try is to see what is there then
+      forgetPresetWorkflows()
+      const lacks = blockingFailures.filter(({ missingFile }) => missingFile)
+      if (failure.missingFile) void this.#parts.offerNewDownload(preset, lacks)
+      else showWarning(reasonOf(failure) || i18n.t(text))
       return null
     }
     tellOfMissingAssets(failures)
@@ -150,7 +159,7 @@ export class PresetShow {
       if (isReady) showSuccess(i18n.t('livePresets.running', { title }))
       return isReady
     }
-    const end = await stage.play({ ...piece, prepare }, turn)
+    const end = await stage.play({ ...piece, prepare, wasSeen: vtsIsOpen }, turn)
     sounds.keepOnly([])
     return end === 'completed'
   }

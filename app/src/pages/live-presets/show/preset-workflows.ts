@@ -1,5 +1,5 @@
 import { Remembered } from '../../../../../shared/async/remembered.ts'
-import type { LivePreset } from '../../../../bridge/live-presets.ts'
+import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import { apiService } from '../../../services/api-service.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { reasonOf } from '../../../services/user-language.ts'
@@ -9,7 +9,7 @@ import { livePresetRuntimeKey } from './preset-key.ts'
 
 export interface PackagedPreset {
   readonly workflow: WorkflowScript
-  readonly preset: LivePreset
+  readonly preset: LivePresetSummary
 }
 
 /** Reading one takes a process of its own: each is read once, if possible before the click. */
@@ -22,7 +22,7 @@ export function forgetPresetWorkflows(): void {
 }
 
 /** Rejects with a reason for people. */
-export function readPresetWorkflow(listed: LivePreset): Promise<PackagedPreset> {
+export function readPresetWorkflow(listed: LivePresetSummary): Promise<PackagedPreset> {
   return known.get(livePresetRuntimeKey(listed), `${storeVersion}`, async () => {
     const { livePresetId, packageId } = listed
     const answer = await apiService.officialLivePresetWorkflow({ livePresetId, packageId })

@@ -1,5 +1,5 @@
 import { recordOf } from '../../../../../shared/records.ts'
-import type { LivePreset } from '../../../../bridge/live-presets.ts'
+import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import { plainCopy } from '../../../services/stored-record.ts'
 import type { WorkflowScript } from '../../control-panel/workflow/records.ts'
 import type { InstalledAssets } from '../install/records.ts'
@@ -10,7 +10,7 @@ import { simpleHash } from '../simple-hash.ts'
 /** A package's workflow as it plays on this computer. The one given stays as it is. */
 export function prepareWorkflowForRuntime(
   workflow: WorkflowScript,
-  preset: LivePreset,
+  preset: LivePresetSummary,
   installed: InstalledAssets,
   fitting: Pick<PresetFitting, 'applyItemSceneCalibrations'>,
 ): WorkflowScript {

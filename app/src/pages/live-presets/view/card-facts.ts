@@ -1,4 +1,4 @@
-import type { LivePreset } from '../../../../bridge/live-presets.ts'
+import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import { livePresetNeedsItemCalibration } from '../calibration/item-scene-targets.ts'
 import { livePresetHasModelEffectsFor, livePresetModelEffectsEnabled } from '../calibration/model-effects.ts'
 import { currentLivePresetModelIdentity } from '../calibration/model-on-stage.ts'
@@ -8,7 +8,7 @@ import { shortcutLabel } from '../shortcuts/preset-shortcuts.ts'
 import type { CardFacts } from './preset-card.ts'
 import { stateOf } from './preset-state.ts'
 
-export function cardFacts(page: LivePresetsPage, preset: LivePreset): CardFacts {
+export function cardFacts(page: LivePresetsPage, preset: LivePresetSummary): CardFacts {
   const hasModelEffects = livePresetHasModelEffectsFor(preset, currentLivePresetModelIdentity(page.cp))
   return {
     ...stateOf(page, preset),

@@ -1,5 +1,5 @@
 import { firstFilledText, isRecord, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
-import type { LivePreset } from '../../../../bridge/live-presets.ts'
+import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 
 export interface PresetFolder {
   readonly id: string
@@ -9,7 +9,7 @@ export interface PresetFolder {
 }
 
 /** Packages name the folder in several ways. Both texts are empty for a preset without one. */
-export function presetFolder(preset: LivePreset): PresetFolder {
+export function presetFolder(preset: LivePresetSummary): PresetFolder {
   const meta = recordOf(preset.meta)
   const { folder, category, folderName, folderId } = preset
   const source = [folder, category, meta.folder, meta.category, folderName, folderId].find(isNamed)
@@ -25,7 +25,7 @@ export function presetFolder(preset: LivePreset): PresetFolder {
 }
 
 /** What the filter knows the folder by. */
-export function folderKeyOf(preset: LivePreset): string {
+export function folderKeyOf(preset: LivePresetSummary): string {
   const { id, name } = presetFolder(preset)
   return id || name
 }
@@ -36,7 +36,7 @@ export interface FolderChoice {
 }
 
 /** In the order that the packages wish, then in that of the presets. */
-export function folderChoices(presets: readonly LivePreset[]): readonly FolderChoice[] {
+export function folderChoices(presets: readonly LivePresetSummary[]): readonly FolderChoice[] {
   const folders = new Map<string, { readonly name: string; readonly order: number }>()
   for (const preset of presets) {
     const { id, name, order } = presetFolder(preset)
@@ -54,7 +54,10 @@ export function folderChoices(presets: readonly LivePreset[]): readonly FolderCh
 export const allFolders = 'all'
 
 /** The presets of a folder, in the order in which they are shown. */
-export function filteredLivePresets(presets: readonly LivePreset[], folder: string): readonly LivePreset[] {
+export function filteredLivePresets(
+  presets: readonly LivePresetSummary[],
+  folder: string,
+): readonly LivePresetSummary[] {
   return presets
     .filter(preset => folder === allFolders || folderKeyOf(preset) === folder)
     .map(preset => ({ preset, rank: rankOf(preset) }))

@@ -1,5 +1,5 @@
 import { html, type TemplateResult } from 'lit-html'
-import type { LivePreset } from '../../../../bridge/live-presets.ts'
+import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import { icon } from '../../../components/icon.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { showsFiles } from '../../control-panel/items/shown-files.ts'
@@ -11,7 +11,7 @@ export interface PresetMedia {
 }
 
 /** What shows the preset best. */
-export function pickMedia({ resolvedPreview, resolvedCover }: LivePreset): PresetMedia {
+export function pickMedia({ resolvedPreview, resolvedCover }: LivePresetSummary): PresetMedia {
   const { video, gif, image } = resolvedPreview
   if (video) return { type: 'video', url: fileUrl(video) }
   if (gif) return { type: 'gif', url: fileUrl(gif) }
@@ -25,7 +25,7 @@ export function fileUrl(path = ''): string {
 }
 
 /** Each load of the catalogue opens the files anew, for a package may have been replaced. */
-export function renderMedia(preset: LivePreset): TemplateResult {
+export function renderMedia(preset: LivePresetSummary): TemplateResult {
   const { resolvedPreview, resolvedCover, title } = preset
   const { type, url: src } = pickMedia(preset)
   if (type === 'emoji') {

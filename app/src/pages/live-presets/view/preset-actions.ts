@@ -1,5 +1,5 @@
 import { errorText } from '../../../../../shared/results.ts'
-import type { LivePreset } from '../../../../bridge/live-presets.ts'
+import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { showError, showWarning } from '../../../utils/toast.ts'
 import { openItemSceneCalibration } from '../calibration/item-scene-calibration.ts'
@@ -12,7 +12,7 @@ import { cardFacts } from './card-facts.ts'
 import { stateOf } from './preset-state.ts'
 import { showPanelTab } from './show-panel-tab.ts'
 
-type Act = (page: LivePresetsPage, preset: LivePreset) => unknown
+type Act = (page: LivePresetsPage, preset: LivePresetSummary) => unknown
 
 /** What the buttons on a card and in the details do, by their `data-action`. */
 const acts: Readonly<Record<string, Act>> = {
@@ -30,7 +30,11 @@ const acts: Readonly<Record<string, Act>> = {
 }
 
 /** A preset that is being prepared can only be looked at or ended. */
-export async function followPresetAction(page: LivePresetsPage, preset: LivePreset, action: string): Promise<void> {
+export async function followPresetAction(
+  page: LivePresetsPage,
+  preset: LivePresetSummary,
+  action: string,
+): Promise<void> {
   const isFree = !page.isLivePresetActionBusy(preset) || action === 'detail' || action === 'deactivate'
   if (!isFree || !Object.hasOwn(acts, action)) return
   try {
@@ -42,7 +46,7 @@ export async function followPresetAction(page: LivePresetsPage, preset: LivePres
 }
 
 /** What viewers see does not change in the middle of a show. */
-function toggleLivePresetModelEffects(page: LivePresetsPage, preset: LivePreset): void {
+function toggleLivePresetModelEffects(page: LivePresetsPage, preset: LivePresetSummary): void {
   if (stateOf(page, preset).isOnAir) showWarning(i18n.t('livePresets.modelEffectsStopFirst'))
   else if (switchModelEffects(preset, page.livePresets)) page.view.render()
 }

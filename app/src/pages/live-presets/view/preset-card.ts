@@ -1,5 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
-import type { LivePreset } from '../../../../bridge/live-presets.ts'
+import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import { icon } from '../../../components/icon.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { hasDependencyDomain } from '../dependencies.ts'
@@ -20,7 +20,7 @@ export interface CardFacts extends PresetState {
   readonly shortcut: string
 }
 
-export function renderCard(preset: LivePreset, facts: CardFacts): TemplateResult {
+export function renderCard(preset: LivePresetSummary, facts: CardFacts): TemplateResult {
   const { isBusy, isOnAir } = facts
   const title = preset.title || i18n.t('livePresets.unnamed')
   const publisher = publisherDisplayName(preset)
@@ -42,7 +42,7 @@ export function renderCard(preset: LivePreset, facts: CardFacts): TemplateResult
 }
 
 /** What a click may cost is read before the click. */
-function tags(preset: LivePreset, { hasCameras }: CardFacts): TemplateResult {
+function tags(preset: LivePresetSummary, { hasCameras }: CardFacts): TemplateResult {
   const folder = presetFolder(preset).name
   const tag = (className: string, text: string) => html`<span class="live-preset-tag ${className}">${text}</span>`
   return html`

@@ -1,7 +1,7 @@
 import { html, render, type TemplateResult } from 'lit-html'
 import { guard } from 'lit-html/directives/guard.js'
 import { repeat } from 'lit-html/directives/repeat.js'
-import type { LivePreset } from '../../../../bridge/live-presets.ts'
+import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { inUserLanguage } from '../../../services/user-language.ts'
 import { playUnderPointer } from '../../control-panel/backgrounds/background-cards.ts'
@@ -152,7 +152,7 @@ export class PresetsScreen implements PresetsPageView {
   #meantBy({ target }: MouseEvent) {
     const button = (target as Element).closest<HTMLElement>('[data-action]')
     const card = button?.closest<HTMLElement>('[data-live-preset-id]')?.dataset
-    const isMeant = ({ livePresetId, packageId }: LivePreset) =>
+    const isMeant = ({ livePresetId, packageId }: LivePresetSummary) =>
       livePresetId === card?.livePresetId && packageId === card.packageId
     const preset = this.#page.livePresets.find(isMeant)
     return { preset, action: button?.dataset.action ?? '' }

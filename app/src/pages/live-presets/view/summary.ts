@@ -1,9 +1,9 @@
 import { firstFilledText } from '../../../../../shared/records.ts'
-import type { CatalogueEntry, LivePreset, PackageSummary } from '../../../../bridge/live-presets.ts'
+import type { CatalogueEntry, LivePresetSummary, PackageSummary } from '../../../../bridge/live-presets.ts'
 import { i18n } from '../../../services/i18n.ts'
 
 interface Installed {
-  readonly livePresets: readonly LivePreset[]
+  readonly livePresets: readonly LivePresetSummary[]
   readonly packages: readonly PackageSummary[]
   /** Those that could not be downloaded yet. */
   readonly remotePackages: readonly CatalogueEntry[]

@@ -1,5 +1,5 @@
 import { firstFilledText, type UnknownRecord } from '../../../../../shared/records.ts'
-import type { LivePreset } from '../../../../bridge/live-presets.ts'
+import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import { type Dependency, dependenciesOf, originalNames } from '../dependencies.ts'
 import { normalizeOfficialResourceId, protectedRuntimeCandidateNames } from '../install/live-assets.ts'
 import { isProtectedDependency } from '../install/protection.ts'
@@ -11,7 +11,7 @@ export interface BackgroundWarmupPlan {
   readonly signature: string
 }
 
-export function buildBackgroundWarmupPlan(presets: readonly LivePreset[]): BackgroundWarmupPlan {
+export function buildBackgroundWarmupPlan(presets: readonly LivePresetSummary[]): BackgroundWarmupPlan {
   const byKey = new Map<string, Dependency>()
   for (const dependency of presets.flatMap(dependenciesOf)) {
     const key = keyOf(dependency)

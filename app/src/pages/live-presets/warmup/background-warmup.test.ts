@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 
 const { bridge } = await vi.hoisted(() => import('../../../services/fake-bridge.ts'))
 
-import type { LivePreset } from '../../../../bridge/live-presets.ts'
+import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import type { Panel } from '../../control-panel/panel.ts'
 import { assetOf, presetOf } from '../fake-presets.ts'
 import { DependencyInstaller } from '../install/installer.ts'
@@ -12,7 +12,7 @@ const night = assetOf('backgrounds', 'backgrounds_night', { payload: { originalN
 const there = { success: true, backgrounds: [{ nameNoExt: 'Night Stage', filePath: 'E:\\VTS\\Night Stage.PNG' }] }
 const none = { success: true, backgrounds: [] }
 
-function warmupFor(...presets: readonly LivePreset[]): BackgroundWarmup {
+function warmupFor(...presets: readonly LivePresetSummary[]): BackgroundWarmup {
   const panel = () => ({ getTab: () => undefined }) as unknown as Panel
   const installer = new DependencyInstaller(panel)
   const onChange = () => bridge.journal.push('cards')

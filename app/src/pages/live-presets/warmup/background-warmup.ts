@@ -1,6 +1,6 @@
 import { SingleFlight } from '../../../../../shared/async/single-flight.ts'
 import type { UnknownRecord } from '../../../../../shared/records.ts'
-import type { LivePreset } from '../../../../bridge/live-presets.ts'
+import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import { apiService } from '../../../services/api-service.ts'
 import type { Panel } from '../../control-panel/panel.ts'
 import type { DependencyInstaller } from '../install/installer.ts'
@@ -15,7 +15,7 @@ export interface WarmupResult {
 }
 
 interface WarmupParts {
-  readonly presets: () => readonly LivePreset[]
+  readonly presets: () => readonly LivePresetSummary[]
   readonly panel: () => Panel
   readonly installer: DependencyInstaller
   /** It has begun or ended: no preset can start meanwhile. */
@@ -54,7 +54,7 @@ export class BackgroundWarmup {
     }
   }
 
-  async #warmUp(plan: BackgroundWarmupPlan, presets: readonly LivePreset[]): Promise<WarmupResult | null> {
+  async #warmUp(plan: BackgroundWarmupPlan, presets: readonly LivePresetSummary[]): Promise<WarmupResult | null> {
     try {
       if (await this.#isReady(plan)) return nothingNew
       const totals = await this.#parts.installer.installLivePresetDependenciesForList(presets, ['backgrounds'])

@@ -82,27 +82,26 @@ export class CameraMotion {
     return this.#model.look()
   }
 
-  /** Settles when the model is there, or when something else has taken over. */
-  async restoreCamera(cameraId: string): Promise<void> {
+  /** Settles when the model is there, or when something else has taken over. Tells the user of a failure itself. */
+  async restoreCamera(cameraId: string, failureText = i18n.t('cp.camRestoreFailed')): Promise<void> {
     const camera = this.#parts.store.getCamera(cameraId)
-    if (camera) await this.#execute('camera', cameraId, (stop, start) => this.#restore(camera, stop, start))
-  }
-
-  async #restore(camera: CameraRecord, stop: StopSign, start: ModelPlacement | null): Promise<void> {
-    try {
-      const { answer } = await this.#moveTo(camera, stop, start)
-      void this.#tellOfArrival(answer, stop)
-    } catch (error) {
-      if (!stop.isUp) tellOfFailure(i18n.t('cp.camRestoreFailed'), error)
-    }
+    if (!camera) return
+    await this.#execute('camera', cameraId, async (stop, start) => {
+      try {
+        const { answer } = await this.#moveTo(camera, stop, start)
+        void this.#tellOfArrival(answer, stop, failureText)
+      } catch (error) {
+        if (!stop.isUp) tellOfFailure(failureText, error)
+      }
+    })
   }
 
   /** A move without duration is over before VTube Studio has answered. */
-  async #tellOfArrival(answer: Promise<Result>, stop: StopSign): Promise<void> {
+  async #tellOfArrival(answer: Promise<Result>, stop: StopSign, failureText: string): Promise<void> {
     const result = await answer
     if (stop.isUp) return
     if (result.success) showSuccess(i18n.t('cp.camRestored'), 'stage')
-    else tellOfFailure(i18n.t('cp.camRestoreFailed'), reasonOf(result))
+    else tellOfFailure(failureText, reasonOf(result))
   }
 
   /** Settles when every camera of the folder has had its turn, or when something else has taken over. */

@@ -1,6 +1,6 @@
 import type { StopSign } from '../../../../../../shared/async/stop-sign.ts'
 import type { Result } from '../../../../../../shared/results.ts'
-import { isTransportError } from '../../live/apply-guard.ts'
+import { seenLate } from '../../../../services/late-answer.ts'
 import { vtsEngine } from '../../settings/vts-engine.ts'
 import {
   between,
@@ -71,18 +71,17 @@ interface Aim {
   readonly stop: StopSign
 }
 
-/** A VTube Studio that loads textures answers late, and has moved the model all the same. */
 export async function confirmed(result: Result, { model, to, stop }: Aim): Promise<Result> {
-  if (result.success || !isTransportError(result)) return result
-  const end = performance.now() + longestSilence
-  while (performance.now() < end && !stop.isUp) {
-    const place = await model.look()
-    if (place && isWithin(distance(place, to), restingDistance)) return { success: true }
-    await stop.waitFor(250)
-  }
-  return result
+  if (result.success) return result
+  const isThere = (place: ModelPlacement) => isWithin(distance(place, to), restingDistance)
+  const place = await seenLate(
+    result,
+    () => model.look(),
+    isThere,
+    () => stop.isUp,
+  )
+  return place ? { success: true } : result
 }
-const longestSilence = 4000
 
 /** VTube Studio moves the model by itself. */
 async function glide(model: SeenModel, { to, seconds }: ModelMove, stop: StopSign): Promise<Result> {

@@ -157,3 +157,63 @@ test('a new effect starts from the present values, without files', async () => {
   expect([editor.valueOf('Bloom_Strength'), editor.valueOf('SimpleOverlay_TextureFile')]).toEqual(['0.5', ''])
   expect(editor.valueOf('SimpleOverlay_TextureFileZoom')).toBe('0.3')
 })
+
+test.each<[string, { activePreset: string; activeEffectCount: number }, () => unknown, readonly unknown[]]>([
+  [
+    'the preset from before',
+    { activePreset: 'Rain', activeEffectCount: 2 },
+    () => {},
+    ['cpActivatePPPreset', 'Rain', 0.5],
+  ],
+  ['nothing', { activePreset: '', activeEffectCount: 0 }, () => {}, ['cpDeactivateAllPP', 0.5]],
+  [
+    'the preset that was chosen meanwhile',
+    { activePreset: 'Rain', activeEffectCount: 2 },
+    () => editor.follow('Snow'),
+    ['cpActivatePPPreset', 'Snow', 0.5],
+  ],
+  [
+    'nothing where all was turned off meanwhile',
+    { activePreset: 'Rain', activeEffectCount: 2 },
+    () => stage.clear(0.5),
+    ['cpDeactivateAllPP', 0.5],
+  ],
+])('leaving the editor shows %s', async (_what, shown, meanwhile, last) => {
+  Object.assign(bridge.answers, {
+    cpActivatePPPreset: updated,
+    cpDeactivateAllPP: { ...updated, activeEffectCount: 0 },
+  })
+  editor.close()
+  stage.show(shown)
+  await editor.keepPicture()
+  await editor.open('')
+  await meanwhile()
+  editor.change('Bloom_Strength', '0.9')
+  await vi.runAllTimersAsync()
+  await editor.leave()
+  expect(bridge.calls.at(-1)).toEqual(last)
+})
+
+test('values that no preset has come back too', async () => {
+  editor.close()
+  stage.show({ activePreset: '', activeEffectCount: 1 })
+  await editor.keepPicture()
+  await editor.open('')
+  editor.change('Bloom_Strength', '0.9')
+  await vi.runAllTimersAsync()
+  await editor.leave()
+  await vi.runAllTimersAsync()
+  expect(sent('Bloom_Strength')).toEqual(['0.9', '0.5'])
+  expect(sent('SimpleOverlay_TextureFile').at(-1)).toBe('beach.png')
+})
+
+test('what is saved, or was never touched, is left without a question or a change', async () => {
+  editor.change('Bloom_Strength', '0.9')
+  expect(editor.hasUnsaved).toBe(true)
+  await editor.save('Glow')
+  expect(editor.hasUnsaved).toBe(false)
+  await editor.follow('Glow')
+  bridge.calls = []
+  await editor.leave()
+  expect([editor.isOpen, bridge.calls]).toEqual([false, []])
+})

@@ -1,7 +1,7 @@
 import { Generation } from '../../../../../../shared/async/generation.ts'
 import { apiService, type FlatAnswer } from '../../../../services/api-service.ts'
 import { reasonOf } from '../../../../services/user-language.ts'
-import type { EffectStage } from '../effect-stage.ts'
+import type { EffectStage, EffectWish } from '../effect-stage.ts'
 import { deskOf, type EffectDesk, wishOf, withValue } from './effect-desk.ts'
 
 export type EditorState =
@@ -9,6 +9,14 @@ export type EditorState =
   | { readonly kind: 'loading' }
   | { readonly kind: 'failed'; readonly reason: string }
   | { readonly kind: 'open'; readonly desk: EffectDesk }
+
+/** What viewers saw before: a preset, values without one, or neither. */
+interface Picture {
+  readonly preset: string
+  readonly values: EffectWish | null
+}
+
+const nothing: Picture = { preset: '', values: null }
 
 /** Changes the effects value by value, on air. */
 export class EffectEditor {
@@ -19,6 +27,10 @@ export class EffectEditor {
   readonly #onChange: () => void
   readonly #openings = new Generation()
   #chosen = ''
+  #before = nothing
+  #timesCleared = 0
+  /** The values that a preset has, or that nobody has changed. */
+  #safe: ReadonlyMap<string, string> | null = null
 
   constructor(stage: EffectStage, onChange: () => void) {
     this.#stage = stage
@@ -29,6 +41,28 @@ export class EffectEditor {
     return this.state.kind !== 'closed'
   }
 
+  get hasUnsaved(): boolean {
+    return this.state.kind === 'open' && this.state.desk.values !== this.#safe
+  }
+
+  /** Before anything changes for the editor: `leave` comes back to it. */
+  async keepPicture(): Promise<void> {
+    if (this.isOpen) return
+    const { activePreset: preset, activeEffectCount } = this.#stage.shown
+    this.#timesCleared = this.#stage.timesCleared
+    this.#before = { preset, values: null }
+    if (preset || activeEffectCount === 0) return
+    const answer = await apiService.cpGetPPEffectsDetail('')
+    if (answer.success) this.#before = { preset, values: wishOf(deskOf(answer, { isNew: false, chosen: '' }), '') }
+  }
+
+  /** The user has chosen another picture meanwhile, which is to stay. */
+  follow(preset: string): Promise<void> {
+    this.#before = { preset, values: null }
+    this.#timesCleared = this.#stage.timesCleared
+    return this.open(preset)
+  }
+
   async open(preset: string): Promise<void> {
     this.#stage.dropPreviews()
     const opening = this.#openings.begin()
@@ -36,12 +70,22 @@ export class EffectEditor {
     this.#turnTo({ kind: 'loading' })
     const answer = await apiService.cpGetPPEffectsDetail(preset)
     if (!opening.current) return
-    const options = { isNew: preset === '', chosen: this.#chosen }
-    this.#turnTo(
-      answer.success
-        ? { kind: 'open', desk: deskOf(answer, options) }
-        : { kind: 'failed', reason: reasonOf(answer) || 'Unknown error' },
-    )
+    if (!answer.success) return this.#turnTo({ kind: 'failed', reason: reasonOf(answer) || 'Unknown error' })
+    const desk = deskOf(answer, { isNew: preset === '', chosen: this.#chosen })
+    this.#safe = desk.values
+    this.#turnTo({ kind: 'open', desk })
+  }
+
+  /** Viewers see again what they saw before, unless the user has turned all off since. */
+  async leave(): Promise<FlatAnswer | undefined> {
+    const { preset, values } = this.#stage.timesCleared === this.#timesCleared ? this.#before : nothing
+    const isThere = preset !== '' && preset === this.#stage.shown.activePreset && !this.hasUnsaved
+    this.close()
+    if (values) this.#stage.previewSoon(0, () => values)
+    if (isThere || values) return undefined
+    const answer = preset ? await this.#stage.bring(preset, 0.5) : undefined
+    // It may have been deleted
+    return preset && answer?.success !== false ? answer : this.#stage.clear(0.5)
   }
 
   close(): void {
@@ -68,8 +112,11 @@ export class EffectEditor {
     return this.state.kind === 'open' ? (this.state.desk.values.get(configID) ?? '') : ''
   }
 
-  save(name: string): Promise<FlatAnswer> {
-    return this.#stage.save(this.#wish(), name)
+  async save(name: string): Promise<FlatAnswer> {
+    const values = this.state.kind === 'open' ? this.state.desk.values : null
+    const answer = await this.#stage.save(this.#wish(), name)
+    if (answer.success) this.#safe = values
+    return answer
   }
 
   #wish() {

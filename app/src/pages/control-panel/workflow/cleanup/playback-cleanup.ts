@@ -1,6 +1,6 @@
 import { pageObjects } from '../../../../js/page-objects.ts'
 import { i18n } from '../../../../services/i18n.ts'
-import { clearColors, type ResetFault, reset, resetColorOverlay } from '../../../../stage/clear.ts'
+import { clearPresetModelStyleLayer, type ResetFault, reset, resetColorOverlay } from '../../../../stage/clear.ts'
 import { stage } from '../../../../stage/stage.ts'
 import { showSuccess, showToast } from '../../../../utils/toast.ts'
 import { refreshControls, renderControls } from './cleanup-controls.ts'
@@ -71,7 +71,7 @@ async function run(options: CleanupOptions): Promise<CleanupResult> {
   const wishes = options.settings ? normalizedCleanup(options.settings) : settings()
   const actions = chosenActions(wishes)
   const resets = actions.map(async key => ({ key, error: await reset(panel, key) }))
-  const [answers] = await Promise.all([Promise.all(resets), options.silent || clearColors(panel)])
+  const [answers] = await Promise.all([Promise.all(resets), options.silent || clearPresetModelStyleLayer(panel)])
   if (actions.length === 0) return { success: true, skipped: true, ...resultOf([], []) }
   // Last, because VTube Studio may stop answering for seconds while it changes its lighting
   const overlay = wishes.postfx && options.colorOverlay !== false ? await resetColorOverlay(panel) : null

@@ -15,6 +15,7 @@ test.each([
   ],
   ['its old name when it is gone', { type: 'expression', targetId: 'old' }, { name: 'Old name', missing: true }],
   ['nothing as gone while its tab has not been read', { type: 'item', moduleId: 'items' }, { missing: false }],
+  ['folders that only sort as skipped', { type: 'modelFolder', targetId: 'blush' }, { missing: true }],
   ['waits as always there', { type: 'wait', moduleId: '' }, { name: 'Old name', missing: false, color: '#64748b' }],
   [
     'scenes of packages as there, for they bring all they need',

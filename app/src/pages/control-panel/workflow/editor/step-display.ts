@@ -5,7 +5,7 @@ import type { StepDisplay } from '../host.ts'
 import type { WorkflowStep } from '../records.ts'
 import { bringsItsScene } from '../run/item-scene-steps.ts'
 import { hasFixedLength } from '../step-factory.ts'
-import { arrangement, stepColor, stepStyleOf, WORKFLOW_STEP_STYLES } from '../step-types.ts'
+import { arrangement, isFolderToSort, stepColor, stepStyleOf, WORKFLOW_STEP_STYLES } from '../step-types.ts'
 import { filledText } from '../values.ts'
 import type { CatalogGlance } from './glance.ts'
 
@@ -43,7 +43,7 @@ export function workflowGetStepDisplay(
     name: shownName(type, name),
     icon: step.uiIcon || (hasStyle ? stepStyleOf(type).icon : '[]'),
     color: stepColor(step.uiColor || stepStyleOf(type).color),
-    missing: !isSpecial && !resource && catalog.knows(moduleId) && !bringsItsScene(step),
+    missing: isFolderToSort(type) || (!isSpecial && !resource && catalog.knows(moduleId) && !bringsItsScene(step)),
   }
 }
 

@@ -10,6 +10,7 @@ import { clipKey } from '../clips/clip.ts'
 import type { StepDisplay, WorkflowHost } from '../host.ts'
 import type { WorkflowScript, WorkflowStep } from '../records.ts'
 import { type StepSize, workflowEstimateStepSize } from '../step-size.ts'
+import { stepLength, WorkflowTimelineModel } from '../timeline-model.ts'
 import { filledText } from '../values.ts'
 import { workflowModuleLabel } from './step-display.ts'
 
@@ -55,7 +56,7 @@ export interface RowState {
 
 export function workflowBuildStepPreview(
   step: WorkflowStep,
-  { laneClass = 'size-sm', durationSeconds = 0.3 }: Partial<StepSize>,
+  { laneClass = 'size-sm' }: Partial<StepSize>,
   { name, icon: sign, color, missing }: StepDisplay,
   { position, isSelected, isRunning, isEdited }: RowState,
 ): TemplateResult {
@@ -80,7 +81,7 @@ export function workflowBuildStepPreview(
       </div>
       <div class="cp-wf-row-times">
         <span>${timingOf(step)}</span>
-        <span class="cp-wf-row-length">${Math.max(0.3, durationSeconds).toFixed(1)}s</span>
+        <span class="cp-wf-row-length">${(stepLength(step) / 1000).toFixed(1)}s</span>
       </div>
       <div class="cp-wf-row-state" title=${i18n.t(badges[state].note)}>
         <span class="badge ${badges[state].className}">${i18n.t(badges[state].badge)}</span>
@@ -106,13 +107,12 @@ const badges = {
   ready: { className: '', badge: 'workflow.badgeReady', note: 'workflow.readyToRun' },
 } as const
 
-/** When it begins, in seconds after the step before. */
-export function timingOf({ type, waitDuration, delay }: Pick<WorkflowStep, 'type' | 'waitDuration' | 'delay'>): string {
-  if (type === 'manual') return i18n.t('workflow.clickContinue')
-  if (type === 'wait') return i18n.t('workflow.waitFor', { seconds: (waitDuration || delay || 0).toFixed(1) })
-  return waitDuration > 0
-    ? i18n.t('workflow.delaySeconds', { seconds: waitDuration.toFixed(1) })
-    : i18n.t('workflow.auto')
+/** When it plays, whatever its place in the list. */
+function timingOf({ type, startMs, waitDuration, delay }: WorkflowStep): string {
+  const begin = i18n.t('workflow.startsAt', { time: WorkflowTimelineModel.formatMs(startMs) })
+  if (type === 'manual') return `${begin} · ${i18n.t('workflow.clickContinue')}`
+  if (type !== 'wait') return begin
+  return `${begin} · ${i18n.t('workflow.waitFor', { seconds: (waitDuration || delay || 0).toFixed(1) })}`
 }
 
 function button(name: string, stepId: string, titleKey: string, sign: TemplateResult): TemplateResult {

@@ -65,8 +65,7 @@ export class Materials implements EventListenerObject {
 
   /** What stands for something is taken out of the hands of its tab. */
   #add(event: Event, resource: CPResource | null): void {
-    // A chip has been added by the clicks before
-    if (!resource || (event.type === 'dblclick' && resource.moduleId === arrangement.id)) return
+    if (!resource) return
     this.forgetClick()
     event.preventDefault()
     event.stopImmediatePropagation()

@@ -6,7 +6,7 @@ import type { CPTabBase } from '../../tab-base.ts'
 import { isSpecial, type SpecialStep } from '../clips/add-steps.ts'
 import { workflowModuleLabel } from '../editor/step-display.ts'
 import type { WorkflowHost } from '../host.ts'
-import { arrangement } from '../step-types.ts'
+import { arrangement, isFolderToSort } from '../step-types.ts'
 
 /** Finds out what the cards of other tabs stand for. They tell it in `data-wf-` attributes. */
 export const WorkflowResourceAdapters = {
@@ -24,7 +24,7 @@ export const WorkflowResourceAdapters = {
     const card = element?.closest<HTMLElement>(RESOURCE_SELECTOR) ?? element?.closest<HTMLElement>(FOLDER_SELECTOR)
     const { wfResourceId, wfFolderId, wfResourceType: type = '', wfDisabled } = card?.dataset ?? {}
     const id = wfResourceId || wfFolderId
-    if (!tab || !id || wfDisabled) return null
+    if (!tab || !id || wfDisabled || isFolderToSort(type)) return null
     const known = WorkflowResourceAdapters.getResourceById(tab, moduleId, moduleLabel, id, type)
     return known ?? asResource({ id, type, name: id, ...unresolved[type] }, moduleId, moduleLabel)
   },
@@ -50,13 +50,6 @@ const unresolved: Readonly<Record<string, object>> = {
   itemFolder: { name: '挂件文件夹' },
   cameraFolder: { name: '镜头文件夹' },
   background: { requiresReload: true, reloadReason: '背景配置可能需要写入 vtube.json 并重载模型' },
-  backgroundFolder: {
-    name: '背景文件夹',
-    requiresReload: true,
-    reloadReason: '背景文件夹触发前需要检查 vtube.json 并可能重载模型',
-  },
-  postfxFolder: { name: '特效文件夹' },
-  modelFolder: { name: '模型文件夹' },
 }
 
 /** What the user points at among the materials. A card's own buttons are not the card. */
@@ -65,11 +58,11 @@ export function captureResource(
   target: EventTarget | null,
 ): CPResource | null {
   const element = target as Element | null
+  if (element?.closest(INTERACTIVE_SELECTOR)) return null
   if (moduleId === arrangement.id) {
     const type = element?.closest<HTMLElement>('.cp-wf-chip')?.dataset.stepType
     return isSpecial(type) ? specialResource(type) : null
   }
-  if (element?.closest(INTERACTIVE_SELECTOR)) return null
   const label = workflowModuleLabel(moduleId)
   return WorkflowResourceAdapters.getResourceFromEvent(catalog.getTab(moduleId), moduleId, label, element)
 }

@@ -1,5 +1,5 @@
 import { haltCamera } from '../../../../stage/operations.ts'
-import { playPhases, playTimeline } from '../../../../stage/schedule.ts'
+import { playPhases, runTimeline } from '../../../../stage/schedule.ts'
 import { Show } from '../../../../stage/show.ts'
 import type { Panel } from '../../panel.ts'
 import { normalizedScript } from '../normalize.ts'
@@ -26,7 +26,7 @@ export class WorkflowExecutor {
     this.#going.add(show)
     show.sign.whenUp(() => this.#going.delete(show))
     // Without a single time they follow each other
-    const play = steps.some(({ startMs }) => isNumeric(startMs)) ? playTimeline : playPhases
+    const play = steps.some(({ startMs }) => isNumeric(startMs)) ? runTimeline : playPhases
     await play(show, steps).finally(() => show.sign.raise())
   }
 

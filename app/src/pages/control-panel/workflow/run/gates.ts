@@ -1,6 +1,6 @@
 import { errorText } from '../../../../../../shared/results.ts'
 import { reasonOf } from '../../../../services/user-language.ts'
-import { domainOf, domainsOf, needsApplyFor } from '../../../../stage/reload-need.ts'
+import { domainOf, domainsOf, scriptNeedsCachedModelConfigApply } from '../../../../stage/reload-need.ts'
 import type { Show } from '../../../../stage/show.ts'
 import { targetIdOf } from '../../../../stage/strategies.ts'
 import { showToast, showWarning } from '../../../../utils/toast.ts'
@@ -60,15 +60,15 @@ const prepareScenes: Gate = async ({ panel }, { steps }) => {
 function needsReloadBefore(panel: Panel, allSteps: readonly PlayableStep[]): boolean {
   const steps = allSteps.filter(({ enabled }) => enabled)
   // The other model is asked after the switch
-  if (switchesModel(panel, steps)) return false
+  if (hasModelSwitchStep(panel, steps)) return false
   if (steps.some(step => step.requireReload && domainOf(step))) return true
   const used = domainsOf(steps)
   if (used.expressions && panel.getTab('expressions')?.hasPendingWorkflowReload()) return true
   if (used.colorOverlay && panel.getTab('postfx')?._coPanel.hasPendingWorkflowReload()) return true
-  return needsApplyFor(steps, panel.getModelConfigReloadState())
+  return scriptNeedsCachedModelConfigApply(steps, panel.getModelConfigReloadState())
 }
 
-function switchesModel(panel: Panel, steps: readonly PlayableStep[]): boolean {
+function hasModelSwitchStep(panel: Panel, steps: readonly PlayableStep[]): boolean {
   const current = panel.modelInfo?.modelID || panel.getTab('models')?._currentModelID || ''
   return steps.some(step => {
     const target = step.moduleId === 'models' || step.type === 'model' ? targetIdOf(step) : ''

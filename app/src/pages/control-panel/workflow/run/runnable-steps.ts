@@ -18,7 +18,7 @@ export function runnableSteps(
   const endMs = WorkflowTimelineModel.timelineEndMs(script)
   const entries: WorkflowStep[] = []
   for (const step of script.steps) {
-    const live = liveStep(panel, step)
+    const live = normalizeRuntimeStep(panel, step)
     entries.push(live)
     for (const repeat of repeatsOf(live, Math.max(endMs, playheadMs), mostEntries - entries.length))
       entries.push(repeat)
@@ -51,7 +51,7 @@ function* repeatsOf(step: WorkflowStep, horizon: number, room: number): Generato
 }
 
 /** What the step needs now; the flags that were stored with it may be out of date. */
-function liveStep(panel: Panel, step: WorkflowStep): WorkflowStep {
+function normalizeRuntimeStep(panel: Panel, step: WorkflowStep): WorkflowStep {
   const resource = resourceOf(panel, step, step.targetType || step.type)
   const strategy = strategyFor(panel, step, resource)
   if (!resource?.requiresReload && !strategy?.requiresReload) {

@@ -2,9 +2,9 @@ import type { StopSign } from '../../../../../../shared/async/stop-sign.ts'
 import { apiService } from '../../../../services/api-service.ts'
 import { configService } from '../../../../services/config-service.ts'
 import { i18n } from '../../../../services/i18n.ts'
+import { isTransportError } from '../../../../services/late-answer.ts'
 import { reasonOf } from '../../../../services/user-language.ts'
 import { showWarning } from '../../../../utils/toast.ts'
-import { isTransportError } from '../../live/apply-guard.ts'
 
 /** VTube Studio may be silent for that long over a change of its lighting, or a large model. */
 const patienceMs = 30_000
@@ -16,12 +16,17 @@ export async function vtsAnswers(sign: StopSign): Promise<boolean> {
   while (!sign.isUp) {
     const answer = await apiService.cpGetCurrentModel()
     if (answer.success) return true
-    const { success, vts_running } = await apiService.checkVtsRunning(configService.getVtsPath() ?? '')
-    if (success && !vts_running) return refuse(i18n.t('workflow.vtsClosed'))
+    if (!(await vtsIsOpen())) return false
     if (!isTransportError(answer) || Date.now() > patience) return refuse(reasonOf(answer))
     await sign.waitFor(lookAgainMs)
   }
   return false
+}
+
+/** False when VTube Studio is closed, and the user knows it. Also one that does not answer just now is open. */
+export async function vtsIsOpen(): Promise<boolean> {
+  const { success, vts_running } = await apiService.checkVtsRunning(configService.getVtsPath() ?? '')
+  return !success || vts_running || refuse(i18n.t('workflow.vtsClosed'))
 }
 
 function refuse(reason: string): false {

@@ -1,13 +1,11 @@
 import { i18n } from '../../../../services/i18n.ts'
 import type { WorkflowTrack } from '../records.ts'
-import { workflowTrackNumber } from '../tracks.ts'
+import { numberInName } from '../tracks.ts'
 
-/** Lanes that nobody has named are called in the user's language, whatever language they were stored in. */
-export function laneLabel({ id, label }: WorkflowTrack): string {
-  const name = label.trim()
-  const standard = /^(?:轨道\s*|track\s+|トラック\s*)(\d+)$/i.exec(name)
-  if (name && !standard) return name
-  return numberedLabel(Number(standard?.[1]) || workflowTrackNumber(id) || 1)
+/** Lanes that nobody has named are called in the user's language. */
+export function laneLabel(track: WorkflowTrack): string {
+  const index = numberInName(track)
+  return index === null ? track.label.trim() : numberedLabel(index)
 }
 
 export function numberedLabel(index: number): string {

@@ -6,7 +6,7 @@ import { clipsOf, keyOf } from '../clips/clip.ts'
 import type { EditingHost, WorkflowHost } from '../host.ts'
 import type { WorkflowTrack } from '../records.ts'
 import { WorkflowTimelineModel } from '../timeline-model.ts'
-import { workflowTrackNumber } from '../tracks.ts'
+import { nextLaneNumber, workflowTrackNumber } from '../tracks.ts'
 import { numberedLabel } from './lane-labels.ts'
 
 export function addLane(host: EditingHost): void {
@@ -14,7 +14,7 @@ export function addLane(host: EditingHost): void {
   if (!script) return
   const tracks = WorkflowTimelineModel.ensureTracks(script)
   const highest = Math.max(0, ...tracks.map(({ id }) => workflowTrackNumber(id)))
-  const track: WorkflowTrack = { id: `track_${highest + 1}`, label: numberedLabel(tracks.length + 1) }
+  const track: WorkflowTrack = { id: `track_${highest + 1}`, label: numberedLabel(nextLaneNumber(tracks)) }
   host.store.updateScript(script.id, { tracks: [...tracks, track] })
   host._renderWithScroll(true)
 }

@@ -30,7 +30,7 @@ test('draws what is in view, and short clips wide enough to be read', () => {
     'track_2 audio:song 0+1200 resting',
     'track_2 step:b 144+108 resting',
   ])
-  expect(timelinePicture(script, scale, view, null)).toMatchObject({ trackWidth: 14_436, above: 0, laneCount: 2 })
+  expect(timelinePicture(script, scale, view, null)).toMatchObject({ trackWidth: 14_436, above: 0, nextLaneNumber: 3 })
 })
 
 test('a record with absurd times and a thousand lanes is drawn as quickly as any', () => {

@@ -4,6 +4,7 @@ import { type Clip, clipsOf, keyOf } from '../clips/clip.ts'
 import type { ClipPlace } from '../host.ts'
 import type { WorkflowScript, WorkflowTrack } from '../records.ts'
 import { WorkflowTimelineModel } from '../timeline-model.ts'
+import { nextLaneNumber } from '../tracks.ts'
 import { numberOr } from '../values.ts'
 import {
   clipHeightOf,
@@ -40,7 +41,7 @@ export interface TimelinePicture {
   readonly tickWidth: number
   readonly ticks: readonly { readonly left: number; readonly timeMs: number }[]
   readonly lanes: readonly DrawnLane[]
-  readonly laneCount: number
+  readonly nextLaneNumber: number
   /** Pixels that the lanes out of view take. */
   readonly above: number
   readonly below: number
@@ -90,7 +91,7 @@ export function timelinePicture(
       isTarget: track.id === target,
       card: inHand?.kind === 'card' && track.id === target ? spanOfCard(inHand, scale) : null,
     })),
-    laneCount: tracks.length,
+    nextLaneNumber: nextLaneNumber(tracks),
     above: first * laneHeight,
     below: (tracks.length - last) * laneHeight,
     isEmpty: clipsOf(script).length === 0,

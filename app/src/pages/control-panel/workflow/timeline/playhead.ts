@@ -13,14 +13,14 @@ export interface PlayheadPlace {
   readonly isHeld: boolean
 }
 
-/** The playhead on the page. While a workflow plays it moves with each frame, and the view goes after it. */
+/** The playhead on the page. While a workflow plays it moves by itself, and the view goes after it. */
 export class Playhead {
   readonly #host: WorkflowHost
   readonly #place: PlayheadPlace
-  /** When the last frame was, while it moves. */
-  #movingSince: number | null = null
-  /** The steps that it stands on, while it moves. */
-  #lit: readonly HTMLElement[] = []
+  #isMoving = false
+  /** What the page shows of it, and the clips of steps that it can stand on. */
+  #element: HTMLElement | null = null
+  #clips: readonly HTMLElement[] = []
 
   constructor(host: WorkflowHost, place: PlayheadPlace) {
     this.#host = host
@@ -38,38 +38,41 @@ export class Playhead {
     return lengthOr(this.isPlaying ? run?.playheadMs : this.#host._currentScript()?.playheadMs)
   }
 
+  /** After each drawing. */
   show(): void {
-    const element = this.#place.box?.querySelector<HTMLElement>('.cp-wf-playhead')
-    if (!element) return
-    this.#move(element)
-    this.#light()
-    if (this.isPlaying && this.#movingSince === null) this.#nextFrame(performance.now())
+    const { box } = this.#place
+    this.#element = box?.querySelector<HTMLElement>('.cp-wf-playhead') ?? null
+    this.#clips = [...(box?.querySelectorAll<HTMLElement>('[data-clip-kind="step"]') ?? [])]
+    this.#move()
+    if (this.isPlaying && !this.#isMoving) this.#goOn(performance.now())
   }
 
-  #move(element: HTMLElement): void {
+  /** Nothing else on the page changes while a workflow plays, except where a step begins or ends. */
+  #move(): void {
+    const element = this.#element
+    if (!element) return
+    const script = this.#host._currentScript()
     // Beyond its end nothing is drawn
-    const timeMs = Math.min(this.timeMs, WorkflowTimelineModel.timelineDurationMs(this.#host._currentScript()))
+    const timeMs = Math.min(this.timeMs, WorkflowTimelineModel.timelineDurationMs(script))
     const text = WorkflowTimelineModel.formatMs(timeMs)
-    const left = `${labelWidth + pixelsOf(timeMs, this.#host._timelineScale())}px`
-    if (element.style.left === left && element.ariaValueText === text) return
-    element.style.left = left
-    element.ariaValueNow = String(Math.round(timeMs))
-    element.ariaValueText = text
-    const label = element.querySelector('.cp-wf-playhead-time')
-    if (label) label.textContent = text
+    const x = `${labelWidth + pixelsOf(timeMs, this.#host._timelineScale())}px`
+    if (element.style.translate !== x) element.style.translate = x
+    if (element.ariaValueText !== text) {
+      element.ariaValueNow = String(Math.round(timeMs))
+      element.ariaValueText = text
+      const label = element.querySelector('.cp-wf-playhead-time')
+      if (label) label.textContent = text
+    }
+    this.#light(timeMs)
   }
 
   /** What viewers see of a step lasts as long as its clip, however soon VTube Studio has taken it. */
-  #light(): void {
-    const { timeMs } = this
+  #light(timeMs: number): void {
     const steps = this.isPlaying ? (this.#host._currentScript()?.steps ?? []) : []
-    const lit = steps
-      .filter(step => step.startMs <= timeMs && timeMs < step.startMs + stepLength(step))
-      .flatMap(({ id }) => this.#place.box?.querySelector<HTMLElement>(`[data-step-id="${CSS.escape(id)}"]`) ?? [])
-    if (lit.length === this.#lit.length && lit.every((clip, index) => clip === this.#lit[index])) return
-    for (const clip of this.#lit) clip.classList.remove('is-lit')
-    for (const clip of lit) clip.classList.add('is-lit')
-    this.#lit = lit
+    const lit = new Set(
+      steps.filter(step => step.startMs <= timeMs && timeMs < step.startMs + stepLength(step)).map(({ id }) => id),
+    )
+    for (const clip of this.#clips) clip.classList.toggle('is-lit', lit.has(clip.dataset.stepId ?? ''))
   }
 
   /** By the user's hand. Stored when it is let go. */
@@ -87,17 +90,21 @@ export class Playhead {
     if (script) this.#host.store.updateScript(script.id, { playheadMs: script.playheadMs })
   }
 
-  #nextFrame(last: number): void {
-    this.#movingSince = last
-    requestAnimationFrame(now => {
-      this.#movingSince = null
+  /** Thirty times a second: each time costs what a game and a live scene beside it could use. */
+  #goOn(last: number): void {
+    this.#isMoving = true
+    setTimeout(() => {
+      this.#isMoving = false
+      if (!this.#element?.isConnected) return
       if (!this.isPlaying) {
-        this.#light()
+        this.#move()
         return this.#rest()
       }
+      const now = performance.now()
       this.follow(now - last)
-      this.show()
-    })
+      this.#move()
+      this.#goOn(now)
+    }, stepMs)
   }
 
   /** After the end of a show it stands at the beginning again, which may be far away. */

@@ -16,7 +16,7 @@ const { formatMs } = WorkflowTimelineModel
 
 /** The playhead gets its place elsewhere: it moves more often than this is drawn. */
 export function timelineView(host: WorkflowHost, picture: TimelinePicture, inHand: InHand | null): TemplateResult {
-  const { scale, clipHeight, trackWidth, tickWidth, lanes, laneCount, above, below, isEmpty } = picture
+  const { scale, clipHeight, trackWidth, tickWidth, lanes, above, below, isEmpty } = picture
   const count = host._selectedStepIds.size
   return html`
     <div class="cp-wf-timeline-wrap"
@@ -41,7 +41,7 @@ export function timelineView(host: WorkflowHost, picture: TimelinePicture, inHan
         </div>
         ${isEmpty ? html`<p class="cp-wf-empty-hint">${i18n.t('workflow.emptySteps')}</p>` : nothing}
         <button class="btn btn-ghost btn-sm cp-wf-track-add-bottom" type="button" title=${i18n.t('workflow.addTrack')}>
-          ${icon('plus', '＋')}${i18n.t('workflow.addTrackLabel', { index: laneCount + 1 })}
+          ${icon('plus', '＋')}${i18n.t('workflow.addTrackLabel', { index: picture.nextLaneNumber })}
         </button>
         ${inHand?.kind === 'frame' ? frameView(inHand.frame) : nothing}
       </div>

@@ -110,11 +110,11 @@ export class WorkflowTimelineView {
     const top = lanes.findIndex(({ id }) => id === clip.data.laneId) * laneHeight
     const { left, width } = spanOfClip(clip, scale)
     const seen = frameAround(box, noMargin)
-    box.scrollBy({
+    const way = {
       left: this.playhead.isPlaying ? 0 : shortestWay(left, left + width, seen.left, seen.right),
       top: shortestWay(top, top + laneHeight, seen.top, seen.bottom),
-      behavior: 'smooth',
-    })
+    }
+    if (way.left !== 0 || way.top !== 0) box.scrollBy({ ...way, behavior: 'smooth' })
   }
 }
 

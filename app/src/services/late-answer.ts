@@ -1,0 +1,45 @@
+import { delay } from '../../../shared/async/time-limit.ts'
+import { isRecord, textOf } from '../../../shared/records.ts'
+import type { Result } from '../../../shared/results.ts'
+
+const longestSilence = 4000
+
+/** For what may be asked for twice: a VTube Studio that loads textures hears it late, or not at all. */
+export async function untilHeard<Answer extends Result>(ask: () => Promise<Answer>): Promise<Answer> {
+  const end = performance.now() + longestSilence
+  for (;;) {
+    const answer = await ask()
+    if (answer.success || !isTransportError(answer) || performance.now() > end) return answer
+    await delay(250)
+  }
+}
+
+/**
+ * A VTube Studio that loads textures answers late, and has done what it was asked all the same. Looks until that is to be
+ * seen, and gives what was seen. Null when it has said no, or when nothing of it shows.
+ */
+export async function seenLate<Seen>(
+  failed: Result,
+  look: () => Promise<Seen | null>,
+  isDone: (seen: Seen) => boolean,
+  isOver: () => boolean = () => false,
+): Promise<Seen | null> {
+  if (!isTransportError(failed)) return null
+  const end = performance.now() + longestSilence
+  while (performance.now() < end && !isOver()) {
+    const seen = await look()
+    if (seen !== null && isDone(seen)) return seen
+    await delay(250)
+  }
+  return null
+}
+
+const transportWords = ['vts live bridge', 'websocket', 'connection', 'timeout', 'timed out']
+
+/** The connection failed on the way. What was asked may have happened all the same. Takes a result or its error text. */
+export function isTransportError(failure: unknown): boolean {
+  const { error, message, data } = isRecord(failure) ? failure : { error: failure }
+  const inner = isRecord(data) ? data.error : ''
+  const text = (textOf(error) || textOf(message) || textOf(inner)).toLowerCase()
+  return transportWords.some(word => text.includes(word))
+}
