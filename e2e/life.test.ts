@@ -182,9 +182,9 @@ describe('something is killed', () => {
     await expectNothingLeft()
   })
 
-  test('a browser that is gone ends the launcher, and leaves the model on stage whatever its user has set', async () => {
+  test('a browser that is soon gone ends the launcher with a word, and leaves the model on stage whatever its user has set', async () => {
     script.answer({ 'runtime-mount-status': { lines: [{ success: true, watchdog_active: true }] } })
-    const launcher = await open({ stopModelOnLauncherExit: true })
+    const launcher = await open({ stopModelOnLauncherExit: true }, script.answerDialogs({}))
     const browser = (await listProcesses()).find(({ commandLine }) =>
       commandLine.some(item => item.startsWith('--user-data-dir=') && item.includes(userData())),
     )
@@ -192,6 +192,7 @@ describe('something is killed', () => {
     expect(await launcher.close()).toBe(0)
     expect(script.commands).toContain('runtime-mount-status')
     expect(script.commands).not.toContain('stop')
+    expect(script.dialogs).toEqual([expect.objectContaining({ text: expect.stringContaining('浏览器刚启动就退出了') })])
     await expectNothingLeft()
   })
 })

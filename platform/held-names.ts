@@ -44,9 +44,14 @@ export function callHolder(name: string, milliseconds: number): Promise<'answere
   })
 }
 
+/** A holder that hangs takes a few calls; whoever calls then is kept waiting. */
 function isTaken(name: string): Promise<boolean> {
   return new Promise(resolve => {
     const line = connect(addressOf(name), () => resolve(true))
+    line.setTimeout(2000, () => {
+      resolve(true)
+      line.destroy()
+    })
     line.on('error', () => resolve(false)).end()
   })
 }

@@ -24,18 +24,39 @@ export function listOf<Entry extends v.GenericSchema>(entry: Entry) {
   )
 }
 
-/** Far above what people set up by hand. */
-const most = { levels: 100, members: 50_000, steps: 5000, characters: 100_000 }
+/** Far above what people set up by hand. More would keep the pages busy for ever, or be more than they can hold. */
+const mostIn: Readonly<Record<string, number>> = {
+  steps: 5000,
+  audios: 300,
+  scripts: 2000,
+  folders: 2000,
+  resourceConfigs: 5000,
+  livePresets: 500,
+  packages: 500,
+}
+const mostElsewhere = 10_000
+const mostInAll = { steps: 100_000, overlays: 200 }
+const mostLevels = 100
+const mostCharacters = 100_000
 
 /**
- * True for a record that nobody has set up: copying, storing or drawing it would keep the program busy for ever, or end in
- * an overflow. Asked of everything that a stranger can have written, before any of it is used.
+ * True for a record that nobody has set up. Asked of everything that a stranger can have written, before any of it is
+ * copied, stored or drawn.
  */
-export function isBoundless(content: unknown, name = '', levelsLeft = most.levels): boolean {
-  // Pictures and music may stand in a record as they are
-  if (typeof content === 'string') return content.length > most.characters && !content.startsWith('data:')
-  if (typeof content !== 'object' || content === null) return false
-  const members = Object.entries(content)
-  if (levelsLeft === 0 || members.length > (name === 'steps' ? most.steps : most.members)) return true
-  return members.some(([member, value]) => isBoundless(value, member, levelsLeft - 1))
+export function isBoundless(content: unknown): boolean {
+  const found = { steps: 0, overlays: 0 }
+  return goesTooFar(content, '', mostLevels)
+
+  function goesTooFar(value: unknown, name: string, levelsLeft: number): boolean {
+    // Pictures and music may stand in a record as they are
+    if (typeof value === 'string') return value.length > mostCharacters && !value.startsWith('data:')
+    if (typeof value !== 'object' || value === null) return false
+    const members = Object.entries(value)
+    if (name === 'steps') found.steps += members.length
+    // each of them is saved by a command of its own
+    if ('domain' in value && value.domain === 'colorOverlay') found.overlays += 1
+    const isTooMuch = found.steps > mostInAll.steps || found.overlays > mostInAll.overlays
+    if (isTooMuch || levelsLeft === 0 || members.length > (mostIn[name] ?? mostElsewhere)) return true
+    return members.some(([member, entry]) => goesTooFar(entry, member, levelsLeft - 1))
+  }
 }

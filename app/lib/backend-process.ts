@@ -121,7 +121,7 @@ export async function unlessAborted<Outcome>(
 export async function endChild(child: ChildProcess): Promise<void> {
   const error = () => new Error('It has not ended in time')
   const end = () => child.kill('SIGKILL')
-  const ended = once(child, 'close')
+  const ended = new Promise(resolve => child.once('close', resolve))
   if (child.kill()) await withTimeLimit(ended, { milliseconds: 2000, error, end }).catch(() => {})
 }
 

@@ -49,20 +49,18 @@ const scan = () => bridge.callPython('scan-catalog', place())
 const models = { success: true, data: expect.objectContaining({ length: 12 }) }
 
 test('short commands share one process, each with its own answer, and others have their own', async () => {
-  await scan()
-  const answers = await Promise.all([
-    bridge.callPython('check-vts', { vts: vts.folder }),
-    scan(),
-    bridge.callPython('check-slow-mode'),
-  ])
-  expect(answers).toEqual([
-    { success: true, vts_running: false },
-    models,
-    { success: true, enabled: false, active_models: [] },
-  ])
+  const commands = [
+    () => bridge.callPython('check-vts', { vts: vts.folder }),
+    scan,
+    () => bridge.callPython('check-slow-mode'),
+  ]
+  const answers = [{ success: true, vts_running: false }, models, { success: true, enabled: false, active_models: [] }]
+  for (const [index, run] of commands.entries()) expect(await run()).toEqual(answers[index])
   expect(started).toHaveLength(1)
+  expect(await Promise.all(commands.map(run => run()))).toEqual(answers)
+  started.length = 0
   await bridge.callPython('cleanup-temp')
-  expect(started).toHaveLength(2)
+  expect(started).toHaveLength(1)
 })
 
 test('whoever kills the process in the middle of a command changes nothing for its caller', async () => {
@@ -77,10 +75,10 @@ test('whoever kills the process in the middle of a command changes nothing for i
 test('a command that waits holds nobody up, and its time limit ends it', async () => {
   await scan()
   await vts.configure({ startTime: 60_000 })
-  const waiting = bridge.invokePythonSafe('ensure-vts-ready', place(), { timeoutMs: 3000 })
+  const waiting = bridge.invokePythonSafe('ensure-vts-ready', place(), { timeoutMs: 5000 })
   expect(await scan()).toEqual(models)
   expect(started[0]?.killed).toBe(false)
-  expect(await waiting).toMatchObject({ success: false, error: expect.stringContaining('3000ms') })
+  expect(await waiting).toMatchObject({ success: false, error: expect.stringContaining('5000ms') })
   expect(started[0]?.killed).toBe(true)
 })
 

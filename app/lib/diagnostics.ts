@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { desktopFolder } from '../../platform/desktop-folder.ts'
+import { windowsFolder } from '../../platform/environment.ts'
 import { showErrorBox } from '../../platform/shell/index.ts'
 import { errorText } from '../../shared/results.ts'
 import type { Text } from '../../shared/text.ts'
@@ -81,7 +82,8 @@ function windowsVersion(): string {
   if (process.platform !== 'win32') return 'unknown'
   try {
     // With /u the text comes in Unicode; a Chinese Windows would write it in its own code page.
-    return execFileSync('cmd', ['/u', '/c', 'ver'], { encoding: 'utf16le', windowsHide: true, timeout: 5000 }).trim()
+    const program = path.join(windowsFolder(), 'System32', 'cmd.exe')
+    return execFileSync(program, ['/u', '/c', 'ver'], { encoding: 'utf16le', windowsHide: true, timeout: 5000 }).trim()
   } catch {
     return 'unknown'
   }

@@ -1,6 +1,6 @@
 import { mkdir, writeFile } from 'node:fs/promises'
-import os from 'node:os'
 import path from 'node:path'
+import { desktopFolder } from '../../platform/desktop-folder.ts'
 import { insideFolder } from '../../platform/files.ts'
 import type { LetterImage, LettersSaved } from '../../shared/letters.ts'
 
@@ -31,7 +31,7 @@ function contentOf(data: unknown): Buffer {
 
 export function letterFolder(character: string, time: Date): string {
   const stamp = time.toISOString().slice(0, 19).replaceAll(':', '-')
-  return path.join(os.homedir(), 'Desktop', `${letterPrefix}${nameInFolder(character)}_${stamp}`)
+  return path.join(desktopFolder(), `${letterPrefix}${nameInFolder(character)}_${stamp}`)
 }
 
 /** How the folders of all letters begin. */

@@ -77,6 +77,18 @@ test('a disk that takes nothing: the answers say so, and the first that can be w
   expect(content()).toEqual({ settings: { first: 1 } })
 })
 
+test('a file that another program holds: what cannot wait is on disk all the same', async () => {
+  const records = new RecordFile(file)
+  records.replace('settings', {})
+  rmSync(file)
+  mkdirSync(file)
+  expect(records.replace('other', 1)).toBe(true)
+  rmSync(file, { recursive: true })
+  expect(new RecordFile(file).records).toEqual({ other: 1 })
+  await records.settle()
+  expect(content()).toEqual({ settings: {}, other: 1 })
+})
+
 test('a damaged file counts as empty and survives as a copy', () => {
   write('{"settings": {"vtsPa')
   const records = new RecordFile(file)

@@ -63,12 +63,12 @@ export class RecordFile {
     const changes = [{ path: [name], value: record }]
     try {
       const records = withChanges(this.records, changes)
-      const isWriting = this.#writing.pending > 0
       // What is being written now would put older records over these
-      if (isWriting) this.#journal.append(changes)
-      else replaceFileSync(this.#file, Buffer.concat([...indentedJson(records)]))
+      const isWritten = this.#writing.pending === 0 && this.#writeNow(records)
+      if (!isWritten) this.#journal.append(changes)
       this.#records = records
-      if (!isWriting) this.#finishWriting(records)
+      if (isWritten) this.#finishWriting(records)
+      else this.#settleSoon()
       return true
     } catch (error) {
       reported(error)
@@ -86,6 +86,17 @@ export class RecordFile {
       this.#rest = Math.min(rest.times * (performance.now() - began), rest.longestMs)
       this.#finishWriting(records)
     })
+  }
+
+  /** False while another program holds the file, as those do that guard a computer. */
+  #writeNow(records: UnknownRecord): boolean {
+    try {
+      replaceFileSync(this.#file, Buffer.concat([...indentedJson(records)]))
+      return true
+    } catch (error) {
+      reported(error)
+      return false
+    }
   }
 
   async #note(changes: readonly Change[]): Promise<void> {

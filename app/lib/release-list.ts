@@ -1,3 +1,5 @@
+import { shortAnswer } from '../../shared/short-answer.ts'
+
 const patience = 20_000
 const longestAnswer = 16 * 1024 ** 2
 
@@ -13,7 +15,5 @@ export async function readReleases(address: string): Promise<unknown> {
     throw new Error('无法连接服务器，请检查网络后重试', { cause })
   })
   if (!response.ok) throw new Error(`HTTP ${response.status}`)
-  const text = await response.text()
-  if (text.length > longestAnswer) throw new Error('answer-too-long')
-  return JSON.parse(text)
+  return JSON.parse(await shortAnswer(response, longestAnswer))
 }

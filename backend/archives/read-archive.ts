@@ -110,7 +110,7 @@ async function listEntries(zip: ZipFile): Promise<readonly Entry[]> {
 }
 
 /** Far above any real archive, and far below what would fill a disk. */
-const limits = { entries: 300_000, growth: 100, smallest: 64 * 1024 ** 2 }
+const limits = { entries: 300_000, growth: 100, smallest: 64 * 1024 ** 2, pathLength: 1000 }
 
 function harmless(entries: readonly Entry[], archiveSize: number): ReadonlyMap<string, Entry> {
   const named = entries.map(entry => ({ entry, name: readableName(entry) }))
@@ -127,7 +127,7 @@ function harmless(entries: readonly Entry[], archiveSize: number): ReadonlyMap<s
 
 function safePath(name: string, entry: Entry): string {
   const parts = name.split(/[\\/]/)
-  if (parts.every(isPlainFileName) && isOrdinaryFile(entry)) return parts.join('/')
+  if (name.length <= limits.pathLength && parts.every(isPlainFileName) && isOrdinaryFile(entry)) return parts.join('/')
   throw new ActionFailure({
     zh: `压缩包中有不允许的文件名: ${name.slice(0, 80)}`,
     en: 'The archive holds a file name that is not allowed',
@@ -163,7 +163,7 @@ function refuseDamaged(error: NodeJS.ErrnoException): never {
   throw /^E[A-Z]+$/.test(error.code ?? '') || error instanceof ActionFailure ? error : damaged()
 }
 
-function tooLarge(): ActionFailure {
+export function tooLarge(): ActionFailure {
   return new ActionFailure({ zh: '压缩包过大', en: 'The archive is too large', ja: 'アーカイブが大きすぎます' })
 }
 

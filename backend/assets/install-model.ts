@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { copyFile, readdir, stat, writeFile } from 'node:fs/promises'
 import path from 'node:path'
+import { isBoundless } from '../../shared/outside-records.ts'
 import { isRecord, textOf, type UnknownRecord } from '../../shared/records.ts'
 import { readJsonFile } from '../json-file.ts'
 import type { Installation } from '../vts/installation.ts'
@@ -86,7 +87,7 @@ async function configurationOf(model: string) {
   const name = (await readdir(model)).find(file => file.endsWith('.vtube.json'))
   const file = path.join(model, name ?? '')
   const content = name ? await readRecord(file) : null
-  return content && { file, content }
+  return content && !isBoundless(content) ? { file, content } : null
 }
 
 /** What the user has set for the earlier version stays beside the new one. */

@@ -1,5 +1,6 @@
 import { readFile, stat, writeFile } from 'node:fs/promises'
 import path from 'node:path'
+import { isBoundless } from '../../shared/outside-records.ts'
 import { isRecord } from '../../shared/records.ts'
 import { parseForeignJson } from '../json-file.ts'
 import { readProduct } from '../models/encrypted-models.ts'
@@ -99,7 +100,7 @@ export async function readPreset(file: string): Promise<object> {
   const text = await readFile(file, 'utf8')
   try {
     const preset = parseForeignJson(text)
-    if (isRecord(preset)) return preset
+    if (isRecord(preset) && !isBoundless(preset)) return preset
   } catch {
     // told below
   }

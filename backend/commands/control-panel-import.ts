@@ -3,6 +3,7 @@ import * as v from 'valibot'
 import { isInside } from '../../platform/files.ts'
 import { backendStateFolder } from '../../platform/folders.ts'
 import { flag, listOf, text } from '../../shared/outside-records.ts'
+import { tooLarge } from '../archives/read-archive.ts'
 import {
   type Imported,
   type InstallRules,
@@ -105,6 +106,8 @@ const domains: Readonly<Record<string, Bring | undefined>> = {
 async function bringItems(source: ImportSource, staging: string, installation: Installation) {
   const items = await stageItems(source.path, staging)
   if (items.length === 0) throw nothingInside({ zh: '道具', en: 'item', ja: 'アイテム' })
+  // VTube Studio would list them all, each time
+  if (items.length > 2000) throw tooLarge()
   const results: Imported[] = []
   for (const item of items) {
     // a name for all of them would be none

@@ -1,7 +1,8 @@
 import * as v from 'valibot'
-import { listOf, text } from '../../shared/outside-records.ts'
+import { isBoundless, listOf, text } from '../../shared/outside-records.ts'
 import { firstFilledText } from '../../shared/records.ts'
 import { errorText } from '../../shared/results.ts'
+import { shortAnswer } from '../../shared/short-answer.ts'
 import { openAddress, packageAddress } from '../downloads/web.ts'
 import { ActionFailure } from '../vts/errors.ts'
 import { packageManifest } from './manifest.ts'
@@ -70,7 +71,8 @@ export async function readCatalogue(request: CatalogueRequest, log: (text: strin
 
 async function readOne(address: string, archiveAddress: string | undefined, patience: number): Promise<Catalogue> {
   const response = await openAddress(packageAddress(address), {}, AbortSignal.timeout(patience))
-  const content: unknown = JSON.parse(await smallText(response))
+  const content: unknown = JSON.parse(await shortAnswer(response, longestCatalogue))
+  if (isBoundless(content)) throw new Error('The catalogue offers more than anybody could use')
   const onlyArchive = (packageId: string) => archiveAddress ?? packageBeside(address, packageId)
   const manifest = v.safeParse(packageManifest, content)
   if (manifest.success) {
@@ -88,19 +90,8 @@ async function readOne(address: string, archiveAddress: string | undefined, pati
 
 const longestCatalogue = 32 * 1024 ** 2
 
-async function smallText({ body }: Response): Promise<string> {
-  const pieces: Uint8Array[] = []
-  let size = 0
-  for await (const piece of body ?? []) {
-    size += piece.length
-    if (size > longestCatalogue) throw new Error('The catalogue is too long')
-    pieces.push(piece)
-  }
-  return Buffer.concat(pieces)
-    .toString('utf8')
-    .replace(/^\uFEFF/, '')
-}
-
+/** Empty where there is none. A server on the web has no business with programs on this computer. */
 function absolute(address: string, base: string): string {
-  return address === '' ? '' : (URL.parse(address, base)?.href ?? '')
+  const url = address === '' ? null : URL.parse(address, base)
+  return url && (url.protocol === 'https:' || base.startsWith('http:')) ? url.href : ''
 }

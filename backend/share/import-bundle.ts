@@ -107,5 +107,6 @@ async function readAssets(archive: Archive): Promise<readonly BundledAsset[]> {
   if (content === null) return []
   const { success, output } = v.safeParse(v.pipe(v.string(), v.parseJson(), bundledAssets), content)
   if (!success) throw damagedBundle()
+  if (isBoundless(output)) throw boundlessBundle()
   return output.assets
 }

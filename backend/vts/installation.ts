@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import path from 'node:path'
+import { windowsFolder } from '../../platform/environment.ts'
 import { replaceFile } from '../../platform/files.ts'
 import { listensOnPort } from '../../platform/listeners.ts'
 import {
@@ -79,7 +80,7 @@ async function startClosed({ program, folder }: Installation, throughSteam: bool
   const start = { folder, hasWindow: true }
   if (!throughSteam || !isSteamCopy(folder)) await startDetached(program, ['-nosteam'], start)
   else if (process.platform !== 'win32') await startDetached(program, [], start)
-  else await startDetached('explorer.exe', ['steam://rungameid/1325860'], start)
+  else await startDetached(path.join(windowsFolder(), 'explorer.exe'), ['steam://rungameid/1325860'], start)
 }
 
 /** Closes every VTube Studio that runs from the folder. */

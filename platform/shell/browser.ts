@@ -103,7 +103,15 @@ function windowFlags(): string[] {
 /** A browser that is still ending takes the start over and ends all the same; the newcomer then leaves with code 0. */
 async function untilFree(folder: string): Promise<void> {
   const locks = ['lockfile', 'SingletonLock'].map(name => path.join(folder, name))
-  const isHeld = () => locks.some(lock => lstatSync(lock, { throwIfNoEntry: false }))
   const deadline = Date.now() + 5000
-  while (isHeld() && Date.now() < deadline) await delay(100)
+  while (locks.some(isThere) && Date.now() < deadline) await delay(100)
+}
+
+/** Windows refuses a look at a file that is just being removed. */
+function isThere(file: string): boolean {
+  try {
+    return lstatSync(file, { throwIfNoEntry: false }) !== undefined
+  } catch {
+    return true
+  }
 }

@@ -4,9 +4,9 @@ import type { WindowHandle } from './windows-calls.ts'
 import { windowsDialogs } from './windows-desk.ts'
 import { zenityDialogs } from './zenity.ts'
 
-/** Dialogs that are open when the signal comes count as cancelled. Windows closes them with their owner. */
+/** Dialogs that are open when the signal comes count as cancelled. */
 export function nativeDialogs(owner: () => WindowHandle, end: AbortSignal, log: (text: string) => void): Dialogs {
-  return process.platform === 'win32' ? windowsDialogs(owner, log) : zenityDialogs(end, log)
+  return process.platform === 'win32' ? windowsDialogs(owner, end, log) : zenityDialogs(end, log)
 }
 
 const errorBox = new SingleFlight<void>()

@@ -10,12 +10,14 @@ import { windowsCalls } from './windows-calls.ts'
  */
 export async function acquireInstanceLock(folder: string, onSecondStart: () => void): Promise<HeldName | null> {
   const name = lockName(folder)
+  const deadline = Date.now() + 10_000
   for (let tries = 1; ; tries++) {
     const lock = await holdName(name, onSecondStart)
     if (lock) return lock
     const running = (await holderOf(name)) ? await tellRunningLauncher(name) : 'gone'
     if (running === 'answered') return null
-    if (running === 'silent') throw new Error(lockTroubles.silent)
+    // One that has hung for long does not even take calls
+    if (running === 'silent' || Date.now() > deadline) throw new Error(lockTroubles.silent)
     if (tries === 10) throw new Error(lockTroubles.foreign)
     await delay(50)
   }

@@ -6,11 +6,12 @@ import type { Dialogs } from './types.ts'
 import type { WindowHandle } from './windows-calls.ts'
 import { type DeskData, type DeskRequest, deskThread, type FileChoice } from './windows-desk-thread.ts'
 
-/** Windows' own dialogs. One that fails counts as cancelled. */
-export function windowsDialogs(owner: () => WindowHandle, log: (text: string) => void): Dialogs {
+/** Windows' own dialogs. One that fails counts as cancelled. They stay on screen until this process ends. */
+export function windowsDialogs(owner: () => WindowHandle, end: AbortSignal, log: (text: string) => void): Dialogs {
+  const ended = new Promise<null>(resolve => end.addEventListener('abort', () => resolve(null)))
   const ask = async (request: DeskRequest) => {
     try {
-      return await atDesk(request, owner())
+      return await Promise.race([atDesk(request, owner()), ended])
     } catch (error) {
       log(`No dialog could be shown: ${errorText(error)}`)
       return null

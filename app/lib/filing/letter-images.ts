@@ -85,7 +85,7 @@ export async function validateImageFile(file: string): Promise<ReportImageFile> 
   return { path: image, name, size: entry.size, mtimeMs: entry.mtimeMs }
 }
 
-/** Letters are saved in the user's own folder, also where Windows has moved the desktop. */
+/** Earlier launchers saved letters in the user's own folder, also where Windows had moved the desktop. */
 function desktopRoots(): readonly string[] {
   return [...new Set([desktopFolder(), path.join(os.homedir(), 'Desktop')])]
 }

@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process'
 import { delay } from '../../../shared/async/time-limit.ts'
 import { errorText } from '../../../shared/results.ts'
+import { endLastingBackend } from '../backend-short-commands.ts'
 import { log, state } from '../shared.ts'
 
 /** Neither the system nor we can start an installer that is whole. */
@@ -13,6 +14,7 @@ export class InstallerRefused extends Error {
 /** Starts an installer that was just found valid. */
 export async function launchInstaller(file: string, size: number): Promise<void> {
   log().info(`[Update] 安装包校验通过: ${file} (${size} bytes)`)
+  await endLastingBackend()
   try {
     if (!state.shell) throw new Error('There is no shell')
     await state.shell.openPath(file)

@@ -65,7 +65,7 @@ test.each(['cn', 'global'] as const)(
     }
     expect(readFileSync(path.join(application, 'Licenses.txt'), 'utf8')).toMatch(/^lit-html [\s\S]*^node-/m)
     const page = readFileSync(path.join(application, 'resources', 'app', 'main.js'), 'utf8')
-    expect(page).toContain(`EDITION = false ? "global" : "${edition}"`)
+    expect(page).toContain(`EDITION="${edition}"`)
     for (const file of [launcher, backend, driveProgram]) {
       const program = readFileSync(file)
       const found = ['// shared/results.ts', '--use-system-ca', '// simulators/'].map(text => program.includes(text))

@@ -37,6 +37,7 @@ test('Windows answers what the program asks it', async () => {
     registry: [true, 'D:\\直播\\VTS', true, null, true],
     processes: [false, '路径 x', true, true],
     drives: ['C:\\模型 x', null],
+    names: [null, null, null, null, null, null],
     secrets: 'session 秘密',
     startup: true,
   })

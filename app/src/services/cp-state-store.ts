@@ -23,6 +23,7 @@ export { CP_STATE_KEY }
 export class CPStateStore {
   readonly storageKey: string
   readonly #stored: StoredRecord<ControlPanelState>
+  #waiting: Map<string, () => void> | null = null
 
   constructor(storageKey = CP_STATE_KEY) {
     this.storageKey = storageKey
@@ -48,7 +49,7 @@ export class CPStateStore {
   }
 
   saveTabs(): void {
-    void this.#stored.save('tabs')
+    this.#store('tabs', () => void this.#stored.save('tabs'))
   }
 
   getFolderState(key: string, makeBlank: () => UnknownRecord = () => ({})): UnknownRecord {
@@ -58,8 +59,10 @@ export class CPStateStore {
   }
 
   setFolderState(key: string, folderState: unknown): void {
-    this.state.folders[key] = copyOf(folderState)
-    void this.#stored.save('folders')
+    this.#store(`folders ${key}`, () => {
+      this.state.folders[key] = copyOf(folderState)
+      void this.#stored.save('folders')
+    })
   }
 
   getCamerasState(): CamerasState {
@@ -69,7 +72,7 @@ export class CPStateStore {
   }
 
   setCamerasState(cameras: CamerasState | null): void {
-    this.savePatch({ cameras: cameras || blankCameras() })
+    this.#store('cameras', () => this.savePatch({ cameras: cameras || blankCameras() }))
   }
 
   getWorkflowState(): WorkflowsState {
@@ -82,7 +85,7 @@ export class CPStateStore {
 
   /** Megabytes: the record has the owner's own object and no copy of it. */
   setWorkflowState(workflows: WorkflowsState | null): void {
-    this.savePatch({ workflows: workflows || blankWorkflows() })
+    this.#store('workflows', () => this.savePatch({ workflows: workflows || blankWorkflows() }))
   }
 
   /** A stored null or false counts as a value. */
@@ -103,9 +106,21 @@ export class CPStateStore {
     void this.#stored.save(...Object.keys(patch))
   }
 
-  /** For work that changes thousands of things: all of them are stored when it ends. It must not wait for a save. */
-  together<Result>(work: () => Promise<Result>): Promise<Result> {
-    return this.#stored.together(work)
+  /** For work that hands in the same again and again, a little longer each time: only the last is stored, when it ends. */
+  async together<Result>(work: () => Promise<Result>): Promise<Result> {
+    this.#waiting ??= new Map()
+    try {
+      return await work()
+    } finally {
+      const waiting = this.#waiting
+      this.#waiting = null
+      for (const store of waiting?.values() ?? []) store()
+    }
+  }
+
+  #store(name: string, store: () => void): void {
+    if (this.#waiting) this.#waiting.set(name, store)
+    else store()
   }
 
   /** Stores the whole record as it stands. True when it is on disk. */

@@ -1,6 +1,8 @@
 import { delay } from '../../../shared/async/time-limit.ts'
 import { isRecord, textOf } from '../../../shared/records.ts'
 import type { Result } from '../../../shared/results.ts'
+import { apiService } from './api-service.ts'
+import { configService } from './config-service.ts'
 
 const longestSilence = 4000
 
@@ -9,9 +11,16 @@ export async function untilHeard<Answer extends Result>(ask: () => Promise<Answe
   const end = performance.now() + longestSilence
   for (;;) {
     const answer = await ask()
-    if (answer.success || !isTransportError(answer) || performance.now() > end) return answer
+    const mayHearYet = !answer.success && isTransportError(answer) && performance.now() < end
+    if (!mayHearYet || (await isVtsClosed())) return answer
     await delay(250)
   }
+}
+
+/** Whoever is only silent may still do what he was asked. Another VTube Studio than the chosen one does not count. */
+export async function isVtsClosed(): Promise<boolean> {
+  const { success, vts_running } = await apiService.checkVtsRunning(configService.getVtsPath() ?? '')
+  return success && !vts_running
 }
 
 /**

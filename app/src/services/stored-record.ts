@@ -36,8 +36,6 @@ export class StoredRecord<Content extends UnknownRecord> {
   #opening: readonly Change[]
   /** How many saves still have something to send. */
   #unfinished = 0
-  /** What saves wait for while many things change. */
-  #together: PromiseWithResolvers<boolean> | null = null
 
   constructor({ key, blank, complete, messages = messagesOf(key) }: StoredRecordOptions<Content>) {
     this.#key = key
@@ -60,7 +58,6 @@ export class StoredRecord<Content extends UnknownRecord> {
 
   /** Stores what has changed in the given members, or in all of them. True when it is on disk. */
   async save(...members: readonly (keyof Content & string)[]): Promise<boolean> {
-    if (this.#together) return this.#together.promise
     try {
       const changes = changesBetween(partOf(this.#sent, members), partOf(this.content, members))
       const portion = firstPortion(changes)
@@ -76,19 +73,6 @@ export class StoredRecord<Content extends UnknownRecord> {
     }
   }
 
-  /** Stores what the work has changed when it ends. Thousands of saves would take longer than everything else. */
-  async together<Result>(work: () => Promise<Result>): Promise<Result> {
-    if (this.#together) return work()
-    const together = Promise.withResolvers<boolean>()
-    this.#together = together
-    try {
-      return await work()
-    } finally {
-      this.#together = null
-      together.resolve(await this.save())
-    }
-  }
-
   #send(changes: readonly Change[]): Promise<boolean> {
     const opening = this.#opening
     this.#opening = []
@@ -98,7 +82,7 @@ export class StoredRecord<Content extends UnknownRecord> {
   }
 
   #leave(): void {
-    if (this.#unfinished > 0 || this.#together) void this.#send(plainCopy(changesBetween(this.#sent, this.content)))
+    if (this.#unfinished > 0) void this.#send(plainCopy(changesBetween(this.#sent, this.content)))
     this.#copy.finish()
   }
 

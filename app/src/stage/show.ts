@@ -12,8 +12,10 @@ export interface Piece {
   /** Its playhead moves with the show. */
   readonly script: WorkflowScript
   readonly music?: Music
-  /** The show, its playhead or a step has another state. */
+  /** The show or its playhead has another state. */
   readonly onChange?: () => void
+  /** A step has begun or ended. */
+  readonly onStep?: () => void
   /** Keeps the playhead where the show has left it. */
   readonly savePlayhead?: () => void
 }
@@ -129,13 +131,13 @@ export class Show {
   async follow(step: PlayableStep, work: Promise<unknown> | undefined, holdsStage = false): Promise<unknown> {
     this.stepsAtWork.add(step.id)
     if (holdsStage) this.#unfinished.add(work)
-    this.piece.onChange?.()
+    this.piece.onStep?.()
     try {
       return await work
     } finally {
       this.stepsAtWork.delete(step.id)
       this.#unfinished.delete(work)
-      this.piece.onChange?.()
+      this.piece.onStep?.()
     }
   }
 

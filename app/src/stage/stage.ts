@@ -59,7 +59,12 @@ export class Stage {
       show.isPlaying = true
       this.#tell(show)
       await show.play(piece.stepsFrom)
-      if (show.end === 'completed' && piece.wasSeen && !(await piece.wasSeen())) show.end = 'failed'
+      if (show.end === 'completed' && piece.wasSeen && !(await piece.wasSeen())) {
+        show.end = 'failed'
+        // A step that could not turn the lighting off has ended the show already
+        if (this.#sceneOf === turn.preset) this.#sceneOf = ''
+        this.#tell()
+      }
       return show.end
     } catch (error) {
       console.error('[Workflow] run failed:', error)

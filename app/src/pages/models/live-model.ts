@@ -2,6 +2,7 @@ import { Poll } from '../../../../shared/async/poll.ts'
 import { isRecord, textOf } from '../../../../shared/records.ts'
 import type { ModelCatalogEntry } from '../../../bridge/models.ts'
 import { apiService } from '../../services/api-service.ts'
+import { isVtsClosed } from '../../services/late-answer.ts'
 import { whileSeen } from '../../utils/while-seen.ts'
 import { isNoModelResult } from '../control-panel/live/live-context.ts'
 
@@ -62,7 +63,7 @@ export class LiveModelWatch {
     const answer = await apiService._invokeData('cpGetCurrentModel', [])
     // A VTube Studio that is busy still shows the model
     const isSilent = !answer.success && !isNoModelResult(answer)
-    if (isSilent && (this.current === null || (await apiService.checkVtsRunning()).vts_running)) return
+    if (isSilent && (this.current === null || !(await isVtsClosed()))) return
     const shown = answer.success && isRecord(answer.model) ? answer.model : {}
     const next = { id: textOf(shown.modelID), name: textOf(shown.modelName) }
     if (next.id === (this.current?.id ?? '') && isSilent === this.isClosed) return

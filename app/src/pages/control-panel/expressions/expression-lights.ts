@@ -1,7 +1,8 @@
 import { Poll } from '../../../../../shared/async/poll.ts'
-import { apiService, type FlatAnswer } from '../../../services/api-service.ts'
+import type { Result } from '../../../../../shared/results.ts'
+import { apiService } from '../../../services/api-service.ts'
 import { i18n } from '../../../services/i18n.ts'
-import { untilHeard } from '../../../services/late-answer.ts'
+import { isTransportError, isVtsClosed, seenLate, untilHeard } from '../../../services/late-answer.ts'
 import { reasonOf } from '../../../services/user-language.ts'
 import { showError, showSuccess, showWarning } from '../../../utils/toast.ts'
 import type { HotkeyRecord, Panel } from '../panel.ts'
@@ -24,10 +25,10 @@ export class ExpressionLights {
 
   async trigger(hotkeyID: string): Promise<void> {
     // On its way before anything is drawn
-    const asked = this.#ahead(apiService.cpTriggerHotkey(hotkeyID))
+    const asked = apiService.cpTriggerHotkey(hotkeyID)
     const hotkey = this.#panel.hotkeys.find(candidate => candidate.hotkeyID === hotkeyID)
     if (hotkey) this.#flip(hotkey)
-    const answer = await asked
+    const answer = await this.#ahead(asked.then(answer => (hotkey ? confirmed(answer, hotkey) : answer)))
     if (answer.success) return
     if (hotkey) this.#flip(hotkey)
     showError(reasonOf(answer) || i18n.t('cp.expressions.triggerFailed'))
@@ -99,12 +100,24 @@ export class ExpressionLights {
     this.#draw()
   }
 
-  async #ahead<Members extends object>(change: Promise<FlatAnswer<Members>>): Promise<FlatAnswer<Members>> {
+  async #ahead<Answer>(change: Promise<Answer>): Promise<Answer> {
     this.#begun += 1
     const answer = await change
     this.#ended += 1
     return answer
   }
+}
+
+/** Of several clicks in a row the last one shows. */
+async function confirmed(answer: Result, hotkey: HotkeyRecord): Promise<Result> {
+  const mayBeLate = !answer.success && isTransportError(answer) && hotkey.type === 'ToggleExpression'
+  if (!mayBeLate || (await isVtsClosed())) return answer
+  const look = async () => {
+    const state = await apiService.cpGetExpressionState()
+    return state.success ? state.expressionStates : null
+  }
+  const seen = await seenLate(answer, look, states => isOn(states, hotkey.file) === hotkey.active)
+  return seen ? { success: true } : answer
 }
 
 function isOn(states: Readonly<Record<string, boolean>>, file: string): boolean {

@@ -93,6 +93,19 @@ test('a card is lit by its click, and dark again when VTube Studio refuses', asy
   expect([lit(), bridge.journal.at(-1)]).toEqual(['a', 'error 未找到快捷键'])
 })
 
+test('what VTube Studio does late is no failure', async () => {
+  const stateOf = (on: boolean) => ({ success: true, expressionStates: { 'a.exp3.json': on } })
+  bridge.answers = {
+    cpTriggerHotkey: { success: false, error: 'timed out' },
+    checkVtsRunning: { success: true, vts_running: true },
+    cpGetExpressionState: [stateOf(false), stateOf(true)],
+  }
+  const click = tab.triggerHotkey('a')
+  await vi.advanceTimersByTimeAsync(1000)
+  await click
+  expect([lit(), bridge.journal.filter(entry => entry.startsWith('error'))]).toEqual(['a', []])
+})
+
 test('a double click is two clicks, not three', async () => {
   const card = { dataset: { hotkeyId: 'a' } }
   const name = { closest: (selector: string) => (selector === '.cp-card' ? card : null) }

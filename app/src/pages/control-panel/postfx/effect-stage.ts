@@ -4,7 +4,7 @@ import { LatestWins } from '../../../../../shared/async/latest-wins.ts'
 import type { ActiveEffects } from '../../../../bridge/control-panel.ts'
 import { apiService, type FlatAnswer } from '../../../services/api-service.ts'
 import { i18n } from '../../../services/i18n.ts'
-import { seenLate } from '../../../services/late-answer.ts'
+import { untilHeard } from '../../../services/late-answer.ts'
 import { reasonOf } from '../../../services/user-language.ts'
 import { showWarning } from '../../../utils/toast.ts'
 
@@ -73,9 +73,9 @@ export class EffectStage {
     if (this.isChanging) this.#await(preset)
     const answer = await this.#pictures.submit(async () => {
       // On its way before anything is drawn
-      const asked = apiService.cpActivatePPPreset(preset, fadeTime)
+      const asked = untilHeard(() => apiService.cpActivatePPPreset(preset, fadeTime))
       if (wish.current) this.#await(preset)
-      const answer = await confirmed(await asked, ({ activePreset }) => activePreset === preset)
+      const answer = await asked
       // What was moved meanwhile belongs to the picture before
       if (answer.success) this.dropPreviews()
       return answer
@@ -93,9 +93,7 @@ export class EffectStage {
     this.#wishes.cancel()
     this.timesCleared += 1
     if (this.awaitedPreset) this.#await('')
-    const answer = await this.#pictures.submit(async () =>
-      confirmed(await apiService.cpDeactivateAllPP(fadeTime), ({ activeEffectCount }) => activeEffectCount === 0),
-    )
+    const answer = await this.#pictures.submit(() => untilHeard(() => apiService.cpDeactivateAllPP(fadeTime)))
     if (answer?.success) this.show({ activePreset: '', activeEffectCount: answer.activeEffectCount })
     return answer
   }
@@ -159,15 +157,6 @@ export class EffectStage {
   #showValues({ preset }: EffectWish, { activePreset, activeEffectCount }: ActiveEffects): void {
     this.show({ activePreset: activePreset || preset, activeEffectCount })
   }
-}
-
-async function confirmed(answer: EffectAnswer, isDone: (state: ActiveEffects) => boolean): Promise<EffectAnswer> {
-  if (answer.success) return answer
-  const look = async () => {
-    const state = await apiService.cpGetPPState()
-    return state.success ? state : null
-  }
-  return (await seenLate(answer, look, isDone)) ?? answer
 }
 
 function update(wish: EffectWish, fadeTime: number): Promise<EffectAnswer> {

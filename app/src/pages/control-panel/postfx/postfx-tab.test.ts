@@ -160,14 +160,13 @@ test.each([
   expect(bridge.journal.at(-1)).toBe('success cp.ppDeactivated')
 })
 
+const late = { success: false, error: 'connection lost' }
+
 test.each([
-  ['done, if late', allOff, 'success cp.ppDeactivated'],
-  ['not done', state, 'warning connection lost'],
-])('what VTube Studio does not answer in time counts by what it shows: %s', async (_what, later, told) => {
-  Object.assign(bridge.answers, {
-    cpDeactivateAllPP: { success: false, error: 'connection lost' },
-    cpGetPPState: later,
-  })
+  ['for a moment', [late, allOff], 'success cp.ppDeactivated'],
+  ['for long', late, 'warning connection lost'],
+])('effects that are to go off while VTube Studio is silent %s', async (_what, cpDeactivateAllPP, told) => {
+  Object.assign(bridge.answers, { cpDeactivateAllPP, checkVtsRunning: { success: true, vts_running: true } })
   const toggling = tab.togglePreset('Glow')
   await vi.advanceTimersByTimeAsync(5000)
   await toggling

@@ -168,4 +168,5 @@ export class FakeHost extends CPPlaybackTab {
   _renderWithScroll = vi.fn()
   _syncStepState = vi.fn()
   _scrollStepIntoView = vi.fn()
+  protected showSteps(): void {}
 }

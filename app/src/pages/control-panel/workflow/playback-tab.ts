@@ -51,6 +51,7 @@ export abstract class CPPlaybackTab extends CPTabBase implements PlaybackHost {
       sounds: this._sounds,
       reload: () => this._modelReload.run(script, { silent: true }),
       onChange: () => this._syncStepState(),
+      onStep: () => this.showSteps(),
       savePlayhead: () => this.store.updateScript(script.id, { playheadMs: script.playheadMs }),
     })
     return this.#piece
@@ -77,4 +78,6 @@ export abstract class CPPlaybackTab extends CPTabBase implements PlaybackHost {
   abstract _renderWithScroll(preserve?: boolean): void
   abstract _syncStepState(): void
   abstract _scrollStepIntoView(stepId: string): void
+  /** The steps at work are others. */
+  protected abstract showSteps(): void
 }

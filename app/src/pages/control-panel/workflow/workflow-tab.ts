@@ -48,6 +48,7 @@ export class CPWorkflowTab extends CPEditingTab {
   #sizes: ResizeObserver | null = null
   #nextFrame = 0
   #followedStep: string | undefined
+  #followedAt = 0
   #hasKeyboard = false
 
   // What the panel asks
@@ -145,22 +146,31 @@ export class CPWorkflowTab extends CPEditingTab {
     this.#rows.draw()
   }
 
-  /** With the next frame: steps of a show come by the dozen. */
+  /** With the next frame, however much changes until then. */
   _syncStepState(): void {
     if (!this.#place || this.#nextFrame) return
     this.#nextFrame = requestAnimationFrame(() => {
       this.#nextFrame = 0
       this.#drawFrame()
       this.#drawSteps()
-      this.#followSteps()
     })
   }
 
-  /** The view goes to a step that has just begun. */
+  /** They come by the dozen. On the timeline the playhead marks them as it goes. */
+  protected showSteps(): void {
+    if (!this.#place) return
+    this.#rows.draw()
+    this.#followSteps()
+  }
+
+  /** The view goes to a step that has just begun, and stays there long enough to be read. */
   #followSteps(): void {
     const newest = [...this._runningStepIds].at(-1)
-    if (newest && newest !== this.#followedStep) this._scrollStepIntoView(newest)
+    const now = performance.now()
+    if (!newest || newest === this.#followedStep || now - this.#followedAt < 1000) return
     this.#followedStep = newest
+    this.#followedAt = now
+    this._scrollStepIntoView(newest)
   }
 
   #watchSizes(place: HTMLElement): void {

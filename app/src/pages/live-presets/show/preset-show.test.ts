@@ -218,11 +218,23 @@ test('to end the last preset leaves the next one alone, whose show is about to b
   expect(marks()).toEqual(['', 'running'])
 })
 
-test('a show during which VTube Studio was closed has not been played', async () => {
+const lastLighting = {
+  moduleId: 'postfx',
+  type: 'co_light',
+  targetId: 'sunset',
+  startMs: 2000,
+  meta: { runtimeCleanupColorOverlay: true },
+}
+
+test.each([
+  ['plays on', {}],
+  ['ends at the lighting of the last one', { steps: [lastLighting] }],
+])('a show that %s while VTube Studio is closed has not been played', async (_what, members) => {
+  host.answers.set(lastLighting.targetId, { success: false, error: 'too late' })
+  answer('officialLivePresetWorkflow', { workflow: { ...showOf('guitar.png').workflow, ...members } })
   const use = page.enableLivePreset(concert)
-  await pass(1000)
   bridge.answers.checkVtsRunning = { success: true, vts_running: false }
-  await pass(5000)
+  await pass(6000)
   expect([await use, ...marks()]).toEqual([false, '', ''])
   expect(bridge.journal).toContain('warning vtsClosed')
 })

@@ -262,7 +262,7 @@ test('while VTube Studio is gone nothing is told as done', async () => {
   // What was known last must not make a camera seem reached
   void motion.restoreCamera(camera)
   await pass(5000)
-  void motion.restoreCamera(instant)
+  void motion.restoreCamera(instant, 'No preview')
   await pass(5000)
   void motion.runFolder(folderOf(camera))
   await pass(5000)
@@ -270,7 +270,7 @@ test('while VTube Studio is gone nothing is told as done', async () => {
   await pass(5000)
   expect(said()).toEqual([
     'warning cp.camRestoreFailed',
-    'warning cp.camRestoreFailed',
+    'warning No preview',
     'warning 镜头「near」执行失败',
     'warning cp.cameras.resetFailed',
   ])

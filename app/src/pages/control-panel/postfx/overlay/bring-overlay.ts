@@ -1,6 +1,7 @@
 import { delay } from '../../../../../../shared/async/time-limit.ts'
 import type { ColorOverlayPreset, OverlayStatus } from '../../../../../bridge/control-panel.ts'
 import { apiService, type FlatAnswer } from '../../../../services/api-service.ts'
+import { isVtsClosed } from '../../../../services/late-answer.ts'
 import { type ColorOverlayState, isWhole, shows } from './overlay-state.ts'
 
 export interface OverlayOptions {
@@ -49,7 +50,7 @@ export async function bringOverlay(
     if (overlay && shows(overlay, preset)) return { ...shown(overlay, 0), alreadyApplied: true }
   }
   const answer = await attempt.trigger()
-  if (isRefusal(answer) || (!answer.success && (await isVtsGone()))) {
+  if (isRefusal(answer) || (!answer.success && (await isVtsClosed()))) {
     return { ...answer, success: false, confirmed: false, triggerAttempts: 1 }
   }
   const overlay = await attempt.untilShown()
@@ -94,7 +95,7 @@ class Attempt {
     const quickOverlay = await this.#watch(quick, initialDelayMs)
     if (quickOverlay) return quickOverlay
     // It may have been closing when it was asked
-    if (!this.#hasAnswered && (await isVtsGone())) return null
+    if (!this.#hasAnswered && (await isVtsClosed())) return null
     const overlay = await this.#watch(Math.min(left(), cooldown - quick))
     if (overlay) return overlay
     if (!this.#hasAnswered) return this.#watch(left())
@@ -140,12 +141,6 @@ function isRefusal(answer: FlatAnswer): boolean {
   if (answer.success) return false
   const { code, reason = '', error = '' } = answer
   return /preset_not_found|invalid/i.test(`${code} ${reason}`) || /未找到预设|需要指定/.test(error)
-}
-
-/** Whoever is only silent may still do it. */
-async function isVtsGone(): Promise<boolean> {
-  const { success, vts_running } = await apiService.checkVtsRunning()
-  return success && !vts_running
 }
 
 function timingOf({ timeoutMs, intervalMs, initialDelayMs = 300, retryDelayMs = 200 }: OverlayOptions) {

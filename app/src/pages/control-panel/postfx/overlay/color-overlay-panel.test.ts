@@ -103,6 +103,16 @@ test('a click loads the model with new presets first, and once more only after a
   expect(bridge.journal).toEqual(['cpCoTrigger', 'cpCoStatus', 'cpModelStyleReapply', 'success 光效已触发'])
 })
 
+test('a click on another light that comes too soon is refused with a word', async () => {
+  const pressing = panel.press('win_game')
+  await vi.advanceTimersByTimeAsync(400)
+  await pressing
+  bridge.journal = []
+  await panel.press('win_game')
+  await panel.press('builtin_off')
+  expect(bridge.journal).toEqual(['warning cp.coAtWork'])
+})
+
 test('nothing is triggered when the model could not be loaded', async () => {
   reload = { status: pending, result: { success: false, error: 'VTS is busy' } }
   await settle(panel.press('win_game'))

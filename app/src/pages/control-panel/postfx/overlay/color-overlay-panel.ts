@@ -96,7 +96,11 @@ export class CPColorOverlayPanel {
   }
 
   async press(presetId: string): Promise<void> {
-    if (this.#work.pending > 0 || Date.now() < this.#cooldownUntil) return
+    if (this.#work.pending > 0 || Date.now() < this.#cooldownUntil) {
+      // A double click means one
+      if (presetId !== (this.#awaitedId || this.#store.activePresetId)) showWarning(i18n.t('cp.coAtWork'), 'stage')
+      return
+    }
     await this.#trigger(presetId, async () => {
       if (!(await this.#loadHotkeys())) return
       const lock = this.#store.activePresetId === presetId ? null : this.#lockPanel()

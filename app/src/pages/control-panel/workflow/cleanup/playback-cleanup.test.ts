@@ -48,6 +48,18 @@ test('the lighting goes last, when all else has been cleared', async () => {
   expect(showSuccess).toHaveBeenCalledWith('Cleaned: Items / Post-processing')
 })
 
+test('a VTube Studio that was busy for a moment is asked again', async () => {
+  const late = { success: false, error: 'timed out' }
+  const checkVtsRunning = { success: true, vts_running: true }
+  Object.assign(bridge.answers, {
+    cpDeactivateAllExpressions: [late, done],
+    cpMoveModel: [late, done],
+    checkVtsRunning,
+  })
+  const settings = { expressions: true, items: false, postfx: false, camera: true }
+  expect(await cleanup.run({ settings })).toMatchObject({ success: true, failed: [] })
+})
+
 const unsure = { success: true, confirmed: false }
 
 test.each([

@@ -1,8 +1,7 @@
 import type { StopSign } from '../../../../../../shared/async/stop-sign.ts'
 import { apiService } from '../../../../services/api-service.ts'
-import { configService } from '../../../../services/config-service.ts'
 import { i18n } from '../../../../services/i18n.ts'
-import { isTransportError } from '../../../../services/late-answer.ts'
+import { isTransportError, isVtsClosed } from '../../../../services/late-answer.ts'
 import { reasonOf } from '../../../../services/user-language.ts'
 import { showWarning } from '../../../../utils/toast.ts'
 
@@ -25,8 +24,7 @@ export async function vtsAnswers(sign: StopSign): Promise<boolean> {
 
 /** False when VTube Studio is closed, and the user knows it. Also one that does not answer just now is open. */
 export async function vtsIsOpen(): Promise<boolean> {
-  const { success, vts_running } = await apiService.checkVtsRunning(configService.getVtsPath() ?? '')
-  return !success || vts_running || refuse(i18n.t('workflow.vtsClosed'))
+  return !(await isVtsClosed()) || refuse(i18n.t('workflow.vtsClosed'))
 }
 
 function refuse(reason: string): false {

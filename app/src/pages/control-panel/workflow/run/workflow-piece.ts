@@ -14,7 +14,7 @@ import { readTabsOf } from './unread-tabs.ts'
 /** What becomes of the items that were on stage before; `none` leaves it to the user's settings. */
 export type ExistingItemsDecision = 'keep' | 'clear' | 'none'
 
-interface WorkflowOnStage extends Pick<StagePiece, 'onChange' | 'savePlayhead'> {
+interface WorkflowOnStage extends Pick<StagePiece, 'onChange' | 'onStep' | 'savePlayhead'> {
   readonly panel: Panel
   readonly script: WorkflowScript
   readonly sounds: ClipSounds

@@ -23,7 +23,6 @@ function stepClip(host: WorkflowHost, drawn: DrawnClip, step: WorkflowStep): Tem
   const isResizable = !host._stepHasFixedDuration(step)
   const classes = {
     ...statesOf(host, drawn),
-    'is-running': host._runningStepIds.has(step.id),
     'is-compact': drawn.width < compactBelow,
     'is-edited': host._editedStepId === step.id,
     missing,

@@ -1,5 +1,6 @@
 import { WorkflowAudioService } from '../audio/audio-service.ts'
 import type { WorkflowHost } from '../host.ts'
+import type { WorkflowStep } from '../records.ts'
 import { stepLength, WorkflowTimelineModel } from '../timeline-model.ts'
 import { lengthOr } from '../values.ts'
 import { labelWidth, pixelsOf } from './geometry.ts'
@@ -69,10 +70,9 @@ export class Playhead {
   /** What viewers see of a step lasts as long as its clip, however soon VTube Studio has taken it. */
   #light(timeMs: number): void {
     const steps = this.isPlaying ? (this.#host._currentScript()?.steps ?? []) : []
-    const lit = new Set(
-      steps.filter(step => step.startMs <= timeMs && timeMs < step.startMs + stepLength(step)).map(({ id }) => id),
-    )
-    for (const clip of this.#clips) clip.classList.toggle('is-lit', lit.has(clip.dataset.stepId ?? ''))
+    const isUnderIt = (step: WorkflowStep) => step.startMs <= timeMs && timeMs < step.startMs + stepLength(step)
+    const running = new Set([...this.#host._runningStepIds, ...steps.filter(isUnderIt).map(({ id }) => id)])
+    for (const clip of this.#clips) clip.classList.toggle('is-running', running.has(clip.dataset.stepId ?? ''))
   }
 
   /** By the user's hand. Stored when it is let go. */
