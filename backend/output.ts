@@ -31,7 +31,9 @@ export function writeEnd(exitCode: number): void {
 
 /** The uninstaller looks for the text `"success": true`, so separators carry a blank. */
 function spacedJson(value: object): string {
-  return JSON.stringify(value, null, 1).replace(/(?<=,)\n */g, ' ').replace(/\n */g, '')
+  return JSON.stringify(value, null, 1)
+    .replace(/(?<=,)\n */g, ' ')
+    .replace(/\n */g, '')
 }
 
 /**

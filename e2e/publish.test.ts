@@ -171,7 +171,7 @@ test('a creator publishes a show, and its next version under the same ids', asyn
     await page(moveUp)
     expect(await page(`document.querySelector('.publish-row').textContent`)).toContain('夏日祭典之夜')
   })
-  await eventually(toasts).toEqual([expect.stringMatching(/show\.zip\nPresets 1, assets \d+$/)])
+  await eventually(toasts).toEqual([expect.stringMatching(/show\.zip（预设 1 个，素材 \d+ 个）$/)])
 
   await page(`controlPanelPage.getTab('workflow').store.updateScript(
     controlPanelPage.getTab('workflow').store.getActiveScriptId(), { name: '夏日祭典之夜（新版）' })`)

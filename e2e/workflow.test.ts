@@ -38,7 +38,9 @@ test('a newcomer finds a show of which nothing is missing, and one click plays i
   await eventually(() => page(`document.querySelectorAll('.cp-wf-timeline-clip').length`)).toBeGreaterThan(5)
   await eventually(() => page(`document.querySelectorAll('.cp-wf-timeline-clip.missing').length`)).toBe(0)
   await user.clickOn('.cp-wf-run')
-  await eventually(() => page(`document.querySelector('.cp-wf-timeline-clip.is-lit')?.dataset.clipKind`)).toBe('step')
+  await eventually(() => page(`document.querySelector('.cp-wf-timeline-clip.is-running')?.dataset.clipKind`)).toBe(
+    'step',
+  )
   await eventually(async () => (await vts.state()).items.map(({ fileName }) => fileName)).toContain('guitar.png')
   expect(await page(`document.querySelector('.cp-wf-run').textContent`)).toContain('Stop')
   expect(await page(`parseFloat(document.querySelector('.cp-wf-playhead').style.translate)`)).toBeGreaterThan(400)

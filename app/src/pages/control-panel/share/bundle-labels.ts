@@ -30,5 +30,5 @@ export function describeBundleType(
   const kind = String(type || manifest.type || '')
   if (kind === 'cp_tab_share') return `${describeTab(manifest.tabId)}面板分享包`
   if (Object.hasOwn(kinds, kind)) return kinds[kind] ?? ''
-  return kind ? `未知类型分享包（${kind}）` : '未知分享包'
+  return kind ? `未知类型分享包（${kind.slice(0, 40)}）` : '未知分享包'
 }

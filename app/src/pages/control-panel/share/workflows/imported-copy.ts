@@ -35,8 +35,11 @@ export function importedCopy(
   }
 }
 
+/** A message with a longer one would cover the whole window. */
+const longestName = 200
+
 export function freeName(wanted: string, taken: ReadonlySet<string>, importSuffix = true): string {
-  const base = wanted.trim() || WORKFLOW_DEFAULT_NAME
+  const base = wanted.trim().slice(0, longestName) || WORKFLOW_DEFAULT_NAME
   const first = importSuffix ? `${base}（导入）` : base
   const numbered = (number: number) => (importSuffix ? `${base}（导入 ${number}）` : `${base} ${number}`)
   if (!taken.has(first)) return first
