@@ -25,9 +25,10 @@ test('a click brings a preset, another ends all effects, and what VTube Studio r
   expect(await shown()).toBe('🟢 ON | Warm evening')
 
   await closeToasts()
-  await vts.addFault('PostProcessingUpdateRequest', { answer: 'none' })
+  await vts.addFault('PostProcessingUpdateRequest', { answer: 'none', times: 'always' })
   await user.clickOn('[data-cp-action=deactivate-all-postfx]')
   await eventually(toasts).toContainEqual(expect.stringMatching(/connection lost/))
+  await vts.clearFaults()
   expect(await shown()).toBe('🟢 ON | Warm evening')
 
   await user.clickOn(preset('Warm evening'))

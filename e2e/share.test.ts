@@ -1,6 +1,8 @@
 import { copyFileSync, existsSync, readdirSync, readFileSync, truncateSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { afterAll, afterEach, expect, test } from 'vitest'
+import { installationAt } from '../backend/vts/installation.ts'
+import { writeSnowScene } from '../simulators/services/live-presets/snow-scene.ts'
 import type { SimulatedVts } from '../simulators/vts/index.ts'
 import { type Launcher, startLauncher, startSimulatedVts, userOf } from './launcher.ts'
 import { eventually } from './panel.ts'
@@ -34,6 +36,7 @@ afterAll(() => script.remove())
 test('he exports everything, and his workflows once more', async () => {
   await begin('cn')
   copyFileSync(path.join(vts.folders.items, 'mug.png'), path.join(vts.folders.items, 'my hat.png'))
+  writeSnowScene(installationAt(vts.folder))
   const song = path.join(script.folder, 'song.mp3')
   writeFileSync(song, 'la la la')
   await open('items')
@@ -45,7 +48,7 @@ test('he exports everything, and his workflows once more', async () => {
     const { store } = controlPanelPage.getTab('workflow')
     const step = (type, targetId) => ({ moduleId: 'items', type, targetId })
     store.updateScript(store.createScript('Show').id, {
-      steps: [step('item', 'my hat.png'), step('itemFolder', folder.id)],
+      steps: [step('itemScene', 'Snowfall'), step('item', 'my hat.png'), step('itemFolder', folder.id)],
       audios: [{ id: 'song', name: 'song.mp3', path: ${JSON.stringify(song)} }],
     })
   })()`)
@@ -68,7 +71,7 @@ test('he exports everything, and his workflows once more', async () => {
   expect(readdirSync(script.folder).filter(name => name.startsWith('workflows'))).toEqual([])
   writeFileSync(song, 'la la la')
   await exportWorkflows()
-  await eventually(toasts).toContain('工作流列表已导出，工作流 1 个，素材 3 个')
+  await eventually(toasts).toContain('工作流列表已导出，工作流 1 个，素材 5 个')
 }, 120_000)
 
 test('the other one takes it in, and everything works there', async () => {
@@ -83,7 +86,7 @@ test('the other one takes it in, and everything works there', async () => {
   expect(await belongings()).toEqual(before)
 
   await user.clickOn('[data-cp-action=import-control-panel]')
-  const told = expect.stringMatching(/^Control panel package imported\. Added 2 assets, .* imported 1 workflow$/)
+  const told = expect.stringMatching(/^Control panel package imported\. Added 3 assets, .* imported 1 workflow$/)
   await eventually(toasts).toContainEqual(told)
   await eventually(cards).toContain('my hat.png')
   await user.clickOn('[data-card-id="my hat.png"]')
@@ -100,6 +103,12 @@ test('the other one takes it in, and everything works there', async () => {
   await eventually(() =>
     page(`controlPanelPage.getTab('workflow').store.listScripts().map(({ name }) => name)`),
   ).toEqual(['Show（导入）', 'Show（导入 2）'])
+
+  // Its item scene and its folder came along
+  await page(`controlPanelPage._switchTab('workflow')`)
+  await user.clickOn('.cp-wf-run')
+  const shown = async () => (await vts.state()).items.map(({ fileName }) => fileName).sort()
+  await expect.poll(shown, { timeout: 30_000 }).toEqual(['Snowfall', 'fan.png', 'mug.png', 'my hat.png'])
 }, 120_000)
 
 test('an import in which the launcher was killed goes on at the next start', async () => {

@@ -6,6 +6,7 @@ import { belongsToFigure, belongsToPage } from '../assets/file-kinds.ts'
 import { unlessInstalled } from '../assets/installed-before.ts'
 import { replaceEntry } from '../assets/placing.ts'
 import { innerFolder, withStaging } from '../assets/staging.ts'
+import { pagesFolder } from '../share/item-page.ts'
 import { ActionFailure } from '../vts/errors.ts'
 import type { Installation } from '../vts/installation.ts'
 import type { InstalledAsset, PackagedAsset } from './install-assets.ts'
@@ -49,9 +50,8 @@ function nativePlaceOf({ configData }: PackagedAsset, { items }: Installation): 
   })
 }
 
-/** In a folder that holds nothing but folders: VTube Studio would take pictures beside a page for an animation. */
 function webPlaceOf({ assetId }: PackagedAsset, { items }: Installation): string {
-  return path.join(items, `${ownNames}WEB`, assetId.replace(/[^\p{L}\p{N}_-]/gu, '_').slice(0, 100))
+  return path.join(items, pagesFolder, assetId.replace(/[^\p{L}\p{N}_-]/gu, '_').slice(0, 100))
 }
 
 async function requireEntry(folder: string, entry: string): Promise<void> {

@@ -18,6 +18,8 @@ const bundledAsset = v.object({
   /** Of the file or folder that it was. */
   fileName: v.string(),
   isFolder: flag,
+  /** Of an item that is a page: the file in its folder that VTube Studio opens. */
+  entry: text,
   /** Encrypted, and stays so on the other computer. */
   isSealed: flag,
   files: listOf(v.object({ path: v.string(), sha256: v.string() })),

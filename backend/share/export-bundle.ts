@@ -8,6 +8,7 @@ import type { Installation } from '../vts/installation.ts'
 import { type AssetSource, findAsset, type ListedAsset, listedAsset } from './asset-source.ts'
 import { assetsFile, type BundledAsset, manifestFile } from './bundle.ts'
 import { isInstallable } from './installable.ts'
+import { filesOfPage, isItemPage } from './item-page.ts'
 import { filesOf, type PackedFile, packFiles } from './pack-asset.ts'
 
 export const exportRequest = v.object({
@@ -23,6 +24,8 @@ export interface ExportedShare {
   readonly assetCount: number
   /** Listed, but without their files. */
   readonly skippedCount: number
+  /** Names of those that are not on this computer. */
+  readonly missing?: readonly string[]
 }
 
 export async function exportBundle(
@@ -37,20 +40,22 @@ export async function exportBundle(
   await writeArchive(request.output_path, async archive => {
     const packedBefore = new Map<string, readonly PackedFile[]>()
     const assets: BundledAsset[] = []
-    for (const [index, { asset, source, files: relative }] of found.entries()) {
-      const fileName = path.basename(source.path).replace(/\.sealed$/, '')
+    for (const [index, { asset, source, files: relative, entry }] of found.entries()) {
+      const fileName = entry ? path.parse(entry).name : path.basename(source.path).replace(/\.sealed$/, '')
+      const place = path.join(source.path, entry)
       // two clips may play one file
       const files =
-        packedBefore.get(source.path) ??
+        packedBefore.get(place) ??
         (await packFiles(archive, { source: source.path, files: relative }, `assets/${index}/${fileName}`, onPiece))
-      packedBefore.set(source.path, files)
+      packedBefore.set(place, files)
       const { isFolder, isSealed } = source
       assets.push({
-        domain: asset.domain,
+        domain: asset.domain as BundledAsset['domain'],
         id: asset.id,
         name: asset.name,
         fileName,
         isFolder,
+        entry,
         isSealed,
         files: [...files],
       })
@@ -58,23 +63,34 @@ export async function exportBundle(
     archive.addText(assetsFile, JSON.stringify({ schema: 'cp_bundle_assets', assets }))
     archive.addText(manifestFile, JSON.stringify(request.manifest, null, 2))
   })
-  return { assetCount: found.length, skippedCount: listed.length - found.length }
+  const packed = new Set(found.map(({ asset }) => asset))
+  const missing = wanted.filter(asset => !packed.has(asset)).map(({ name, fileName }) => name || fileName)
+  const counts = { assetCount: found.length, skippedCount: listed.length - found.length }
+  return { ...counts, ...(missing.length > 0 && { missing }) }
 }
 
 interface FoundAsset {
-  readonly asset: ListedAsset & Pick<BundledAsset, 'domain'>
+  readonly asset: ListedAsset
   readonly source: AssetSource
   /** Known before the archive is begun, which may come to lie in the same folder. */
   readonly files: readonly string[]
+  /** Of a page, otherwise empty. */
+  readonly entry: string
 }
 
 async function findAll(assets: readonly ListedAsset[], installation: Installation): Promise<readonly FoundAsset[]> {
   const found: FoundAsset[] = []
   for (const asset of assets) {
     const source = await findAsset(asset, installation)
-    if (!source || !(await isInstallable(asset.domain, source))) continue
-    const files = await filesOf(source)
-    if (files.length > 0) found.push({ asset: asset as FoundAsset['asset'], source, files })
+    if (!source) continue
+    if (asset.domain === 'items' && isItemPage(source, installation)) {
+      const { dir, base: entry } = path.parse(source.path)
+      const files = await filesOfPage(source.path, installation)
+      found.push({ asset, source: { ...source, path: dir, isFolder: true }, files, entry })
+    } else if (await isInstallable(asset.domain, source)) {
+      const files = await filesOf(source)
+      if (files.length > 0) found.push({ asset, source, files, entry: '' })
+    }
   }
   return found
 }

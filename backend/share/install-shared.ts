@@ -1,4 +1,5 @@
 import { rm } from 'node:fs/promises'
+import { isPlainFileName } from '../../platform/files.ts'
 import { installBackground, installEffect, installItem, installModelFile } from '../assets/install.ts'
 import { installAudio } from '../assets/install-audio.ts'
 import { shareModel } from '../assets/install-model.ts'
@@ -7,6 +8,7 @@ import { isSealedPayload } from '../protected/sealed-payload.ts'
 import type { Installation } from '../vts/installation.ts'
 import { isAudio } from './asset-source.ts'
 import { damagedBundle } from './bundle.ts'
+import { installPage } from './item-page.ts'
 import type { UnpackedAsset } from './unpack-assets.ts'
 
 export interface SharedAsset {
@@ -57,18 +59,27 @@ export async function installShared(
 }
 
 /** Whoever has made the bundle: nothing else may get among VTube Studio's files, or ours. */
-function isWhatItSays({ asset: { domain, isFolder, isSealed }, staged }: UnpackedAsset): boolean {
+function isWhatItSays({ asset: { domain, isFolder, isSealed, entry, files }, staged }: UnpackedAsset): boolean {
+  if (entry) {
+    const isPage = isPlainFileName(entry) && /\.html?$/i.test(entry)
+    const isPacked = files.some(file => file.path.split('/').slice(2).join('/') === `${staged.name}/${entry}`)
+    return domain === 'items' && isFolder && !isSealed && isPage && isPacked
+  }
   if (domain === 'audio') return !isFolder && isAudio(staged.name)
   if (isSealed) return !isFolder
   return domain === 'items' || isFolder === (domain === 'models')
 }
 
 async function install({ asset, staged, digest }: UnpackedAsset, installation: Installation): Promise<Installed> {
-  const { domain, isSealed } = asset
+  const { domain, isSealed, entry } = asset
   const rules = { targetName: '', renameOnConflict: true, collisionKey: digest }
   // Nobody edits encrypted files: one that differs is damaged
   const changeable = { ...rules, keepsChanges: true } as const
   if (domain === 'audio') return installAudio(staged, digest)
+  if (entry) {
+    const { name, path: targetPath, wasThere } = await installPage(staged, entry, changeable, installation)
+    return { fileName: name, targetPath, wasThere }
+  }
   if (domain === 'models')
     return isSealed ? installModelFile(staged, rules, installation) : shareModel(staged, changeable, installation)
   if (isSealed) {

@@ -113,9 +113,33 @@ test('saved into a folder that it packs, a bundle leaves itself out, and whateve
   mkdirSync(items(giver, 'Hollow'))
   const saved = items(giver, 'Duck/duck.zip')
   const assets = ['Duck', 'Hollow'].map(name => ({ domain: 'items', id: name, fileName: name }))
-  expect(await share(assets, { output_path: saved })).toEqual({ success: true, assetCount: 1, skippedCount: 1 })
+  expect(await share(assets, { output_path: saved })).toEqual({
+    ...{ success: true, assetCount: 1, skippedCount: 1 },
+    missing: ['Hollow'],
+  })
   expect(await take({ bundle_path: saved })).toMatchObject({ success: true, importedCount: 1 })
   expect(readdirSync(items(taker, 'Duck'))).toEqual(['duck.model3.json'])
+})
+
+test('a page that is an item brings the files that it needs, and finds them', async () => {
+  const page = '<video src="dance.webm"></video><script src="https://example.com/dance.js"></script>'
+  newFile(giver, page, 'VTube Studio_Data/StreamingAssets/Items/dance.html')
+  newFile(giver, 'a film', 'VTube Studio_Data/StreamingAssets/Items/dance.webm')
+  newFile(giver, page, 'VTube Studio_Data/StreamingAssets/Items/Clock/index.html')
+  for (const name of ['img/hands.svg', 'setup.exe']) {
+    newFile(giver, name, 'VTube Studio_Data/StreamingAssets/Items/Clock', name)
+  }
+  const pages = ['dance.html', 'Clock/index.html']
+  await share(pages.map(id => ({ domain: 'items', id, fileName: id, sourcePath: items(giver, id) })))
+  const { imported } = await take()
+  expect(imported.map(({ id, fileName }) => [id, fileName])).toEqual([
+    ['dance.html', 'TVR_SCENE_WEB/dance/dance.html'],
+    ['Clock/index.html', 'TVR_SCENE_WEB/index/index.html'],
+  ])
+  const arrived = readdirSync(items(taker, 'TVR_SCENE_WEB'), { recursive: true, encoding: 'utf8' })
+  const files = arrived.filter(name => name.includes('.')).map(name => name.replaceAll('\\', '/'))
+  expect(files.sort()).toEqual(['dance/dance.html', 'dance/dance.webm', 'index/img/hands.svg', 'index/index.html'])
+  expect(await take()).toMatchObject({ importedCount: 0, skippedCount: 2 })
 })
 
 test('what the taker has changed since keeps its changes when he imports again', async () => {
@@ -163,7 +187,7 @@ test('files stay at home that are none of the panel’s, are built in, or are no
   const builtin = { domain: 'items', id: 'mug', fileName: 'mug.png', isBuiltinAsset: true }
   const planted = ['audio', 'items', 'effects', 'models'].map(domain => ({ domain, id: 'x', sourcePath: secret }))
   const counts = (assetCount: number, skippedCount: number) => ({ success: true, assetCount, skippedCount })
-  expect(await share([...planted, builtin], { skip_builtin_assets: true })).toEqual(counts(0, 5))
+  expect(await share([...planted, builtin], { skip_builtin_assets: true })).toMatchObject(counts(0, 5))
   expect(readFileSync(bundle, 'latin1')).not.toContain('password')
   expect(await share([builtin], { include_assets: false })).toEqual(counts(0, 0))
   expect(await share([builtin])).toEqual(counts(1, 0))
@@ -257,6 +281,8 @@ test.each<[string, string, object]>([
   ['a program', 'assets/0/a.exe', {}],
   ['a program as music', 'assets/0/a.exe', { domain: 'audio' }],
   ['a folder of nothing but programs', 'assets/0/Hat/a.exe', { isFolder: true }],
+  ['a page that opens something else', 'assets/0/page/a.html', { isFolder: true, entry: '../../a.html' }],
+  ['a page outside its folder', 'assets/0/a.html', { entry: 'a.html' }],
   ['a model that is no folder', 'assets/0/a.png', { domain: 'models' }],
   ['a background that is one', 'assets/0/a.png/b.png', { domain: 'backgrounds', isFolder: true }],
 ])('%s is refused', async (_case, file, members) => {

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import path from 'node:path'
 import { backendStateFolder } from '../../platform/folders.ts'
 import { type Archive, type ArchivedFile, requireSpace } from '../archives/read-archive.ts'
-import { belongsToFigure } from '../assets/file-kinds.ts'
+import { belongsToFigure, belongsToPage } from '../assets/file-kinds.ts'
 import { type StagedAsset, withStaging } from '../assets/staging.ts'
 import type { Progress } from '../command.ts'
 import type { Installation } from '../vts/installation.ts'
@@ -50,7 +50,8 @@ async function unpackAll(
   for (const asset of assets) {
     const root = rootOf(asset)
     const staging = stagingOf(asset)
-    const files = asset.files.filter(({ path: name }) => !asset.isFolder || belongsToFigure(name))
+    const belongs = asset.entry ? belongsToPage : belongsToFigure
+    const files = asset.files.filter(({ path: name }) => !asset.isFolder || belongs(name))
     if (files.length === 0) throw damagedBundle()
     await requireSpace(
       staging,

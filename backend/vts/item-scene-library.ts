@@ -156,7 +156,7 @@ function contentDigest(files: readonly DigestedFile[], isFolder: boolean): strin
 }
 
 /** A page in a folder of its own takes all of it along; one in the Items folder itself only what it names. */
-async function compositionParts(page: string, itemsFolder: string): Promise<readonly string[]> {
+export async function compositionParts(page: string, itemsFolder: string): Promise<readonly string[]> {
   const folder = path.dirname(page)
   if (isVideo(page)) return [path.basename(page)]
   if (!isSamePath(folder, itemsFolder)) return ['']

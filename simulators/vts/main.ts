@@ -56,9 +56,9 @@ export async function main(programFile: string, programArguments: readonly strin
   void stutter(studio, settings)
 }
 
-/** Loading a texture stops everything else, mostly for a moment. */
+/** Loading a texture stops everything else, mostly for a moment. The longest one comes first. */
 async function stutter({ api }: Studio, settings: Settings): Promise<void> {
-  for (let count = 0; ; count += 1) {
+  for (let count = 0; ; count = settings.longestStutter > 0 ? count + 1 : 0) {
     const milliseconds = settings.longestStutter / (1 + (count % 4))
     if (milliseconds > 0) api.beSilent(milliseconds)
     await delay(milliseconds + 5000)

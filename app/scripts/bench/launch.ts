@@ -55,6 +55,7 @@ async function requestAfter(vts: SimulatedVts, launcher: Launcher, action: strin
 const throughBridge = (modelID: string) => `(async () => {
   await apiService.cpGetCurrentModel()
   const began = Date.now()
-  await apiService.cpLoadModel(${JSON.stringify(modelID)})
+  const { success, error } = await apiService.cpLoadModel(${JSON.stringify(modelID)})
+  if (!success) throw new Error(error)
   return began
 })()`

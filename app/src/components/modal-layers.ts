@@ -16,7 +16,11 @@ export function openLayer(layer: ModalLayer): void {
   // The browser stacks in the order of opening, and gives the focus back in the opposite one
   for (const { element } of above.toReversed()) element.close()
   layer.element.showModal()
-  for (const { element } of above) element.showModal()
+  for (const { element } of above) {
+    element.showModal()
+    // The browser would give the focus to the first message in it, and all messages wait for their reader
+    element.focus()
+  }
   layers = [...layers.filter(other => !above.includes(other)), layer, ...above]
   raiseAlwaysUsable()
 }

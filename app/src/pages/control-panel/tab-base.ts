@@ -107,8 +107,8 @@ export abstract class CPTabBase {
   ): Promise<Names | null> {
     return applyTabShare(this, tabId, manifest, options, share)
   }
-  /** For bundles and packages of every kind. */
-  _applyImportedResourceConfigs(tabId: string, configs: readonly unknown[] = []): Promise<void> {
+  /** For bundles and packages of every kind. Gives the ids that differ here. */
+  _applyImportedResourceConfigs(tabId: string, configs: readonly unknown[] = []): Promise<Names> {
     return applyResourceConfigs(this.cp, tabId, configs)
   }
   _showShareSelectionDialog(_tabId: string, resources: readonly TabResource[]): Promise<ChosenResources | null> {

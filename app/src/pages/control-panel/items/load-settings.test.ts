@@ -84,3 +84,15 @@ test('how an item loads travels whole, and official packages change only their o
   expect(itemLoad('TVR_cake.png').order).toBe(9)
   expect(bridge.calls).toEqual([])
 })
+
+test('defaults that somebody else’s items came with do not keep out what a later share has chosen', () => {
+  const load = (name: string) => itemResourceConfig({ id: name, type: 'item', name, raw: {} })?.data.load
+  const share = (given: object) =>
+    applyItemResourceConfigs([{ domain: 'items', id: 'fan.png', preserveExisting: true, data: { load: given } }])
+  share({ ...load('hat.png') })
+  expect(cpUserData.getMeta('items', 'load:fan.png')).toEqual({})
+  cpUserData.setMeta('items', 'load:fan.png', { ...load('hat.png') })
+  share({ size: 0.8 })
+  share({ size: 0.1 })
+  expect(getLoadSettings('fan.png').size).toBe(0.8)
+})

@@ -84,6 +84,11 @@ function withOverride(settings: ItemLoadSettings, override: unknown): ItemLoadSe
   return readLoadSettings({ ...settings, ...override, ...(namesPlace ? { useTransform: true } : {}) })
 }
 
+/** Nobody has chosen what equals the defaults. */
+export function isUsualLoad(record: UnknownRecord): boolean {
+  return JSON.stringify(readLoadSettings(record)) === JSON.stringify(readLoadSettings({}))
+}
+
 function readLoadSettings(record: UnknownRecord): ItemLoadSettings {
   const { uniqueInstance, useTransform, positionX, positionY, size, rotation, order, fadeTime } = record
   return {

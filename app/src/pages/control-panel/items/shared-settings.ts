@@ -2,7 +2,7 @@ import { isRecord, textOf, type UnknownRecord } from '../../../../../shared/reco
 import type { TabResource } from '../resource.ts'
 import { cpUserData } from '../user-data.ts'
 import { filledText } from '../workflow/values.ts'
-import { getLayer, getLoadSettings } from './load-settings.ts'
+import { getLayer, getLoadSettings, isUsualLoad } from './load-settings.ts'
 
 /** How one item loads, as bundles and packages carry it. */
 export interface ItemResourceConfig {
@@ -48,8 +48,10 @@ function namesIn(config: UnknownRecord, data: UnknownRecord): readonly string[] 
   return [...new Set(names)].filter(name => name !== '' && (!isOfficial || /^tvr_/i.test(name)))
 }
 
+/** Every item of a bundle comes with settings, though few were ever changed. */
 function take(part: 'load' | 'order', id: string, given: unknown, { preserveExisting }: UnknownRecord): void {
   const key = `${part}:${id}`
-  const isKnown = Object.keys(cpUserData.getMeta('items', key)).length > 0
-  if (isRecord(given) && !(preserveExisting && isKnown)) cpUserData.setMeta('items', key, given)
+  const isChosen = (record: UnknownRecord) => (part === 'load' ? !isUsualLoad(record) : Object.keys(record).length > 0)
+  const hasChoice = isChosen(cpUserData.getMeta('items', key))
+  if (isRecord(given) && (hasChoice ? !preserveExisting : isChosen(given))) cpUserData.setMeta('items', key, given)
 }

@@ -1,5 +1,6 @@
 import { CPAssetPolicy } from '../asset-policy.ts'
 import type { TabResource } from '../resource.ts'
+import { withoutFolderSteps } from '../share/workflows/folder-steps.ts'
 import type { ShareHost } from '../share/workflows/host.ts'
 import {
   expandWorkflowShareResources,
@@ -7,7 +8,6 @@ import {
   scriptStepResources,
 } from '../share/workflows/step-resources.ts'
 import type { WorkflowScript } from '../workflow/records.ts'
-import { withoutFolderSteps } from './folder-steps.ts'
 import { type AssetOwners, distinctAssetIds } from './ids/distinct-ids.ts'
 
 /** What one workflow brings into a package. */

@@ -1,30 +1,37 @@
 import { isRecord, type UnknownRecord } from '../../../../../shared/records.ts'
 import { apiService } from '../../../services/api-service.ts'
 import { numberOr } from '../workflow/values.ts'
+import { type Names, noNames } from './names-here.ts'
 import { readOverlays } from './read-lists.ts'
 
-/** Adds the colour overlays that the user does not have yet, under whatever id. */
-export async function applyOverlayConfigs(configs: readonly UnknownRecord[]): Promise<void> {
+/** Adds the colour overlays that the user does not have yet. Gives the ids of those that he has under another one. */
+export async function applyOverlayConfigs(configs: readonly UnknownRecord[]): Promise<Names> {
   const given = configs.filter(({ domain, data }) => domain === 'colorOverlay' && isRecord(data))
-  if (given.length === 0) return
+  if (given.length === 0) return noNames
+  const ids = new Map<string, string>()
   const known: UnknownRecord[] = (await readOverlays()).map(preset => ({ ...preset }))
   for (const { data, preserveExisting } of given) {
     const preset = { ...structuredClone(data as UnknownRecord) }
-    if (String(preset.id ?? '').startsWith('builtin_') || hasSameOverlay(known, preset)) continue
-    const named = { ...preset, id: String(preset.id || newOverlayId()) }
+    const id = String(preset.id ?? '')
+    if (id.startsWith('builtin_')) continue
+    const here = sameOverlay(known, preset)
+    if (here) {
+      if (id && here.id && here.id !== id) ids.set(id, String(here.id))
+      continue
+    }
+    const named = { ...preset, id: id || newOverlayId() }
     const answer = await apiService.cpCoSaveCustom(named, { preserveExisting: preserveExisting !== false })
     if (answer.success) known.push(named)
     else console.warn('[CP] colour overlay was not saved:', named.id, answer.error)
   }
   await readOverlays()
+  return ids
 }
 
-export function hasSameOverlay(existing: readonly object[], preset: object): boolean {
-  const wanted = comparable({ ...preset })
-  return existing.some(other => {
-    const { id }: UnknownRecord = { ...other }
-    return (id && id === (preset as UnknownRecord).id) || comparable({ ...other }) === wanted
-  })
+export function sameOverlay(existing: readonly UnknownRecord[], preset: UnknownRecord): UnknownRecord | undefined {
+  const wanted = comparable(preset)
+  const ofThatId = existing.find(({ id }) => id && id === preset.id)
+  return ofThatId ?? existing.find(other => comparable(other) === wanted)
 }
 
 /** What makes an overlay look as it does; presets of earlier versions lack some of it. */

@@ -5,16 +5,15 @@ import type { SharedAsset } from '../../../../bridge/control-panel.ts'
 export type Names = ReadonlyMap<string, string>
 export type NamesByTab = ReadonlyMap<string, Names>
 
+export const noNames: Names = new Map()
+
 /**
  * Where the receiver has another file of the same name, the one from the bundle lies beside it under a new name. What the
  * manifest says of it must follow, or it would mean the receiver's own file.
  */
 export function withNamesHere(manifest: UnknownRecord, names: NamesByTab): UnknownRecord {
   if (names.size === 0) return manifest
-  const inTab = (tabId: unknown, value: unknown) => {
-    const own = names.get(String(tabId))
-    return own ? renamed(value, own) : value
-  }
+  const inTab = under(names)
   const members: Readonly<Record<string, (value: unknown) => unknown>> = {
     config: config => inTab(manifest.tabId, config),
     folders: folders => inTab(manifest.tabId, folders),
@@ -30,7 +29,19 @@ export function withNamesHere(manifest: UnknownRecord, names: NamesByTab): Unkno
   ) as UnknownRecord
 }
 
+/** The same for a workflow by itself. */
+export function scriptWithNamesHere<Script extends object>(script: Script, names: NamesByTab): Script {
+  return inScript(script, under(names)) as Script
+}
+
 type InTab = (tabId: unknown, value: unknown) => unknown
+
+function under(names: NamesByTab): InTab {
+  return (tabId, value) => {
+    const own = names.get(String(tabId))
+    return own ? renamed(value, own) : value
+  }
+}
 
 const owners: Readonly<Record<string, string>> = { items: 'items', backgrounds: 'backgrounds', effects: 'postfx' }
 

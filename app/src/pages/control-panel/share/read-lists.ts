@@ -1,5 +1,5 @@
 import { apiService } from '../../../services/api-service.ts'
-import type { Panel } from '../panel.ts'
+import type { Panel, TabId } from '../panel.ts'
 import { coLightStore } from '../postfx/overlay/co-light-store.ts'
 
 /** Reads anew what the tabs show, so that a bundle refers to what there is now. What cannot be read stays as it was. */
@@ -12,6 +12,24 @@ export async function readListsOf(panel: Pick<Panel, 'getTab'>, tabIds: Iterable
     ['models', () => panel.getTab('models')?._fetchModels(options)],
   ])
   await Promise.allSettled([...new Set(tabIds)].map(tabId => readers.get(tabId)?.()))
+}
+
+const cardTypes = {
+  expressions: 'expression',
+  models: 'model',
+  items: 'item',
+  backgrounds: 'background',
+  postfx: 'postfx',
+} as const
+
+/** Those of whose cards nothing is known, since VTube Studio does not answer. */
+export async function unreadTabs(panel: Pick<Panel, 'getTab'>, tabIds: readonly TabId[]): Promise<readonly TabId[]> {
+  const isEmpty = (tabId: TabId) => {
+    const cards = panel.getTab(tabId)?.listWorkflowResources() ?? []
+    return tabId in cardTypes && cards.every(({ type }) => type !== cardTypes[tabId as keyof typeof cardTypes])
+  }
+  const empty = tabIds.filter(isEmpty)
+  return empty.length === 0 || (await apiService.cpGetHotkeys()).success ? [] : empty
 }
 
 /** As last known, while the backend does not answer. */

@@ -7,12 +7,13 @@ import type { TabResource } from '../resource.ts'
 import { normalizedScript } from '../workflow/normalize.ts'
 import { WorkflowScriptStore } from '../workflow/script-store.ts'
 import { applyCameraConfigs } from './apply-cameras.ts'
-import { hasSameOverlay } from './apply-overlays.ts'
+import { sameOverlay } from './apply-overlays.ts'
 import { assetOf } from './bundle-assets.ts'
 import { Selection } from './selection-dialog.ts'
 import { freeName } from './workflows/imported-copy.ts'
 import { cleanLivePresetWorkflowName, livePresetModelSpecificSummary } from './workflows/live-preset-facts.ts'
 import { mergeImportedWorkflowLayout } from './workflows/merge-layout.ts'
+import { sceneFilesOf } from './workflows/scene-files.ts'
 
 const modelOnStage = { modelID: 'm', modelName: 'Kohaku', modelLoaded: true, vtsModelName: 'kohaku.vtube.json' }
 const places = { vtsFolder: 'D:\\VTS\\', modelOnStage }
@@ -67,9 +68,9 @@ test('what is no file needs none, and neither do expressions without a model', (
 test('two colour overlays are the same by their id or by their light', () => {
   const rose = { id: 'custom_1', name: 'Rose', on: true, static_color: { r: 1 }, smoothing: 0 }
   const earlier = { name: ' Rose ', on: 1, static_color: { r: 1 } }
-  expect(hasSameOverlay([rose], earlier)).toBe(true)
-  expect(hasSameOverlay([rose], { ...earlier, smoothing: 0.5 })).toBe(false)
-  expect(hasSameOverlay([rose], { id: 'custom_1', name: 'Mine' })).toBe(true)
+  expect(sameOverlay([rose], earlier)).toBe(rose)
+  expect(sameOverlay([rose], { ...earlier, smoothing: 0.5 })).toBeUndefined()
+  expect(sameOverlay([rose], { id: 'custom_1', name: 'Mine' })).toBe(rose)
 })
 
 test('a camera folder whose id means something else to every object is left out', () => {
@@ -133,6 +134,14 @@ test('a preset tells which models its styles and scenes are made for', () => {
   })
   const none = { hasModelSpecificEffects: false, targetModelIDs: [], targetModelNames: [] }
   expect(summaryOf({ ...style, enabled: false })).toEqual(none)
+})
+
+test('a scene of a stranger takes along nothing but items', () => {
+  const files = ['hat.png', 'film/a.html', '../Backgrounds/b.png', 'a\\..\\..\\secret.png', '']
+  const bindings = files.map((sourceRelativePath, index) => ({ bindingId: `${index}`, sourceRelativePath }))
+  const itemSceneConfig = { template: {}, bindings }
+  const script = normalizedScript({ steps: [{ type: 'itemScene', moduleId: 'items', params: { itemSceneConfig } }] })
+  expect(script.steps.flatMap(sceneFilesOf)).toEqual(['hat.png', 'film/a.html'])
 })
 
 test('imported workflows join folders of the same name, below what the user has', () => {

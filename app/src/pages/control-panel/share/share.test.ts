@@ -92,7 +92,7 @@ test('a whole panel works on another computer, beside what is there', async () =
   taker.userData.setAlias('items', 'hat.png', 'My own hat')
   bridge.answers.cpImportShare = installed(share, ['hat.png'])
   await taker.panel.importControlPanelShare()
-  expect(bridge.journal.at(-1)).toBe('cp.controlShare.importSuccess')
+  expect(bridge.journal.at(-1)).toBe('warning cp.controlShare.importSuccess\ncp.share.notHere')
 
   const [first, second] = taker.workflows()
   expect([first?.name, second?.name]).toEqual(['Show（导入）', 'Show（导入 2）'])
@@ -166,6 +166,104 @@ test('item scenes show the files that came along, and not a scene of their name 
     expect(step?.params.itemSceneBindings).toMatchObject([{ sourceRelativePath: 'hat_2.png' }])
     expect(step && isSourceBackedLocalItemSceneStep(step)).toBe(followsHere)
   }
+})
+
+test('workflows bring what their folders and item scenes hold, and find it under the names that it has here', async () => {
+  const dependencies = ['mug.png', 'film/dance.html'].map(sourceRelativePath => ({
+    ...savedScene.dependencies[0],
+    sourceRelativePath,
+  }))
+  const giver = await newLauncher({ items: ['hat.png', 'fan.png'] })
+  bridge.answers.cpGetItems = {
+    ...(bridge.answers.cpGetItems as object),
+    itemScenes: [{ ...savedScene, dependencies }],
+  }
+  await giver.tab('items')._fetchItems()
+  const { _folderStore: folders } = giver.tab('items')
+  const props = folders.addFolder('__global__', { id: 'props', name: 'Props' })
+  folders.setMembers('__global__', props.id, ['hat.png', 'fan.png'])
+  const scene = giver.tab('items').resolveWorkflowResource(savedScene.sceneKey, 'itemScene')
+  const folder = { moduleId: 'items', type: 'itemFolder', targetId: props.id }
+  giver.addWorkflow({ steps: [{ ...scene, targetId: scene?.id }, folder] })
+  const { WorkflowShareService } = await import('./workflows/service.ts')
+  const share = await exportedBy(() => WorkflowShareService.exportSingleWorkflow(giver.tab('workflow')))
+  const files = share.assets.filter(({ domain }) => domain === 'items').map(({ id }) => id)
+  expect(files).toEqual(['hat.png', 'fan.png', 'mug.png', 'film/dance.html'])
+
+  const taker = await newLauncher({ items: ['hat.png', 'fan_2.png'] })
+  const answer = installed(share, ['fan.png'])
+  const page = { domain: 'items', id: 'film/dance.html', name: '', fileName: 'TVR_SCENE_WEB/dance/dance.html' }
+  const imported = answer.imported.map(asset => (asset.id === page.id ? page : asset))
+  bridge.answers.cpImportShare = { ...answer, imported }
+  await taker.tab('workflow')._importWorkflow()
+  expect(bridge.journal.at(-1)).toBe('workflow.share.imported')
+  const [first, ...members] = taker.workflows()[0]?.steps ?? []
+  expect(first?.params.itemSceneBindings).toMatchObject([
+    { sourceRelativePath: 'mug.png' },
+    { sourceRelativePath: page.fileName },
+  ])
+  expect(members.map(({ targetId }) => targetId)).toEqual(['hat.png', 'fan_2.png'])
+
+  // The settings alone do not bring the mug
+  bridge.answers.cpImportShare = { ...answer, imported: [] }
+  await taker.tab('workflow')._importWorkflow()
+  expect(bridge.journal.at(-1)).toBe('warning workflow.share.imported\ncp.share.notHere')
+})
+
+test('steps follow a light that is here under another id', async () => {
+  const light = (id: string) => ({ id, name: 'Rose', on: true, static_color: { r: 1 } })
+  const giver = await newLauncher()
+  bridge.answers.cpCoListPresets = { success: true, all: [light('theirs')] }
+  giver.addWorkflow({ steps: [{ moduleId: 'postfx', type: 'co_light', targetId: 'theirs' }] })
+  giver.userData.setAlias('postfx', 'theirs', 'Sunset')
+  const { WorkflowShareService } = await import('./workflows/service.ts')
+  const shares = [
+    await exportedBy(() => WorkflowShareService.exportWorkflow(giver.tab('workflow'))),
+    await exportedBy(giver.panel.exportControlPanelShare),
+  ]
+  const taker = await newLauncher()
+  bridge.answers.cpCoListPresets = { success: true, all: [light('mine')] }
+  bridge.answers.cpImportShare = shares.map(share => installed(share))
+  await taker.tab('workflow')._importWorkflow()
+  await taker.panel.importControlPanelShare()
+  expect(taker.workflows().map(({ steps }) => steps[0]?.targetId)).toEqual(['mine', 'mine'])
+  expect(taker.userData.getAlias('postfx', 'mine')).toBe('Sunset')
+  expect(bridge.calls.some(([name]) => name === 'cpCoSaveCustom')).toBe(false)
+})
+
+test('folders of expressions stay with their model, whichever is on stage', async () => {
+  const giver = await newLauncher({ modelID: 'kohaku' })
+  const expressions = giver.tab('expressions')
+  expressions._folderStore.createFolder('kohaku', 'Moods')
+  const shares = [
+    await exportedBy(() => expressions.exportTabShare('expressions', expressions._shareOptions())),
+    await exportedBy(giver.panel.exportControlPanelShare),
+  ]
+  for (const [index, share] of shares.entries()) {
+    const { panel, tab } = await newLauncher({ modelID: 'ink' })
+    bridge.answers.cpImportShare = installed(share)
+    if (index === 1) await panel.importControlPanelShare()
+    else await tab('expressions').importTabShare('expressions', tab('expressions')._shareOptions())
+    const { _folderStore: store } = tab('expressions')
+    expect(['ink', 'kohaku'].map(key => store.getFolders(key).map(({ name }) => name))).toEqual([[], ['Moods']])
+  }
+})
+
+test('what a bundle lacks is told before anybody gets it', async () => {
+  const { panel, tab } = await newLauncher({ items: ['hat.png'], backgrounds: ['stage'] })
+  const missing = ['hat.png']
+  const exportItems = () => tab('items').exportTabShare('items', tab('items')._shareOptions())
+  for (const share of [exportItems, panel.exportControlPanelShare]) {
+    bridge.answers.cpExportShare = { success: true, assetCount: 1, skippedCount: 1, missing }
+    bridge.answers.cpGetHotkeys = { success: false, error: 'closed' }
+    await share()
+  }
+  const told = bridge.journal.filter(text => text.startsWith('warning'))
+  expect(told.map(text => text.split('\n').slice(1))).toEqual([
+    ['cp.share.leftOut'],
+    // VTube Studio has told of no models yet
+    ['cp.share.unread', 'cp.share.leftOut'],
+  ])
 })
 
 test('expressions bring the model that they were chosen for, whatever is on stage by then', async () => {
@@ -251,7 +349,8 @@ test('one workflow goes without what the panel has lost', async () => {
   expect(share.defaultName).toBe('workflow-Show.zip')
   expect(share.manifest.resources).toMatchObject([
     { resourceId: 'hat.png', availableAtExport: true },
-    { resourceType: 'itemFolder' },
+    { resourceId: 'hat.png' },
+    { resourceId: 'fan.png' },
     { resourceType: 'cameraFolder' },
     { resourceId: 'stage' },
     { resourceId: 'kohaku smile' },
@@ -262,7 +361,7 @@ test('one workflow goes without what the panel has lost', async () => {
   await taker.tab('workflow')._importWorkflow()
   const [show] = taker.workflows()
   expect([show?.name, show?.audio?.path]).toEqual(['Show（导入）', 'here C:\\fast\\song.mp3'])
-  expect(show?.manifest.missing).toHaveLength(4)
+  expect(show?.manifest.missing).toHaveLength(5)
 })
 
 test('workflows whose settings cannot be taken in stay away, and the user is told', async () => {

@@ -1,15 +1,17 @@
 import { apiService } from '../../../services/api-service.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { reasonOf } from '../../../services/user-language.ts'
-import { showSuccess, showWarning } from '../../../utils/toast.ts'
+import { showWarning } from '../../../utils/toast.ts'
 import type { Folder } from '../folder-store.ts'
 import type { TabId } from '../panel.ts'
 import type { TabResource } from '../resource.ts'
 import { CPResourceProtocol } from '../resource-protocol.ts'
 import type { CPTabBase, TabFolders, TabShareExport } from '../tab-base.ts'
 import { cpUserData } from '../user-data.ts'
+import { shownName } from '../workflow/editor/step-display.ts'
 import { whileTransferring } from './busy.ts'
 import { BundleContents } from './contents.ts'
+import { lackText, tellOutcome } from './outcome.ts'
 import { askWhatToShare } from './selection-dialog.ts'
 
 /** Writes the tab's cards, folders and settings into a file for others. */
@@ -29,7 +31,8 @@ export async function exportTab(tab: CPTabBase, tabId: TabId, options: TabShareE
   if (answer.cancelled) return showWarning(i18n.t('cp.share.exportCancelled'))
   if (!answer.success) return showWarning(reasonOf(answer) || i18n.t('cp.share.exportFailed'))
   const counts = { things: choice.resources.length, count: answer.assetCount }
-  showSuccess(i18n.t('cp.share.exportSuccess') + i18n.t('cp.share.exportSuccessWithAssets', counts))
+  const done = i18n.t('cp.share.exportSuccess') + i18n.t('cp.share.exportSuccessWithAssets', counts)
+  tellOutcome(done, lackText('cp.share.leftOut', answer.missing))
 }
 
 export interface ChosenResources {
@@ -47,7 +50,7 @@ export async function askForResources(
   isTicked: (resource: TabResource) => boolean = () => true,
 ): Promise<ChosenResources | null> {
   const rows = resources.map(resource => ({
-    name: resource.name || resource.id,
+    name: shownName(resource.type, resource.name || resource.id),
     note: resource.type,
     isTicked: isTicked(resource),
     resource,
@@ -79,7 +82,7 @@ function tabShare(
     assetMode: includeAssets ? 'bundle-assets' : 'references-only',
     protectionPolicy: { protectedPayloadsMayBeBundled: true },
     config: cpUserData.exportTab(tabId),
-    folders: sharedFolders(folders, resources),
+    ...sharedFolders(folders, resources),
     resources: resources.map(CPResourceProtocol.exportManifest),
     resourceConfigs: contents.resourceConfigs,
     extra: {},
@@ -91,15 +94,19 @@ export interface SharedFolder extends Folder {
   readonly members: readonly string[]
 }
 
-/** All folders. Without any chosen resource they keep all their members, otherwise the chosen ones. */
+/**
+ * All folders. Without any chosen resource they keep all their members, otherwise the chosen ones. `folderKey` names the
+ * model where each has folders of its own.
+ */
 export function sharedFolders(
   { folderStore: store, folderKey: key }: TabFolders,
   chosen: readonly TabResource[] = [],
-): readonly SharedFolder[] {
-  if (!store) return []
+): { readonly folders: readonly SharedFolder[]; readonly folderKey?: string } {
+  if (!store) return { folders: [] }
   const ids = new Set(chosen.map(({ id }) => id))
-  return store.getFolders(key).map(folder => {
+  const folders = store.getFolders(key).map(folder => {
     const members = store.getMembers(key, folder.id)
     return { ...folder, members: ids.size === 0 ? members : members.filter(id => ids.has(id)) }
   })
+  return { folders, ...(store.options.modelScoped && { folderKey: key }) }
 }

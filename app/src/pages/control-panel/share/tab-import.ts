@@ -1,15 +1,15 @@
-import type { UnknownRecord } from '../../../../../shared/records.ts'
+import { textOf, type UnknownRecord } from '../../../../../shared/records.ts'
 import type { ImportedShare } from '../../../../bridge/control-panel.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { showSuccess, showWarning } from '../../../utils/toast.ts'
 import type { TabId } from '../panel.ts'
-import type { CPTabBase, TabShareImport } from '../tab-base.ts'
+import type { CPTabBase, TabFolders, TabShareImport } from '../tab-base.ts'
 import { cpUserData, dataOf } from '../user-data.ts'
 import { whileBusy } from './busy.ts'
 import { withFreeShortcuts } from './free-shortcuts.ts'
 import { chooseJsonFile, manifestIn } from './json-file.ts'
 import { mergeFolders } from './merge-folders.ts'
-import { type Names, renamed } from './names-here.ts'
+import { type Names, noNames, renamed } from './names-here.ts'
 import { importBundleFile } from './open-bundle.ts'
 
 /** Takes in what somebody else has exported from the same tab, beside the user's own things. */
@@ -60,7 +60,7 @@ export async function applyTabShare(
   tab: CPTabBase,
   tabId: TabId,
   manifest: UnknownRecord,
-  { folderStore, folderKey, afterImport }: TabShareImport,
+  options: TabShareImport,
   share: ImportedShare,
 ): Promise<Names | null> {
   if (!isShareOf(tabId, manifest)) {
@@ -70,14 +70,26 @@ export async function applyTabShare(
   const { config, folders, resourceConfigs } = manifest
   if (config) dataOf(tabId, config)
   // Camera folders come with their ids; the ones of the same name then find them there
-  await tab._applyImportedResourceConfigs(tabId, Array.isArray(resourceConfigs) ? resourceConfigs : [])
-  const names = folderStore ? mergeFolders(folderStore, folderKey, folders) : noNames
-  if (config) cpUserData.importTab(tabId, withFreeShortcuts(renamed(config, names)))
+  const cards = await tab._applyImportedResourceConfigs(tabId, Array.isArray(resourceConfigs) ? resourceConfigs : [])
+  const { folderStore: store, afterImport } = options
+  const names = store ? mergeFolders(store, keyOfFolders(options, manifest, share), renamed(folders, cards)) : noNames
+  if (config) cpUserData.importTab(tabId, withFreeShortcuts(renamed(renamed(config, cards), names)))
   await afterImport(manifest, share)
   return names
 }
 
-const noNames: Names = new Map()
+/** Folders of expressions belong to one model, which need not be on stage. */
+function keyOfFolders(
+  { folderStore, folderKey }: TabFolders,
+  manifest: UnknownRecord,
+  { imported, skipped }: ImportedShare,
+): string {
+  if (!folderStore?.options.modelScoped) return folderKey
+  const models = [...imported, ...skipped].filter(({ domain }) => domain === 'models')
+  const ofBundle = textOf(manifest.folderKey) || (models.length === 1 ? textOf(models[0]?.id) : '')
+  // What every object has, such as `constructor`, names no model
+  return ofBundle === '' || ofBundle in {} ? folderKey : ofBundle
+}
 
 function isShareOf(tabId: string, manifest: UnknownRecord): boolean {
   return manifest.type === 'cp_tab_share' && manifest.tabId === tabId

@@ -99,6 +99,14 @@ test('settings of any origin are brought into their limits', () => {
   })
 })
 
+test('defaults are nobody’s choice, wherever they came from', () => {
+  expect(wind.isSet).toBe(false)
+  wind.save({ ...CP_PHYSICS_WIND_DEFAULT, type: 'physicsWind' })
+  expect(wind.isSet).toBe(false)
+  wind.save({ baseWind: 3 })
+  expect([wind.isSet, new PhysicsWind(() => {}).isSet]).toEqual([true, true])
+})
+
 test('what the sliders show is what is saved', () => {
   const strong = CP_PHYSICS_WIND_QUICK_PRESETS[2]?.force
   expect(onSliders({ ...CP_PHYSICS_WIND_DEFAULT, ...strong }).updateIntervalSeconds).toBe(0.7)

@@ -38,9 +38,10 @@ export class PhysicsWind {
     return this.#settings
   }
 
-  /** Whether the user or a package has ever set it. */
+  /** Whether the user or a package has chosen it. Nobody has chosen what equals the defaults. */
   get isSet(): boolean {
-    return Object.keys(cpStateStore.getUi(CP_PHYSICS_WIND_SETTINGS_KEY) ?? {}).length > 0
+    const usual = normalizedWind({})
+    return Object.entries(usual).some(([member, value]) => this.#settings[member] !== value)
   }
 
   get isOn(): boolean {

@@ -4,18 +4,21 @@ import { apiService } from '../../../../services/api-service.ts'
 import { cpStateStore } from '../../../../services/cp-state-store.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import { reasonOf } from '../../../../services/user-language.ts'
-import { showSuccess, showWarning } from '../../../../utils/toast.ts'
-import type { Panel } from '../../panel.ts'
+import { showWarning } from '../../../../utils/toast.ts'
+import type { Panel, TabId } from '../../panel.ts'
 import type { TabResource } from '../../resource.ts'
 import type { CPTabBase } from '../../tab-base.ts'
 import { cpUserData } from '../../user-data.ts'
+import { workflowModuleLabel } from '../../workflow/editor/step-display.ts'
 import type { CPWorkflowTab } from '../../workflow/workflow-tab.ts'
 import { audioAssetsOf } from '../bundle-assets.ts'
 import { whileTransferring } from '../busy.ts'
 import { BundleContents } from '../contents.ts'
-import { readListsOf } from '../read-lists.ts'
+import { lackText, tellOutcome } from '../outcome.ts'
+import { readListsOf, unreadTabs } from '../read-lists.ts'
 import { sharedFolders } from '../tab-export.ts'
-import { expandWorkflowShareResources, hasTarget, targetOf } from '../workflows/step-resources.ts'
+import { neededResources, outgoingWorkflows } from '../workflows/outgoing.ts'
+import { hasTarget, missingAtHome, targetOf } from '../workflows/step-resources.ts'
 import { askForDomains, type ChosenDomains } from './domains.ts'
 
 /** Writes what the user has set up in the panel into one file, for himself on another computer or for others. */
@@ -23,31 +26,43 @@ export async function exportPanel(panel: Panel): Promise<void> {
   try {
     const choice = await askForDomains()
     if (!choice || choice.domains.length === 0) return
+    const tabIds = choice.domains.flatMap(({ tabs }) => tabs)
     const answer = await whileTransferring(i18n.t('cp.controlShare.exporting'), async () => {
+      // Workflows use cards of any tab
+      await readListsOf(panel, tabIds.includes('workflow') ? ['models', 'items', 'backgrounds', 'postfx'] : tabIds)
       const title = i18n.t('cp.controlShare.exportTitle')
       return apiService.cpExportShare({
         title,
         defaultName: 'control-panel-share.zip',
-        ...(await panelShare(panel, choice)),
+        ...(await panelShare(panel, choice, tabIds)),
       })
     })
     if (answer.cancelled) return
     if (!answer.success) return showWarning(reasonOf(answer) || i18n.t('cp.share.exportFailed'))
     const { assetCount: count, skippedCount } = answer
     const skipped = skippedCount > 0 ? i18n.t('cp.controlShare.skippedAssets', { count: skippedCount }) : ''
-    showSuccess(i18n.t('cp.controlShare.exportSuccess', { count, skipped }))
+    const done = i18n.t('cp.controlShare.exportSuccess', { count, skipped })
+    tellOutcome(done, ...(await lacksOf(panel, tabIds, answer.missing)))
   } catch (error) {
     console.error('[CP] 导出整个中控台失败:', error)
     showWarning(`${i18n.t('cp.share.exportFailed')}: ${errorText(error)}`)
   }
 }
 
-async function panelShare(panel: Panel, { domains, includeAssets }: ChosenDomains) {
-  const tabIds = domains.flatMap(({ tabs }) => tabs)
-  // Workflows use cards of any tab
-  const read = tabIds.includes('workflow') ? ['models', 'items', 'backgrounds', 'postfx'] : tabIds
-  await readListsOf(panel, read)
+async function lacksOf(
+  panel: Panel,
+  tabIds: readonly TabId[],
+  missing: readonly string[] = [],
+): Promise<readonly string[]> {
+  const unread = await unreadTabs(panel, tabIds)
+  // Without a list, each of its cards would count as lost
+  const workflowTab = unread.length === 0 && tabIds.includes('workflow') && panel.getTab('workflow')
+  const lost = workflowTab ? missingAtHome(workflowTab, workflowTab.store.listScripts()) : []
+  const labels = unread.map(tabId => workflowModuleLabel(tabId))
+  return [lackText('cp.share.unread', labels), lackText('cp.share.leftOut', [...lost, ...missing])]
+}
 
+async function panelShare(panel: Panel, { domains, includeAssets }: ChosenDomains, tabIds: readonly TabId[]) {
   const workflowTab = panel.getTab('workflow')
   const contents = new BundleContents(panel)
   const tabs: UnknownRecord = {}
@@ -58,7 +73,9 @@ async function panelShare(panel: Panel, { domains, includeAssets }: ChosenDomain
     for (const resource of tab._expandShareResources(resources)) contents.takeWhole(tabId, resource)
     tabs[tabId] = tabRecord(tabId, tab, resources)
   }
-  if (tabIds.includes('workflow') && workflowTab) tabs.workflowScripts = takeWorkflows(workflowTab, contents)
+  if (tabIds.includes('workflow') && workflowTab) {
+    tabs.workflowScripts = await takeWorkflows(workflowTab, contents, tabIds)
+  }
   const { engine, ui } = cpStateStore.state
   const manifest = {
     schema: 'cp_bundle',
@@ -75,7 +92,7 @@ async function panelShare(panel: Panel, { domains, includeAssets }: ChosenDomain
 function tabRecord(tabId: string, tab: CPTabBase, resources: readonly TabResource[]): UnknownRecord {
   return {
     config: cpUserData.exportTab(tabId),
-    folders: sharedFolders(tab._shareOptions()),
+    ...sharedFolders(tab._shareOptions()),
     resources: resources.map(({ id, type, name, resourceKind = '', source = '' }) => ({
       id,
       type,
@@ -86,13 +103,18 @@ function tabRecord(tabId: string, tab: CPTabBase, resources: readonly TabResourc
   }
 }
 
-/** All workflows as they are stored, their keys included. */
-function takeWorkflows({ store, catalog }: CPWorkflowTab, contents: BundleContents): UnknownRecord {
-  const scripts = store.listScripts()
+/** All workflows, their keys included. Folders of the tabs that come along stay folders. */
+async function takeWorkflows(
+  { cp, store, catalog }: CPWorkflowTab,
+  contents: BundleContents,
+  tabIds: readonly string[],
+): Promise<UnknownRecord> {
+  const atHome = { getTab: (tabId: string) => (tabIds.includes(tabId) ? null : catalog.getTab(tabId)) }
+  const scripts = await outgoingWorkflows({ cp }, store.listScripts(), atHome)
   for (const asset of scripts.flatMap(audioAssetsOf)) contents.takeAsset(asset)
   const steps = scripts.flatMap(script => script.steps).filter(hasTarget)
   const used = steps.flatMap(step => targetOf({ catalog }, step) ?? [])
-  for (const resource of expandWorkflowShareResources({ catalog }, used)) {
+  for (const resource of neededResources({ catalog }, scripts, used)) {
     contents.takeWhole(resource.moduleId ?? '', resource)
   }
   return { scripts, activeScriptId: store.getActiveScriptId(), ...store.exportLayout() }

@@ -1,14 +1,17 @@
 import { recordOf, type UnknownRecord } from '../../../../../../shared/records.ts'
 import type { ImportedShare } from '../../../../../bridge/control-panel.ts'
 import { i18n } from '../../../../services/i18n.ts'
-import { showSuccess, showWarning } from '../../../../utils/toast.ts'
+import { showWarning } from '../../../../utils/toast.ts'
 import type { BundleImport, Panel, TabId } from '../../panel.ts'
 import { dataOf } from '../../user-data.ts'
+import type { WorkflowScript } from '../../workflow/records.ts'
 import { whileBusy } from '../busy.ts'
 import { maybeLaunchImportedEncryptedModels } from '../encrypted-models.ts'
 import { type Names, type NamesByTab, withNamesHere } from '../names-here.ts'
 import { importBundleFile } from '../open-bundle.ts'
+import { lackText, tellOutcome } from '../outcome.ts'
 import { readListsOf } from '../read-lists.ts'
+import { missingHere } from '../workflows/annotate.ts'
 import { applyImportedWorkflowResourceConfigs } from '../workflows/config-routing.ts'
 import { addWorkflowList } from '../workflows/import-bundle.ts'
 
@@ -26,44 +29,45 @@ export async function importPanel(panel: Panel, options: BundleImport = {}): Pro
 
 async function takeIn(panel: Panel, share: ImportedShare): Promise<void> {
   try {
-    const count = await whileBusy(i18n.t('cp.controlShare.applying'), () => applyPanelShare(panel, share))
+    const added = await whileBusy(i18n.t('cp.controlShare.applying'), () => applyPanelShare(panel, share))
+    const count = added.length
     const { importedCount: imported, skippedCount: skipped } = share
     const workflows = count > 0 ? i18n.t('cp.controlShare.importedWorkflows', { count }) : ''
-    showSuccess(i18n.t('cp.controlShare.importSuccess', { imported, skipped, workflows }))
+    const done = i18n.t('cp.controlShare.importSuccess', { imported, skipped, workflows })
+    tellOutcome(done, lackText('cp.share.notHere', missingHere(added)))
   } catch (error) {
     console.error('[CP] import of the whole panel:', error)
     showWarning(i18n.t('cp.share.importFailed'))
   }
 }
 
-/** Gives the number of new workflows. The bundle's state of the panel stays its giver's. */
-async function applyPanelShare(panel: Panel, share: ImportedShare): Promise<number> {
+/** Gives the new workflows. The bundle's state of the panel stays its giver's. */
+async function applyPanelShare(panel: Panel, share: ImportedShare): Promise<readonly WorkflowScript[]> {
   const { resourceConfigs, tabs } = share.manifest
-  const { workflowScripts, ...records } = recordOf(tabs)
   const workflowTab = panel.getTab('workflow')
   // A damaged one changes nothing
-  for (const [tabId, { config }] of recordsIn(records)) if (config) dataOf(tabId, config)
+  for (const [tabId, { config }] of recordsIn(recordOf(tabs))) if (config) dataOf(tabId, config)
   // Cameras and their folders keep their ids, so they must be there before folders of the same name
-  if (workflowTab && Array.isArray(resourceConfigs)) {
-    await applyImportedWorkflowResourceConfigs(workflowTab, resourceConfigs)
-  }
+  const configs = workflowTab && Array.isArray(resourceConfigs) ? resourceConfigs : []
+  const cardIds = workflowTab ? await applyImportedWorkflowResourceConfigs(workflowTab, configs) : new Map()
+  const { workflowScripts, ...records } = recordOf(withNamesHere({ tabs }, cardIds).tabs)
   const folderIds = await applyTabs(panel, records, share)
   await maybeLaunchImportedEncryptedModels(share, i18n.t('cp.models.encryptedImportLaunching'))
   const manifest = withNamesHere({ workflowScripts }, folderIds)
   const options = { launchEncryptedModels: false }
-  const count = workflowTab ? await addWorkflowList(workflowTab, { ...share, manifest }, options) : 0
+  const added = workflowTab ? await addWorkflowList(workflowTab, { ...share, manifest }, options) : []
   await readListsOf(panel, Object.keys(records))
   await panel.refresh('share-import')
-  return count
+  return added
 }
 
 /** Gives the ids that the folders have here. Tabs that this panel does not have are left out. */
 async function applyTabs(panel: Panel, records: UnknownRecord, share: ImportedShare): Promise<NamesByTab> {
   const folderIds = new Map<string, Names>()
-  for (const [tabId, { config, folders }] of recordsIn(records)) {
+  for (const [tabId, { config, folders, folderKey }] of recordsIn(records)) {
     const tab = panel.getTab(tabId as TabId)
     if (!tab) continue
-    const manifest = { type: 'cp_tab_share', tabId, config, folders }
+    const manifest = { type: 'cp_tab_share', tabId, config, folders, folderKey }
     const options = { ...tab._shareOptions(), afterImport: () => {} }
     const ids = await tab._applyImportedTabShare(tabId as TabId, manifest, options, share)
     if (ids) folderIds.set(tabId, ids)

@@ -4,15 +4,26 @@ import type { WorkflowScript, WorkflowStep } from '../../workflow/records.ts'
 import { bringsItsScene } from '../../workflow/run/item-scene-steps.ts'
 import { filledText } from '../../workflow/values.ts'
 import type { ShareHost } from './host.ts'
-import { hasTarget, targetOf } from './step-resources.ts'
+import { sceneFilesOf } from './scene-files.ts'
+import { hasTarget, isSharedType, targetOf } from './step-resources.ts'
 
-/** Writes down what the workflow came with, and marks the steps whose target this panel does not have. */
+/**
+ * Writes down what the workflow came with, and marks the steps whose target this panel does not have. `files`: what came
+ * along, as it is called here.
+ */
 export function annotateImportedScript(
   host: Pick<ShareHost, 'catalog'>,
   script: WorkflowScript,
   { schema, options }: UnknownRecord,
+  files: ReadonlySet<unknown> = new Set(),
 ): void {
-  const checked = script.steps.filter(hasTarget).map(step => ({ step, entry: entryOf(host, step) }))
+  const isHere = (file: string) => files.has(file) || host.catalog.resolveResource('items', file, 'item') !== null
+  const isAvailable = (step: WorkflowStep) => {
+    if (!bringsItsScene(step)) return targetOf(host, step) !== null
+    // Those of a package are in their places
+    return step.meta.source !== 'import' || sceneFilesOf(step).every(isHere)
+  }
+  const checked = script.steps.filter(hasTarget).map(step => ({ step, entry: entryOf(step, isAvailable(step)) }))
   for (const { step, entry } of checked) if (!entry.available) step.meta = { ...step.meta, missingResource: true }
   const resources = checked.map(({ entry }) => entry)
   script.manifest = {
@@ -24,7 +35,7 @@ export function annotateImportedScript(
   }
 }
 
-function entryOf(host: Pick<ShareHost, 'catalog'>, step: WorkflowStep) {
+function entryOf(step: WorkflowStep, available: boolean) {
   const { moduleId, targetId, resourceId, targetType, type, displayName, targetName, resourceName } = step
   const id = filledText(targetId, resourceId)
   return {
@@ -32,6 +43,12 @@ function entryOf(host: Pick<ShareHost, 'catalog'>, step: WorkflowStep) {
     resourceId: id,
     resourceType: targetType || type,
     name: filledText(displayName, targetName, resourceName, id),
-    available: targetOf(host, step) !== null || bringsItsScene(step),
+    available,
   }
+}
+
+/** Names of what imported workflows want and do not find here. */
+export function missingHere(scripts: readonly WorkflowScript[]): readonly string[] {
+  const missing = scripts.flatMap(({ manifest }) => (Array.isArray(manifest.missing) ? manifest.missing : []))
+  return missing.filter(({ resourceType }) => isSharedType(resourceType)).map(({ name }) => name)
 }

@@ -1,7 +1,7 @@
 import { apiService } from '../../../../services/api-service.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import { reasonOf } from '../../../../services/user-language.ts'
-import { showSuccess, showWarning } from '../../../../utils/toast.ts'
+import { showWarning } from '../../../../utils/toast.ts'
 import { CPResourceProtocol } from '../../resource-protocol.ts'
 import { nameOf } from '../../workflow/list/script-list.ts'
 import type { WorkflowMeta, WorkflowScript } from '../../workflow/records.ts'
@@ -9,10 +9,12 @@ import type { RootEntry } from '../../workflow/script-store.ts'
 import { audioAssetsOf } from '../bundle-assets.ts'
 import { whileTransferring } from '../busy.ts'
 import { BundleContents } from '../contents.ts'
+import { lackText, tellOutcome } from '../outcome.ts'
 import { readListsOf } from '../read-lists.ts'
 import { askWhatToShare, type ShareRow } from '../selection-dialog.ts'
 import type { ShareHost } from './host.ts'
-import { expandWorkflowShareResources, scriptStepResources } from './step-resources.ts'
+import { neededResources, outgoingWorkflows } from './outgoing.ts'
+import { missingAtHome, scriptStepResources } from './step-resources.ts'
 
 /** Writes the workflows that the user chooses into a file for others, with everything that they need. */
 export async function exportWorkflowList(host: ShareHost): Promise<void> {
@@ -31,7 +33,8 @@ export async function exportWorkflowList(host: ShareHost): Promise<void> {
   })
   if (answer.cancelled) return showWarning(i18n.t('cp.share.exportCancelled'))
   if (!answer.success) return showWarning(reasonOf(answer) || i18n.t('cp.share.exportFailed'))
-  showSuccess(`工作流列表已导出，工作流 ${scripts.length} 个，素材 ${answer.assetCount} 个`)
+  const done = `工作流列表已导出，工作流 ${scripts.length} 个，素材 ${answer.assetCount} 个`
+  tellOutcome(done, lackText('cp.share.leftOut', [...missingAtHome(host, scripts), ...(answer.missing ?? [])]))
 }
 
 export interface ChosenWorkflows {
@@ -79,16 +82,17 @@ function scriptRow(script: WorkflowScript): WorkflowRow {
   return { id, name: nameOf(script), note: i18n.t('workflow.stepCount', { count: steps.length }) }
 }
 
-async function listShare(host: ShareHost, { scripts, folderIds, includeAssets }: ChosenWorkflows) {
-  const ids = scripts.map(({ id }) => id)
-  const steps = scripts.flatMap(script => script.steps)
+async function listShare(host: ShareHost, { scripts: chosen, folderIds, includeAssets }: ChosenWorkflows) {
+  const ids = chosen.map(({ id }) => id)
+  const steps = chosen.flatMap(script => script.steps)
   await readListsOf(
     host.cp,
     steps.map(({ moduleId }) => moduleId),
   )
+  const scripts = await outgoingWorkflows(host, chosen, host.catalog)
   const used = scriptStepResources(host, scripts)
   const contents = new BundleContents(host.cp)
-  for (const resource of expandWorkflowShareResources(host, used)) contents.take(resource.moduleId ?? '', resource)
+  for (const resource of neededResources(host, scripts, used)) contents.take(resource.moduleId ?? '', resource)
   if (includeAssets) for (const asset of scripts.flatMap(audioAssetsOf)) contents.takeAsset(asset)
   const active = host.store.getActiveScriptId()
   const manifest = {

@@ -1,36 +1,40 @@
 import { apiService } from '../../../../services/api-service.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import { reasonOf } from '../../../../services/user-language.ts'
-import { showSuccess, showWarning } from '../../../../utils/toast.ts'
+import { showWarning } from '../../../../utils/toast.ts'
 import type { CPResource } from '../../resource.ts'
 import { CPResourceProtocol } from '../../resource-protocol.ts'
 import type { WorkflowScript, WorkflowStep } from '../../workflow/records.ts'
+import { bringsItsScene } from '../../workflow/run/item-scene-steps.ts'
 import { WorkflowTimelineModel } from '../../workflow/timeline-model.ts'
 import { filledText } from '../../workflow/values.ts'
 import { audioAssetsOf } from '../bundle-assets.ts'
 import { whileTransferring } from '../busy.ts'
 import { BundleContents } from '../contents.ts'
+import { lackText, tellOutcome } from '../outcome.ts'
 import { readListsOf } from '../read-lists.ts'
 import { askForResources, type ChosenResources } from '../tab-export.ts'
 import { sanitizeWorkflowMetaForExport } from './export-list.ts'
 import type { ShareHost } from './host.ts'
-import { expandWorkflowShareResources, hasTarget, targetOf } from './step-resources.ts'
+import { neededResources, outgoingWorkflows } from './outgoing.ts'
+import { hasTarget, missingAtHome, targetOf } from './step-resources.ts'
 
 /** Writes the current workflow into a file of its own. `advanced` lets the user leave out some of its steps. */
 export async function exportSingleWorkflow(host: ShareHost, advanced = false): Promise<void> {
-  const script = host._currentScript()
-  if (!script) return
+  const current = host._currentScript()
+  if (!current) return
   await readListsOf(
     host.cp,
-    script.steps.map(({ moduleId }) => moduleId),
+    current.steps.map(({ moduleId }) => moduleId),
   )
+  const [script = current] = await outgoingWorkflows(host, [current], host.catalog)
   const found = new Map(script.steps.map(step => [step, resourceAt(host, step)]))
   const resources = [...found.values()].filter(resource => resource !== null)
   const choice = advanced ? await askForResources(resources) : { resources, includeAssets: true }
   if (!choice) return
   const isChosen = (step: WorkflowStep) => {
     const resource = found.get(step)
-    return resource ? choice.resources.includes(resource) : !advanced && !hasTarget(step)
+    return resource ? choice.resources.includes(resource) : !advanced && (!hasTarget(step) || bringsItsScene(step))
   }
   const steps = script.steps.filter(isChosen)
   const answer = await whileTransferring('正在导出工作流分享包...', () =>
@@ -42,7 +46,8 @@ export async function exportSingleWorkflow(host: ShareHost, advanced = false): P
   )
   if (answer.cancelled) return showWarning(i18n.t('cp.share.exportCancelled'))
   if (!answer.success) return showWarning(reasonOf(answer) || i18n.t('cp.share.exportFailed'))
-  showSuccess(i18n.t('workflow.share.exported', { count: answer.assetCount }))
+  const done = i18n.t('workflow.share.exported', { count: answer.assetCount })
+  tellOutcome(done, lackText('cp.share.leftOut', [...missingAtHome(host, [script]), ...(answer.missing ?? [])]))
 }
 
 function resourceAt(host: ShareHost, step: WorkflowStep): CPResource | null {
@@ -53,7 +58,7 @@ function resourceAt(host: ShareHost, step: WorkflowStep): CPResource | null {
 
 function workflowShare(host: ShareHost, script: WorkflowScript, { resources, includeAssets }: ChosenResources) {
   const contents = new BundleContents(host.cp)
-  for (const resource of expandWorkflowShareResources(host, resources)) contents.take(resource.moduleId ?? '', resource)
+  for (const resource of neededResources(host, [script], resources)) contents.take(resource.moduleId ?? '', resource)
   if (includeAssets) for (const asset of audioAssetsOf(script)) contents.takeAsset(asset)
   const { id, name, notes, tags, meta, tracks, playheadMs, steps } = script
   const audios = WorkflowTimelineModel.getAudios(script)

@@ -12,7 +12,7 @@ import { targetOf } from './step-resources.ts'
 export function keepForeignScenes(host: Pick<ShareHost, 'catalog'>, script: WorkflowScript): void {
   for (const step of script.steps.filter(isSourceBackedLocalItemSceneStep)) {
     const own = targetOf(host, step)
-    if (own && contentOf(own) !== contentOf(step)) step.meta = { ...step.meta, source: 'import' }
+    if (!own || contentOf(own) !== contentOf(step)) step.meta = { ...step.meta, source: 'import' }
   }
 }
 

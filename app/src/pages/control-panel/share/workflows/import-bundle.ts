@@ -1,11 +1,14 @@
 import type { ImportedShare } from '../../../../../bridge/control-panel.ts'
 import { i18n } from '../../../../services/i18n.ts'
-import { showSuccess, showWarning } from '../../../../utils/toast.ts'
+import { showWarning } from '../../../../utils/toast.ts'
 import type { BundleImport } from '../../panel.ts'
 import type { CPTabBase } from '../../tab-base.ts'
+import type { WorkflowScript } from '../../workflow/records.ts'
 import { whileBusy } from '../busy.ts'
 import { chooseJsonFile, manifestIn } from '../json-file.ts'
 import { importBundleFile, withoutFiles } from '../open-bundle.ts'
+import { lackText, tellOutcome } from '../outcome.ts'
+import { missingHere } from './annotate.ts'
 import type { ShareHost } from './host.ts'
 import { importScriptObject } from './import-script.ts'
 import { mergeImportedWorkflowLayout } from './merge-layout.ts'
@@ -37,23 +40,25 @@ export async function importBundle(host: ShareHost, share: ImportedShare): Promi
   const options = { manifest, bundle: share, silent: true }
   const script = await importScriptObject(host, manifest.script ?? manifest.workflow, options)
   if (!script) return showWarning('导入失败')
-  showSuccess(i18n.t('workflow.share.imported', { name: script.name, imported, existing }))
+  const done = i18n.t('workflow.share.imported', { name: script.name, imported, existing })
+  tellOutcome(done, lackText('cp.share.notHere', missingHere([script])))
 }
 
 export async function importWorkflowListBundle(host: ShareHost, share: ImportedShare): Promise<void> {
   const { importedCount: imported, skippedCount: existing } = share
   const scripts = workflowListIn(share.manifest)?.scripts
   if (!Array.isArray(scripts) || scripts.length === 0) return showWarning('导入失败：分享包里没有工作流')
-  const count = await whileBusy('正在导入工作流列表...', () => addWorkflowList(host, share))
-  showSuccess(i18n.t('workflow.share.listImported', { count, imported, existing }))
+  const added = await whileBusy('正在导入工作流列表...', () => addWorkflowList(host, share))
+  const done = i18n.t('workflow.share.listImported', { count: added.length, imported, existing })
+  tellOutcome(done, lackText('cp.share.notHere', missingHere(added)))
 }
 
-/** Gives the number of new workflows. Nothing is added before all of them are ready. */
+/** Gives the new workflows. Nothing is added before all of them are ready. */
 export async function addWorkflowList(
   host: ShareHost,
   share: ImportedShare,
   options: TakeInOptions = {},
-): Promise<number> {
+): Promise<readonly WorkflowScript[]> {
   const { store } = host
   const { scripts, activeScriptId, ...layout } = workflowListIn(share.manifest) ?? {}
   const taken = await takeInWorkflows(host, Array.isArray(scripts) ? scripts : [], share, options)
@@ -64,7 +69,7 @@ export async function addWorkflowList(
   const active = newIds.get(String(activeScriptId)) ?? added[0]?.id
   if (active) store.setActiveScriptId(active)
   host._renderWithScroll()
-  return added.length
+  return added
 }
 
 /** A manifest alone, without any files. */

@@ -1,6 +1,8 @@
 import type { UnknownRecord } from '../../../../../../shared/records.ts'
 import type { CPResource, TabResource } from '../../resource.ts'
 import type { WorkflowScript, WorkflowStep } from '../../workflow/records.ts'
+import { bringsItsScene } from '../../workflow/run/item-scene-steps.ts'
+import { isFolderToSort } from '../../workflow/step-types.ts'
 import { filledText } from '../../workflow/values.ts'
 import { withFolderMembers } from '../folder-members.ts'
 import type { ShareHost } from './host.ts'
@@ -43,6 +45,20 @@ export function targetOf({ catalog }: Targets, step: WorkflowStep): CPResource |
 /** Waits and the like have no target. */
 export function hasTarget({ moduleId, type }: WorkflowStep): boolean {
   return moduleId !== 'workflow' && type !== 'wait' && type !== 'manual'
+}
+
+/** Names of what the workflows want and their own panel does not have. */
+export function missingAtHome(host: Targets, scripts: readonly WorkflowScript[]): readonly string[] {
+  const isMissing = (step: WorkflowStep) => hasTarget(step) && !bringsItsScene(step) && targetOf(host, step) === null
+  const missing = scripts.flatMap(({ steps }) => steps).filter(isMissing)
+  return missing
+    .filter(({ targetType, type }) => isSharedType(targetType || type))
+    .map(({ displayName, targetName, targetId }) => filledText(displayName, targetName, targetId))
+}
+
+/** Expressions and colours belong to their model, which need not be on stage now. Some folders have nothing to run. */
+export function isSharedType(type: string): boolean {
+  return !['expression', 'modelStyle'].includes(type) && !isFolderToSort(type)
 }
 
 export function expandWorkflowShareResources(

@@ -5,6 +5,7 @@ import type { WorkflowScript } from '../../workflow/records.ts'
 import { scriptOfKeys, shortcutOf } from '../../workflow/script-shortcuts.ts'
 import { WorkflowTimelineModel } from '../../workflow/timeline-model.ts'
 import { maybeLaunchImportedEncryptedModels } from '../encrypted-models.ts'
+import { scriptWithNamesHere } from '../names-here.ts'
 import { readListsOf } from '../read-lists.ts'
 import { annotateImportedScript } from './annotate.ts'
 import { applyImportedWorkflowResourceConfigs } from './config-routing.ts'
@@ -25,32 +26,33 @@ export async function takeInWorkflows(
   host: ShareHost,
   given: readonly unknown[],
   bundle: WorkflowBundle,
-  { launchEncryptedModels = true, ...names }: TakeInOptions = {},
+  { launchEncryptedModels = true, ...copy }: TakeInOptions = {},
 ): Promise<readonly { readonly oldId: string; readonly script: WorkflowScript }[]> {
   const { manifest } = bundle
-  const scripts = given.flatMap(raw => host.store._normalizeScript(raw) ?? [])
+  const normalized = given.flatMap(raw => host.store._normalizeScript(raw) ?? [])
   if (launchEncryptedModels) {
     await maybeLaunchImportedEncryptedModels(bundle, '工作流包含加密模型，正在刷新虚拟盘并启动模型链路...')
   }
-  if (Array.isArray(manifest.resourceConfigs)) {
-    await applyImportedWorkflowResourceConfigs(host, manifest.resourceConfigs)
-  }
+  const configs = Array.isArray(manifest.resourceConfigs) ? manifest.resourceConfigs : []
+  const names = await applyImportedWorkflowResourceConfigs(host, configs)
+  const scripts = normalized.map(script => scriptWithNamesHere(script, names))
   await readListsOf(
     host.cp,
     scripts.flatMap(({ steps }) => steps.map(({ moduleId }) => moduleId)),
   )
 
+  const files = new Set([...bundle.imported, ...bundle.skipped].map(({ fileName }) => fileName))
   const taken = new Set(host.store.state.scripts.map(({ name }) => name))
-  return scripts.flatMap(normalized => {
-    WorkflowAudioService.resolveImportedAudio(host, normalized, { imported: audioFor(normalized, scripts, bundle) })
-    const script = importedCopy(normalized, taken, names)
+  return scripts.flatMap(brought => {
+    WorkflowAudioService.resolveImportedAudio(host, brought, { imported: audioFor(brought, scripts, bundle) })
+    const script = importedCopy(brought, taken, copy)
     if (!script) return []
     taken.add(script.name)
     const keys = shortcutOf(script)
     if (keys && scriptOfKeys(host.store, keys)) script.meta.shortcut = null
     keepForeignScenes(host, script)
-    annotateImportedScript(host, script, manifest)
-    return { oldId: normalized.id, script }
+    annotateImportedScript(host, script, manifest, files)
+    return { oldId: brought.id, script }
   })
 }
 

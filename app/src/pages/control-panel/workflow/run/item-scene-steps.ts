@@ -1,4 +1,4 @@
-import { isRecord } from '../../../../../../shared/records.ts'
+import { recordOf } from '../../../../../../shared/records.ts'
 import { errorText } from '../../../../../../shared/results.ts'
 import { plainCopy } from '../../../../services/stored-record.ts'
 import { ItemSceneConfigProtocol } from '../../items/scenes/scene-config.ts'
@@ -11,9 +11,11 @@ export function isItemSceneStep({ type, targetType, moduleId }: Partial<Playable
   return filledText(type, targetType).trim().toLowerCase() === 'itemscene' || moduleId?.toLowerCase() === 'itemscenes'
 }
 
-/** Its scene came with a package, files and all: the panel need not know it. */
-export function bringsItsScene({ params }: Pick<WorkflowStep, 'params'>): boolean {
-  return isRecord(params.itemSceneConfig) && params.itemSceneConfig.installReady === true
+/** Its scene came with a package or from somebody else, files and all: the panel need not know it. */
+export function bringsItsScene(step: Pick<WorkflowStep, 'type' | 'params' | 'meta'>): boolean {
+  const { params, meta } = step
+  const isImported = isItemSceneStep(step) && meta.source === 'import' && !meta.missingResource
+  return isImported || recordOf(params.itemSceneConfig).installReady === true
 }
 
 /** Made from a scene in the user's own VTube Studio. Steps of packages keep the scene that came with them. */

@@ -1,11 +1,11 @@
-import type { TabResource } from '../resource.ts'
-import { vtsEngine } from '../settings/vts-engine.ts'
-import type { WorkflowCatalog } from '../workflow/catalog.ts'
-import type { WorkflowScript, WorkflowStep } from '../workflow/records.ts'
-import { stepLength, WorkflowTimelineModel } from '../workflow/timeline-model.ts'
-import { filledText } from '../workflow/values.ts'
+import type { TabResource } from '../../resource.ts'
+import { vtsEngine } from '../../settings/vts-engine.ts'
+import type { WorkflowCatalog } from '../../workflow/catalog.ts'
+import type { WorkflowScript, WorkflowStep } from '../../workflow/records.ts'
+import { stepLength, WorkflowTimelineModel } from '../../workflow/timeline-model.ts'
+import { filledText } from '../../workflow/values.ts'
 
-/** Packages can bring folders of these along. Those of other tabs only sort. */
+/** These run all that is in them. Camera folders travel as they are, and those of other tabs only sort. */
 const ownFolders = ['itemFolder', 'expressionFolder']
 
 /**

@@ -1,0 +1,34 @@
+import type { TabResource } from '../../resource.ts'
+import type { WorkflowCatalog } from '../../workflow/catalog.ts'
+import type { WorkflowScript } from '../../workflow/records.ts'
+import { refreshSourceBackedItemSceneSteps } from '../../workflow/run/item-scene-steps.ts'
+import { withoutFolderSteps } from './folder-steps.ts'
+import type { ShareHost } from './host.ts'
+import { sceneItems, withPortableScene } from './scene-files.ts'
+import { expandWorkflowShareResources } from './step-resources.ts'
+
+/**
+ * The workflows as they run on another computer: with the user's item scenes as they are now, and without steps that run
+ * folders of his. `catalog` knows the tabs whose folders stay at home.
+ */
+export async function outgoingWorkflows(
+  host: Pick<ShareHost, 'cp'>,
+  scripts: readonly WorkflowScript[],
+  catalog: Pick<WorkflowCatalog, 'getTab'>,
+): Promise<readonly WorkflowScript[]> {
+  const outgoing: WorkflowScript[] = []
+  for (const given of scripts) {
+    const script = withoutFolderSteps(await refreshSourceBackedItemSceneSteps(given, host.cp), catalog)
+    outgoing.push({ ...script, steps: script.steps.map(withPortableScene) })
+  }
+  return outgoing
+}
+
+/** What the steps use, with what lies in their folders and what their item scenes show. */
+export function neededResources(
+  host: Pick<ShareHost, 'catalog'>,
+  scripts: readonly WorkflowScript[],
+  used: readonly TabResource[],
+): readonly TabResource[] {
+  return [...expandWorkflowShareResources(host, used), ...sceneItems(host, scripts)]
+}

@@ -1,0 +1,47 @@
+import { isRecord, textOf, type UnknownRecord } from '../../../../../../shared/records.ts'
+import { ItemSceneConfigProtocol } from '../../items/scenes/scene-config.ts'
+import type { TabResource } from '../../resource.ts'
+import type { WorkflowScript, WorkflowStep } from '../../workflow/records.ts'
+import { isItemSceneStep } from '../../workflow/run/item-scene-steps.ts'
+import { filledText } from '../../workflow/values.ts'
+import type { ShareHost } from './host.ts'
+
+/** A package's scene knows where its files lie on this computer. This one finds them among the items of any. */
+export function withPortableScene(step: WorkflowStep): WorkflowStep {
+  const scene = isItemSceneStep(step) ? ItemSceneConfigProtocol.fromStep(step) : null
+  if (!scene) return step
+  const itemSceneBindings = scene.bindings.filter(isRecord).map(binding => {
+    const { runtimePath, runtimeFileName, ready, ...portable } = binding
+    return { ...portable, sourceRelativePath: fileOf(binding) }
+  })
+  const { installReady, ...config } = scene
+  const itemSceneConfig = { ...config, bindings: itemSceneBindings, allowSourceRelativeBindings: true }
+  return {
+    ...step,
+    params: { ...step.params, itemSceneConfig, itemSceneBindings },
+    meta: installReady ? { ...step.meta, source: 'import' } : step.meta,
+  }
+}
+
+/** What the item scenes of the workflows show, as far as it is no address on the web. */
+export function sceneItems(host: Pick<ShareHost, 'catalog'>, scripts: readonly WorkflowScript[]) {
+  const files = scripts.flatMap(({ steps }) => steps.flatMap(sceneFilesOf))
+  return [...new Set(files)].map((file): TabResource => {
+    // Films and pages have no card for workflows
+    const name = file.split('/').at(-1) ?? file
+    const bare = { moduleId: 'items', type: 'item', id: file, name, raw: { fileName: file } }
+    return (name === file && host.catalog.resolveResource('items', file, 'item')) || bare
+  })
+}
+
+/** From VTube Studio's folder of items. The scene may stem from a stranger, so no way leads out of it. */
+export function sceneFilesOf(step: WorkflowStep): readonly string[] {
+  const bindings = isItemSceneStep(step) ? ItemSceneConfigProtocol.fromStep(step)?.bindings : undefined
+  const files = (bindings ?? []).filter(isRecord).map(fileOf)
+  return files.filter(file => file !== '' && !file.split(/[\\/]/).includes('..'))
+}
+
+function fileOf({ runtimePath, runtimeFileName, sourceRelativePath }: UnknownRecord): string {
+  const installed = textOf(runtimePath).replaceAll('\\', '/').split('/StreamingAssets/Items/')[1]
+  return filledText(installed, runtimeFileName, sourceRelativePath)
+}
