@@ -58,9 +58,11 @@ export async function main(programFile: string, programArguments: readonly strin
 
 /** Loading a texture stops everything else, mostly for a moment. The longest one comes first. */
 async function stutter({ api }: Studio, settings: Settings): Promise<void> {
-  for (let count = 0; ; count = settings.longestStutter > 0 ? count + 1 : 0) {
+  let count = 0
+  for (;;) {
     const milliseconds = settings.longestStutter / (1 + (count % 4))
     if (milliseconds > 0) api.beSilent(milliseconds)
+    count = milliseconds > 0 ? count + 1 : 0
     await delay(milliseconds + 5000)
   }
 }
