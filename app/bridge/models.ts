@@ -10,7 +10,8 @@ export type BackendResult = Result & UnknownRecord
 
 export type VtsDetection = BackendResult & { readonly vts_root?: string; readonly method?: string }
 
-export type VtsRunning = BackendResult & { readonly vts_running?: boolean }
+/** `vts_found`: false when the folder that was asked about holds no VTube Studio. */
+export type VtsRunning = BackendResult & { readonly vts_running?: boolean; readonly vts_found?: boolean }
 
 export interface EncryptedRuntimeStatus extends Result {
   readonly ready?: boolean

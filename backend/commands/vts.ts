@@ -16,7 +16,8 @@ export const detect: Command = async ({ log }) => {
 /** Polled by the launcher, so it loads and asks as little as it can. */
 export const checkVts: Command = async ({ args }) => {
   if (args.vtsFolder !== '') {
-    return { success: true, vts_running: (await runningProgram(installationAt(args.vtsFolder))) !== null }
+    const isRunning = (await runningProgram(installationAt(args.vtsFolder))) !== null
+    return { success: true, vts_running: isRunning, vts_found: isVtsFolder(args.vtsFolder) }
   }
   return { success: true, vts_running: (await runningVts()).length > 0 }
 }

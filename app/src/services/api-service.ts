@@ -69,7 +69,7 @@ export interface FlatFailure {
 export type Answer = Result & UnknownRecord
 
 type VtsDetection = Result & { readonly path?: string }
-type VtsState = Result & { readonly vts_running: boolean }
+type VtsState = Result & { readonly vts_running: boolean; readonly vts_found: boolean }
 
 /**
  * What pages call instead of the bridge: every answer has one shape, and a failed call is an ordinary answer. Most of its
@@ -218,10 +218,11 @@ export class ApiService {
     try {
       const answer = await this._invoke('checkVtsRunning', ...folder)
       const { success, code, message, error } = answer
-      return { success, vts_running: Boolean(payloadOf(answer).vts_running), code, message, error }
+      const { vts_running, vts_found } = payloadOf(answer)
+      return { success, vts_running: Boolean(vts_running), vts_found: vts_found !== false, code, message, error }
     } catch (error) {
       console.error('检查VTS状态失败:', error)
-      return { ...failure(error), vts_running: false }
+      return { ...failure(error), vts_running: false, vts_found: true }
     }
   }
 

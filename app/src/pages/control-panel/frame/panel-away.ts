@@ -58,13 +58,13 @@ export class PanelAway {
   async #look(): Promise<void> {
     const silence = this.#silence
     const folder = modelsPage.vtsPath ?? ''
-    const { vts_running: isRunning } = await apiService.checkVtsRunning(folder)
+    const { vts_running: isRunning, vts_found: isFound } = await apiService.checkVtsRunning(folder)
     if (!silence || silence !== this.#silence) return
     if (!isRunning) Object.assign(silence, { since: Date.now(), wasClosed: true })
     const before = this.reason
     this.reason = whyAway({
       lastResult: this.#parts.recovery.lastResult ?? '',
-      hasFolder: folder !== '',
+      hasFolder: folder !== '' && isFound,
       isRunning,
       wasClosed: silence.wasClosed,
       silentFor: Date.now() - silence.since,
