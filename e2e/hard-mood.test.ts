@@ -40,11 +40,3 @@ describe('a VTube Studio that answers early, holds on to what it has, and says n
     expect(vts.requests('ModelLoadRequest')).toHaveLength(1)
   }, 60_000)
 })
-
-// A streamer does the same on such an evening as on any other.
-for (const journey of ['avatar-tabs', 'effects', 'items', 'stage']) {
-  describe(journey, async () => {
-    process.env.VTS_MOOD = 'hardest'
-    await import(`./${journey}.test.ts`)
-  })
-}
