@@ -33,7 +33,11 @@ test('VTube Studio is found where it was chosen and counts as running only in it
   expect(await run(checkVts, '--vts', vts.folder)).toEqual({ success: true, vts_running: false })
   await vts.start()
   expect(await run(checkVts, '--vts', vts.folder)).toEqual({ success: true, vts_running: true })
-  expect(await run(checkVts, '--vts', path.dirname(vts.folder))).toEqual({ success: true, vts_running: false })
+  expect(await run(checkVts, '--vts', path.dirname(vts.folder))).toEqual({
+    success: true,
+    vts_running: false,
+    vts_found: false,
+  })
   expect(await run(checkVts)).toEqual({ success: true, vts_running: true })
   expect(await run(detect)).toMatchObject({ success: true, method: 'running_process' })
 })

@@ -17,7 +17,7 @@ export const detect: Command = async ({ log }) => {
 export const checkVts: Command = async ({ args }) => {
   if (args.vtsFolder !== '') {
     const isRunning = (await runningProgram(installationAt(args.vtsFolder))) !== null
-    return { success: true, vts_running: isRunning, vts_found: isVtsFolder(args.vtsFolder) }
+    return { success: true, vts_running: isRunning, ...(isVtsFolder(args.vtsFolder) ? {} : { vts_found: false }) }
   }
   return { success: true, vts_running: (await runningVts()).length > 0 }
 }
