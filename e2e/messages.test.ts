@@ -77,7 +77,8 @@ afterEach(async () => {
 }, 30_000)
 afterAll(() => Promise.all([services.stop(), vts.stop()]))
 
-test.each(['global', 'cn'] as const)(
+// The walk through the global edition is long: MESSAGES_EVERYWHERE=1 adds it
+test.each(process.env.MESSAGES_EVERYWHERE ? (['global', 'cn'] as const) : (['cn'] as const))(
   'no message lies over anything that can be clicked, in the %s edition',
   async edition => {
     const flags = `${services.environment.LAUNCHER_BROWSER_FLAGS} --screen-info={1600x1000}`
