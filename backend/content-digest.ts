@@ -2,6 +2,8 @@ import { createHash } from 'node:crypto'
 import { createReadStream } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import path from 'node:path'
+import { ExclusiveGate } from '../shared/async/exclusive-gate.ts'
+import { Remembered } from '../shared/async/remembered.ts'
 
 export interface DigestedFile {
   /** From the folder asked about, with slashes. */
@@ -38,15 +40,15 @@ async function filesBelow(root: string, relative: string): Promise<string[]> {
 
 async function digestFile(file: string): Promise<Omit<DigestedFile, 'relativePath'>> {
   const { mtimeMs, size } = await stat(file)
-  const version = `${mtimeMs} ${size}`
-  const known = digests.get(file)
-  if (known?.version === version) return { sha256: await known.sha256, size }
-  const sha256 = read(file)
-  digests.set(file, { version, sha256 })
-  sha256.catch(() => digests.delete(file))
-  return { sha256: await sha256, size }
+  const sha256 = await digests.get(file, `${mtimeMs} ${size}`, () => {
+    const lane = lanes.reduce((shortest, other) => (other.pending < shortest.pending ? other : shortest))
+    return lane.run(() => read(file))
+  })
+  return { sha256, size }
 }
-const digests = new Map<string, { readonly version: string; readonly sha256: Promise<string> }>()
+const digests = new Remembered<string>()
+/** So many files are read at a time: an animation can have thousands of pictures, and each open one takes a megabyte. */
+const lanes = Array.from({ length: 16 }, () => new ExclusiveGate())
 
 async function read(file: string): Promise<string> {
   const hash = createHash('sha256')

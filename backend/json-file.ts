@@ -1,9 +1,9 @@
-import { readFile } from 'node:fs/promises'
+import { readIfThere } from '../platform/files.ts'
 
 /** The content of a JSON file that somebody else writes; null when it is missing or cannot be read. */
 export async function readJsonFile(file: string): Promise<unknown> {
   try {
-    return parseForeignJson(await readFile(file, 'utf8'))
+    return parseForeignJson((await readIfThere(file)) ?? '')
   } catch {
     return null
   }

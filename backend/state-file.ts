@@ -1,6 +1,6 @@
-import { readFile, rm } from 'node:fs/promises'
+import { rm } from 'node:fs/promises'
 import path from 'node:path'
-import { replaceFile, setAsideSync } from '../platform/files.ts'
+import { readIfThere, replaceFile, setAsideSync } from '../platform/files.ts'
 import { backendStateFolder } from '../platform/folders.ts'
 import { changeSharedFile } from '../platform/shared-file.ts'
 import { tellUser } from './notices.ts'
@@ -12,7 +12,7 @@ import { tellUser } from './notices.ts'
 
 /** Null when there is no such file. */
 export async function readStateFile(name: string): Promise<unknown> {
-  const text = await readText(pathOf(name))
+  const text = await readIfThere(pathOf(name))
   if (text === null) return null
   const stored = parse(text)
   if (stored !== damaged) return stored
@@ -44,7 +44,7 @@ async function readWhole(file: string, text: string): Promise<unknown> {
   const stored = parse(text)
   if (stored !== damaged) return stored
   const aside = path.basename(setAsideSync(file) ?? file)
-  const copied = parse((await readText(copyOf(file))) ?? '')
+  const copied = parse((await readIfThere(copyOf(file))) ?? '')
   const name = path.basename(file)
   if (copied !== damaged) {
     tellUser({
@@ -69,16 +69,6 @@ function parse(text: string): unknown {
     return JSON.parse(text)
   } catch {
     return damaged
-  }
-}
-
-/** A file that exists and cannot be read must not pass for an empty one: the next save would destroy it. */
-async function readText(file: string): Promise<string | null> {
-  try {
-    return await readFile(file, 'utf8')
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
-    return null
   }
 }
 

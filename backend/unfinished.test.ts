@@ -34,6 +34,12 @@ test('an export that is ended in the middle leaves nothing, and the file that it
   expect(readdirSync(shares)).toEqual(['show.zip'])
 })
 
+test('what cannot be removed now keeps nobody from his work', async () => {
+  const held = '/proc/version'
+  expect(await withUnfinished(held, async () => 'done')).toBe('done')
+  await removeAbandoned()
+})
+
 test('what somebody still works on stays', async () => {
   const place = path.join(folder, 'work')
   await withUnfinished(place, async () => {

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { readdir, rm } from 'node:fs/promises'
 import path from 'node:path'
-import { replaceFile } from '../platform/files.ts'
+import { removePatiently, replaceFile } from '../platform/files.ts'
 import { backendStateFolder } from '../platform/folders.ts'
 import { identityOf, isRunning } from '../platform/processes.ts'
 import { isRecord } from '../shared/records.ts'
@@ -19,9 +19,13 @@ export async function withUnfinished<Result>(place: string, work: () => Promise<
   try {
     return await work()
   } finally {
-    await remove(place)
-    await rm(note, { force: true })
+    await cleanUp(place, note)
   }
+}
+
+/** Removes what nobody needs any more: now, or the next time when somebody still has it open. */
+export function discard(place: string): Promise<void> {
+  return withUnfinished(place, async () => {})
 }
 
 /** Removes what processes left behind that were ended in the middle of their work. */
@@ -31,16 +35,18 @@ export async function removeAbandoned(): Promise<void> {
     const content = await readJsonFile(note)
     if (!isRecord(content) || typeof content.place !== 'string' || !isRecord(content.owner)) continue
     const owner = { pid: Number(content.owner.pid), startedAt: Number(content.owner.startedAt) }
-    if (await isRunning(owner)) continue
-    await remove(content.place)
-    await rm(note, { force: true })
+    if (!(await isRunning(owner))) await cleanUp(content.place, note)
   }
+}
+
+/** What another program holds open keeps its note, for the next time. That is no reason for anybody's work to fail. */
+async function cleanUp(place: string, note: string): Promise<void> {
+  await removePatiently(place).then(
+    () => rm(note, { force: true }),
+    () => {},
+  )
 }
 
 function notes(): string {
   return path.join(backendStateFolder(), 'unfinished')
-}
-
-function remove(place: string): Promise<void> {
-  return rm(place, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 })
 }

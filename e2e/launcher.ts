@@ -94,17 +94,8 @@ export const keepSounds = `(() => {
 export function userOf(launcher: Launcher) {
   const program = programs.get(launcher)
   if (!program) throw new Error('Not a launcher of this process')
-  /** The middle of the first element that the selector finds. */
   const placeOf = (selector: string) =>
-    program.ask({
-      ask: 'evaluate',
-      expression: `(() => {
-        const element = document.querySelector(${JSON.stringify(selector)})
-        element.scrollIntoView({ block: 'nearest' })
-        const { x, y, width, height } = element.getBoundingClientRect()
-        return { x: x + width / 2, y: y + height / 2 }
-      })()`,
-    }) as Promise<{ x: number; y: number }>
+    program.ask({ ask: 'evaluate', expression: placeToClick(selector) }) as Promise<{ x: number; y: number }>
   return {
     click: (x: number, y: number) => program.ask({ ask: 'click', x, y }),
     async clickOn(selector: string) {
@@ -119,6 +110,26 @@ export function userOf(launcher: Launcher) {
     startedAt: program.startedAt,
   }
 }
+
+/**
+ * The middle of the first element that the selector finds, as soon as a click arrives there: a dialog that is still
+ * opening takes none, and what moves would be missed.
+ */
+const placeToClick = (selector: string) => `(async () => {
+  let before, cover
+  for (const end = performance.now() + 15_000; performance.now() < end; await new Promise(next => setTimeout(next, 20))) {
+    const element = document.querySelector(${JSON.stringify(selector)})
+    if (!element) continue
+    element.scrollIntoView({ block: 'nearest' })
+    const { x, y, width, height } = element.getBoundingClientRect()
+    const place = { x: x + width / 2, y: y + height / 2 }
+    cover = document.elementFromPoint(place.x, place.y)
+    const arrives = element.contains(cover) || cover?.closest('label')?.contains(element)
+    if (arrives && place.x === before?.x && place.y === before.y) return place
+    before = place
+  }
+  throw new Error(${JSON.stringify(selector)} + ' cannot be clicked; there is ' + cover?.outerHTML.slice(0, 200))
+})()`
 
 const programs = new WeakMap<Launcher, RunningProgram>()
 

@@ -30,12 +30,13 @@ const tabs = ['expressions', 'models', 'modelStyles', 'items', 'postfx', 'backgr
 const screens: Readonly<Record<'global' | 'cn', readonly Screen[]>> = {
   global: [
     pageOf('models', '.model-card'),
-    pageOf('live-presets', cover),
-    { name: 'preset', clicks: [cover], shows: '.live-preset-detail' },
-    { name: 'picture alone', clicks: [cover, 'button.live-preset-detail-media'], shows: '.live-preset-viewer' },
     pageOf('tutorial', '#page-tutorial .btn'),
     pageOf('global-shop', 'lazy-webview'),
     pageOf('settings', '.setting-row'),
+    // The first presets have come meanwhile
+    pageOf('live-presets', cover),
+    { name: 'preset', clicks: [cover], shows: '.live-preset-detail' },
+    { name: 'picture alone', clicks: [cover, 'button.live-preset-detail-media'], shows: '.live-preset-viewer' },
     { name: 'panel', open: 'controlPanelPage.enterControlPanel()', shows: '.cp-model .badge-live' },
     ...[...tabs, 'workflow', 'settings'].map(tabOf),
     { name: 'long wait', open: `showLoading('Packing files... 42%', hideLoading)`, shows: '.loading-overlay .btn' },
@@ -58,8 +59,6 @@ const screens: Readonly<Record<'global' | 'cn', readonly Screen[]>> = {
   ],
 }
 
-const patiently = { timeout: 60_000, interval: 100 }
-
 let services: SimulatedServices
 let vts: SimulatedVts
 let launcher: Launcher | undefined
@@ -77,45 +76,46 @@ afterEach(async () => {
 }, 30_000)
 afterAll(() => Promise.all([services.stop(), vts.stop()]))
 
-// The walk through the global edition is long: MESSAGES_EVERYWHERE=1 adds it
-test.each(process.env.MESSAGES_EVERYWHERE ? (['global', 'cn'] as const) : (['cn'] as const))(
+test.each(['global', 'cn'] as const)(
   'no message lies over anything that can be clicked, in the %s edition',
   async edition => {
-    const flags = `${services.environment.LAUNCHER_BROWSER_FLAGS} --screen-info={1600x1000}`
-    const env = { ...services.environment, LAUNCHER_BROWSER_FLAGS: flags }
+    // Where nothing moves, nobody waits for it
+    const flags = [
+      services.environment.LAUNCHER_BROWSER_FLAGS,
+      '--screen-info={1600x1000}',
+      '--force-prefers-reduced-motion',
+    ]
+    const env = { ...services.environment, LAUNCHER_BROWSER_FLAGS: flags.join(' ') }
     launcher = await startLauncher({ edition, vtsRoot: vts.folder, env })
     const { evaluate } = launcher
     const user = userOf(launcher)
-    const sees = (selector: string) => vi.waitUntil(() => evaluate(isThere(selector)), patiently)
-    for (const size of ['1000, 700', '1440, 960']) {
-      await evaluate(`resizeTo(${size})`)
-      await vi.waitUntil(() => evaluate(`[innerWidth, innerHeight].join(', ') === '${size}'`), patiently)
-      for (const { name, clicks = [], open = '', shows } of screens[edition]) {
-        if (open) await evaluate(`void ${open}`)
-        for (const selector of clicks) {
-          await sees(selector)
-          await user.clickOn(selector)
-        }
-        await sees(shows)
-        await evaluate(threeLongMessages)
+    const becomesTrue = (expression: string) =>
+      expect.poll(() => evaluate(expression), { timeout: 60_000, interval: 30, message: expression }).toBe(true)
+    const sizes = ['1000, 700', '1440, 960']
+    for (const { name, clicks = [], open = '', shows } of screens[edition]) {
+      if (open) await evaluate(`void ${open}`)
+      for (const selector of clicks) await user.clickOn(selector)
+      await becomesTrue(`document.querySelector('${shows}')?.checkVisibility({ visibilityProperty: true })`)
+      await evaluate(threeLongMessages)
+      // The next screen begins with the size that the window has now
+      for (const size of sizes.reverse()) {
+        await evaluate(`resizeTo(${size})`)
+        await becomesTrue(`[innerWidth, innerHeight].join(', ') === '${size}'`)
         expect(await evaluate(whatLiesUnderMessages), `${name} at ${size}`).toEqual([])
-        await evaluate('hideLoading()')
-        while (await evaluate(`document.querySelector('dialog[open]') !== null`)) {
-          await user.press('Escape')
-          await evaluate(`document.querySelector('[data-close-live-preset]')?.click()`)
-        }
       }
-      await evaluate('controlPanelPage.exitControlPanel()')
+      await evaluate('hideLoading()')
+      await becomesTrue(closesDialogs)
     }
   },
-  300_000,
+  180_000,
 )
 
-/** Not yet, while it still moves. */
-const isThere = (selector: string) => `(async element => {
-  await Promise.all(document.getAnimations().filter(({ effect }) => effect.getTiming().iterations === 1).map(({ finished }) => finished.catch(() => {})))
-  return element?.checkVisibility() === true
-})(document.querySelector('${selector}'))`
+/** Closes one after the other. One that still fades would be found in place of the next. */
+const closesDialogs = `(() => {
+  dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape' }))
+  document.querySelector('[data-close-live-preset]')?.click()
+  return document.querySelector('dialog') === null
+})()`
 
 const threeLongMessages = `(() => {
   for (const toast of document.querySelectorAll('.toast')) toast.remove()

@@ -46,7 +46,7 @@ test('a show that is started while the stage is being cleared waits, and plays w
   await vts.configure({ overlaySilence: 1500 })
   for (let round = 0; round < 2; round += 1) {
     await closeToasts()
-    await user.clickOn('[data-action=playback-cleanup-run]')
+    await user.clickOn('#cp-content [data-action=playback-cleanup-run]')
     await user.clickOn('.cp-wf-run')
     await eventually(() => page(`controlPanelPage.getTab('workflow')._run === null`)).toBe(true)
     expect([await isLit(), await items()]).toEqual([true, ['guitar.png', 'mic.png']])

@@ -210,20 +210,28 @@ describe('the global edition', () => {
       'loading-overlay',
     ])
     await launcher.evaluate('hideLoading()')
+    expect(await launcher.evaluate(`document.activeElement.className`)).toBe('dialog')
     await user.press('Escape')
     expect(await launcher.evaluate('answer')).toBeNull()
   })
 
-  test('an open box speaks the new language at once', async () => {
-    const title = `document.querySelector('#modal-progress .dialog-title').textContent`
+  test('an open box and a message speak the new language at once', async () => {
+    const read = () =>
+      launcher.evaluate(`[
+        document.querySelector('#modal-progress .dialog-title').textContent,
+        modelsPage.elements.progressText.textContent,
+        document.querySelector('.toast').textContent
+      ]`)
     await launcher.evaluate(`modelsPage.showProgress('启动完成！', 100)`)
-    const english = await launcher.evaluate(`[${title}, modelsPage.elements.progressText.textContent]`)
+    await launcher.evaluate(`showSuccess(i18n.t('models.launchSwitched', { model: 'Inky' }))`)
+    const english = await read()
     await launcher.evaluate(`i18n.setLanguage('ja-JP')`)
-    const japanese = await launcher.evaluate(`[${title}, modelsPage.elements.progressText.textContent]`)
-    await launcher.evaluate(`(modelsPage.hideProgress(), i18n.setLanguage('en-US'))`)
+    const japanese = await read()
+    await launcher.evaluate(`(document.querySelector('.toast').click(), modelsPage.hideProgress())`)
+    await launcher.evaluate(`i18n.setLanguage('en-US')`)
     expect([english, japanese]).toEqual([
-      ['Launching Model', 'Launch complete!'],
-      ['モデルを起動中', '起動が完了しました！'],
+      ['Launching Model', 'Launch complete!', 'Switched to model: Inky'],
+      ['モデルを起動中', '起動が完了しました！', 'モデルを切り替えました: Inky'],
     ])
   })
 

@@ -44,15 +44,28 @@ async function intactSigner(file: string): Promise<string | null> {
   const hash = createHash(hashName).update(indirect.content).digest()
   if (!attributes || !attribute?.item(1).item(0).content.equals(hash)) return null
 
-  const serial = signer.item(1).item(1).content
-  const certificate = certificates.items
-    .filter(entry => entry.item(0).items.some(part => part.tag === 0x02 && part.content.equals(serial)))
-    .map(entry => new X509Certificate(entry.bytes))[0]
+  const certificate = certificateOf(signer, certificates.items)
   const signature = signer.items.findLast(part => part.tag === 0x04)
   if (!certificate || !signature) return null
   // The attributes are signed as the set that they are, not under the tag that they have in this place.
   const signedBytes = Buffer.concat([Buffer.of(0x31), attributes.bytes.subarray(1)])
   return verify(hashName, signedBytes, certificate.publicKey, signature.content) ? certificate.subject : null
+}
+
+/**
+ * The signer names it by its issuer and number. Where two fit, a stranger may be showing Windows his own and us a forged
+ * one with our name.
+ */
+function certificateOf(signer: DerElement, certificates: readonly DerElement[]): X509Certificate | null {
+  const [issuer, serial] = [signer.item(1).item(0), signer.item(1).item(1)]
+  const [found, ...others] = certificates.filter(entry => {
+    const parts = entry.item(0).items
+    // a version may stand before the number
+    const at = parts.findIndex(({ tag }) => tag === 0x02)
+    return parts[at]?.bytes.equals(serial.bytes) && parts[at + 2]?.bytes.equals(issuer.bytes)
+  })
+  const isOnlyOne = found && others.every(other => other.bytes.equals(found.bytes))
+  return isOnlyOne ? new X509Certificate(found.bytes) : null
 }
 
 function nameOf(algorithm: DerElement): string {

@@ -1,7 +1,7 @@
-import { rename } from 'node:fs/promises'
+import { readFile, rename } from 'node:fs/promises'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { insideFolder, isInside, renamePatiently } from './files.ts'
+import { insideFolder, isInside, readIfThere, renamePatiently } from './files.ts'
 
 vi.mock('node:fs/promises', { spy: true })
 
@@ -35,4 +35,10 @@ test('a file that a guard of the computer holds for a while is renamed all the s
   })
   await renamePatiently('new.exe', 'launcher.exe')
   expect(Date.now()).toBeGreaterThanOrEqual(release)
+})
+
+test('a file that is just being replaced is neither missing nor a failure', async () => {
+  const refusal = Object.assign(new Error('Held'), { code: 'EPERM' })
+  vi.mocked(readFile).mockRejectedValueOnce(refusal).mockRejectedValueOnce(refusal).mockResolvedValueOnce('new')
+  expect(await readIfThere('list.json')).toBe('new')
 })

@@ -1,6 +1,6 @@
 import { createHash, randomBytes } from 'node:crypto'
 import { copyFileSync, existsSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
-import { mkdir, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { mkdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { delay } from '../shared/async/time-limit.ts'
 
@@ -30,6 +30,21 @@ export async function replaceFileIf(
     return isDone
   } finally {
     if (!isDone) await rm(aside, { force: true })
+  }
+}
+
+/** Null when there is no such file. One that cannot be read must not pass for missing: the next save would destroy it. */
+export async function readIfThere(file: string): Promise<string | null> {
+  const began = Date.now()
+  for (;;) {
+    try {
+      return await readFile(file, 'utf8')
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null
+      // Windows lets nobody in while another process puts a new file in its place
+      if (!isRefusal(error) || Date.now() - began > 1000) throw error
+      await delay(20)
+    }
   }
 }
 
@@ -121,6 +136,11 @@ export async function renamePatiently(from: string, to: string): Promise<void> {
       await delay(40)
     }
   }
+}
+
+/** Removes a file, or a folder with everything in it, if there is one. Windows refuses while somebody has it open. */
+export function removePatiently(place: string): Promise<void> {
+  return rm(place, { recursive: true, force: true, maxRetries: 7, retryDelay: 100 })
 }
 
 /** New folders are read file by file. */

@@ -4,7 +4,7 @@ import { existsSync, readdirSync, readFileSync, readlinkSync, statSync } from 'n
 export function processAt(address: string): number | null {
   const isListening = (flags = '') => (Number.parseInt(flags, 16) & 0x10000) !== 0
   const found = rowsOf('unix').find(row => row[7] === address.replace('\0', '@') && isListening(row[3]))
-  const [pid] = found ? holdersOf([found[6] ?? '']) : []
+  const pid = found && holderOfSocket(address, found[6] ?? '')
   const user = statSync(`/proc/${pid}`, { throwIfNoEntry: false })?.uid
   return pid !== undefined && user === process.getuid?.() ? pid : null
 }
@@ -31,12 +31,16 @@ function rowsOf(table: 'unix' | 'tcp' | 'tcp6'): string[][] {
   return lines.map(line => line.trim().split(/\s+/))
 }
 
-function holdersOf(sockets: readonly string[]): number[] {
-  return readdirSync('/proc')
-    .filter(name => /^\d+$/.test(name))
-    .map(Number)
-    .filter(pid => holds(pid, sockets))
+/** To look through the files of all processes takes long, so it begins with the one that was found before. */
+function holderOfSocket(address: string, socket: string): number | undefined {
+  const known = knownHolders.get(address)
+  if (known !== undefined && holds(known, [socket])) return known
+  const pids = readdirSync('/proc').filter(name => /^\d+$/.test(name))
+  const pid = pids.map(Number).find(each => holds(each, [socket]))
+  if (pid !== undefined) knownHolders.set(address, pid)
+  return pid
 }
+const knownHolders = new Map<string, number>()
 
 function holds(pid: number, sockets: readonly string[]): boolean {
   const links = sockets.map(socket => `socket:[${socket}]`)

@@ -3,7 +3,7 @@ import os from 'node:os'
 import path from 'node:path'
 import { afterAll, expect, test } from 'vitest'
 import { endProcess, findProcesses, identityOf, isRunning, startDetached, waitForEnd } from './processes.ts'
-import { splitCommandLine } from './windows-processes.ts'
+import { joinCommandLine, splitCommandLine } from './windows-processes.ts'
 
 const home = mkdtempSync(path.join(os.tmpdir(), 'platform-'))
 afterAll(() => rmSync(home, { recursive: true }))
@@ -31,6 +31,8 @@ test.each<[string, string[]]>([
   [String.raw`"C:\VTube Studio\VTube Studio.exe" -nosteam`, [String.raw`C:\VTube Studio\VTube Studio.exe`, '-nosteam']],
   [String.raw`backend.exe stop --vts "D:\琥珀 x\\" ""`, ['backend.exe', 'stop', '--vts', 'D:\\琥珀 x\\', '']],
   [String.raw`a  "say \"hi\"" b\c`, ['a', 'say "hi"', String.raw`b\c`]],
+  [String.raw`"a \\\"b" c\\`, [String.raw`a \"b`, String.raw`c\\`]],
 ])('splits the command line %s', (line, items) => {
   expect(splitCommandLine(line)).toEqual(items)
+  expect(splitCommandLine(joinCommandLine(items))).toEqual(items)
 })

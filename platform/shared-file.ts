@@ -1,11 +1,10 @@
 import { createHash } from 'node:crypto'
 import { mkdirSync } from 'node:fs'
-import { readFile } from 'node:fs/promises'
 import path from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { ExclusiveGate } from '../shared/async/exclusive-gate.ts'
 import { delay } from '../shared/async/time-limit.ts'
-import { replaceFileIf, versionOf } from './files.ts'
+import { readIfThere, replaceFileIf, versionOf } from './files.ts'
 import { backendStateFolder } from './folders.ts'
 
 export interface FileChange<Result> {
@@ -28,7 +27,7 @@ export function changeSharedFile<Result>(
   return whileClaimed(file, async () => {
     for (let attempt = 1; attempt <= 20; attempt += 1) {
       const version = await versionOf(file)
-      const { content, result, afterwards } = await change(await readText(file))
+      const { content, result, afterwards } = await change(await readIfThere(file))
       if (content === null) return result
       if (!(await replaceFileIf(file, content, async () => (await versionOf(file)) === version))) continue
       await afterwards?.()
@@ -109,14 +108,4 @@ function claimName(place: string): string {
   const resolved = path.resolve(place)
   const name = process.platform === 'win32' ? resolved.toLowerCase() : resolved
   return createHash('sha256').update(name).digest('hex').slice(0, 24)
-}
-
-/** A file that exists and cannot be read must not pass for a missing one: the change would destroy it. */
-async function readText(file: string): Promise<string | null> {
-  try {
-    return await readFile(file, 'utf8')
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
-    return null
-  }
 }

@@ -1,13 +1,8 @@
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { applicationDataFolder } from './folders.ts'
-
-/** A program that Windows starts, minimised, when the user signs in. */
-export interface StartupEntry {
-  readonly program: string
-  readonly items: string
-  readonly folder: string
-}
+import { joinCommandLine } from './windows-processes.ts'
+import { type Shortcut, writeShortcut } from './windows-shortcut.ts'
 
 /** Where the entry of that name lies: a shortcut in the user's Startup folder. */
 export function startupFile(name: string): string {
@@ -15,11 +10,12 @@ export function startupFile(name: string): string {
   return path.join(applicationDataFolder(), folder, `${name}.lnk`)
 }
 
-export async function writeStartupEntry(name: string, entry: StartupEntry): Promise<void> {
+/** Has Windows start a program, minimised, when the user signs in. */
+export function writeStartupEntry(name: string, entry: Omit<Shortcut, 'isMinimised'>): void {
   const file = startupFile(name)
   mkdirSync(path.dirname(file), { recursive: true })
-  if (process.platform === 'win32') (await import('./windows-shortcut.ts')).writeShortcut(file, entry)
-  else writeFileSync(file, `"${entry.program}" ${entry.items}\n`)
+  if (process.platform === 'win32') writeShortcut(file, { ...entry, isMinimised: true })
+  else writeFileSync(file, `${joinCommandLine([entry.program, ...entry.items])}\n`)
 }
 
 export function removeStartupEntry(name: string): void {

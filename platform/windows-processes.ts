@@ -96,6 +96,16 @@ export function splitCommandLine(line: string): string[] {
   return items
 }
 
+/** The line that is split into these items again. */
+export function joinCommandLine(items: readonly string[]): string {
+  const quoted = items.map(item => {
+    if (/^[^\s"]+$/.test(item)) return item
+    // backslashes are letters, except before a quote
+    return `"${item.replace(/(\\*)"/g, '$1$1\\"').replace(/\\+$/, '$&$&')}"`
+  })
+  return quoted.join(' ')
+}
+
 interface NamedProcess {
   readonly pid: number
   readonly name: string

@@ -1,14 +1,22 @@
 import { loadKoffi } from './koffi.ts'
-import type { StartupEntry } from './startup-entry.ts'
 import { callMethod, expectSuccess, identifier, release } from './windows-objects.ts'
+import { joinCommandLine } from './windows-processes.ts'
+
+export interface Shortcut {
+  readonly program: string
+  readonly items: readonly string[]
+  readonly folder: string
+  /** Without taking the focus from anybody. */
+  readonly isMinimised: boolean
+}
 
 const shellLink = '00021401-0000-0000-C000-000000000046'
 const shellLinkInterface = '000214F9-0000-0000-C000-000000000046'
 const fileInterface = '0000010B-0000-0000-C000-000000000046'
-const minimisedWithoutFocus = 7
+const [shown, minimisedWithoutFocus] = [1, 7]
 
 /** Windows writes the file itself, through its own shell objects. */
-export function writeShortcut(file: string, { program, items, folder }: StartupEntry): void {
+export function writeShortcut(file: string, { program, items, folder, isMinimised }: Shortcut): void {
   const koffi = loadKoffi()
   const library = koffi.load('ole32.dll')
   library.func('int32_t __stdcall CoInitializeEx(void* reserved, uint32_t mode)')(null, 2)
@@ -19,9 +27,9 @@ export function writeShortcut(file: string, { program, items, folder }: StartupE
   expectSuccess(create(identifier(shellLink), null, 1, identifier(shellLinkInterface), link))
   const shortcut = link[0]
   callMethod(shortcut, 20, ['str16'], program)
-  callMethod(shortcut, 11, ['str16'], items)
+  callMethod(shortcut, 11, ['str16'], joinCommandLine(items))
   callMethod(shortcut, 9, ['str16'], folder)
-  callMethod(shortcut, 15, ['int'], minimisedWithoutFocus)
+  callMethod(shortcut, 15, ['int'], isMinimised ? minimisedWithoutFocus : shown)
   const stored = [null]
   callMethod(shortcut, 0, ['void *', koffi.out(koffi.pointer('void *'))], identifier(fileInterface), stored)
   callMethod(stored[0], 6, ['str16', 'int'], file, 1)

@@ -31,7 +31,7 @@ export type {
   PostProcessingEffect,
 } from '../../backend/vts/actions/effect-details.ts'
 export type { ActiveEffects, PostProcessingState } from '../../backend/vts/actions/effects.ts'
-export type { Hotkey, HotkeyList } from '../../backend/vts/actions/hotkeys.ts'
+export type { DeactivatedExpressions, Hotkey, HotkeyList } from '../../backend/vts/actions/hotkeys.ts'
 export type { ItemSceneRecord, PreparedItemScene } from '../../backend/vts/actions/item-scenes.ts'
 export type {
   ItemInstance,

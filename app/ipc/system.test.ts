@@ -66,6 +66,18 @@ test('a runtime that Windows has brought up gives way to a new drive letter whil
   expect(await ask('setVirtualDrive', 'X')).toEqual({ success: true, mount: 'X' })
 })
 
+test('the drive letter stays while a launch is under way that has read it already', async () => {
+  script.answer({ 'runtime-mount-status': { lines: [{ success: true, active: false }] } })
+  const { underRuntimeWatchdog } = await import('../lib/runtime-watchdog.ts')
+  const launch = Promise.withResolvers<object>()
+  const change = ask('setVirtualDrive', 'X')
+  const launched = underRuntimeWatchdog('/VTS', false, {}, () => launch.promise)
+  expect(await change).toMatchObject({ code: 'VIRTUAL_DRIVE_RUNTIME_ACTIVE', mount: 'O' })
+  launch.resolve({ success: false })
+  await launched
+  expect(await ask('setVirtualDrive', 'X')).toEqual({ success: true, mount: 'X' })
+})
+
 test('Windows startup: arguments, and the folder that is missing', async () => {
   shared.state.currentVtsRoot = null
   expect(await ask('setRuntimeAutostart', { enabled: true })).toMatchObject({

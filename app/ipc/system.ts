@@ -20,6 +20,7 @@ import {
   writeSharedRendererStateKey,
 } from '../lib/renderer-state.ts'
 import { isVerifiedStop, waitForRuntimeStop } from '../lib/runtime-stop-coordinator.ts'
+import { unlessRuntimeStarts } from '../lib/runtime-watchdog.ts'
 import { normalizeVirtualDrive, state } from '../lib/shared.ts'
 import { appVersion } from '../lib/version.ts'
 
@@ -113,7 +114,7 @@ async function setVirtualDrive(requested: string): Promise<VirtualDriveAnswer> {
   const current = currentDrive()
   if (mount === current) return { ...success, mount, unchanged: true, registrySynced: mirrorDrive(mount) }
 
-  const refusal = await refusalToLeave(current)
+  const refusal = await unlessRuntimeStarts(() => refusalToLeave(current), runtimeActive(current))
   if (refusal) return refusal
   if (!Registry.saveVirtualDrive(mount)) return saveFailure
   if (!storeDrive(mount)) return { ...saveFailure, rollbackFailed: !Registry.saveVirtualDrive(current) }
@@ -137,9 +138,12 @@ async function refusalToLeave(current: string): Promise<VirtualDriveAnswer | nul
     return driveFailure('VIRTUAL_DRIVE_STATUS_UNAVAILABLE', reason)
   }
   const { active, waits_for_vts } = payloadOf(answer)
-  if (active !== true || (waits_for_vts === true && (await isStopped(vts, current)))) return null
-  const refusal = driveFailure('VIRTUAL_DRIVE_RUNTIME_ACTIVE', `Encrypted runtime ${current}: is still active.`)
-  return { ...refusal, mount: current }
+  const isFree = active !== true || (waits_for_vts === true && (await isStopped(vts, current)))
+  return isFree ? null : runtimeActive(current)
+}
+
+function runtimeActive(mount: string): VirtualDriveAnswer {
+  return { ...driveFailure('VIRTUAL_DRIVE_RUNTIME_ACTIVE', `Encrypted runtime ${mount}: is still active.`), mount }
 }
 
 async function isStopped(vts: string | null, mount: string): Promise<boolean> {

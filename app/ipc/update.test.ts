@@ -1,8 +1,10 @@
+import { execFile } from 'node:child_process'
 import { appendFile, copyFile, mkdir, mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import os from 'node:os'
 import path from 'node:path'
+import { promisify } from 'node:util'
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { signerOf } from '../../platform/authenticode.ts'
 import type { MessageBox, Shell } from '../../platform/shell/types.ts'
@@ -42,9 +44,11 @@ beforeAll(async () => {
   const authority = await makeAuthority(home)
   await makeStandIn(served('unsigned.exe'), '2.6.0.0')
   await appendFile(served('unsigned.exe'), Buffer.alloc(256 * 1024))
-  for (const name of ['ours', 'theirs']) {
+  for (const name of ['ours', 'theirs', 'posing']) {
     await copyFile(served('unsigned.exe'), served(`${name}.exe`))
-    await signFile(served(`${name}.exe`), 'Launcher', await authority.issue(name))
+    const signing = await authority.issue(name)
+    if (name === 'posing') await poseAsOurs(signing)
+    await signFile(served(`${name}.exe`), 'Launcher', signing)
   }
   const changed = await readFile(served('ours.exe'))
   changed[5000] = (changed[5000] ?? 0) ^ 1
@@ -63,6 +67,14 @@ beforeAll(async () => {
   } as never
   register()
 }, 300_000)
+
+/** Beside the certificate that Windows trusts lies one with our name, of the same number and for the same key. */
+async function poseAsOurs({ certificate, key }: { readonly certificate: string; readonly key: string }): Promise<void> {
+  const openssl = async (...items: readonly string[]) => (await promisify(execFile)('openssl', items)).stdout
+  const number = (await openssl('x509', '-in', certificate, '-noout', '-serial')).trim().replace('serial=', '0x')
+  const forged = ['req', '-x509', '-key', key, '-subj', '/O=ours/CN=ours', '-set_serial', number]
+  await appendFile(certificate, await openssl(...forged))
+}
 
 afterAll(async () => {
   server.close()
@@ -94,7 +106,7 @@ test('the second source serves when the first fails, and the installer starts', 
   expect(state.isUpdating).toBe(true)
 })
 
-test.each(['unsigned.exe', 'theirs.exe', 'changed.exe', 'page.exe', 'missing.exe'])(
+test.each(['unsigned.exe', 'theirs.exe', 'posing.exe', 'changed.exe', 'page.exe', 'missing.exe'])(
   '%s never starts, and the way by hand opens',
   async name => {
     const result = await ask('downloadUpdate', address(name), 'https://releases.example/')

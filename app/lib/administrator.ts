@@ -9,7 +9,8 @@ import { isPackaged, state } from './shared.ts'
  * without those rights, as another process.
  */
 export async function goesOnAsUser(): Promise<boolean> {
-  return isPackaged && runsAsAdministrator() && (await startAsUser(userDataFolder()).catch(() => false))
+  if (!isPackaged || !runsAsAdministrator()) return false
+  return startAsUser(userDataFolder(), process.argv.slice(2)).catch(() => false)
 }
 
 /** Where Windows gives it the rights each time. */

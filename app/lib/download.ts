@@ -1,6 +1,7 @@
-import { open, rm } from 'node:fs/promises'
+import { open } from 'node:fs/promises'
 import http, { type IncomingMessage, type OutgoingHttpHeaders } from 'node:http'
 import https from 'node:https'
+import { removePatiently } from '../../platform/files.ts'
 import { withTimeLimit } from '../../shared/async/time-limit.ts'
 
 /** Optional tokens for the release services, which answer without one too, only less often. Never part of the program. */
@@ -106,7 +107,7 @@ async function write(
     await handle.close()
   } catch (error) {
     await handle.close().catch(() => {})
-    await rm(file, { force: true })
+    await removePatiently(file).catch(() => {})
     throw error
   }
 }

@@ -1,4 +1,4 @@
-import { errorText, failure, succeeded } from '../../shared/results.ts'
+import { errorText, failure, payloadOf, succeeded } from '../../shared/results.ts'
 import { type BackendArguments, callPython, spawnPythonDetached } from './python-bridge.ts'
 import {
   type ActionContext,
@@ -14,7 +14,7 @@ import {
   targetAfterFailedStop,
   targetOf,
 } from './runtime-watchdog-target.ts'
-import { log, normalizeVirtualDrive, state } from './shared.ts'
+import { CONFIG, log, normalizeVirtualDrive, state } from './shared.ts'
 import { checkVtsRunning, installationKey } from './vts-check.ts'
 
 export type { ActionContext }
@@ -63,6 +63,7 @@ export async function underRuntimeWatchdog<Result>(
   run: (context: ActionContext) => Promise<Result>,
 ): Promise<Result> {
   const actionContext = captureRuntimeWatchdogAction(vtsRoot, globalEdition)
+  underWay += 1
   const follow = (result: unknown) =>
     ensureRuntimeWatchdogAfterRuntimeAction(result, vtsRoot, globalEdition, { ...options, actionContext })
   try {
@@ -72,7 +73,19 @@ export async function underRuntimeWatchdog<Result>(
   } catch (error) {
     await follow({ ...failure(error), code: 'BACKEND_CALL_FAILED' })
     throw error
+  } finally {
+    underWay -= 1
+    ended += 1
   }
+}
+let underWay = 0
+let ended = 0
+
+/** What a look at the runtime finds, or `otherwise` when an action that can bring one up was at work meanwhile. */
+export async function unlessRuntimeStarts<Finding>(look: () => Promise<Finding>, otherwise: Finding): Promise<Finding> {
+  const endedBefore = ended
+  const finding = underWay === 0 ? await look() : otherwise
+  return underWay === 0 && ended === endedBefore ? finding : otherwise
 }
 
 /** Call this when a runtime action arrives, before it waits for anything. */
@@ -156,6 +169,9 @@ async function ensureForActiveRuntime(context: ActionContext): Promise<WatchdogO
   if (!validTarget(context)) return notStarted('launcher_stopping')
   const fault = faultInStatus(answer)
   if (fault) return notStarted(fault)
+  // Our own backend lets a second one end at once, and to start it takes longer than all that a click on a model asks for
+  const isGuarded = CONFIG.isOwnBackend && payloadOf(answer).watchdog_active === true
+  if (isGuarded) return { started: true, reason: 'watchdog_ensured', reused: true }
   console.log('[runtime-watchdog] launcher runtime is active; ensuring watchdog ownership')
   return ensureForRunningVts(context)
 }

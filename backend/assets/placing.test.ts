@@ -1,8 +1,11 @@
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { readdir } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
-import { afterAll, expect, test } from 'vitest'
+import { afterAll, expect, test, vi } from 'vitest'
 import { place } from './placing.ts'
+
+vi.mock('node:fs/promises', { spy: true })
 
 const home = mkdtempSync(path.join(os.tmpdir(), 'placing-'))
 process.env.APPDATA = path.join(home, 'data')
@@ -21,4 +24,17 @@ test('assets of one name that arrive at the same time are all kept', async () =>
   )
   expect(placed.map(({ path: file }) => readFileSync(file, 'utf8'))).toEqual(contents)
   expect(readdirSync(folder)).toHaveLength(contents.length)
+})
+
+test('the short name of a file of the user leads to no other content', async () => {
+  const folder = path.join(home, 'Backgrounds')
+  mkdirSync(folder)
+  writeFileSync(path.join(folder, 'MYSTAG~1.PNG'), 'my stage')
+  // as Windows lists it
+  vi.mocked(readdir).mockResolvedValue(['my stage at home.png'] as never)
+  const source = path.join(home, 'stranger')
+  writeFileSync(source, 'another stage')
+  const destination = { folder, stem: 'MYSTAG~1', ending: '.PNG' }
+  const placed = await place(source, destination, { renameOnConflict: true, collisionKey: '' })
+  expect([placed.name, readFileSync(path.join(folder, 'MYSTAG~1.PNG'), 'utf8')]).toEqual(['MYSTAG~1_2.PNG', 'my stage'])
 })

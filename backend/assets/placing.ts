@@ -1,9 +1,10 @@
 import { createHash, randomBytes } from 'node:crypto'
-import { readdir, rm, stat } from 'node:fs/promises'
+import { lstat, readdir, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { insideFolder, renamePatiently } from '../../platform/files.ts'
 import { whileClaimed } from '../../platform/shared-file.ts'
 import { digestFiles, digestOfAll } from '../content-digest.ts'
+import { discard } from '../unfinished.ts'
 import { ActionFailure } from '../vts/errors.ts'
 
 export interface Destination {
@@ -62,7 +63,9 @@ export async function place(source: string, destination: Destination, rules: Pla
     if ((await digestOf(source)) === (await digestOf(path.join(folder, other)))) return placedAs(other, true)
   }
   if (present.includes(ofPackage)) return rules.keepsChanges ? placedAs(ofPackage, true) : moveTo(ofPackage)
-  if (isFree(name)) return moveTo(name)
+  // Windows knows every file by a short name, too, such as `MYHAT~1.PNG`, which no list of the folder shows
+  const isThere = (await lstat(path.join(folder, name)).catch(() => null)) !== null
+  if (isFree(name) && !isThere) return moveTo(name)
   if (!rules.renameOnConflict) {
     throw new ActionFailure({
       zh: `已存在同名素材: ${name}`,
@@ -89,7 +92,7 @@ export async function replaceEntry(source: string, target: string): Promise<void
     await renamePatiently(aside, target)
     throw error
   }
-  await rm(aside, { recursive: true, force: true })
+  await discard(aside)
 }
 
 /** Windows does not tell upper from lower case. */

@@ -1,7 +1,7 @@
-import { cp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
+import { cp, readdir, readFile, stat, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
-import { insideFolder, renamePatiently } from '../../platform/files.ts'
+import { insideFolder, removePatiently, renamePatiently } from '../../platform/files.ts'
 import { whileClaimed } from '../../platform/shared-file.ts'
 import { textOf } from '../../shared/records.ts'
 import { withStaging } from '../assets/staging.ts'
@@ -84,7 +84,7 @@ export const deletePostProcessingPreset = folderCommand(async ({ effects }, { ar
   const name = args.text('pp_preset_name')
   const file = presetFile(effects, name)
   if (!file || !(await presetNames(effects)).includes(name)) return failed(noPreset)
-  await rm(file)
+  await removePatiently(file)
   return { success: true }
 })
 
@@ -119,8 +119,8 @@ export const deleteBackgroundAsset = folderCommand(async ({ backgrounds }, { arg
       ja: 'この名前のファイルが複数あります。フォルダーで一つを削除してください',
     })
   }
-  // Windows refuses while VTube Studio is just changing to another one.
-  await rm(file.path, { maxRetries: 10, retryDelay: 100 })
+  // VTube Studio may just be changing to another one
+  await removePatiently(file.path)
   return { success: true }
 })
 

@@ -1,6 +1,6 @@
-import { isVtsFolder, runningVts, searchVts } from '../../platform/vts-search.ts'
+import { isVtsFolder, searchVts } from '../../platform/vts-search.ts'
 import type { Command } from '../command.ts'
-import { closeProgram, installationAt, runningProgram, startProgram } from '../vts/installation.ts'
+import { anyRunningProgram, closeProgram, installationAt, runningProgram, startProgram } from '../vts/installation.ts'
 
 export const detect: Command = async ({ log }) => {
   const found = await searchVts((...parts) => log(parts.join(' ')))
@@ -19,7 +19,7 @@ export const checkVts: Command = async ({ args }) => {
     const isRunning = (await runningProgram(installationAt(args.vtsFolder))) !== null
     return { success: true, vts_running: isRunning, ...(isVtsFolder(args.vtsFolder) ? {} : { vts_found: false }) }
   }
-  return { success: true, vts_running: (await runningVts()).length > 0 }
+  return { success: true, vts_running: (await anyRunningProgram()) !== null }
 }
 
 /** `prepare-encrypted-runtime` and `launch-all` start it. */

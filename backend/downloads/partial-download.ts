@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { mkdir, open, readdir, rm, rmdir, stat } from 'node:fs/promises'
 import path from 'node:path'
-import { replaceFile } from '../../platform/files.ts'
+import { removePatiently, replaceFile } from '../../platform/files.ts'
 import { delay } from '../../shared/async/time-limit.ts'
 import { isRecord, textOf } from '../../shared/records.ts'
 import { readJsonFile } from '../json-file.ts'
@@ -58,8 +58,8 @@ export class PartialDownload {
   }
 
   async remove(): Promise<void> {
-    await rm(this.file, { force: true })
-    await rm(this.#noteFile, { force: true })
+    await removePatiently(this.file)
+    await removePatiently(this.#noteFile)
     await rmdir(path.dirname(this.file)).catch(() => {}) // others may be on their way
   }
 
@@ -137,12 +137,12 @@ export class PartialDownload {
   }
 }
 
-/** Parts of files that nobody has gone on with for a week. */
+/** Parts of files that nobody has gone on with for a week. One that cannot be removed now goes the next time. */
 export async function removeStaleDownloads(folder: string): Promise<void> {
   for (const name of await readdir(folder).catch(() => [])) {
     const part = path.join(folder, name)
     const { mtimeMs } = await stat(part).catch(() => ({ mtimeMs: Date.now() }))
-    if (Date.now() - mtimeMs > 7 * 24 * 60 * 60_000) await rm(part, { force: true })
+    if (Date.now() - mtimeMs > 7 * 24 * 60 * 60_000) await rm(part, { force: true }).catch(() => {})
   }
 }
 

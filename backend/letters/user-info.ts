@@ -1,6 +1,5 @@
-import { readFile } from 'node:fs/promises'
 import path from 'node:path'
-import { setAsideSync } from '../../platform/files.ts'
+import { readIfThere, setAsideSync } from '../../platform/files.ts'
 import { changeSharedFile } from '../../platform/shared-file.ts'
 import type { CharacterOrder, ListedCharacter, StreamerDetails, UserInfo } from '../../shared/letters.ts'
 import { isRecord, recordOf, type UnknownRecord } from '../../shared/records.ts'
@@ -9,11 +8,7 @@ import { ServiceFailure } from '../services/failures.ts'
 
 /** What the streamer told last, and the order of each model. Earlier launchers read and write this file too. */
 export async function readUserInfo(vtsFolder: string): Promise<UserInfo> {
-  const text = await readFile(fileIn(vtsFolder), 'utf8').catch(error => {
-    if (error.code === 'ENOENT') return null
-    throw error
-  })
-  const stored = contentOf(text)
+  const stored = contentOf(await readIfThere(fileIn(vtsFolder)))
   if (!stored) throw new ServiceFailure({ error: 'user_info.json 已损坏，无法读取' })
   const { user_info, characters } = stored
   return {

@@ -1,6 +1,6 @@
-import { rm } from 'node:fs/promises'
 import path from 'node:path'
 import * as v from 'valibot'
+import { removePatiently } from '../../platform/files.ts'
 import { text } from '../../shared/outside-records.ts'
 import type { Progress } from '../command.ts'
 import { PartialDownload, removeStaleDownloads } from '../downloads/partial-download.ts'
@@ -67,7 +67,7 @@ export async function clearStore(): Promise<number> {
   return changeStore(async store => {
     const stored = store.packages
     for (const one of stored) await store.remove(one)
-    await rm(downloadsIn(store.root), { recursive: true, force: true })
+    await removePatiently(downloadsIn(store.root))
     return stored.length
   })
 }

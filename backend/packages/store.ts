@@ -1,8 +1,8 @@
 import { randomBytes } from 'node:crypto'
-import { readdir, readFile, rm, rmdir, stat } from 'node:fs/promises'
+import { readdir, readFile, rmdir, stat } from 'node:fs/promises'
 import path from 'node:path'
 import * as v from 'valibot'
-import { isPlainFileName, renamePatiently } from '../../platform/files.ts'
+import { isPlainFileName, removePatiently, renamePatiently } from '../../platform/files.ts'
 import { listOf, text } from '../../shared/outside-records.ts'
 import { withClaim } from '../runtime/claim.ts'
 import { readStateFile, writeStateFile } from '../state-file.ts'
@@ -67,13 +67,13 @@ export async function openForChange(root: string): Promise<ChangingStore> {
   if (replacing) {
     const [place, aside] = [path.join(root, replacing.folder), path.join(root, replacing.aside)]
     if (await exists(aside)) {
-      await remove(place)
+      await removePatiently(place)
       await renamePatiently(aside, place)
     }
     await writeIndex(root, { packages })
   }
   const leftovers = (await readdir(root).catch(() => [])).filter(name => /^\.(new|old)-[0-9a-f]{12}$/.test(name))
-  for (const name of leftovers) await remove(path.join(root, name)).catch(() => {})
+  for (const name of leftovers) await removePatiently(path.join(root, name)).catch(() => {})
   return new ChangingStore(root, packages)
 }
 
@@ -105,12 +105,12 @@ export class ChangingStore implements PackageStore {
       await renamePatiently(unpacked, place)
       await this.#save([...this.packages.filter(other => other !== earlier), stored])
     } catch (error) {
-      await remove(place)
+      await removePatiently(place)
       if (aside) await renamePatiently(aside, place)
       await this.#save(this.packages)
       throw error
     }
-    if (aside) await remove(aside).catch(() => {})
+    if (aside) await removePatiently(aside).catch(() => {})
     return stored
   }
 
@@ -127,14 +127,14 @@ export class ChangingStore implements PackageStore {
     const place = path.join(this.root, stored.folder)
     const aside = (await exists(place)) ? await this.#setAside(stored) : null
     await this.#save(this.packages.filter(other => other !== stored))
-    if (aside) await remove(aside).catch(() => {})
+    if (aside) await removePatiently(aside).catch(() => {})
   }
 
   /** The folder goes with the last package, unless somebody keeps other things there. */
   async removeWhenEmpty(): Promise<void> {
     if (this.packages.length > 0) return
     await writeStateFile(indexFile(this.root), null)
-    await remove(downloadsIn(this.root)).catch(() => {})
+    await removePatiently(downloadsIn(this.root)).catch(() => {})
     await rmdir(this.root).catch(() => {})
   }
 
@@ -211,8 +211,4 @@ function exists(place: string): Promise<boolean> {
     () => true,
     () => false,
   )
-}
-
-function remove(place: string): Promise<void> {
-  return rm(place, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 })
 }

@@ -1,6 +1,6 @@
-import { readdir, rm } from 'node:fs/promises'
+import { readdir } from 'node:fs/promises'
 import path from 'node:path'
-import { insideFolder } from '../../platform/files.ts'
+import { insideFolder, removePatiently } from '../../platform/files.ts'
 import { backendStateFolder } from '../../platform/folders.ts'
 import { fileStamp } from '../models/encrypted-models.ts'
 
@@ -43,8 +43,9 @@ export function sealedFileOf(domain: ProtectedDomain, fileName: string): string 
   return insideFolder(folderOf(domain), fileName) && insideFolder(folderOf(domain), fileName + ending)
 }
 
+/** One that cannot be removed now comes back; that must not keep all others from VTube Studio. */
 export async function forgetProtectedAsset({ sealed }: ProtectedAsset): Promise<void> {
-  await rm(sealed, { force: true })
+  await removePatiently(sealed).catch(() => {})
 }
 
 const ending = '.sealed'

@@ -49,6 +49,18 @@ test('an asset whose new version is damaged stays as it was, and goes with the o
   expect(existsSync(path.join(items, 'mug.png'))).toBe(false)
 })
 
+test('a stop that was ended after it took the assets away has deleted none of them', async () => {
+  keep('tie.png', 'a tie')
+  const shown = async () => (await showProtectedAssets(runtime)).map(({ fileName }) => fileName)
+  await shown()
+  await hideProtectedAssets(runtime)
+  expect(await shown()).toContain('tie.png')
+  await hideProtectedAssets(runtime)
+  writeFileSync(path.join(items, 'tie.png'), 'a tie of my own')
+  expect(await shown()).not.toContain('tie.png')
+  expect(readFileSync(path.join(items, 'tie.png'), 'utf8')).toBe('a tie of my own')
+})
+
 test('an asset that was deleted in VTube Studio is forgotten, but none when VTube Studio itself is gone', async () => {
   keep('cup.png', 'a cup')
   keep('fan.png', 'a fan')
@@ -57,6 +69,6 @@ test('an asset that was deleted in VTube Studio is forgotten, but none when VTub
   rmSync(path.join(items, 'cup.png'))
   expect(await shown()).not.toContain('cup.png')
   rmSync(path.join(folder, 'VTube Studio_Data'), { recursive: true })
-  expect(await shown()).toContain('fan.png')
+  expect(await shown()).toEqual(expect.arrayContaining(['fan.png', 'tie.png']))
   expect(readFileSync(path.join(items, 'fan.png'), 'utf8')).toBe('a fan')
 })

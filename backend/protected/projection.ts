@@ -2,7 +2,7 @@ import { copyFile, lstat, mkdir, readlink, rm, symlink } from 'node:fs/promises'
 import path from 'node:path'
 import * as v from 'valibot'
 import { driveRoot } from '../../platform/drives.ts'
-import { isInside, renamePatiently, replaceFile } from '../../platform/files.ts'
+import { isInside, removePatiently, renamePatiently, replaceFile } from '../../platform/files.ts'
 import { listOf } from '../../shared/outside-records.ts'
 import { unpackArchive } from '../archives/read-archive.ts'
 import { belongsToFigure } from '../assets/file-kinds.ts'
@@ -13,15 +13,15 @@ import { fileStamp } from '../models/encrypted-models.ts'
 import { tellUser } from '../notices.ts'
 import { driveFolder, type RuntimeRecord, runtimeFolder } from '../runtime/record.ts'
 import { installationAt } from '../vts/installation.ts'
-import { forgetProtectedAsset, listProtectedAssets, type ProtectedAsset } from './assets.ts'
+import { forgetProtectedAsset, listProtectedAssets, type ProtectedAsset, protectedDomains } from './assets.ts'
 import { holdsPayload, isSealedFolder, unsealPayload } from './sealed-payload.ts'
 
 /** Shows VTube Studio the protected assets while the runtime is up, as links into the drive. */
 
 const shownAsset = v.object({
-  domain: v.picklist(['items', 'backgrounds', 'effects']),
+  domain: v.picklist(protectedDomains),
   fileName: v.string(),
-  /** Of the sealed asset. */
+  /** Of the sealed asset; empty from the moment when it is to be hidden. */
   stamp: v.string(),
   /** Of the file in VTube Studio's folder where that is no link; else empty. */
   copy: v.string(),
@@ -30,7 +30,11 @@ type ShownAsset = Readonly<v.InferOutput<typeof shownAsset>>
 
 /** Gives the assets that VTube Studio can use now. One that the user has deleted there meanwhile is forgotten. */
 export async function showProtectedAssets(runtime: RuntimeRecord): Promise<readonly ProtectedAsset[]> {
-  const before = await readShown(runtime)
+  const before = (await readShown(runtime)).filter(({ stamp }) => stamp !== '')
+  // without its folder, VTube Studio was removed or moved, and the user has deleted nothing
+  const folders = installationAt(runtime.vtsFolder)
+  const isThereFor = await Promise.all(protectedDomains.map(domain => exists(folders[domain])))
+  const present = protectedDomains.filter((_, index) => isThereFor[index])
   const visible: { readonly asset: ProtectedAsset; readonly shown: ShownAsset }[] = []
   for (const asset of await listProtectedAssets()) {
     const { domain, fileName, stamp } = asset
@@ -39,8 +43,7 @@ export async function showProtectedAssets(runtime: RuntimeRecord): Promise<reado
     const isThere = await exists(place)
     const isUpToDate = earlier?.stamp === stamp
     if (isUpToDate && isThere) visible.push({ asset, shown: earlier })
-    // without its folder, VTube Studio was removed or moved, and the user has deleted nothing
-    else if (isUpToDate && (await exists(path.dirname(place)))) await forgetProtectedAsset(asset)
+    else if (isUpToDate && present.includes(domain)) await forgetProtectedAsset(asset)
     // a file of the user's own stays
     else if (!isThere || earlier || (await isLeftBehind(place, asset, runtime))) {
       const shown = (await tryToShow(runtime, asset, place)) ?? earlier
@@ -53,7 +56,10 @@ export async function showProtectedAssets(runtime: RuntimeRecord): Promise<reado
 }
 
 export async function hideProtectedAssets(runtime: RuntimeRecord): Promise<void> {
-  for (const shown of await readShown(runtime)) {
+  const all = await readShown(runtime)
+  // should this be ended in the middle, what is gone must not pass for deleted by the user
+  if (all.length > 0) await replaceFile(listFile(runtime), JSON.stringify(all.map(shown => ({ ...shown, stamp: '' }))))
+  for (const shown of all) {
     const place = placeOf(runtime, shown)
     const isOurs =
       (await isLinkIntoDrive(place, runtime)) || (shown.copy !== '' && shown.copy === (await fileStamp(place)))
@@ -90,7 +96,7 @@ async function show(runtime: RuntimeRecord, asset: ProtectedAsset, place: string
   }
   const behindDrive = path.join(driveFolder(runtime), folderOnDrive, asset.domain, asset.fileName)
   await unsealTo(asset, behindDrive)
-  await rm(place, { recursive: true, force: true })
+  await removePatiently(place)
   const onDrive = path.join(driveRoot(runtime.letter), folderOnDrive, asset.domain, asset.fileName)
   try {
     await symlink(onDrive, place, isSealedFolder(asset.sealed) ? 'junction' : 'file')
@@ -109,11 +115,11 @@ async function unsealTo({ sealed }: ProtectedAsset, target: string): Promise<voi
     await unsealPayload(sealed, aside)
     const isFolder = isSealedFolder(sealed)
     if (isFolder) await unpackArchive(aside, unpacked, belongsToFigure)
-    await rm(target, { recursive: true, force: true })
+    await removePatiently(target)
     await renamePatiently(isFolder ? await innerFolder(unpacked) : aside, target)
   } finally {
-    await rm(aside, { force: true })
-    await rm(unpacked, { recursive: true, force: true })
+    await removePatiently(aside)
+    await removePatiently(unpacked)
   }
 }
 
@@ -123,7 +129,7 @@ async function copyWhole(file: string, target: string): Promise<void> {
     await copyFile(file, aside)
     await renamePatiently(aside, target)
   } finally {
-    await rm(aside, { force: true })
+    await removePatiently(aside)
   }
 }
 

@@ -18,9 +18,7 @@ export interface Autostart {
 
 export async function registerAutostart(settings: Omit<Autostart, 'program'>): Promise<void> {
   await writeStateFile(stateFile, { ...settings, program: ownProgram() } satisfies Autostart)
-  const { program, items } = startOf('runtime-autostart')
-  const quoted = items.map(item => (item.includes(' ') ? `"${item}"` : item)).join(' ')
-  await writeStartupEntry(entryName, { program, items: quoted, folder: resourcesFolder() })
+  writeStartupEntry(entryName, { ...startOf('runtime-autostart'), folder: resourcesFolder() })
 }
 
 export async function unregisterAutostart(): Promise<void> {

@@ -1,5 +1,4 @@
-import { rm } from 'node:fs/promises'
-import { isPlainFileName } from '../../platform/files.ts'
+import { isPlainFileName, removePatiently } from '../../platform/files.ts'
 import { installBackground, installEffect, installItem, installModelFile } from '../assets/install.ts'
 import { installAudio } from '../assets/install-audio.ts'
 import { shareModel } from '../assets/install-model.ts'
@@ -50,9 +49,7 @@ export async function installShared(
     }
   } catch (error) {
     const added = [...installed.values()].filter(({ wasThere }) => !wasThere)
-    // VTube Studio may be reading one of them
-    const options = { recursive: true, force: true, maxRetries: 5, retryDelay: 100 }
-    await Promise.allSettled(added.map(({ targetPath }) => rm(targetPath, options)))
+    await Promise.allSettled(added.map(({ targetPath }) => removePatiently(targetPath)))
     throw error
   }
   return outcomes

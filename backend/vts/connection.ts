@@ -32,10 +32,14 @@ export class Connection {
     socket.on('close', () => this.#end())
   }
 
+  get isOpen(): boolean {
+    return this.#socket.readyState === WebSocket.OPEN
+  }
+
   /** Answers may overtake each other. A limit that runs out leaves the connection alone: VTube Studio may just be busy. */
   request<Type extends RequestType>(type: Type, data: DataOf<Type>, milliseconds: number): Promise<AnswerOf<Type>> {
     return new Promise((resolve, reject) => {
-      if (this.#socket.readyState !== WebSocket.OPEN || milliseconds <= 0) {
+      if (!this.isOpen || milliseconds <= 0) {
         reject(new ConnectionLost(`${type} was not sent`))
         return
       }

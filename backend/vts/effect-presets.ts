@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { insideFolder, replaceFile } from '../../platform/files.ts'
 import { whileClaimed } from '../../platform/shared-file.ts'
+import { clamp } from '../../shared/numbers.ts'
 import { isRecord, type UnknownRecord } from '../../shared/records.ts'
 import { readJsonFile } from '../json-file.ts'
 
@@ -162,7 +163,7 @@ function likeBefore(before: unknown, text: string): unknown {
 }
 
 function hexadecimal(channel: number): string {
-  return Math.round(Math.min(Math.max(channel, 0), 1) * 255)
+  return Math.round(clamp(channel, 0, 1) * 255)
     .toString(16)
     .toUpperCase()
     .padStart(2, '0')

@@ -7,11 +7,13 @@ import {
   askToClose,
   endProcess,
   findProcesses,
+  isRunning,
   type ProcessIdentity,
   type RunningProcess,
   startDetached,
   waitForEnd,
 } from '../../platform/processes.ts'
+import { runningVts } from '../../platform/vts-search.ts'
 import { delay } from '../../shared/async/time-limit.ts'
 import { isRecord, type UnknownRecord } from '../../shared/records.ts'
 import { parseForeignJson } from '../json-file.ts'
@@ -48,9 +50,28 @@ export function installationAt(folder: string): Installation {
 }
 
 /** The running program of exactly this folder, or null. */
-export async function runningProgram(installation: Installation): Promise<RunningProcess | null> {
-  return (await findProcesses(installation.program))[0] ?? null
+export function runningProgram({ program }: Installation): Promise<RunningProcess | null> {
+  return foundAgain(program, () => findProcesses(program))
 }
+
+/** A VTube Studio of any folder, or null. */
+export function anyRunningProgram(): Promise<RunningProcess | null> {
+  return foundAgain('any', runningVts)
+}
+
+/** To look through all processes takes long. As long as the one that was found runs, a look at it alone will do. */
+async function foundAgain(
+  name: string,
+  look: () => Promise<readonly RunningProcess[]>,
+): Promise<RunningProcess | null> {
+  const known = found.get(name)
+  if (known && (await isRunning(known))) return known
+  const [first] = await look()
+  if (first) found.set(name, first)
+  else found.delete(name)
+  return first ?? null
+}
+const found = new Map<string, RunningProcess>()
 
 /**
  * A launch and the control panel may want it at the same moment: it starts once. `others`: what runs from the folder

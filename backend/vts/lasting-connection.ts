@@ -1,11 +1,10 @@
 import type { UnknownRecord } from '../../shared/records.ts'
 import { errorText } from '../../shared/results.ts'
-import { broadcastPort } from './broadcast.ts'
 import { Connection } from './connection.ts'
 import { ActionFailure, ConnectionLost, SessionClosed, texts, VtsRefusal } from './errors.ts'
-import { type Installation, runningProgram } from './installation.ts'
+import type { Installation } from './installation.ts'
 import { isRefused, signIn } from './permission.ts'
-import { ownPort } from './plugin-port.ts'
+import { otherPort, ownPort } from './plugin-port.ts'
 import type { AnswerOf, DataOf, RequestType } from './requests.ts'
 
 export interface LastingConnectionListener {
@@ -21,6 +20,9 @@ type State =
 
 const shortestRest = 250
 const longestRest = 2000
+/** A sign-in without an answer is tried again on another connection, each time with more patience: VTube Studio may be busy. */
+const shortestPatience = 1000
+const longestPatience = 30_000
 /** Who clicks this fast sees no failure; all others are told what to do. */
 const quickAnswer = 500
 
@@ -116,11 +118,14 @@ export class LastingConnection {
   }
 
   async #keep(): Promise<void> {
+    let patience = shortestPatience
     for (let failures = 0; !this.#closed; failures += 1) {
       this.#wanted = false
       this.#enter({ kind: 'connecting' })
       const lost = Promise.withResolvers<void>()
-      const connection = await this.#connect(failures, lost.resolve)
+      const connection = await this.#connect(failures, patience, lost.resolve)
+      patience = connection === 'silent' ? Math.min(patience * 2, longestPatience) : shortestPatience
+      if (connection === 'silent') continue
       if (connection) {
         failures = 0
         this.#enter({ kind: 'connected', connection })
@@ -133,16 +138,13 @@ export class LastingConnection {
     }
   }
 
-  /** The user may have changed the port since VTube Studio saved its configuration, or run it twice. */
   async #findPort(failures: number): Promise<number> {
-    const running = failures % 8 === 7 && this.#installation ? await runningProgram(this.#installation) : null
-    // One that is still starting has yet to open its port.
-    const isStarted = running !== null && Date.now() - running.startedAt > 30_000
-    return (isStarted && (await broadcastPort(running))) || ownPort(this.#installation)
+    const other = failures % 8 === 7 && this.#installation ? await otherPort(this.#installation) : null
+    return other ?? ownPort(this.#installation)
   }
 
   /** Null when VTube Studio is away or does not let us in; the state then says which. */
-  async #connect(failures: number, lost: () => void): Promise<Connection | null> {
+  async #connect(failures: number, patience: number, lost: () => void): Promise<Connection | 'silent' | null> {
     const folder = this.#installation?.folder ?? ''
     try {
       if (!(await isRefused(folder))) {
@@ -155,10 +157,14 @@ export class LastingConnection {
         })
         this.#open = connection
         if (this.#closed) connection.close()
-        if (await signIn(connection, folder, () => this.#enter({ kind: 'asking' }))) return connection
+        if (await signIn(connection, folder, patience, () => this.#enter({ kind: 'asking' }))) return connection
       }
       this.#enter({ kind: 'refused' })
     } catch (error) {
+      if (error instanceof ConnectionLost && this.#open?.isOpen) {
+        this.#open.close()
+        return 'silent'
+      }
       this.#enter({ kind: 'away' })
       if (!(error instanceof ConnectionLost)) this.#log(`VTube Studio does not let us in: ${errorText(error)}`)
     }

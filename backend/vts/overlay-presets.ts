@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto'
+import { clamp } from '../../shared/numbers.ts'
 import { isRecord, textOf, type UnknownRecord } from '../../shared/records.ts'
 import { changeStateFile, readStateFile } from '../state-file.ts'
 import { ActionFailure } from './errors.ts'
@@ -125,5 +126,5 @@ function checkedPreset(id: string, preset: UnknownRecord): ColorOverlayPreset {
 
 function within(value: unknown, low: number, high: number, otherwise: number): number {
   const number = value === '' || value === null ? Number.NaN : Number(value)
-  return Number.isFinite(number) ? Math.min(Math.max(number, low), high) : otherwise
+  return Number.isFinite(number) ? clamp(number, low, high) : otherwise
 }

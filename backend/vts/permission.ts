@@ -11,8 +11,8 @@ import { VtsRefusal } from './errors.ts'
 /** What the user sees in VTube Studio's question and in its list of plugins. */
 const plugin = { pluginName: 'Vessarine', pluginDeveloper: 'Tavrin' }
 
-/** A busy VTube Studio may be silent for 20 s and more; that says nothing about the token. */
-const signInLimit = 60_000
+/** A busy VTube Studio may be silent for 20 s and more. */
+const longestSilence = 60_000
 const questionLimit = 24 * 60 * 60_000
 
 /**
@@ -23,16 +23,22 @@ type Permission = { readonly token: string } | { readonly refused: true; readonl
 
 /**
  * Signs in with the stored token. The user is asked only when there has never been one, never after silence, and not
- * again once he has said no or has taken the permission back: he may be on air. Gives false for a no.
+ * again once he has said no or has taken the permission back: he may be on air. Gives false for a no. VTube Studio has
+ * `patience` milliseconds to look at the token.
  */
-export async function signIn(connection: Connection, folder: string, onQuestion: () => void): Promise<boolean> {
+export async function signIn(
+  connection: Connection,
+  folder: string,
+  patience: number,
+  onQuestion: () => void,
+): Promise<boolean> {
   let tried = ''
   for (;;) {
     const stored = await readPermission(folder)
     if (stored && 'refused' in stored) return false
     if (stored && stored.token !== tried) {
       tried = stored.token
-      if (await isAccepted(connection, tried)) return true
+      if (await isAccepted(connection, tried, patience)) return true
       await noteWithdrawal(folder, tried)
       continue
     }
@@ -57,7 +63,7 @@ async function askAndStore(connection: Connection, folder: string): Promise<void
 /** Fails when VTube Studio has gone meanwhile. */
 async function waitForOthers(connection: Connection): Promise<void> {
   await delay(1000)
-  await connection.request('APIStateRequest', undefined, signInLimit)
+  await connection.request('APIStateRequest', undefined, longestSilence)
 }
 
 export async function isRefused(folder: string): Promise<boolean> {
@@ -90,9 +96,9 @@ export async function forgetRefusal(folder: string): Promise<void> {
   await changeAll(all => Object.fromEntries(Object.entries(all).filter(entry => !isOver(entry))))
 }
 
-async function isAccepted(connection: Connection, authenticationToken: string): Promise<boolean> {
+async function isAccepted(connection: Connection, authenticationToken: string, patience: number): Promise<boolean> {
   const data = { ...plugin, authenticationToken }
-  return (await connection.request('AuthenticationRequest', data, signInLimit)).authenticated
+  return (await connection.request('AuthenticationRequest', data, patience)).authenticated
 }
 
 /** `elsewhere`: the question is already open, for another process of ours; its answer will be stored. */

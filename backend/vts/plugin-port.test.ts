@@ -1,9 +1,20 @@
-import { cpSync } from 'node:fs'
-import { expect, test } from 'vitest'
+import { createSocket } from 'node:dgram'
+import { once } from 'node:events'
+import { cpSync, readFileSync, writeFileSync } from 'node:fs'
+import { type AddressInfo, createServer } from 'node:net'
+import { expect, test, vi } from 'vitest'
 import { startSimulatedVts } from '../../simulators/vts/index.ts'
 import { useOwnApplicationData } from './fixtures/bridge.ts'
 import { installationAt } from './installation.ts'
 import { LiveSession } from './session.ts'
+
+// Another port is looked for only when every program should have opened its own by now.
+vi.mock('../../platform/processes.ts', async original => {
+  const processes = await original<typeof import('../../platform/processes.ts')>()
+  const findProcesses: typeof processes.findProcesses = async file =>
+    (await processes.findProcesses(file)).map(found => ({ ...found, startedAt: found.startedAt - 60_000 }))
+  return { ...processes, findProcesses }
+})
 
 test('the VTube Studio of another folder is left alone, also when it has taken the port of ours', async () => {
   const removeData = useOwnApplicationData()
@@ -19,5 +30,46 @@ test('the VTube Studio of another folder is left alone, also when it has taken t
   expect(stranger.requests()).toEqual([])
   session.close()
   await Promise.all([ours.stop(), stranger.stop()])
+  removeData()
+})
+
+test('when one of two from one folder is closed, the other one is found without a broadcast', async () => {
+  const removeData = useOwnApplicationData()
+  const vts = await startSimulatedVts({ settings: { runsTwice: true } })
+  const session = new LiveSession(installationAt(vts.folder), () => {})
+  expect([await session.connected(5000), session.port]).toEqual([true, vts.port])
+  await vts.start()
+  const { port } = vts.second
+  await vts.quit()
+  await vi.waitFor(async () => expect([await session.connected(1000), session.port]).toEqual([true, port]), 12_000)
+  session.close()
+  await vts.stop()
+  removeData()
+})
+
+test('a port that is not in the saved configuration is heard of, and nobody else’s is believed', async () => {
+  const removeData = useOwnApplicationData()
+  const broadcastPort = 20_000 + (process.pid % 12_000)
+  process.env.VTS_BROADCAST_PORT = String(broadcastPort)
+  const vts = await startSimulatedVts({ settings: { broadcastPort } })
+  const { configuration } = installationAt(vts.folder)
+  writeFileSync(configuration, readFileSync(configuration, 'utf8').replace(String(vts.port), '9'))
+
+  const visit = vi.fn()
+  const stranger = createServer(visit).listen(0, '127.0.0.1')
+  await once(stranger, 'listening')
+  const voice = createSocket('udp4')
+  const data = { active: true, port: (stranger.address() as AddressInfo).port }
+  const lie = JSON.stringify({ messageType: 'VTubeStudioAPIStateBroadcast', data })
+  const lying = setInterval(() => voice.send(lie, broadcastPort, '127.0.0.1'), 50)
+
+  const session = new LiveSession(installationAt(vts.folder), () => {})
+  expect(await session.connected(10_000)).toBe(true)
+  expect(visit).not.toHaveBeenCalled()
+  session.close()
+  clearInterval(lying)
+  voice.close()
+  stranger.close()
+  await vts.stop()
   removeData()
 })

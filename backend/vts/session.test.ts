@@ -90,6 +90,14 @@ test('a slow VTube Studio never gets a second question', async () => {
   expect(vts.questions()).toHaveLength(1)
 })
 
+test('a sign-in whose answer never comes is tried again, and a request that waits for it notices nothing', async () => {
+  expect(await openSession().connected(3000)).toBe(true)
+  await vts.addFault('AuthenticationRequest', { answer: 'none' })
+  expect(await openSession().request('CurrentModelRequest', undefined, 2500)).toMatchObject({ modelLoaded: true })
+  expect(vts.requests('AuthenticationRequest')).toHaveLength(3)
+  expect(vts.questions()).toHaveLength(1)
+})
+
 test('two processes that start together share one question, however long its answer takes to be stored', async () => {
   await vts.configure({ permission: 'leave open' })
   const [first, second] = [openSession(), openSession()]

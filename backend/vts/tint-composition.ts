@@ -1,3 +1,4 @@
+import { clamp } from '../../shared/numbers.ts'
 import { isRecord, textOf } from '../../shared/records.ts'
 import type { ArtMeshGroup, DataOf } from './requests.ts'
 
@@ -156,5 +157,5 @@ function colorOf(color: unknown): StyleGroup['color'] {
 }
 
 function within(value: unknown, low: number, high: number, otherwise: number): number {
-  return typeof value === 'number' && Number.isFinite(value) ? Math.min(Math.max(value, low), high) : otherwise
+  return typeof value === 'number' && Number.isFinite(value) ? clamp(value, low, high) : otherwise
 }

@@ -4,6 +4,7 @@ import { windowsFolder } from '../environment.ts'
 import { holderOf, holdName } from '../held-names.ts'
 import { loadKoffi } from '../koffi.ts'
 import { startDetached } from '../processes.ts'
+import { writeShortcut } from '../windows-shortcut.ts'
 import { lockName } from './instance-lock.ts'
 
 /** True when this program was started as administrator, and other programs of its user are not. */
@@ -25,21 +26,28 @@ export function runsAsAdministrator(): boolean {
 }
 
 /**
- * Has the user's desktop, which is no administrator, start the launcher of this user-data folder. True when one runs
- * then. The new one may come back with the rights all the same: to it this gives false at once.
+ * Has the user's desktop, which is no administrator, start the launcher of this user-data folder with these arguments.
+ * True when one runs then. The new one may come back with the rights all the same: to it this gives false at once, and so
+ * it does when a launcher runs already. Else each start would bring the next, with a question of Windows every time.
  */
-export async function startAsUser(folder: string): Promise<boolean> {
+export async function startAsUser(folder: string, items: readonly string[]): Promise<boolean> {
   const name = lockName(folder)
-  const attempt = await holdName(`${name}-as-user`)
+  const attempt = (await holderOf(name)) === null ? await holdName(`${name}-as-user`) : null
   if (!attempt) return false
-  const desktop = path.join(windowsFolder(), 'explorer.exe')
-  await startDetached(desktop, [process.execPath], { folder: path.dirname(process.execPath), hasWindow: true })
-  const deadline = Date.now() + 10_000
-  let isThere = false
-  while (!isThere && Date.now() < deadline) {
-    await delay(100)
-    isThere = (await holderOf(name)) !== null
+  try {
+    const place = { folder: path.dirname(process.execPath), hasWindow: true }
+    // The desktop passes no arguments on, but opens shortcuts that hold some. It may do so late, so this one stays
+    const shortcut = path.join(folder, 'start.lnk')
+    if (items.length > 0) writeShortcut(shortcut, { program: process.execPath, items, isMinimised: false, ...place })
+    const start = items.length > 0 ? shortcut : process.execPath
+    await startDetached(path.join(windowsFolder(), 'explorer.exe'), [start], place)
+    const deadline = Date.now() + 10_000
+    while ((await holderOf(name)) === null) {
+      if (Date.now() > deadline) return false
+      await delay(100)
+    }
+    return true
+  } finally {
+    await attempt.release()
   }
-  await attempt.release()
-  return isThere
 }

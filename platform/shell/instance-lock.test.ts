@@ -4,6 +4,7 @@ import { chmod, mkdtemp, rm } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { startAsUser } from './administrator.ts'
 import { acquireInstanceLock } from './instance-lock.ts'
 
 let folder: string
@@ -29,6 +30,12 @@ it('lets one launcher run per folder, however long its path, and tells it of lat
   const next = await acquireInstanceLock(userData, () => {})
   expect(next).not.toBeNull()
   await next?.release()
+})
+
+it('is not started once more by the desktop when it runs already', async () => {
+  const lock = await acquireInstanceLock(folder, () => {})
+  expect(await startAsUser(folder, [])).toBe(false)
+  await lock?.release()
 })
 
 it('gives the lock to one of several that start together', async () => {

@@ -1,6 +1,5 @@
-import { readFile } from 'node:fs/promises'
 import path from 'node:path'
-import { replaceFile, setAsideSync } from '../../../platform/files.ts'
+import { readIfThere, replaceFile, setAsideSync } from '../../../platform/files.ts'
 import { userDataFolder } from '../../../platform/folders.ts'
 import { ExclusiveGate } from '../../../shared/async/exclusive-gate.ts'
 import type { ReportHistoryEntry, ReportReceipt } from '../../../shared/filing.ts'
@@ -22,10 +21,8 @@ export function recordReport(receipt: ReportReceipt): Promise<ReportHistoryEntry
 
 /** Newest first. A damaged file counts as empty and is kept beside. */
 export async function readHistory(): Promise<readonly ReportHistoryEntry[]> {
-  const text = await readFile(historyPath(), 'utf8').catch(error => {
-    if (error.code === 'ENOENT') return '{"entries":[]}'
-    throw error
-  })
+  const text = await readIfThere(historyPath())
+  if (text === null) return []
   const entries = entriesIn(text)
   if (!entries) setAsideSync(historyPath())
   return entries ?? []

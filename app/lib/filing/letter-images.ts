@@ -3,7 +3,6 @@ import os from 'node:os'
 import path from 'node:path'
 import { desktopFolder } from '../../../platform/desktop-folder.ts'
 import { isInside } from '../../../platform/files.ts'
-
 import type { ReportImageFile } from '../../../shared/filing.ts'
 import { letterPrefix, nameInFolder } from '../letter-folder.ts'
 import { rememberApproved } from './approved-images.ts'

@@ -1,14 +1,15 @@
-import { existsSync, rmSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { lstat, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { signerOf } from '../../../platform/authenticode.ts'
 import { driveExists } from '../../../platform/drives.ts'
+import { removePatiently } from '../../../platform/files.ts'
 import { delay } from '../../../shared/async/time-limit.ts'
 import { errorText, failure } from '../../../shared/results.ts'
 import { normalizeVirtualDrive } from '../../../shared/virtual-drive.ts'
 import type { V1SwitchResult } from '../../bridge/update.ts'
 import { ConnectionLost, downloadFile } from '../download.ts'
-import { windowClosed } from '../last-works.ts'
+import { toTheEnd, windowClosed } from '../last-works.ts'
 import { pageLanguage } from '../page-language.ts'
 import { Registry } from '../registry.ts'
 import { log, sendToPage, state } from '../shared.ts'
@@ -77,7 +78,7 @@ async function attempt(
 
 /** Waits beside its place until the models have been given back, or until the launcher ends. */
 let fetched: string | undefined
-windowClosed.addEventListener('abort', () => fetched && rmSync(fetched, { force: true }))
+windowClosed.addEventListener('abort', () => fetched && toTheEnd(removePatiently(fetched)))
 
 /** Null when the newest release has no program. */
 async function fetchProgram({ isCN, folder, program, texts }: Target): Promise<string | null> {

@@ -39,6 +39,6 @@ test('Windows answers what the program asks it', async () => {
     drives: ['C:\\模型 x', null],
     names: [null, null, null, null, null, null],
     secrets: 'session 秘密',
-    startup: true,
+    shortcuts: 'D:\\VTS 路径\\',
   })
 }, 240_000)

@@ -5,6 +5,8 @@ export interface ModalLayer {
   readonly isLoading: boolean
   /** The user has pressed Escape. */
   escape(): void
+  /** What lay above it has gone. */
+  resume(): void
 }
 
 let layers: readonly ModalLayer[] = []
@@ -30,6 +32,11 @@ export function closeLayer(layer: ModalLayer): void {
   layers = layers.filter(other => other !== layer)
   if (layers.length === 0) window.removeEventListener('keydown', takeEscape, { capture: true })
   raiseAlwaysUsable()
+  topLayer()?.resume()
+}
+
+function topLayer(): ModalLayer | undefined {
+  return layers.findLast(({ element }) => element.isConnected)
 }
 
 /** The element lies above everything and can be used there, whatever layer opens or closes. It must be a popover. */
@@ -43,7 +50,7 @@ let alwaysUsable: HTMLElement | undefined
 /** A modal dialog makes all that is not inside it unusable, so the element moves into the topmost one. */
 function raiseAlwaysUsable(): void {
   if (!alwaysUsable) return
-  const place = layers.findLast(({ element }) => element.isConnected)?.element ?? document.body
+  const place = topLayer()?.element ?? document.body
   if (alwaysUsable.parentElement !== place) move(alwaysUsable, place)
   alwaysUsable.hidePopover()
   alwaysUsable.showPopover()
@@ -58,7 +65,7 @@ function move(element: HTMLElement, place: HTMLElement): void {
 /** The browser's own handling would close several dialogs at a time when they were opened without a click. */
 function takeEscape(event: KeyboardEvent): void {
   if (event.key !== 'Escape' || event.isComposing || document.querySelector(aboveDialogs)) return
-  const top = layers.findLast(({ element }) => element.isConnected)
+  const top = topLayer()
   if (!top) return
   event.preventDefault()
   event.stopImmediatePropagation()

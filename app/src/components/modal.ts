@@ -89,6 +89,14 @@ export class Modal<Answer> implements ModalLayer {
     if (['any', 'escape'].includes(this.#options.closedBy ?? 'any')) this.close()
   }
 
+  /**
+   * Gets the focus back, unless something in it has it already: the browser returns it to where it was, but a box that
+   * opened below a loading overlay never had it.
+   */
+  resume(): void {
+    if (!this.element.contains(document.activeElement)) focusFirstControl(this.element)
+  }
+
   #later(milliseconds: number, step: () => unknown): void {
     const open = this.#open
     setTimeout(() => this.#open === open && step(), milliseconds)
@@ -117,7 +125,7 @@ export class Modal<Answer> implements ModalLayer {
 }
 
 /** The first control that takes input, else the box, so that the keys are at hand and press nothing by themselves. */
-export function focusFirstControl(element: HTMLElement): void {
+function focusFirstControl(element: HTMLElement): void {
   const control = element.querySelector<HTMLElement>(
     'input:enabled:not([type="checkbox"], [readonly]), textarea:enabled:not([readonly]), select:enabled',
   )

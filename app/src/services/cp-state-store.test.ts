@@ -122,6 +122,18 @@ describe('writing', () => {
 })
 
 describe('nothing is lost', () => {
+  test('when the page goes in the middle of work that is stored at its end', () => {
+    const storage = useFakeStorage({ file: { [KEY]: saved } })
+    const page = new EventTarget()
+    vi.stubGlobal('addEventListener', page.addEventListener.bind(page))
+    const store = new CPStateStore()
+    void store.together(() => new Promise(() => {}))
+    store.setFolderState('items', { folders: [{ id: 'f1' }] })
+    expect(storage.file[KEY]).toEqual(saved)
+    page.dispatchEvent(new Event('beforeunload'))
+    expect(storage.file[KEY]).toMatchObject({ folders: { items: { folders: [{ id: 'f1' }] } } })
+  })
+
   test('when the file cannot be read at the start and there is no local copy', () => {
     const storage = useFakeStorage({ file: { [KEY]: saved }, fileLocked: true })
     const store = new CPStateStore()

@@ -27,6 +27,8 @@ export class CPStateStore {
 
   constructor(storageKey = CP_STATE_KEY) {
     this.storageKey = storageKey
+    // Before the record's own last words
+    globalThis.addEventListener?.('beforeunload', () => this.#storeWaiting())
     this.#stored = new StoredRecord({
       key: storageKey,
       blank: blankState,
@@ -112,10 +114,14 @@ export class CPStateStore {
     try {
       return await work()
     } finally {
-      const waiting = this.#waiting
-      this.#waiting = null
-      for (const store of waiting?.values() ?? []) store()
+      this.#storeWaiting()
     }
+  }
+
+  #storeWaiting(): void {
+    const waiting = this.#waiting
+    this.#waiting = null
+    for (const store of waiting?.values() ?? []) store()
   }
 
   #store(name: string, store: () => void): void {

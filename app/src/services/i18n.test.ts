@@ -86,6 +86,18 @@ describe('switching', () => {
     expect(events).toEqual(['ja-JP', 'ja-JP'])
   })
 
+  test('the last choice counts, however long the files take', async () => {
+    const i18n = await start('global')
+    const file = Promise.withResolvers<Response>()
+    const read = fetch
+    vi.stubGlobal('fetch', (name: string) => (name.includes('ja-JP') ? file.promise : read(name)))
+    const first = i18n.setLanguage('ja-JP')
+    await i18n.setLanguage('zh-CN')
+    file.resolve(Response.json(files['i18n/ja-JP.json']))
+    await first
+    expect([i18n.getLanguage(), i18n.t('app.title'), events]).toEqual(['zh-CN', '启动器', ['zh-CN']])
+  })
+
   test('an unknown language changes nothing', async () => {
     const i18n = await start('global')
     expect(await i18n.setLanguage('ko-KR')).toBe(false)

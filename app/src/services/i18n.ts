@@ -1,3 +1,4 @@
+import { Generation } from '../../../shared/async/generation.ts'
 import { isRecord, type UnknownRecord } from '../../../shared/records.ts'
 import { features, type Language } from '../config/features.ts'
 import { configService } from './config-service.ts'
@@ -10,6 +11,8 @@ const langNames: Readonly<Record<Language, string>> = { 'zh-CN': '简体中文',
 const tables = new Map<Language, UnknownRecord>()
 /** The texts are empty until their file has been read. */
 let current: { readonly language: Language; readonly texts: UnknownRecord } = { language: 'zh-CN', texts: {} }
+/** The file of one language may take longer than that of the next one. */
+const choices = new Generation()
 
 export const i18n = {
   langNames,
@@ -24,7 +27,7 @@ export const i18n = {
   /** The text in the current language. The second argument is the text for a missing key, or the parameters. */
   t(key: string, params?: string | TextParameters): string {
     const fallback = typeof params === 'string' ? params : key
-    const text = lookUp(key)
+    const text = textAt(key.split('.'))
     if (text === undefined) console.warn('[i18n] Missing translation:', key)
     if (typeof text !== 'string') return fallback
     if (typeof params === 'string') return text
@@ -37,7 +40,10 @@ export const i18n = {
       console.warn('[i18n] Unsupported language:', code)
       return false
     }
-    current = { language: code, texts: await loadTable(code) }
+    const choice = choices.begin()
+    const texts = await loadTable(code)
+    if (!choice.current) return true
+    current = { language: code, texts }
     configService.setLanguage(code)
     window.dispatchEvent(new CustomEvent('languageChanged', { detail: { lang: code } }))
     console.log('[i18n] Language changed to:', code)
@@ -88,6 +94,11 @@ export function textsIn(group: string): UnknownRecord {
 }
 const noTexts: UnknownRecord = {}
 
+/** What the launcher shows in a language, or has shown in it. */
+export function textsOf(language: Language): UnknownRecord {
+  return tables.get(language) ?? tables.get('zh-CN') ?? noTexts
+}
+
 function startLanguage(): Language {
   const { defaultLanguage, supportedLanguages } = features.getFeatures()
   const stored = features.isCN() ? null : configService.getLanguage()
@@ -121,9 +132,9 @@ async function readTable(code: Language): Promise<UnknownRecord> {
 }
 
 /** Undefined for a missing key, a record for a group. */
-function lookUp(key: string): unknown {
+export function textAt(path: readonly string[]): unknown {
   let found: unknown = current.texts
-  for (const part of key.split('.')) {
+  for (const part of path) {
     if (!isRecord(found) || !Object.hasOwn(found, part)) return undefined
     found = found[part]
   }

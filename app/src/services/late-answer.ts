@@ -3,6 +3,7 @@ import { isRecord, textOf } from '../../../shared/records.ts'
 import type { Result } from '../../../shared/results.ts'
 import { apiService } from './api-service.ts'
 import { configService } from './config-service.ts'
+import { englishIn } from './user-language.ts'
 
 const longestSilence = 4000
 
@@ -51,4 +52,15 @@ export function isTransportError(failure: unknown): boolean {
   const inner = isRecord(data) ? data.error : ''
   const text = (textOf(error) || textOf(message) || textOf(inner)).toLowerCase()
   return transportWords.some(word => text.includes(word))
+}
+
+/** VTube Studio answers, but nobody is on stage. That is no fault. */
+export function isNoModelResult(result: Result & { readonly error_en?: string }): boolean {
+  const text = (result.error || result.error_en || '').toLowerCase()
+  return !result.success && ['当前没有加载模型', 'no model'].some(words => text.includes(words))
+}
+
+/** Whether a message, as the user reads it, says that VTube Studio cannot be reached. Downloads have connections, too. */
+export function tellsOfLostVts(message: string): boolean {
+  return [message, ...englishIn(message)].some(text => /VTS|VTube Studio/.test(text) && isTransportError(text))
 }

@@ -30,10 +30,10 @@ export function areItemsFading(): boolean {
 }
 
 const resets: Readonly<Record<CleanupAction, (panel: Panel) => Promise<Result | undefined>>> = {
-  async expressions() {
+  async expressions(panel) {
     // The rest of a folder would still come on
     await stage.untilLeft()
-    return untilHeard(() => apiService.cpDeactivateAllExpressions())
+    return panel.getTab('expressions')?.endExpressions()
   },
   async items(panel) {
     const result = await panel.getTab('items')?.clearStage()

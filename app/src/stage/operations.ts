@@ -1,11 +1,13 @@
 import { ExclusiveGate } from '../../../shared/async/exclusive-gate.ts'
 import { delay } from '../../../shared/async/time-limit.ts'
 import { recordOf, type UnknownRecord } from '../../../shared/records.ts'
+import type { SwitchResult } from '../pages/control-panel/models/models-tab.ts'
 import type { Panel } from '../pages/control-panel/panel.ts'
 import type { ColorOverlayTriggerResult } from '../pages/control-panel/postfx/overlay/color-overlay-panel.ts'
 import type { ExecutionAction, TabResource } from '../pages/control-panel/resource.ts'
 import type { PlayableStep } from '../pages/control-panel/workflow/records.ts'
 import { apiService } from '../services/api-service.ts'
+import { isNoModelResult } from '../services/late-answer.ts'
 import { strategyFor, targetIdOf } from './strategies.ts'
 
 interface StepWork {
@@ -22,7 +24,7 @@ interface Operation {
   readonly run: (work: StepWork) => Promise<unknown> | undefined
 }
 
-/** VTube Studio loads one model at a time, and its tab refuses a second. */
+/** VTube Studio loads one model at a time. */
 const modelSwitches = new ExclusiveGate()
 let lastModelId = ''
 
@@ -51,7 +53,7 @@ const operations: Readonly<Record<ExecutionAction, Operation>> = {
     holdsStage: true,
     run({ panel, id, isOver }) {
       lastModelId = id
-      return modelSwitches.run(async () => (isOver() ? undefined : panel.getTab('models')?.switchModel(id)))
+      return modelSwitches.run(async () => (isOver() ? undefined : bringModel(panel, id, isOver)))
     },
   },
   applyModelStyle: {
@@ -86,20 +88,43 @@ function windOf({ params, durationMs = 0 }: PlayableStep): UnknownRecord {
   return durationMs > 0 ? { ...wind, durationSeconds: durationMs / 1000 } : wind
 }
 
-/** How long a change of the lighting that is under way may hold up the next. */
-const busyMs = 30_000
+async function bringModel(panel: Panel, id: string, isOver: () => boolean): Promise<SwitchResult | undefined> {
+  const models = panel.getTab('models')
+  // The tab does nothing for the model on stage, which its user may have changed in VTube Studio since
+  if (models?._currentModelID === id) models.showOnStage(await modelOnStage(id))
+  const isBusy = (outcome: SwitchResult) => !outcome.success && 'reason' in outcome && outcome.reason === 'switching'
+  return whenFree(async () => models?.switchModel(id), isBusy, isOver)
+}
 
-/** VTube Studio changes its lighting once at a time. The last change may be that of a click, or of a stopped show. */
-export async function light(
+/** The known one while VTube Studio is silent. */
+async function modelOnStage(known: string): Promise<string> {
+  const answer = await apiService.cpGetCurrentModel()
+  if (answer.success) return answer.model.modelID
+  return isNoModelResult(answer) ? '' : known
+}
+
+export function light(
   panel: Panel,
   presetId: string,
   isOver = () => false,
 ): Promise<ColorOverlayTriggerResult | undefined> {
+  const isBusy = (outcome: ColorOverlayTriggerResult) => !outcome.success && outcome.code === 'CO_TRIGGER_BUSY'
+  return whenFree(async () => panel.getTab('postfx')?.triggerColorOverlayForWorkflow(presetId), isBusy, isOver)
+}
+
+/** How long a change that is under way may hold up the next. */
+const busyMs = 30_000
+
+/** VTube Studio makes some changes one at a time. The last one may be that of a click, or of a stopped show. */
+async function whenFree<Outcome>(
+  ask: () => Promise<Outcome | undefined>,
+  isBusy: (outcome: Outcome) => boolean,
+  isOver: () => boolean,
+): Promise<Outcome | undefined> {
   const patience = Date.now() + busyMs
   for (;;) {
-    const outcome = await panel.getTab('postfx')?.triggerColorOverlayForWorkflow(presetId)
-    const isBusy = outcome?.success === false && outcome.code === 'CO_TRIGGER_BUSY'
-    if (!isBusy || isOver() || Date.now() > patience) return outcome
+    const outcome = await ask()
+    if (!outcome || !isBusy(outcome) || isOver() || Date.now() > patience) return outcome
     await delay(200)
   }
 }

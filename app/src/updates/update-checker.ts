@@ -4,6 +4,7 @@ import type { UpdateDownloadResult } from '../../bridge/update.ts'
 import { addresses } from '../config/addresses.ts'
 import { features } from '../config/features.ts'
 import { apiService } from '../services/api-service.ts'
+import { openExternalUrl } from '../utils/open-external-url.ts'
 import { compareVersions, installerAddresses } from './release-notes.ts'
 
 export interface UpdateCheckResult {
@@ -58,7 +59,7 @@ export class UpdateChecker {
   }
 
   openReleasePage(): void {
-    void launcher.openExternal(this.getReleasePageUrl())
+    void openExternalUrl(this.getReleasePageUrl())
   }
 
   #take(release: UnknownRecord): UpdateCheckResult {

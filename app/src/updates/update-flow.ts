@@ -5,6 +5,7 @@ import type { UpdateDownloadResult } from '../../bridge/update.ts'
 import { i18n } from '../services/i18n.ts'
 import { inUserLanguage, reasonOf } from '../services/user-language.ts'
 import { hideLoading, showLoading } from '../utils/loading-overlay.ts'
+import { openExternalUrl } from '../utils/open-external-url.ts'
 import { showError, showSuccess } from '../utils/toast.ts'
 import { type UpdateCheckResult, updateChecker } from './update-checker.ts'
 import { showRuntimeUpdateDecisionDialog, showUpdateChoiceDialog, showUpdateFallbackDialog } from './update-dialogs.ts'
@@ -80,6 +81,6 @@ async function continueWithOlderSettings(result: UpdateDownloadResult): Promise<
 }
 
 function openManualUpdateDownload({ downloadUrl }: UpdateCheckResult): void {
-  if (downloadUrl) void launcher.openExternal(downloadUrl)
+  if (downloadUrl) void openExternalUrl(downloadUrl)
   else updateChecker.openReleasePage()
 }

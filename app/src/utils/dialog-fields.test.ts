@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { collectFormValues, type DialogControls, type DialogField } from './dialog-fields.ts'
+import { validateEmail } from './validators.ts'
 
 const corner = vi.hoisted(() => new Set<string>())
 vi.mock('./toast.ts', () => ({
@@ -22,7 +23,7 @@ let focused = ''
 
 const fields: DialogField[] = [
   { name: 'name', label: 'Name', required: true, validate: value => (value === 'x' ? 'Too short' : '') },
-  { name: 'mail', label: 'Mail', validate: value => (value ? null : 'Missing mail') },
+  { name: 'mail', label: 'Mail', validate: mail => (mail ? validateEmail(`${mail}`) : 'Missing mail') },
   { name: 'agreed', label: 'Agreed', type: 'checkbox', required: true },
 ]
 
@@ -43,9 +44,11 @@ test('every wrong field says so until its value is sound, and the first has the 
   const change = (name: string, value: string) =>
     Object.assign(form[name] as HTMLInputElement, { value }).dispatchEvent(new Event('input'))
   change('name', 'x')
+  change('mail', 'n')
+  // Something else is wrong now
+  expect([wrong(), [...corner]]).toEqual([[true, true, true], []])
   change('mail', 'n@a.gi')
   expect(wrong()).toEqual([true, false, true])
-  expect([...corner]).toEqual([])
 })
 
 test('takes over what the caller changed about a field while the dialog is open', () => {

@@ -1,4 +1,4 @@
-import { focusFirstControl, type Modal } from '../components/modal.ts'
+import type { Modal } from '../components/modal.ts'
 import type { DialogValues } from './dialog-fields.ts'
 import { createFormDialog, type DialogContext, type DialogOptions } from './form-dialog.ts'
 
@@ -24,7 +24,7 @@ export class DialogManager {
     this.#modal = modal
     this.activeDialog = modal.element
     callAfterRender(options, context)
-    setTimeout(() => modal.isOpen && focusWindow(context), 60)
+    setTimeout(() => modal.isOpen && focusWindow(modal), 60)
 
     const values = await answer
     if (this.#modal === modal) this.close(modal.element)
@@ -50,10 +50,10 @@ function callAfterRender(options: DialogOptions, context: DialogContext): void {
 }
 
 /** Typing goes to the dialog even when the window was behind others. */
-async function focusWindow({ dialog }: DialogContext): Promise<void> {
+async function focusWindow(modal: Modal<DialogValues>): Promise<void> {
   try {
     await globalThis.launcher?.focusInputWindow()
-    if (!dialog.contains(document.activeElement)) focusFirstControl(dialog)
+    modal.resume()
   } catch {
     // The dialog can still be clicked
   }

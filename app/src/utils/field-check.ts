@@ -19,17 +19,22 @@ export function checkField(control: Control, faultOf: () => Fault | null): boole
   const watch = new AbortController()
   watches.set(control, watch)
   const { signal } = watch
-  const takeBack = fault.isAnnounced ? openToast(fault.text, 'warning') : null
+  const takeBack = fault.isAnnounced ? openToast(fault.text, 'warning') : () => {}
   control.ariaInvalid = 'true'
-  const line = addLine(control, fault.text)
+  const line = addLine(control)
+  const say = (text: string) => line && render(html`${icon('circle-x')}<span>${inUserLanguage(text)}</span>`, line)
+  say(fault.text)
   signal.addEventListener('abort', () => {
-    takeBack?.()
+    takeBack()
     control.ariaInvalid = null
     line?.parentElement?.classList.remove('is-wrong')
     line?.remove()
   })
   const lookAgain = () => {
-    if (!faultOf()) watch.abort()
+    const left = faultOf()
+    if (!left) return watch.abort()
+    if (left.text !== fault.text) takeBack()
+    say(left.text)
   }
   control.closest('dialog')?.addEventListener('close', () => watch.abort(), { signal })
   for (const event of ['input', 'change']) control.addEventListener(event, lookAgain, { signal })
@@ -50,7 +55,7 @@ export function forgetFaults(form: Element): void {
 
 const watches = new WeakMap<Control, AbortController>()
 
-function addLine(control: Control, text: string): HTMLElement | null {
+function addLine(control: Control): HTMLElement | null {
   const field = control.closest('.field, .field-group, .field-stack > *')
   if (!field) return null
   const line = document.createElement('span')
@@ -58,7 +63,6 @@ function addLine(control: Control, text: string): HTMLElement | null {
   line.role = 'alert'
   line.id = `${control.id}-error`
   control.setAttribute('aria-errormessage', line.id)
-  render(html`${icon('circle-x')}<span>${inUserLanguage(text)}</span>`, line)
   field.classList.add('is-wrong')
   field.append(line)
   return line

@@ -12,9 +12,10 @@ export function followPointer(press: PointerEvent, box: HTMLElement, grip: Grip)
   const life = new AbortController()
   const { signal } = life
   let isHeld = false
+  const isOurs = (event: PointerEvent) => event.pointerId === press.pointerId
   const move = (event: PointerEvent) => {
     const isFar = Math.hypot(event.clientX - press.clientX, event.clientY - press.clientY) >= grip.slack
-    if (event.pointerId !== press.pointerId || !(isHeld || isFar)) return
+    if (!isOurs(event) || !(isHeld || isFar)) return
     // Only now: whoever has the pointer also gets the click
     if (!isHeld) box.setPointerCapture(press.pointerId)
     isHeld = true
@@ -27,10 +28,8 @@ export function followPointer(press: PointerEvent, box: HTMLElement, grip: Grip)
     finish()
   }
   window.addEventListener('pointermove', move, { signal })
-  window.addEventListener('pointerup', event => event.pointerId === press.pointerId && end(() => grip.drop()), {
-    signal,
-  })
-  window.addEventListener('pointercancel', () => end(() => grip.cancel()), { signal })
+  window.addEventListener('pointerup', event => isOurs(event) && end(() => grip.drop()), { signal })
+  window.addEventListener('pointercancel', event => isOurs(event) && end(() => grip.cancel()), { signal })
   window.addEventListener('keydown', event => leaveByEscape(event, () => end(() => grip.cancel())), {
     capture: true,
     signal,

@@ -4,11 +4,11 @@ import { Countdown } from './countdown.ts'
 /** The corner of the window that belongs to messages. While somebody reads one, all unfold and wait. */
 
 export interface Message {
-  /** As it was given, in the language of the code. */
+  /** As it was given, in the language of the code or of the user. */
   readonly text: string
   readonly element: HTMLElement
-  /** Milliseconds; none for one that stays until it is taken back, always in sight. */
-  readonly duration?: number
+  /** The user has chosen another language. */
+  retell(): void
 }
 
 /** Takes a message back that is no longer true. */
@@ -17,7 +17,8 @@ export type TakeBack = () => void
 /** How long a message takes to leave. */
 const leavingMs = 300
 
-interface Shown extends Message {
+interface Shown {
+  readonly message: Message
   readonly countdown: Countdown | undefined
   readonly close: TakeBack
 }
@@ -27,8 +28,9 @@ let corner: HTMLElement | undefined
 /** What had the focus before the user came here with the keyboard. */
 let focusBefore: EventTarget | null = null
 
-export function putInCorner(message: Message): TakeBack {
-  const { element, duration } = message
+/** `duration` in milliseconds; none for a message that stays until it is taken back, always in sight. */
+export function putInCorner(message: Message, duration?: number): TakeBack {
+  const { element } = message
   const close = () => {
     if (!shown.delete(entry)) return
     entry.countdown?.pause()
@@ -39,12 +41,12 @@ export function putInCorner(message: Message): TakeBack {
       countOlder()
     }, leavingMs)
   }
-  const entry: Shown = { ...message, close, countdown: duration ? new Countdown(duration, close) : undefined }
+  const entry: Shown = { message, close, countdown: duration ? new Countdown(duration, close) : undefined }
   shown.add(entry)
 
   corner ??= createCorner()
   const lasting = [...shown].find(other => other.countdown === undefined)
-  corner.insertBefore(element, entry.countdown && lasting ? lasting.element : null)
+  corner.insertBefore(element, entry.countdown && lasting ? lasting.message.element : null)
   countOlder()
   keepUsable(corner)
   if (!corner.classList.contains('is-unfolded')) entry.countdown?.run()
@@ -54,7 +56,7 @@ export function putInCorner(message: Message): TakeBack {
 /** Takes back what is no longer true: one message, or all that the test finds. */
 export function closeToasts(which: string | ((text: string) => boolean)): void {
   const isMeant = typeof which === 'string' ? (text: string) => text === which : which
-  for (const { text, close } of [...shown]) if (isMeant(text)) close()
+  for (const { message, close } of [...shown]) if (isMeant(message.text)) close()
 }
 
 /** The newest two have a line each. The upper one tells how many came before it. */
@@ -68,7 +70,10 @@ function countOlder(): void {
 
 /** To the message beside it, or back to where the user came from. */
 function giveFocusOn(element: HTMLElement): void {
-  const next = element.nextElementSibling ?? element.previousElementSibling ?? focusBefore
+  const staying = [...(corner?.children ?? [])].filter(other => other === element || !other.matches('.is-closing'))
+  const place = staying.indexOf(element)
+  const beside = staying[place + 1] ?? staying[place - 1]
+  const next = beside ? (beside.querySelector('button') ?? beside) : focusBefore
   if (next instanceof HTMLElement) next.focus()
 }
 
@@ -77,6 +82,9 @@ function createCorner(): HTMLElement {
   element.className = 'toast-container'
   element.role = 'status'
   element.popover = 'manual'
+  window.addEventListener('languageChanged', () => {
+    for (const { message } of shown) message.retell()
+  })
   element.addEventListener('focusin', ({ relatedTarget }) => {
     if (!element.contains(relatedTarget as Node | null)) focusBefore = relatedTarget
   })

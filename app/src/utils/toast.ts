@@ -1,8 +1,9 @@
 import { html, nothing, render } from 'lit-html'
 import { withSigns } from '../components/signs.ts'
 import { i18n } from '../services/i18n.ts'
+import { retold } from '../services/retold.ts'
 import { inUserLanguage } from '../services/user-language.ts'
-import { putInCorner, type TakeBack } from './message-corner.ts'
+import { type Message, putInCorner, type TakeBack } from './message-corner.ts'
 import { raiseWindow } from './raise-window.ts'
 
 export { closeToasts } from './message-corner.ts'
@@ -22,8 +23,18 @@ export function showToast(message: string, type: ToastType = 'info', duration?: 
  * becomes "Model switched", and a show that changes camera, background and items has one line.
  */
 export function showSuccess(message: string, about?: 'stage'): void {
+  tellQuietly(message, 'success', about)
+}
+
+/** What was asked for is so already, such as a stage without items that is to be cleared. That is no success. */
+export function showNoChange(message: string, about?: 'stage'): void {
+  tellQuietly(message, 'info', about)
+}
+
+/** This can wait: on air it must not take the keys from the game in front. */
+function tellQuietly(message: string, type: ToastType, about?: 'stage'): void {
   if (about) takeBackStage()
-  const takeBack = openToast(message, 'success')
+  const takeBack = putToast(message, type)
   if (about) takeBackStage = takeBack
 }
 
@@ -41,40 +52,63 @@ export function showError(message: string): void {
 
 /** As `showToast`. Call the answer when the message is no longer true. */
 export function openToast(message: string, type: ToastType, duration?: number): TakeBack {
-  const element = drawToast(message, type)
-  element.title = i18n.t('toast.clickToClose', 'Click to close')
+  if (type !== 'success') void raiseWindow()
+  return putToast(message, type, duration)
+}
+
+function putToast(text: string, type: ToastType, duration?: number): TakeBack {
+  const message = new ToastMessage(text, type)
+  const { element } = message
   element.tabIndex = 0
-  const close = putInCorner({ text: message, element, duration: resolveToastDuration(type, duration) })
+  const close = putInCorner(message, resolveToastDuration(type, duration))
   element.addEventListener('click', close)
   element.addEventListener('keydown', event => {
     if (['Enter', ' ', 'Escape'].includes(event.key)) close()
   })
-  // Good news can wait: on air it must not take the keys from the game in front
-  if (type !== 'success') void raiseWindow()
   return close
 }
 
 interface Remedy {
-  readonly text: string
+  /** In the language that the user has at this moment. */
+  text(): string
   run(): unknown
 }
 
 /** Stays in sight until it is taken back: the user can do something about it. */
 export function showTask(message: string, remedy: Remedy): TakeBack {
-  return putInCorner({ text: message, element: drawToast(message, 'warning', remedy) })
+  return putInCorner(new ToastMessage(message, 'warning', remedy))
 }
 
-function drawToast(message: string, type: ToastType, remedy?: Remedy): HTMLElement {
-  const element = document.createElement('div')
-  element.className = `toast toast-${type}`
-  // Lines are rare in the corner
-  const text = inUserLanguage(message).replace(/\n\s*\n/g, '\n')
-  const button = remedy && html`<button class="link" type="button" @click=${remedy.run}>${remedy.text}</button>`
-  render(html`<span>${withSigns(text)}</span>${button ?? nothing}`, element)
-  if (type === 'error') element.role = 'alert'
-  // A click must not take the focus from what the user types in
-  element.addEventListener('mousedown', event => event.preventDefault())
-  return element
+class ToastMessage implements Message {
+  text: string
+  readonly element = document.createElement('div')
+  readonly #remedy: Remedy | undefined
+  #language = i18n.getLanguage()
+
+  constructor(text: string, type: ToastType, remedy?: Remedy) {
+    this.text = text
+    this.#remedy = remedy
+    this.element.className = `toast toast-${type}`
+    if (type === 'error') this.element.role = 'alert'
+    // A click must not take the focus from what the user types in
+    this.element.addEventListener('mousedown', event => event.preventDefault())
+    this.#draw()
+  }
+
+  retell(): void {
+    this.text = retold(this.text, this.#language)
+    this.#language = i18n.getLanguage()
+    this.#draw()
+  }
+
+  #draw(): void {
+    const remedy = this.#remedy
+    // Lines are rare in the corner
+    const text = inUserLanguage(this.text).replace(/\n\s*\n/g, '\n')
+    const button = remedy && html`<button class="link" type="button" @click=${remedy.run}>${remedy.text()}</button>`
+    render(html`<span>${withSigns(text)}</span>${button ?? nothing}`, this.element)
+    this.element.title = remedy ? '' : i18n.t('toast.clickToClose', 'Click to close')
+  }
 }
 
 export function resolveToastDuration(type?: string, requestedDuration?: unknown): number {

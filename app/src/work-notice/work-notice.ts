@@ -1,3 +1,4 @@
+import { failure } from '../../../shared/results.ts'
 import type { ExclusiveCommand } from '../../bridge/events.ts'
 import { i18n } from '../services/i18n.ts'
 import { showError, showTask } from '../utils/toast.ts'
@@ -18,8 +19,8 @@ launcher.onExclusiveCommand(command => {
 
 function offerEnd({ id }: ExclusiveCommand): void {
   const end = async () => {
-    const answer = await launcher.endExclusiveCommand(id)
+    const answer = await launcher.endExclusiveCommand(id).catch(failure)
     if (!answer.success) showError(answer.error || i18n.t('work.cannotEnd'))
   }
-  takeBack = showTask(i18n.t('work.takesLong'), { text: i18n.t('work.end'), run: end })
+  takeBack = showTask(i18n.t('work.takesLong'), { text: () => i18n.t('work.end'), run: end })
 }

@@ -1,5 +1,5 @@
-import { lstat, readdir, rm } from 'node:fs/promises'
-import { insideFolder } from '../../../platform/files.ts'
+import { lstat, readdir } from 'node:fs/promises'
+import { insideFolder, removePatiently } from '../../../platform/files.ts'
 import { delay } from '../../../shared/async/time-limit.ts'
 import { clamp } from '../../../shared/numbers.ts'
 import { textOf } from '../../../shared/records.ts'
@@ -295,8 +295,8 @@ async function deleteItemAsset(context: ActionContext): Promise<PanelAnswer> {
   if (!isThere)
     return failed({ zh: '找不到该道具文件', en: 'There is no such item file', ja: 'そのアイテムファイルはありません' })
   await unloadItems(session, { fileNames: [fileName] }, remaining() - 1500)
-  // Windows refuses while VTube Studio still shows the picture fading out.
-  await rm(file, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 })
+  // VTube Studio may still show it fading out
+  await removePatiently(file)
   session.forget(itemFiles)
   await session.recall(itemFiles)
   return { success: true }

@@ -1,9 +1,7 @@
-import type { DropPosition } from './nav-layout.ts'
-
-type Move = (movedId: string, targetId: string, position: DropPosition) => void
+import type { DropPosition, MoveEntry } from './nav-layout.ts'
 
 /** Lets the entries of a list, each named by `data-cp-nav-entry-id`, be dragged to another place. */
-export function bindNavDrag(list: HTMLElement, move: Move): void {
+export function bindNavDrag(list: HTMLElement, move: MoveEntry): void {
   let draggedId: string | undefined
 
   list.addEventListener('dragstart', event => {

@@ -1,10 +1,7 @@
-import type { DropPosition } from './nav-layout.ts'
+import type { MoveEntry } from './nav-layout.ts'
 
 /** Alt and an arrow key do what `bindNavDrag` does for the mouse. `move` draws the list anew. */
-export function bindNavKeys(
-  list: HTMLElement,
-  move: (movedId: string, targetId: string, position: DropPosition) => void,
-): void {
+export function bindNavKeys(list: HTMLElement, move: MoveEntry): void {
   list.addEventListener('keydown', event => {
     const down = event.key === 'ArrowDown'
     if (!event.altKey || (!down && event.key !== 'ArrowUp')) return

@@ -26,6 +26,9 @@ export interface NavPlaces<Id> {
 
 export type DropPosition = 'before' | 'after'
 
+/** Moves an entry beside another, both by the names that drag and drop has for them. */
+export type MoveEntry = (movedId: string, targetId: string, position: DropPosition) => void
+
 /** Makes a valid layout of any stored value, damaged ones included. */
 export function normalizeNavLayout<Id extends string>(
   raw: unknown,

@@ -59,7 +59,7 @@ export function troubleStatus(trouble: ViewTrouble): Status {
   const text =
     trouble === 'failed'
       ? '⚠️ 报备页加载失败，可以点「网页打不开？用系统浏览器」手动完成，或点「改成手动填报」。'
-      : '⚠️ 内嵌网页出问题了（已中断自动填报）。可以点「重新加载」重试，或点「改成手动填报」自己填。'
+      : '⚠️ 内嵌网页出问题了（已中断自动填报）。可以点「刷新」重试，或点「改成手动填报」自己填。'
   return { kind: 'warn', text }
 }
 

@@ -1,6 +1,7 @@
 import { html, type TemplateResult } from 'lit-html'
 import { Generation } from '../../../../shared/async/generation.ts'
 import type { AuthRecord, LetterState } from '../../../../shared/letters.ts'
+import { failure } from '../../../../shared/results.ts'
 import { icon } from '../../components/icon.ts'
 import { LongList } from '../../components/long-list.ts'
 import { showView } from '../../components/show-view.ts'
@@ -57,26 +58,21 @@ export class DouyinPage {
       this.#isRenewing = list.kind === 'records' && list.isLoading
       this.#redraw()
     }
-    try {
-      const known = await knownLetters()
-      if (known.length === 0) return void show({ kind: 'empty' })
-      if (this.#list.kind !== 'records') show({ kind: 'records', records: known, isLoading: true })
-      const records: ListedLetter[] = []
-      for (const orderId of new Set(known.flatMap(({ order_id }) => order_id || []))) {
-        if (!run.current) return
-        records.push(...(await apiService.getAuthRecordsByOrder(orderId)))
-      }
-      const missing = known.filter(({ order_id }) => order_id && !records.some(record => record.order_id === order_id))
-      const trouble = await troubleWith(missing[0])
+    const known = await knownLetters()
+    if (known.length === 0) return show({ kind: 'empty' })
+    if (this.#list.kind !== 'records') show({ kind: 'records', records: known, isLoading: true })
+    const records: ListedLetter[] = []
+    for (const orderId of new Set(known.flatMap(({ order_id }) => order_id || []))) {
       if (!run.current) return
-      this.#warning = trouble && `没能读到全部授权状态：${trouble}`
-      if (trouble) showWarning(this.#warning)
-      if (trouble) records.push(...missing.flatMap(letter => this.#lastRead(letter)))
-      show({ kind: 'records', records: records.length > 0 ? records : known, isLoading: false })
-    } catch (error) {
-      console.error('[Douyin] 加载授权记录失败:', error)
-      show(this.#list.kind === 'records' ? this.#list : { kind: 'empty' })
+      records.push(...(await apiService.getAuthRecordsByOrder(orderId)))
     }
+    const missing = known.filter(({ order_id }) => order_id && !records.some(record => record.order_id === order_id))
+    const trouble = await troubleWith(missing[0])
+    if (!run.current) return
+    this.#warning = trouble && `没能读到全部授权状态：${trouble}`
+    if (trouble) showWarning(this.#warning)
+    if (trouble) records.push(...missing.flatMap(letter => this.#lastRead(letter)))
+    show({ kind: 'records', records: records.length > 0 ? records : known, isLoading: false })
   }
 
   /** What the service has said of it before is still of use. */
@@ -114,7 +110,9 @@ export class DouyinPage {
 /** A service that cannot be asked gives as few records as one that knows of none. Empty when there are none. */
 async function troubleWith(letter: AuthRecord | undefined): Promise<string> {
   if (!letter) return ''
-  const state = await apiService.checkAuthDownloadStatus(letter.order_id ?? '', letter.characterenum ?? '')
+  const { order_id = '', characterenum = '' } = letter
+  const unasked = (error: unknown) => ({ ...failure(error), code: 'SERVICE_ERROR' })
+  const state = await apiService.checkAuthDownloadStatus(order_id, characterenum).catch(unasked)
   if (state.success) return isReviewed(state) ? '请稍后点“刷新”重试' : ''
   return state.code?.startsWith('SERVICE_') ? reasonOf(state) : ''
 }

@@ -8,7 +8,7 @@ import type {
 } from '../../../bridge/live-presets.ts'
 import { apiService } from '../../services/api-service.ts'
 import { i18n } from '../../services/i18n.ts'
-import { showSuccess } from '../../utils/toast.ts'
+import { showNoChange, showSuccess } from '../../utils/toast.ts'
 import { type AssetRegistry, attachRegistryToLivePreset, buildAssetRegistry } from './asset-registry.ts'
 import type { PresetsView, PresetsWork } from './page-parts.ts'
 import { forgetPresetWorkflows } from './show/preset-workflows.ts'
@@ -136,7 +136,9 @@ export class PresetCatalogue {
       this._applyLivePresetData({})
       this.remotePackages = []
       this.#view.render()
-      showSuccess(i18n.t('livePresets.clearSuccess', { count: result.clearedCount }))
+      const { clearedCount: count } = result
+      if (count > 0) showSuccess(i18n.t('livePresets.clearSuccess', { count }))
+      else showNoChange(i18n.t('livePresets.nothingToClear'))
     } finally {
       this.#view.setLoading(false)
     }

@@ -86,9 +86,10 @@ export async function launchModelWithRuntimeFallback(
   sourceType: SourceType,
 ): Promise<Result> {
   return run(page, () => {
-    const launch = new Launch(page, { productName, modelName, sourceType })
+    const arrival = takeDirectRoad(new Launch(page, { productName, modelName, sourceType }))
+    // The first question is on its way while the box is drawn
     page.showProgress('正在启动模型...', 5)
-    return takeDirectRoad(launch)
+    return arrival
   })
 }
 

@@ -2,9 +2,8 @@ import { Poll } from '../../../../shared/async/poll.ts'
 import { isRecord, textOf } from '../../../../shared/records.ts'
 import type { ModelCatalogEntry } from '../../../bridge/models.ts'
 import { apiService } from '../../services/api-service.ts'
-import { isVtsClosed } from '../../services/late-answer.ts'
+import { isNoModelResult, isVtsClosed } from '../../services/late-answer.ts'
 import { whileSeen } from '../../utils/while-seen.ts'
-import { isNoModelResult } from '../control-panel/live/live-context.ts'
 
 /** The model that VTube Studio shows now. */
 export interface LiveModel {

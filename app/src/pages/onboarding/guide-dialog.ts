@@ -6,7 +6,7 @@ import { Modal } from '../../components/modal.ts'
 import { apiService } from '../../services/api-service.ts'
 import { i18n } from '../../services/i18n.ts'
 import { reasonOf } from '../../services/user-language.ts'
-import { showSuccess, showWarning } from '../../utils/toast.ts'
+import { openToast, showSuccess, showWarning } from '../../utils/toast.ts'
 import { nameOfHotkey } from '../control-panel/expressions/expression-cards.ts'
 import { askForKeys } from '../control-panel/expressions/keys-dialog.ts'
 import { type GuideRow, hotkeyRow, sortExpressionHotkeys } from './hotkey-row.ts'
@@ -134,11 +134,16 @@ export class GuideDialog {
 
 /** Null when the model has the new keys, else what went wrong. Trying again writes them all once more. */
 async function saveShortcuts(staged: Readonly<Record<string, KeyTriggers>>): Promise<string | null> {
-  showSuccess(i18n.t('globalOnboarding.shortcutSaving'))
+  const takeBack = openToast(i18n.t('globalOnboarding.shortcutSaving'), 'success')
+  const failure = await writeAndReload(staged)
+  takeBack()
+  if (failure === null) showSuccess(i18n.t('globalOnboarding.shortcutSaved'))
+  return failure
+}
+
+async function writeAndReload(staged: Readonly<Record<string, KeyTriggers>>): Promise<string | null> {
   const written = await apiService.cpUpdateMultipleHotkeyTriggers(staged)
   if (!written.success) return reasonOf(written) || i18n.t('globalOnboarding.editFailed')
   const reloaded = await apiService.cpReloadModel()
-  if (!reloaded.success) return reasonOf(reloaded) || i18n.t('globalOnboarding.reloadFailed')
-  showSuccess(i18n.t('globalOnboarding.shortcutSaved'))
-  return null
+  return reloaded.success ? null : reasonOf(reloaded) || i18n.t('globalOnboarding.reloadFailed')
 }

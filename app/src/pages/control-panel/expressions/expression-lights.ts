@@ -1,10 +1,11 @@
 import { Poll } from '../../../../../shared/async/poll.ts'
 import type { Result } from '../../../../../shared/results.ts'
-import { apiService } from '../../../services/api-service.ts'
+import type { DeactivatedExpressions } from '../../../../bridge/control-panel.ts'
+import { apiService, type FlatAnswer } from '../../../services/api-service.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { isTransportError, isVtsClosed, seenLate, untilHeard } from '../../../services/late-answer.ts'
 import { reasonOf } from '../../../services/user-language.ts'
-import { showError, showSuccess, showWarning } from '../../../utils/toast.ts'
+import { showError, showNoChange, showSuccess, showWarning } from '../../../utils/toast.ts'
 import type { HotkeyRecord, Panel } from '../panel.ts'
 
 /** Keeps the hotkeys' `active` true to what VTube Studio shows. Only the user's own clicks run ahead of it. */
@@ -35,20 +36,27 @@ export class ExpressionLights {
   }
 
   async turnAllOff(): Promise<void> {
-    this.timesAllOff += 1
-    const answer = await this.#ahead(untilHeard(() => apiService.cpDeactivateAllExpressions()))
+    const answer = await this.endAll()
     const { deactivated = 0, failed = [] } = answer
     if (answer.success && failed.length === 0) {
-      for (const hotkey of this.#panel.hotkeys) hotkey.active = false
-      this.#draw()
-      showSuccess(
-        deactivated > 0 ? i18n.t('cp.deactivateAllDone', { count: deactivated }) : i18n.t('cp.deactivateAllNone'),
-        'stage',
-      )
+      if (deactivated > 0) showSuccess(i18n.t('cp.deactivateAllDone', { count: deactivated }), 'stage')
+      else showNoChange(i18n.t('cp.deactivateAllNone'), 'stage')
     } else if (failed.length > 0) {
       console.warn('[CP:Expr] still on:', failed)
       showWarning(i18n.t('cp.deactivateAllPartly', { count: deactivated, failed: failed.length }))
     } else showError(reasonOf(answer) || i18n.t('cp.deactivateAllFailed'))
+  }
+
+  /** Also what a folder would still turn on. Who asks tells the user of it. */
+  async endAll(): Promise<FlatAnswer<DeactivatedExpressions>> {
+    this.timesAllOff += 1
+    const answer = await this.#ahead(untilHeard(() => apiService.cpDeactivateAllExpressions()))
+    const { success, failed = [] } = answer
+    if (success && failed.length === 0) {
+      for (const hotkey of this.#panel.hotkeys) hotkey.active = false
+      this.#draw()
+    }
+    return answer
   }
 
   /** Also when the settings have another interval. */

@@ -14,6 +14,7 @@ vi.mock('./keys-dialog.ts', () => ({ askForKeys: dialog.keys }))
 vi.mock('../cp-utils.ts', () => ({ showConfirmDialog: async () => dialog.confirms }))
 vi.mock('../../../utils/toast.ts', () => ({
   showToast: (text: string) => bridge.journal.push(`info ${text}`),
+  showNoChange: (text: string) => bridge.journal.push(`info ${text}`),
   showSuccess: (text: string) => bridge.journal.push(`success ${text}`),
   showWarning: (text: string) => bridge.journal.push(`warning ${text}`),
   showError: (text: string) => bridge.journal.push(`error ${text}`),
@@ -104,6 +105,12 @@ test('what VTube Studio does late is no failure', async () => {
   await vi.advanceTimersByTimeAsync(1000)
   await click
   expect([lit(), bridge.journal.filter(entry => entry.startsWith('error'))]).toEqual(['a', []])
+
+  const off = { success: true, deactivated: 1, failed: [] }
+  bridge.answers.cpDeactivateAllExpressions = [{ success: false, error: 'timed out' }, off]
+  const ended = tab.endExpressions()
+  await vi.advanceTimersByTimeAsync(1000)
+  expect([await ended, lit()]).toEqual([expect.objectContaining(off), ''])
 })
 
 test('a double click is two clicks, not three', async () => {
@@ -143,7 +150,7 @@ test('the cards follow VTube Studio, but not what it said before the last click'
 
 test.each([
   [{ success: true, deactivated: 2, failed: [] }, 'success cp.deactivateAllDone', ''],
-  [{ success: true, deactivated: 0, failed: [] }, 'success cp.deactivateAllNone', ''],
+  [{ success: true, deactivated: 0, failed: [] }, 'info cp.deactivateAllNone', ''],
   [{ success: false, deactivated: 0, failed: ['a.exp3.json'], error: 'no' }, 'warning cp.deactivateAllPartly', 'ab'],
   [{ success: false, error: 'VTube Studio is away' }, 'error VTube Studio is away', 'ab'],
 ])('all off: %o', async (answer, message, left) => {
@@ -195,11 +202,14 @@ test('a folder in a workflow turns nothing off that was turned on elsewhere', as
   expect([triggered(), lit()]).toEqual(['b', 'ab'])
 })
 
-test('all off also ends a folder that is still turning expressions on', async () => {
+test.each([
+  ['the button', () => tab.deactivateAllExpressions()],
+  ['a cleared stage', () => tab.endExpressions()],
+])('%s also ends a folder that is still turning expressions on', async (_who, turnOff) => {
   bridge.answers.cpDeactivateAllExpressions = { success: true, deactivated: 1, failed: [] }
   const run = tab.runFolder(folder('abc'))
   await vi.advanceTimersByTimeAsync(20)
-  await tab.deactivateAllExpressions()
+  await turnOff()
   await vi.runAllTimersAsync()
   await run
   expect([triggered(), lit()]).toEqual(['a', ''])
@@ -289,13 +299,17 @@ test('another model never gets the keys of the one before, not even a copy with 
   await tab.showEditKeysDialog('a')
   expect([bridge.journal.at(-1), tab.hasPendingWorkflowReload()]).toEqual(['warning cp.expressions.otherModel', false])
 
-  panel.status = { ...cleanStatus, modelID: 'copy' }
-  await choose('a', 'F1')
-  panel.status = { ...cleanStatus, modelID: 'third' }
   panel.applyUnifiedModelConfigReload.mockClear()
-  await click('apply-keys')
-  expect([bridge.journal.at(-1), panel.hotkeys[0]?.triggers]).toEqual(['warning cp.expressions.otherModel', keys('a')])
+  for (const button of ['apply-keys', 'cancel-keys']) {
+    panel.status = { ...cleanStatus, modelID: 'copy' }
+    await choose('a', 'F1')
+    panel.status = { ...cleanStatus, modelID: 'third' }
+    await click(button)
+    const told = [bridge.journal.at(-1), panel.hotkeys[0]?.triggers]
+    expect(told, button).toEqual(['warning cp.expressions.otherModel', keys('a')])
+  }
   expect(panel.applyUnifiedModelConfigReload).not.toHaveBeenCalled()
+  expect(bridge.journal).not.toContain('cpUpdateMultipleHotkeyTriggers')
 
   panel.status = { ...cleanStatus, modelID: 'copy' }
   await choose('a', 'F1')

@@ -2,7 +2,9 @@ import { html, type TemplateResult } from 'lit-html'
 import { delay } from '../../../../../shared/async/time-limit.ts'
 import { isLauncherHotkeyID } from '../../../../../shared/launcher-hotkeys.ts'
 import { textOf, type UnknownRecord } from '../../../../../shared/records.ts'
+import type { DeactivatedExpressions } from '../../../../bridge/control-panel.ts'
 import { emptyState } from '../../../components/empty-state.ts'
+import type { FlatAnswer } from '../../../services/api-service.ts'
 import type { CardPlace } from '../cards/card.ts'
 import { cardResource, folderResource } from '../cards/card-resources.ts'
 import { type CardActions, CPCardTab } from '../cards/card-tab.ts'
@@ -100,6 +102,11 @@ export class CPExpressionsTab extends CPCardTab<HotkeyRecord> {
 
   deactivateAllExpressions(): Promise<void> {
     return this.#lights.turnAllOff()
+  }
+
+  /** Also what a folder would still turn on. Who asks tells the user of it. */
+  endExpressions(): Promise<FlatAnswer<DeactivatedExpressions>> {
+    return this.#lights.endAll()
   }
 
   protected clickCard(id: string, card: HTMLElement): Promise<void> {

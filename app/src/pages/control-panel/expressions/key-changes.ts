@@ -6,7 +6,7 @@ import { icon } from '../../../components/icon.ts'
 import { apiService } from '../../../services/api-service.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { reasonOf } from '../../../services/user-language.ts'
-import { showError, showSuccess, showToast, showWarning } from '../../../utils/toast.ts'
+import { showError, showNoChange, showSuccess, showToast, showWarning } from '../../../utils/toast.ts'
 import type { CPCardTab } from '../cards/card-tab.ts'
 import * as cpUtils from '../cp-utils.ts'
 import type { HotkeyRecord } from '../panel.ts'
@@ -89,6 +89,9 @@ export class KeyChanges {
 
   /** A reload that failed, whoever asked for it, may have left the new keys in the model's file for the next one. */
   async cancel(): Promise<void> {
+    // Another model may be on stage by now, which would get them
+    await this.#tab.cp.refreshModelConfigReloadState({ notifyTabs: true })
+    if (this.isEmpty) return
     const answer = await apiService.cpUpdateMultipleHotkeyTriggers(Object.fromEntries(this.#staged.before))
     if (!answer.success) return showError(reasonOf(answer) || i18n.t('cp.applyFailed'))
     this.#restore()
@@ -131,7 +134,8 @@ export class KeyChanges {
     if (stage.success && stage.model.modelID !== modelID) return this.#tellOfOtherModel()
     const answer = stage.success ? await apiService.cpClearAllTriggers() : stage
     if (!answer.success) return showError(reasonOf(answer) || i18n.t('cp.clearAllTriggersFailed'))
-    showSuccess(i18n.t('cp.clearAllTriggersDone', { count: answer.cleared }))
+    if (answer.cleared > 0) showSuccess(i18n.t('cp.clearAllTriggersDone', { count: answer.cleared }))
+    else showNoChange(i18n.t('cp.clearAllTriggersNone'))
     this.#stageCleared(modelID)
     const redraws = { rerenderShell: true, rerenderActiveTab: false, notifyTabs: true }
     await cp.refreshModelContext({ ...redraws, reason: 'expression-triggers-cleared' })

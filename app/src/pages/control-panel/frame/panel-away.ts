@@ -2,7 +2,7 @@ import { Poll } from '../../../../../shared/async/poll.ts'
 import { permissionQuestion, permissionRefusal } from '../../../../../shared/permission-question.ts'
 import { inBoth } from '../../../../../shared/text.ts'
 import { apiService } from '../../../services/api-service.ts'
-import { isTransportError } from '../../../services/late-answer.ts'
+import { tellsOfLostVts } from '../../../services/late-answer.ts'
 import { closeToasts } from '../../../utils/toast.ts'
 import type { VtsAway } from '../../../vts-away/vts-away.ts'
 import { modelsPage } from '../../models/models-page.ts'
@@ -10,21 +10,23 @@ import type { PanelParts } from '../panel-parts.ts'
 
 const lookAgainMs = 2500
 
+type AwayParts = Pick<PanelParts, 'screen' | 'recovery' | 'entry'>
+
 /** Finds out why VTube Studio does not answer, for as long as it does not, and does what helps. */
 export class PanelAway {
   /** Null while all is well, and for a silence that may soon be over. */
   reason: VtsAway | null = null
-  readonly #parts: Pick<PanelParts, 'screen' | 'recovery' | 'entry'>
+  readonly #parts: AwayParts
   readonly #poll = new Poll(lookAgainMs, () => this.#look())
   /** Since when it runs without an answer, and whether it was closed before. */
   #silence: { since: number; wasClosed: boolean } | null = null
   #isStarting = false
 
-  constructor(parts: PanelParts) {
+  constructor(parts: AwayParts) {
     this.#parts = parts
   }
 
-  /** At each drawing of the panel. */
+  /** At each drawing of the panel, and at its end. */
   follow(isLost: boolean): void {
     if (this.#isStarting || isLost === (this.#silence !== null)) return
     this.#silence = isLost ? { since: Date.now(), wasClosed: false } : null
@@ -32,13 +34,13 @@ export class PanelAway {
     if (isLost) this.#poll.start()
     else {
       this.#poll.stop()
-      closeToasts(isTransportError)
+      closeToasts(tellsOfLostVts)
     }
   }
 
   /** Takes the road of the button that opens the panel, which starts VTube Studio where it does not run. */
   async help(): Promise<void> {
-    if (this.reason === 'missing') await modelsPage.selectVtsDirectory()
+    if (this.reason === 'missing' && !(await chooseOtherFolder())) return
     if (!modelsPage.vtsPath || this.#isStarting) return
     const { recovery, entry, screen } = this.#parts
     recovery.stop()
@@ -71,6 +73,13 @@ export class PanelAway {
     })
     if (this.reason !== before) this.#parts.screen.drawFrame()
   }
+}
+
+/** False when the user has backed out: there is still nothing to start. */
+async function chooseOtherFolder(): Promise<boolean> {
+  const before = modelsPage.vtsPath
+  await modelsPage.selectVtsDirectory()
+  return modelsPage.vtsPath !== before
 }
 
 export interface Silence {

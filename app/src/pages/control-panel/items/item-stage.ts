@@ -11,7 +11,7 @@ import { apiService, type FlatAnswer } from '../../../services/api-service.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { untilHeard } from '../../../services/late-answer.ts'
 import { reasonOf } from '../../../services/user-language.ts'
-import { showSuccess, showToast, showWarning } from '../../../utils/toast.ts'
+import { showNoChange, showSuccess, showToast, showWarning } from '../../../utils/toast.ts'
 import { type ItemRead, KnownItems } from './known-items.ts'
 import { isKeptOffModel, itemLoad, keepOffModel, setKeptOffModel } from './load-settings.ts'
 import { StageTurn } from './stage-turn.ts'
@@ -133,7 +133,8 @@ export class ItemStage {
   async unloadAll(): Promise<void> {
     if (this.#removal.running) return
     const answer = await this.#removal.run(() => this.clear())
-    if (answer.success) showSuccess(i18n.t('cp.allItemsUnloaded', { count: answer.unloadedCount }), 'stage')
+    if (answer.success && answer.unloadedCount === 0) showNoChange(i18n.t('cp.noItemsLoaded'), 'stage')
+    else if (answer.success) showSuccess(i18n.t('cp.allItemsUnloaded', { count: answer.unloadedCount }), 'stage')
     else warn('cp.itemUnloadFailed', reasonOf(answer))
     await this.fetch({ force: true })
   }

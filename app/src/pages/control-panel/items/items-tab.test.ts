@@ -6,6 +6,7 @@ const { bridge } = await vi.hoisted(() => import('../../../services/fake-bridge.
 
 vi.mock('../../../utils/toast.ts', () => ({
   showToast: (text: string) => bridge.journal.push(`info ${text}`),
+  showNoChange: (text: string) => bridge.journal.push(`info ${text}`),
   showSuccess: (text: string) => bridge.journal.push(`success ${text}`),
   showWarning: (text: string) => bridge.journal.push(`warning ${text}`),
 }))
@@ -100,6 +101,13 @@ test('after "remove all" nothing is left, neither what has just come, by whomeve
   await tab.toggleItem('fan.png')
   await tab.unloadAllItems()
   expect(onStage()).toEqual(['', ''])
+})
+
+test('"remove all" claims nothing where nothing was', async () => {
+  await open(itemOf('mug.png'))
+  bridge.answers.cpUnloadAllItems = { success: true, unloadedCount: 0, instanceIDs: [] }
+  await tab.unloadAllItems()
+  expect(bridge.journal).toContain('info cp.noItemsLoaded')
 })
 
 test('"remove all" waits for the scene that is on its way, and what a scene brings shows at once', async () => {

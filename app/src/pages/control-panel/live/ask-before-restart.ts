@@ -2,9 +2,8 @@ import { html } from 'lit-html'
 import { showChoices } from '../../../components/choice-dialog.ts'
 import { apiService } from '../../../services/api-service.ts'
 import { i18n } from '../../../services/i18n.ts'
-import { isVtsClosed } from '../../../services/late-answer.ts'
+import { isNoModelResult, isVtsClosed } from '../../../services/late-answer.ts'
 import { readStored, writeStored } from '../../../services/stored-json.ts'
-import { isNoModelResult } from './live-context.ts'
 
 /** What takes VTube Studio or its model from the stage. */
 export type RestartReason = keyof typeof questions

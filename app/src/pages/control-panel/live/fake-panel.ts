@@ -1,4 +1,5 @@
 import { bridge } from '../../../services/fake-bridge.ts'
+import { PanelAway } from '../frame/panel-away.ts'
 import type { Panel, TabId } from '../panel.ts'
 import { newPanelState } from '../panel-state.ts'
 import { CPTabBase } from '../tab-base.ts'
@@ -19,7 +20,7 @@ export class FakePanel {
     show: () => {},
     hide: () => {},
     redraw: () => {},
-    drawFrame: () => {},
+    drawFrame: () => this.away.follow(this.recovery.isRunning),
     drawTab: () => tell(`draw ${this.state.currentTab}`),
     showError: (message: string) => tell(`error ${message}`),
     setLoading: (isLoading: boolean) => {
@@ -31,6 +32,7 @@ export class FakePanel {
   readonly recovery = new VtsRecovery(this)
   readonly monitor = new ModelMonitor(this)
   readonly entry = new PanelEntry(this)
+  readonly away = new PanelAway(this)
 
   readonly tabs = { expressions: new ToldTab('expressions'), models: new ToldTab('models') }
 

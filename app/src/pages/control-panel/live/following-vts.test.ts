@@ -1,11 +1,15 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { modelStyleRuntime } from '../model-styles/style-runtime.ts'
 import { FakePanel, hotkeysOf, noConnection, noModel } from './fake-panel.ts'
 
 const { bridge } = await vi.hoisted(() => import('../../../services/fake-bridge.ts'))
 
-vi.mock('../../models/models-page.ts', () => ({ modelsPage: { vtsPath: 'D:\\VTS' } }))
+vi.mock('../../models/models-page.ts', () => ({
+  modelsPage: { vtsPath: 'D:\\VTS', selectVtsDirectory: async () => void bridge.journal.push('choose a folder') },
+}))
 vi.mock('../../../utils/loading-overlay.ts', () => ({ showLoading: () => {}, hideLoading: () => {} }))
 vi.mock('../../../utils/toast.ts', () => ({
+  closeToasts: () => {},
   showSuccess: (text: string) => bridge.journal.push(`success ${text}`),
   showWarning: (text: string) => bridge.journal.push(`warning ${text}`),
 }))
@@ -13,6 +17,7 @@ vi.mock('../../../utils/toast.ts', () => ({
 const calm = {
   encryptedRuntimeStatus: { success: true, has_encrypted_models: false, has_protected_assets: false },
   ensureVtsReady: { success: true },
+  checkVtsRunning: { success: true, vts_running: true, vts_found: true },
   cpGetModelConfigReloadStatus: { success: false },
   cpModelStyleReapply: { success: true },
 }
@@ -23,6 +28,8 @@ beforeEach(() => {
   vi.useFakeTimers()
   for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {})
   panel = new FakePanel()
+  // The live bridge has the user's colours
+  modelStyleRuntime.rememberSnapshot(modelStyleRuntime._readSnapshot())
 })
 
 afterEach(() => {
@@ -128,7 +135,7 @@ describe('VTube Studio', () => {
     expect(panel.recovery.lastResult).toBe(noConnection.error)
     expect(news('lost')).toEqual(['lost expressions', 'lost models'])
     await vi.advanceTimersByTimeAsync(10_000)
-    expect(news()).toEqual(Array(4).fill('cpGetHotkeys'))
+    expect(news('cpGetHotkeys')).toEqual(Array(4).fill('cpGetHotkeys'))
 
     bridge.answers.cpGetHotkeys = hotkeysOf('nimbus')
     await vi.advanceTimersByTimeAsync(2500)
@@ -222,6 +229,16 @@ describe('VTube Studio', () => {
     await vi.advanceTimersByTimeAsync(13_000)
     expect(panel.recovery.isRunning).toBe(true)
   })
+})
+
+test('nothing is started where VTube Studio is missing and its user chooses no other folder', async () => {
+  await openOn('inky')
+  const missing = { success: true, vts_running: false, vts_found: false }
+  Object.assign(bridge.answers, { cpGetHotkeys: noConnection, checkVtsRunning: missing })
+  panel.recovery.start('test', noConnection.error)
+  await vi.advanceTimersByTimeAsync(0)
+  await panel.away.help()
+  expect([panel.away.reason, news('choose', 'ensureVtsReady')]).toEqual(['missing', ['choose a folder']])
 })
 
 test('refreshes at the same time share one look, and one that has to draw does', async () => {

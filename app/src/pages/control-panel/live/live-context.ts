@@ -1,8 +1,9 @@
 import { SingleFlight } from '../../../../../shared/async/single-flight.ts'
 import { delay } from '../../../../../shared/async/time-limit.ts'
-import { errorText, type Result } from '../../../../../shared/results.ts'
+import { errorText } from '../../../../../shared/results.ts'
 import type { HotkeyList } from '../../../../bridge/control-panel.ts'
 import { apiService, type FlatAnswer, type FlatResult } from '../../../services/api-service.ts'
+import { isNoModelResult } from '../../../services/late-answer.ts'
 import type { ContextRefreshOptions, ModelWaitOptions, TabId } from '../panel.ts'
 import type { PanelParts } from '../panel-parts.ts'
 import { reapplyModelStyles } from './model-styles-replay.ts'
@@ -177,10 +178,4 @@ export class LiveContext {
       console.warn('[CP] model config reload status:', error)
     }
   }
-}
-
-/** VTube Studio answers, but nobody is on stage. That is no fault. */
-export function isNoModelResult(result: Result & { readonly error_en?: string }): boolean {
-  const text = (result.error || result.error_en || '').toLowerCase()
-  return !result.success && ['当前没有加载模型', 'no model'].some(words => text.includes(words))
 }

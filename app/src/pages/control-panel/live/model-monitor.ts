@@ -1,9 +1,9 @@
 import { Poll } from '../../../../../shared/async/poll.ts'
 import { apiService } from '../../../services/api-service.ts'
 import { i18n } from '../../../services/i18n.ts'
+import { isNoModelResult } from '../../../services/late-answer.ts'
 import { showSuccess } from '../../../utils/toast.ts'
 import type { PanelParts } from '../panel-parts.ts'
-import { isNoModelResult } from './live-context.ts'
 import { reapplyModelStyles } from './model-styles-replay.ts'
 
 /** The connection is shared with everything live, and the panel's own changes are taken over at once. */

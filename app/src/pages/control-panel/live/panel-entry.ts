@@ -6,7 +6,7 @@ import { ensureEncryptedRuntime, ensureVtsStarted } from './readiness.ts'
 /** A VTube Studio that runs answers sooner, even when the live bridge has to start first. */
 const patienceMs = 3000
 
-type EntryParts = Pick<PanelParts, 'state' | 'registry' | 'screen' | 'context' | 'recovery' | 'monitor'>
+type EntryParts = Pick<PanelParts, 'state' | 'registry' | 'screen' | 'context' | 'recovery' | 'monitor' | 'away'>
 
 /** Opens the panel on the running VTube Studio, and leaves it. Nobody on stage notices either. */
 export class PanelEntry {
@@ -52,11 +52,12 @@ export class PanelEntry {
   }
 
   exit(): void {
-    const { state, registry, screen, recovery, monitor } = this.#parts
+    const { state, registry, screen, recovery, monitor, away } = this.#parts
     this.#entries.cancel()
     state.isActive = false
     monitor.stop()
     recovery.stop()
+    away.follow(false)
     screen.hide()
     registry.getTab(state.currentTab)?.onDeactivate()
   }

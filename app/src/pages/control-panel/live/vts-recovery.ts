@@ -1,8 +1,8 @@
 import { Poll } from '../../../../../shared/async/poll.ts'
 import { errorText } from '../../../../../shared/results.ts'
 import { apiService } from '../../../services/api-service.ts'
+import { isNoModelResult } from '../../../services/late-answer.ts'
 import type { PanelParts } from '../panel-parts.ts'
-import { isNoModelResult } from './live-context.ts'
 import { ensureEncryptedRuntime, isNonBlockingRuntimeFailure } from './readiness.ts'
 
 const intervalMs = 2500

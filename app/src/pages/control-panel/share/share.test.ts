@@ -364,6 +364,14 @@ test('one workflow goes without what the panel has lost', async () => {
   expect(show?.manifest.missing).toHaveLength(5)
 })
 
+test('a list in which no workflow is whole brings none, and says so', async () => {
+  const manifest = { type: 'cp_workflow_list_share', workflowScripts: { scripts: [null] } }
+  const taker = await newLauncher()
+  bridge.answers.cpImportShare = installed({ manifest, assets: [] })
+  await taker.tab('workflow')._importWorkflow()
+  expect(bridge.journal.at(-1)).toBe('warning 导入失败：分享包里没有工作流')
+})
+
 test('workflows whose settings cannot be taken in stay away, and the user is told', async () => {
   const giver = await giverWithShows()
   const { WorkflowShareService } = await import('./workflows/service.ts')

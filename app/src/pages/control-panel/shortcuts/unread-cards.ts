@@ -1,12 +1,12 @@
 import type { Panel } from '../panel.ts'
 import { coLightStore } from '../postfx/overlay/co-light-store.ts'
 import { readListsOf } from '../share/read-lists.ts'
+import { isUnread as isUnreadTab } from '../workflow/run/unread-tabs.ts'
 
 /** Tabs read their cards when the user first looks at them, but the cards' keys work before. */
 export function isUnread(page: Panel, tabId: string): boolean {
-  if (tabId === 'postfx') return page.getTab('postfx')?._presets.length === 0 || coLightStore.presets.length === 0
-  const isList = tabId === 'models' || tabId === 'items' || tabId === 'backgrounds'
-  return isList && page.getTab(tabId)?._hasFetched === false
+  if (tabId !== 'postfx') return isUnreadTab(page, tabId)
+  return page.getTab('postfx')?._presets.length === 0 || coLightStore.presets.length === 0
 }
 
 export async function readUnread(page: Panel, tabIds: readonly string[]): Promise<void> {

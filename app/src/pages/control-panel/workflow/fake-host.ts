@@ -87,7 +87,11 @@ export class FakeHost extends CPPlaybackTab {
     super({} as Panel)
     Object.assign(this.cp, this.#panel())
     const op = (name: string) => (id: string) => this.#reach(name, id)
-    this.#addTab('expressions', { runFolder: op('expressions'), hasPendingWorkflowReload: () => false })
+    this.#addTab('expressions', {
+      runFolder: op('expressions'),
+      endExpressions: () => apiService.cpDeactivateAllExpressions(),
+      hasPendingWorkflowReload: () => false,
+    })
     this.#addTab('items', {
       loadItemForWorkflow: op('item'),
       runFolderForWorkflow: op('items'),
@@ -147,11 +151,15 @@ export class FakeHost extends CPPlaybackTab {
   #panel(): Partial<Panel> {
     return {
       init: async () => {},
+      isActive: () => false,
       modelInfo: { modelID: 'kohaku', modelName: 'Kohaku', modelLoaded: true },
       getTab: id => this.tabs.get(id) as never,
       getModelConfigReloadState: () => this.status,
       refreshModelConfigReloadState: async () => this.status,
-      refreshModelContext: async () => ({ success: true, code: '', message: '' }),
+      refreshModelContext: async ({ reason } = {}) => {
+        this.note(`look: ${reason}`)
+        return { success: true, code: '', message: '' }
+      },
       waitForModelContext: async id => {
         this.note(`${id} is there`)
         return { success: true, code: '', message: '' }

@@ -10,17 +10,35 @@ export function effectName(effect: PostProcessingEffect | PostProcessingConfigEn
   return name || effect.explanation || id
 }
 
-const names: Readonly<Record<string, readonly [english: string, japanese: string]>> = {
+const names: Readonly<Record<string, readonly [english: string | undefined, japanese: string]>> = {
+  AnalogGlitch: [undefined, 'アナロググリッチ'],
   Ascii: ['ASCII Text', 'アスキーアート'],
+  BackgroundShift: [undefined, '背景の動き'],
   Backlight: ['Backlight and Rim Light', '逆光とリムライト'],
   Bloom: ['Bloom and Lighting', 'ブルームと照明'],
   BlurEffects: ['Blur Effects', 'ぼかし'],
+  ChromaticAberration: [undefined, '色収差'],
   ColorGrading: ['Color Grading', 'カラーグレーディング'],
+  CustomParticles: [undefined, 'カスタムパーティクル'],
+  Datamosh: [undefined, 'データモッシュ'],
+  DigitalGlitch: [undefined, 'デジタルグリッチ'],
+  FoggyWindow: [undefined, '曇った窓'],
   Grain: ['TV Noise', 'テレビノイズ'],
+  LensDistortion: [undefined, 'レンズの歪み'],
+  Letterbox: [undefined, 'レターボックス'],
+  LineScanner: [undefined, 'ラインスキャン'],
+  Lowfps: [undefined, '低フレームレート'],
   ModelGlitch: ['Model Glitch - Experimental', 'モデルグリッチ（実験的）'],
+  OldFilm: [undefined, '古いフィルム'],
   Outline: ['Outline', '輪郭線'],
+  ParticleShower: [undefined, 'パーティクルシャワー'],
+  Pixelation: [undefined, 'ピクセル化'],
   Posterize: ['Posterize', 'ポスタライズ'],
+  SimpleOverlay: [undefined, '画像オーバーレイ'],
+  Speedlines: [undefined, '集中線'],
   Vhs: ['VHS / Old TV', 'VHS・古いテレビ'],
+  Vignette: [undefined, 'ビネット'],
+  WaveDistortion: [undefined, '波の歪み'],
   WeatherEffects: ['Weather Effects', '天気'],
 
   Bloom_Strength: ['Effect On/Off', 'エフェクトのオン／オフ'],

@@ -47,8 +47,10 @@ export async function importBundle(host: ShareHost, share: ImportedShare): Promi
 export async function importWorkflowListBundle(host: ShareHost, share: ImportedShare): Promise<void> {
   const { importedCount: imported, skippedCount: existing } = share
   const scripts = workflowListIn(share.manifest)?.scripts
-  if (!Array.isArray(scripts) || scripts.length === 0) return showWarning('导入失败：分享包里没有工作流')
-  const added = await whileBusy('正在导入工作流列表...', () => addWorkflowList(host, share))
+  const hasSome = Array.isArray(scripts) && scripts.length > 0
+  const added = hasSome ? await whileBusy('正在导入工作流列表...', () => addWorkflowList(host, share)) : []
+  // None, or none that is whole
+  if (added.length === 0) return showWarning('导入失败：分享包里没有工作流')
   const done = i18n.t('workflow.share.listImported', { count: added.length, imported, existing })
   tellOutcome(done, lackText('cp.share.notHere', missingHere(added)))
 }

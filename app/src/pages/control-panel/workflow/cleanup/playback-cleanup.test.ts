@@ -21,6 +21,7 @@ beforeEach(async () => {
   Object.assign(cpStateStore.state, blankState())
   lighting.mockResolvedValue({ success: true, confirmed: true })
   const tabs: Record<string, object> = {
+    expressions: { endExpressions: () => apiService.cpDeactivateAllExpressions() },
     items: { clearStage: () => apiService.cpUnloadAllItems() },
     postfx: {
       triggerColorOverlayForWorkflow: lighting,
@@ -51,12 +52,8 @@ test('the lighting goes last, when all else has been cleared', async () => {
 test('a VTube Studio that was busy for a moment is asked again', async () => {
   const late = { success: false, error: 'timed out' }
   const checkVtsRunning = { success: true, vts_running: true }
-  Object.assign(bridge.answers, {
-    cpDeactivateAllExpressions: [late, done],
-    cpMoveModel: [late, done],
-    checkVtsRunning,
-  })
-  const settings = { expressions: true, items: false, postfx: false, camera: true }
+  Object.assign(bridge.answers, { cpMoveModel: [late, done], checkVtsRunning })
+  const settings = { items: false, postfx: false, camera: true }
   expect(await cleanup.run({ settings })).toMatchObject({ success: true, failed: [] })
 })
 

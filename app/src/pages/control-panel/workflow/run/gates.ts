@@ -1,4 +1,5 @@
 import { errorText } from '../../../../../../shared/results.ts'
+import { apiService } from '../../../../services/api-service.ts'
 import { reasonOf } from '../../../../services/user-language.ts'
 import { domainOf, domainsOf, scriptNeedsCachedModelConfigApply } from '../../../../stage/reload-need.ts'
 import type { Show } from '../../../../stage/show.ts'
@@ -27,8 +28,20 @@ export async function passGates(show: Show, script: WorkflowScript, reload: Gate
 }
 
 /** Music alone needs none. */
-const findVts: Gate = ({ sign }, { steps }) =>
-  steps.every(({ type, enabled }) => type === 'wait' || type === 'manual' || !enabled) || vtsAnswers(sign)
+const findVts: Gate = async ({ panel, sign }, { steps }) => {
+  if (steps.every(({ type, enabled }) => type === 'wait' || type === 'manual' || !enabled)) return true
+  if (!(await vtsAnswers(sign))) return false
+  await meetModel(panel)
+  return true
+}
+
+/** Steps find its keys in the panel, which looks only now and then who is on stage, and not at all while it is closed. */
+async function meetModel(panel: Panel): Promise<void> {
+  const { model } = await apiService.cpGetCurrentModel()
+  if (!model || model.modelID === panel.modelInfo?.modelID) return
+  const options = { rerenderActiveTab: panel.isActive(), refreshConfigStatus: true, reason: 'workflow-start' }
+  await panel.refreshModelContext(options)
+}
 
 const checkScenes: Gate = (_show, { steps }) => {
   const invalid = preflightItemSceneSteps(steps)

@@ -283,6 +283,28 @@ test('a run that cannot begin leaves the stage as it is, and says why', async ()
   expect(showWarning).toHaveBeenCalledWith(expect.stringContaining('No connection'))
 })
 
+test('a show on an empty stage brings its model itself', async () => {
+  const noModel = { success: false, error: '当前没有加载模型 (No model loaded)' }
+  vi.mocked(apiService.cpGetCurrentModel).mockResolvedValue(noModel as never)
+  store('model yuzu 0')
+  expect(await playAll()).toBe(true)
+  expect([host.journal[0], vi.mocked(showWarning).mock.calls]).toEqual(['0 model yuzu', []])
+})
+
+test('a show knows the model that its user has brought on stage while the panel was closed', async () => {
+  const showOnStage = (id: string) => host.note(`on stage: ${id}`)
+  Object.assign(host.tabs.get('models') ?? {}, { _currentModelID: 'kohaku', showOnStage })
+  vi.mocked(apiService.cpGetCurrentModel).mockResolvedValue({ success: true, model: { modelID: 'yuzu' } } as never)
+  store('expression smile 0', 'model kohaku 1000')
+  await playAll()
+  expect(host.journal.slice(0, 4)).toEqual([
+    '0 look: workflow-start',
+    '0 expression smile',
+    '1000 on stage: yuzu',
+    '1000 model kohaku',
+  ])
+})
+
 test('a show waits while the stage is being cleared, and clearing for the folder of a stopped show', async () => {
   const answerIn = (milliseconds: number) => () =>
     new Promise(resolve => setTimeout(() => resolve({ success: true }), milliseconds)) as never
@@ -308,6 +330,14 @@ test('a show goes on with its lighting as soon as VTube Studio has done with the
   store('co_light sunset 0', 'item hat 500')
   expect(await playAll()).toBe(true)
   expect(showToast).not.toHaveBeenCalled()
+})
+
+test('a model that the user has just clicked on holds up the one of a show, but does not take its place', async () => {
+  host.answers.set('yuzu', { success: false, skipped: true, reason: 'switching' })
+  setTimeout(() => host.answers.delete('yuzu'), 1000)
+  store('model yuzu 0')
+  expect(await playAll()).toBe(true)
+  expect(host.journal).toContainEqual(expect.stringContaining('yuzu is there'))
 })
 
 test('what the last show has left and cannot be cleared is told, and the show begins', async () => {

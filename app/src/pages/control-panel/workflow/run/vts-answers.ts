@@ -1,7 +1,7 @@
 import type { StopSign } from '../../../../../../shared/async/stop-sign.ts'
 import { apiService } from '../../../../services/api-service.ts'
 import { i18n } from '../../../../services/i18n.ts'
-import { isTransportError, isVtsClosed } from '../../../../services/late-answer.ts'
+import { isNoModelResult, isTransportError, isVtsClosed } from '../../../../services/late-answer.ts'
 import { reasonOf } from '../../../../services/user-language.ts'
 import { showWarning } from '../../../../utils/toast.ts'
 
@@ -14,7 +14,8 @@ export async function vtsAnswers(sign: StopSign): Promise<boolean> {
   const patience = Date.now() + patienceMs
   while (!sign.isUp) {
     const answer = await apiService.cpGetCurrentModel()
-    if (answer.success) return true
+    // A show may bring the first model itself
+    if (answer.success || isNoModelResult(answer)) return true
     if (!(await vtsIsOpen())) return false
     if (!isTransportError(answer) || Date.now() > patience) return refuse(reasonOf(answer))
     await sign.waitFor(lookAgainMs)
