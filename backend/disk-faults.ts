@@ -29,10 +29,11 @@ const full: Text = {
   en: 'The disk is full; make room and try again',
   ja: 'ディスクがいっぱいです。空き容量を増やしてもう一度お試しください',
 }
+/** Windows tells no difference between a file that is in use and one that may not be written. */
 const refused: Text = {
-  zh: '无法写入该位置，请检查文件夹权限后重试',
-  en: 'This place cannot be written; check its permissions and try again',
-  ja: 'この場所に書き込めません。アクセス権を確認してもう一度お試しください',
+  zh: '无法写入该位置。请关闭正在使用它的程序，或检查文件夹权限，然后重试',
+  en: 'This place cannot be written. Close programs that use it, or check its permissions, and try again',
+  ja: 'この場所に書き込めません。使用中のプログラムを終了するか、アクセス権を確認して、もう一度お試しください',
 }
 const inUse: Text = {
   zh: '文件正被其他程序使用，请关闭后重试',

@@ -3,7 +3,7 @@ import { endMarks } from '../shared/backend-calls.ts'
 import type { CommandResult, Progress } from './command.ts'
 
 export function writeLine(value: object): void {
-  writeText(`${spacedJson(value)}\n`)
+  writeText(lineOf(value))
 }
 
 export function writeText(text: string): void {
@@ -29,11 +29,10 @@ export function writeEnd(exitCode: number): void {
   writeWhole(1, mark)
 }
 
-/** The uninstaller looks for the text `"success": true`, so separators carry a blank. */
-function spacedJson(value: object): string {
-  return JSON.stringify(value, null, 1)
-    .replace(/(?<=,)\n */g, ' ')
-    .replace(/\n */g, '')
+/** The uninstaller looks for the text `"success": true`. Inside the members nobody looks, and a list can be long. */
+function lineOf(value: object): string {
+  const members = Object.entries(value).filter(([, member]) => member !== undefined)
+  return `{${members.map(([name, member]) => `${JSON.stringify(name)}: ${JSON.stringify(member)}`).join(', ')}}\n`
 }
 
 /**

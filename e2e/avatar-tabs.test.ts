@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import type { SimulatedVts } from '../simulators/vts/index.ts'
-import type { Launcher } from './launcher.ts'
+import { forgetMessages, type Launcher } from './launcher.ts'
 import { eventually, type OpenPanel, usePanel } from './panel.ts'
 
 /** A streamer changes face, hair and eyes while on air, and VTube Studio does not always go along. */
@@ -31,14 +31,16 @@ test('where VTube Studio refuses, is silent or gone, the card goes dark again an
     await user.clickOn(card('Angry'))
     await eventually(toasts).toContainEqual(expect.stringMatching(reason))
     expect(await lit()).toEqual([])
-    await page(`document.querySelectorAll('.toast').forEach(toast => toast.remove())`)
+    await page(forgetMessages)
   }
   await vts.addFault('HotkeyTriggerRequest', { answer: 205 })
-  await failsWith(/^Close the open settings/)
+  // One that stutters may say so too late
+  await failsWith(process.env.VTS_MOOD ? /^Close the open settings|timed out/ : /^Close the open settings/)
   await vts.addFault('HotkeyTriggerRequest', { answer: 'none' })
   await failsWith(/./)
   await vts.quit()
-  await failsWith(/./)
+  await clickInVain(card('Angry'))
+  await eventually(lit).toEqual([])
   await vts.start()
   await eventually(async () => {
     await user.clickOn(card('Angry'))
@@ -94,9 +96,7 @@ test('a model wears its own colours, whatever happens in between', async () => {
   expect(await tints()).toEqual({})
   await vts.quit()
   await eventually(status).toBe('disconnected')
-  await user.clickOn('[data-action=refresh-model-style-catalog]')
-  // The panel may notice first, and then has a word for all its tabs
-  await eventually(() => page('document.body.innerText')).toMatch(/connection lost|VTube Studio is not running/)
+  await clickInVain('[data-action=refresh-model-style-catalog]')
   await vts.start()
   await vts.user.loadModel('Inky')
   await eventually(tints).toEqual({ HairBangs: '95 183 255', IrisL: '0 0 152' })
@@ -105,7 +105,10 @@ test('a model wears its own colours, whatever happens in between', async () => {
 test('a colour that VTube Studio does not take is not called applied, and comes later', async () => {
   await page('controlPanelPage.refresh()')
   await eventually(styledModel).toBe('Inky')
-  await vts.addFault('ColorTintRequest', { answer: 2 })
+  // The colours of before may still come again
+  const last = vts.requests('ColorTintRequest').at(-1)?.data.colorTint
+  const colorTint = Object.assign({}, last, { colorR: 255, colorG: 122, colorB: 158 })
+  await vts.addFault('ColorTintRequest', { answer: 2, only: { colorTint } })
   await user.clickOn(`${group('hair.bangs')} [data-color="#ff7a9e"]`)
   await eventually(status).toBe('degraded')
   await eventually(tints).toMatchObject({ HairBangs: '255 122 158' })
@@ -115,6 +118,12 @@ test('a colour that VTube Studio does not take is not called applied, and comes 
 }, 60_000)
 
 const page = (expression: string) => launcher.evaluate(expression)
+
+/** While VTube Studio is closed. The panel may notice first, and then has a word that covers all its tabs. */
+async function clickInVain(selector: string): Promise<void> {
+  await page(`document.querySelector('${selector}').click()`)
+  await eventually(() => page('document.body.innerText')).toMatch(/connection lost|VTube Studio is not running/)
+}
 
 const card = (name: string) => `.cp-expression-card[title="${name}"]`
 const group = (key: string) => `[data-style-group="standard%3A${key}"]`

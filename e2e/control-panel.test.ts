@@ -34,6 +34,14 @@ function eventually(selector: string) {
   return expect.poll(() => textOf(selector), { timeout: 20_000, interval: 50 })
 }
 
+const playLongShow = `(() => {
+  const tab = controlPanelPage.getTab('workflow')
+  const { id } = tab.store.createScript('Encore')
+  tab.store.updateScript(id, { steps: [{ type: 'wait', waitDuration: 600, durationMs: 600000 }] })
+  tab._openScript(id)
+  tab._toggleRun()
+})()`
+
 test('it opens on the running model and follows VTube Studio, whatever happens there', async () => {
   const user = userOf(launcher)
   await user.clickOn('#btn-enter-cp')
@@ -43,9 +51,18 @@ test('it opens on the running model and follows VTube Studio, whatever happens t
   await vts.user.loadModel(nimbus)
   await eventually('.cp-model-name').toBe('Nimbus')
 
+  await launcher.evaluate(playLongShow)
   await vts.quit()
   await eventually('.vts-away strong').toBe('VTube Studio is not running.')
   expect(await textOf('.cp-model .badge-live')).toBeNull()
+  // What plays can be ended and the next show prepared all the same
+  await user.clickOn('.vts-away .btn-live')
+  await eventually('.vts-away .btn-live').toBeNull()
+  await user.clickOn('[data-cp-tab="workflow"]')
+  await eventually('.vts-bar strong').toBe('VTube Studio is not running.')
+  await user.clickOn('.cp-wf-new-script')
+  await eventually('.cp-wf-script-item + .cp-wf-script-item').not.toBeNull()
+  await user.clickOn('[data-cp-tab="expressions"]')
 
   await vts.start()
   await eventually('.cp-model .badge-live').toBe('Model Loaded')

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { SimulatedVts } from '../simulators/vts/index.ts'
-import type { Launcher } from './launcher.ts'
+import { forgetMessages, type Launcher } from './launcher.ts'
 import { eventually, type OpenPanel, usePanel } from './panel.ts'
 
 /** A streamer changes what lies over the whole picture, and the light on the model. */
@@ -109,4 +109,4 @@ const lit = () =>
 const strength = async () => (await vts.state()).effects.values['bloom-strength']
 
 const toasts = () => page(`[...document.querySelectorAll('.toast')].map(toast => toast.textContent)`)
-const closeToasts = () => page(`document.querySelectorAll('.toast').forEach(toast => toast.remove())`)
+const closeToasts = () => page(forgetMessages)

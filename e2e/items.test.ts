@@ -2,7 +2,7 @@ import { copyFileSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import type { SimulatedVts } from '../simulators/vts/index.ts'
-import { type Launcher, startLauncher, startSimulatedVts, userOf } from './launcher.ts'
+import { forgetMessages, type Launcher, startLauncher, startSimulatedVts, userOf } from './launcher.ts'
 import { eventually } from './panel.ts'
 import { BackendScript } from './script.ts'
 
@@ -148,7 +148,7 @@ async function toggle(name: string): Promise<void> {
   await closeToasts()
   await user.clickOn(`${card(name)} .cp-card-name`)
 }
-const closeToasts = () => page(`document.querySelectorAll('.toast').forEach(toast => toast.remove())`)
+const closeToasts = () => page(forgetMessages)
 const onStage = async () => (await vts.state()).items.filter(({ leaving }) => !leaving)
 const fan = async () => (await onStage()).find(({ fileName }) => fileName === 'fan.png')
 

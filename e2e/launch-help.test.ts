@@ -6,7 +6,7 @@ import { makeSampleModels, writeModelFile } from '../simulators/models/index.ts'
 import { startServices } from '../simulators/services/index.ts'
 import type { SimulatedVts } from '../simulators/vts/index.ts'
 import { type SampleModel, sampleModels } from '../simulators/vts/sample-models.ts'
-import { type Launcher, startLauncher, startSimulatedVts, userOf, withoutGuide } from './launcher.ts'
+import { forgetMessages, type Launcher, startLauncher, startSimulatedVts, userOf, withoutGuide } from './launcher.ts'
 
 /** Everything that may keep a model from the stage happens for real, and its help leads to a model that is there. */
 
@@ -113,16 +113,15 @@ test('the guide fires a shortcut, and gives two of them new keys with a single r
   expect(await launcher.evaluate(keys)).toEqual(expect.arrayContaining(['F7', 'F8']))
 }, 90_000)
 
-test('a user who has said no to VTube Studio reads so in one language, and is asked again', async () => {
+test('a user who has said no to VTube Studio can say yes in the same launch', async () => {
   await vts.start()
   await vts.user.withdrawPlugins()
   await vts.configure({ permission: 'refuse' })
   await launch('Inky')
-  await expect
-    .poll(() => launcher.evaluate(lastToast), patiently)
-    .toMatch(/^The VTS API is not ready: The launcher was denied/)
+  await until(titleOfDialog, 'VTube Studio has refused the launcher.')
+  expect(await launcher.evaluate(lastToast)).toBe('')
   await vts.configure({ permission: 'leave open' })
-  await launch('Inky')
+  await press('Retry')
   await until(titleOfDialog, 'Click Allow in VTube Studio')
   await vts.quit()
   const launchRuns = () => launcher.evaluate(`modelsPage._launchPromise !== null`)
@@ -229,7 +228,7 @@ async function launch(name: string): Promise<void> {
   const card = `[...document.querySelectorAll('.model-card')].find(card => card.querySelector('.model-name')?.textContent === '${name}')`
   await until(`${card} !== undefined`, true)
   await until(`modelsPage._launchPromise`, null)
-  await launcher.evaluate(`document.querySelectorAll('.toast').forEach(toast => toast.remove())`)
+  await launcher.evaluate(forgetMessages)
   await launcher.evaluate(`${card}.querySelector('.btn-launch').click()`)
 }
 

@@ -80,6 +80,9 @@ const startOfPage = `Promise.race([app.started, new Promise(resolve => setTimeou
 /** For tests that have seen the shortcuts of a model: the guide would wait for its user after each launch. */
 export const withoutGuide = 'void (globalModelOnboarding.handleAfterLaunch = async () => {})'
 
+/** What was said before is gone: the same may be said again. */
+export const forgetMessages = `document.querySelectorAll('.toast').forEach(toast => toast.remove())`
+
 /** From now on the page's `heard` has every sound that it plays. */
 export const keepSounds = `(() => {
   window.heard = []
@@ -117,7 +120,7 @@ export function userOf(launcher: Launcher) {
  */
 const placeToClick = (selector: string) => `(async () => {
   let before, cover
-  for (const end = performance.now() + 15_000; performance.now() < end; await new Promise(next => setTimeout(next, 20))) {
+  for (const end = performance.now() + 25_000; performance.now() < end; await new Promise(next => setTimeout(next, 20))) {
     const element = document.querySelector(${JSON.stringify(selector)})
     if (!element) continue
     element.scrollIntoView({ block: 'nearest' })

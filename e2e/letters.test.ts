@@ -5,7 +5,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { makeSampleModels } from '../simulators/models/index.ts'
 import { type SimulatedServices, startServices } from '../simulators/services/index.ts'
 import type { SimulatedVts } from '../simulators/vts/index.ts'
-import { type Launcher, startLauncher, startSimulatedVts, userOf } from './launcher.ts'
+import { forgetMessages, type Launcher, startLauncher, startSimulatedVts, userOf } from './launcher.ts'
 
 /** Two letters in one sitting, from the application to the platform's own page, with hands on mouse and keyboard. */
 
@@ -134,15 +134,9 @@ async function fill(field: string, text: string): Promise<void> {
   await user.type(text)
 }
 
-/** As soon as it is there, has come to rest and no message lies above it. */
+/** What was said before is gone then: the same may be said again. */
 async function press(selector: string): Promise<void> {
-  const isFree = `(() => {
-    for (const toast of document.querySelectorAll('.toast')) toast.click()
-    const covers = document.querySelectorAll('.toast, .loading-overlay, dialog[inert]')
-    const isMoving = document.getAnimations().some(each => each instanceof CSSTransition)
-    return covers.length === 0 && !isMoving && document.querySelector('${selector}')?.checkVisibility({ visibilityProperty: true })
-  })()`
-  await vi.waitUntil(() => launcher.evaluate(isFree), patiently)
+  await launcher.evaluate(forgetMessages)
   await user.clickOn(selector)
 }
 

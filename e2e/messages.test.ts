@@ -2,7 +2,7 @@ import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { makeSampleModels } from '../simulators/models/index.ts'
 import { type SimulatedServices, startServices } from '../simulators/services/index.ts'
 import type { SimulatedVts } from '../simulators/vts/index.ts'
-import { type Launcher, startLauncher, startSimulatedVts, userOf } from './launcher.ts'
+import { forgetMessages, type Launcher, startLauncher, startSimulatedVts, userOf } from './launcher.ts'
 
 /** Whatever the launcher has to say, every key, button and cross gets its own click. */
 
@@ -118,7 +118,7 @@ const closesDialogs = `(() => {
 })()`
 
 const threeLongMessages = `(() => {
-  for (const toast of document.querySelectorAll('.toast')) toast.remove()
+  ${forgetMessages}
   for (const show of [showError, showWarning, showSuccess]) show('One that has a lot to say, and says it. '.repeat(8))
 })()`
 

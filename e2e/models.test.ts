@@ -107,7 +107,7 @@ test.each([
     [
       'DAT 糯米兔 <3 加密模型 免费版 模型: Mochi <b> 作者: 未知 大小: 2.5 MB ▶ 启动 ↻ 重置',
       'VTS Inky VTS模型 模型: Inky 作者: Aya ▶ 启动',
-      'ERR aurora.dat Corrupted 损坏 请从购买模型的地方重新下载并安装',
+      'ERR aurora.dat 已损坏 损坏 请从购买模型的地方重新下载并安装',
     ],
   ],
 ] as const)(

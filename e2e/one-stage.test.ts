@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { SimulatedVts } from '../simulators/vts/index.ts'
-import type { Launcher } from './launcher.ts'
+import { forgetMessages, type Launcher } from './launcher.ts'
 import { eventually, type OpenPanel, usePanel } from './panel.ts'
 
 /** A streamer clears the stage and starts the next show without a pause, and sees on air what the cards say. */
@@ -105,7 +105,7 @@ const store = (name: string, steps: readonly object[]) =>
 const items = async () =>
   (await vts.state()).items.flatMap(({ leaving, fileName }) => (leaving ? [] : fileName)).toSorted()
 const tints = async () => Object.keys((await vts.state()).model?.tints ?? {})
-const closeToasts = () => page(`document.querySelectorAll('.toast').forEach(toast => toast.remove())`)
+const closeToasts = () => page(forgetMessages)
 const lantern = `coLightStore.presets.find(({ name }) => name === 'Lantern').id`
 const isLit = async () => (await vts.state()).overlay.active
 const toasts = () => page(`[...document.querySelectorAll('.toast')].map(toast => toast.textContent)`)

@@ -85,13 +85,14 @@ test('cards are dragged to another place and into folders; other things on the p
   expect(before).toHaveLength(7)
 })
 
-test('favourites: a double click means one card, whatever slides under the pointer, and folders swallow none', async () => {
+test('favourites: a double click means one click on one card, whatever slides under the pointer, and folders swallow none', async () => {
   const star = (name: string) => `${card(name)} .cp-favorite-btn`
   const click = (selector: string, detail: number) =>
     page(
       `document.querySelector('${selector}').dispatchEvent(new MouseEvent('click', { bubbles: true, detail: ${detail} }))`,
     )
   await click(star('Morel'), 1)
+  await click(star('Morel'), 2)
   await click(star('Nimbus'), 2)
   const favorites = `[...document.querySelectorAll('.is-favorite')].map(star => star.closest('.cp-card').title)`
   expect(await page(favorites)).toEqual(['Morel'])
@@ -152,6 +153,10 @@ test('a new folder goes to the model that is on stage by then', async () => {
   await user.type('Duet')
   await press('Enter')
   await eventually(() => page(`document.querySelector('.cp-folder-card')?.title`)).toBe('Duet')
+  await user.clickOn('[data-cp-action=open-folder]')
+  await eventually(() =>
+    page(`document.querySelector('.cp-grid-section-folder-inside .empty-state')?.innerText`),
+  ).toContain('drag cards onto it')
   await page(`controlPanelPage._switchTab('models')`)
 })
 

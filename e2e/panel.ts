@@ -2,7 +2,7 @@ import { afterAll, afterEach, beforeAll, expect } from 'vitest'
 import type { controlPanelRequests } from '../app/bridge/control-panel.ts'
 import type { UnknownRecord } from '../shared/records.ts'
 import type { SimulatedVts } from '../simulators/vts/index.ts'
-import { type Launcher, startLauncher, startSimulatedVts, userOf } from './launcher.ts'
+import { forgetMessages, type Launcher, startLauncher, startSimulatedVts, userOf } from './launcher.ts'
 
 export type Operation = keyof typeof controlPanelRequests
 
@@ -38,7 +38,7 @@ export function usePanel(tab: string | null, take: (opened: OpenPanel) => void):
   }, 60_000)
   afterEach(async () => {
     await opened?.vts.clearFaults()
-    await opened?.launcher.evaluate(`document.querySelectorAll('.toast').forEach(toast => toast.remove())`)
+    await opened?.launcher.evaluate(forgetMessages)
   })
   afterAll(async () => {
     await opened?.launcher.close()

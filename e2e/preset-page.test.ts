@@ -40,6 +40,13 @@ function eventually(expression: string) {
 
 const shownCard = (id: string) => `#page-live-presets [data-live-preset-id="${id}"]`
 
+/** As a hand does it: the second click finds what the first has put there. */
+async function doubleClickOn(first: string, second = first): Promise<void> {
+  const click = (selector: string, detail: number) =>
+    `document.querySelector('${selector}').dispatchEvent(new MouseEvent('click', { bubbles: true, detail: ${detail} }))`
+  await page(`{ ${click(first, 1)}; ${click(second, 2)} }`)
+}
+
 test('presets are fitted, used by click and by key, and copied', async () => {
   const user = userOf(launcher)
   await user.clickOn('[data-page="live-presets"]')
@@ -71,7 +78,11 @@ test('presets are fitted, used by click and by key, and copied', async () => {
   const snow = async () => (await vts.state()).items.find(({ fileName }) => fileName === 'Snowfall')?.positionX
   await expect.poll(snow, { timeout: 60_000 }).toBeCloseTo(0.3)
 
-  await user.clickOn(`${shownCard('winter_lights')} [data-action="edit"]`)
+  // A double click opens the preset, and not its picture, and makes one copy
+  await doubleClickOn(`${shownCard('night_concert')} .live-preset-cover`, 'button.live-preset-detail-media')
+  expect(await page(`document.querySelector('.live-preset-viewer')`)).toBeNull()
+  await page(`document.querySelector('[data-close-live-preset]').click()`)
+  await doubleClickOn(`${shownCard('winter_lights')} [data-action="edit"]`)
   const copy = `controlPanelPage.getTab('workflow')?.store.listScripts().find(({ name }) => name === 'Winter lights')`
   await eventually(`(${copy})?.steps.length`).toBe(3)
 
@@ -79,6 +90,8 @@ test('presets are fitted, used by click and by key, and copied', async () => {
   await user.clickOn('[data-cp-tab="livePresets"]')
   const card = `document.querySelector('#cp-content [data-live-preset-id="winter_lights"]')`
   await eventually(`${card}?.classList.contains('is-active')`).toBe(true)
+  const names = `controlPanelPage.getTab('workflow').store.listScripts().map(({ name }) => name)`
+  expect(await page(names)).not.toContainEqual(expect.stringMatching(/^Winter lights.+/))
   await page('apiService.officialPackageClear()')
   expect(existsSync(String(await page(`(${copy}).audios[0].path`)))).toBe(true)
 }, 240_000)

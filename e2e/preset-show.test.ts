@@ -3,7 +3,7 @@ import path from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type SimulatedServices, startServices } from '../simulators/services/index.ts'
 import type { SimulatedVts } from '../simulators/vts/index.ts'
-import { keepSounds, type Launcher, startLauncher, startSimulatedVts, userOf } from './launcher.ts'
+import { forgetMessages, keepSounds, type Launcher, startLauncher, startSimulatedVts, userOf } from './launcher.ts'
 
 /** A streamer who has nothing yet: the presets come by themselves, and one click makes a show of the model on stage. */
 
@@ -54,7 +54,7 @@ function page(expression: string): Promise<unknown> {
 const buttonOf = (preset: string) => `[data-live-preset-id=${preset}] .live-preset-actions > .btn`
 /** What its button offers. */
 const offerOf = (preset: string) => page(`document.querySelector('${buttonOf(preset)}')?.dataset.action`)
-const closeToasts = () => page(`document.querySelectorAll('.toast').forEach(toast => toast.remove())`)
+const closeToasts = () => page(forgetMessages)
 const onStage = async () => {
   const { background, items } = await vts.state()
   return [background, ...items.filter(({ leaving }) => !leaving).map(({ fileName }) => fileName)]
@@ -107,10 +107,13 @@ test('while VTube Studio is closed nothing is called played, and the user learns
   await user.clickOn(buttonOf('tea_time'))
   await eventually(toasts).toEqual(['VTube Studio is not running. Start it, then try again.'])
   await eventually(() => offerOf('tea_time')).toBe('enable')
-  await vts.start()
+  await user.clickOn('#page-live-presets > .vts-bar .btn')
+  await eventually(() => page(`document.querySelector('.vts-bar, .loading-overlay')`)).toBeNull()
+  expect((await vts.state()).model).toBeTruthy()
 }, 60_000)
 
-test('what a preset does for the model on stage can be switched off before the control panel was ever open', async () => {
+test('what a preset does for a model can be switched off as soon as that model is on stage', async () => {
+  await vts.user.loadModel(null)
   await reload()
   await page(`(() => {
     const { officialLivePresetList } = apiService
@@ -119,7 +122,14 @@ test('what a preset does for the model on stage can be switched off before the c
       const forInky = { hasModelSpecificEffects: true, targetModelNames: ['Inky'] }
       return { ...answer, livePresets: answer.livePresets.map(preset => ({ ...preset, ...forInky })) }
     }
+    // What is looked at every few seconds must not keep the test waiting
+    const { setInterval } = window
+    window.setInterval = (look, milliseconds) => setInterval(look, milliseconds / 10)
   })()`)
+  const switches = () => page(`document.querySelectorAll('[data-action=toggle-model-effects]').length`)
   await openPresets()
-  await eventually(() => page(`document.querySelectorAll('[data-action=toggle-model-effects]').length`)).toBe(4)
+  await eventually(() => offerOf('tea_time')).toBe('enable')
+  expect(await switches()).toBe(0)
+  await vts.user.loadModel('Inky')
+  await eventually(switches).toBe(4)
 }, 60_000)

@@ -8,7 +8,7 @@ import { type SimulatedServices, startServices } from '../simulators/services/in
 import { writeSnowScene } from '../simulators/services/live-presets/snow-scene.ts'
 import { tune } from '../simulators/services/live-presets/tune.ts'
 import type { SimulatedVts } from '../simulators/vts/index.ts'
-import { keepSounds, type Launcher, startLauncher, startSimulatedVts, userOf } from './launcher.ts'
+import { forgetMessages, keepSounds, type Launcher, startLauncher, startSimulatedVts, userOf } from './launcher.ts'
 import { eventually } from './panel.ts'
 import { BackendScript } from './script.ts'
 
@@ -129,7 +129,7 @@ const moveUp = `(() => {
 /** From the button to the end, with what is done in the dialog. */
 async function publish(target: string, decide = async () => {}): Promise<void> {
   script.answerDialogs({ 'Export live preset package': file(target) })
-  await page(`document.querySelectorAll('.toast').forEach(toast => toast.remove())`)
+  await page(forgetMessages)
   await user.clickOn('.cp-wf-export-live-preset')
   await eventually(() => page(`document.querySelectorAll('.publish-asset').length`)).toBeGreaterThan(8)
   await decide()

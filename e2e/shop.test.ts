@@ -5,7 +5,7 @@ import { renderSVG } from 'uqr'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { type SimulatedServices, startServices } from '../simulators/services/index.ts'
 import type { SimulatedVts } from '../simulators/vts/index.ts'
-import { type Launcher, startLauncher, startSimulatedVts, userOf, withoutGuide } from './launcher.ts'
+import { forgetMessages, type Launcher, startLauncher, startSimulatedVts, userOf, withoutGuide } from './launcher.ts'
 
 /** From the first visit to the model on stage, with hands on mouse and keyboard, and with all that can go wrong. */
 
@@ -41,9 +41,9 @@ afterAll(async () => {
 })
 
 test('an account is made with the second code, and its forgotten password replaced', async () => {
-  await click('#btn-account-entry')
+  await user.clickOn('#btn-account-entry')
   await sees('.account-modal', '登录或注册')
-  await click('#btn-account-register')
+  await user.clickOn('#btn-account-register')
   await fill('#account-mail', mail)
   await fill('#account-password', secret('first-password'))
   await fill('#account-register-confirm', 'first-password')
@@ -53,7 +53,7 @@ test('an account is made with the second code, and its forgotten password replac
   await fill('#account-register-code', newestCode())
   await user.press('Enter')
   await sees('#account-auth-message', '验证码已过期，请重新发送')
-  await click('#btn-account-register-resend')
+  await user.clickOn('#btn-account-register-resend')
   await vi.waitUntil(() => services.codes.sent.length === 2, patiently)
   await launcher.evaluate(`new Promise(resolve => setTimeout(resolve, 500))`)
   await fill('#account-register-code', newestCode())
@@ -61,9 +61,9 @@ test('an account is made with the second code, and its forgotten password replac
   await sees('.account-status', mail)
   await sees('#btn-account-entry', 'xiaoman')
 
-  await click('#btn-account-logout')
+  await user.clickOn('#btn-account-logout')
   await sees('.account-modal', '登录或注册')
-  await click('#btn-account-reset')
+  await user.clickOn('#btn-account-reset')
   await fill('#account-mail', mail)
   await user.press('Enter')
   await sees('.account-modal', '验证验证码')
@@ -76,18 +76,18 @@ test('an account is made with the second code, and its forgotten password replac
   await fill('#account-password', 'second-password')
   await user.press('Enter')
   await sees('.account-status', mail)
-  await click('#btn-account-close')
+  await user.clickOn('#btn-account-close')
 })
 
 test('a model at the older price: the first order’s answer is lost, the download breaks, and it arrives', async () => {
-  await click('[data-page="store"]')
+  await user.clickOn('[data-page="store"]')
   await openForm(212)
-  await click('input[value="抖音"]')
+  await user.clickOn('input[value="抖音"]')
   await fill('#input-streamer-name', '星野小满')
-  await click('#input-streamer-id')
+  await user.clickOn('#input-streamer-id')
   await sees('#modal-douyin-uid-tutorial', '如何获取抖音主播ID？')
   await user.press('Escape')
-  await fill('#input-streamer-id', '88421706')
+  await user.type('88421706')
   await sees('.order-total', '应付金额 ¥176.00')
   await proveMail()
   services.faults.add('shop/order', { kind: 'lost answer' })
@@ -95,25 +95,25 @@ test('a model at the older price: the first order’s answer is lost, the downlo
   await sees('.toast-error', '请检查网络后重试')
   services.faults.add('shop/payment', { kind: 'broken', status: 502 })
   services.faults.add('files', { kind: 'cut', percent: 90 }, Number.POSITIVE_INFINITY)
-  await click('.btn-confirm')
+  await user.clickOn('.btn-confirm')
   await pay('¥176.00')
   await sees('#modal-payment', '正在下载模型文件')
-  await click('#modal-payment .shop-modal-close')
+  await user.clickOn('#modal-payment .shop-modal-close')
   await sees('.toast-warning', '下载进行中，请勿关闭窗口')
   await sees('#modal-payment', '您可以在商城中点击该商品重新下载')
 
   services.faults.clear()
-  await click('#modal-payment footer .btn')
+  await user.clickOn('#modal-payment footer .btn')
   await downloadAgain(212)
   await sees('#modal-payment', '模型已下载完成')
-  await click('#modal-payment .btn-ghost:not(.dialog-close)')
+  await user.clickOn('#modal-payment .btn-ghost:not(.dialog-close)')
   await vi.waitUntil(() => launcher.evaluate(`app.currentPage === 'models'`), patiently)
 })
 
 test('a model at a price of its own: the payment brings no credential, the shop knows of the purchase', async () => {
-  await click('[data-page="store"]')
+  await user.clickOn('[data-page="store"]')
   await openForm(240)
-  await click('input[value="TT语音"]')
+  await user.clickOn('input[value="TT语音"]')
   await fill('#input-streamer-name', '星野小满')
   await proveMail()
   services.shop.givesCredentials = false
@@ -121,22 +121,22 @@ test('a model at a price of its own: the payment brings no credential, the shop 
   await pay('¥218.00')
   await sees('#modal-payment', '服务器没有返回下载凭证')
   services.shop.givesCredentials = true
-  await click('#modal-payment footer .btn')
+  await user.clickOn('#modal-payment footer .btn')
   await downloadAgain(240)
   await sees('#modal-payment', '购买成功！')
-  await click('#modal-payment .btn-primary')
+  await user.clickOn('#modal-payment .btn-primary')
 })
 
 test('a model at one price for all: who leaves right after paying gets it all the same', async () => {
-  await click('[data-page="store"]')
+  await user.clickOn('[data-page="store"]')
   await openForm(218)
-  await click('input[value="wechatpay"]')
+  await user.clickOn('input[value="wechatpay"]')
   await fill('#input-streamer-name', '星野小满')
   await proveMail()
   await user.press('Enter')
   await pay('¥198.00')
   await sees('#payment-status', '支付成功！')
-  await click('#modal-payment .shop-modal-close')
+  await user.clickOn('#modal-payment .shop-modal-close')
   await sees('.toast-success', '薇尔薇特 · 月下舞会 已下载')
 })
 
@@ -172,7 +172,7 @@ test('no log and no file of the launcher holds a secret', async () => {
 async function openForm(productId: number): Promise<void> {
   await press(`.product-card[data-product-id="${productId}"] .btn-launch`)
   await sees('#modal-product-detail footer', '立即购买')
-  await click('#modal-product-detail .btn-primary')
+  await user.clickOn('#modal-product-detail .btn-primary')
   await sees('#modal-purchase', '直播平台')
 }
 
@@ -180,24 +180,9 @@ async function downloadAgain(productId: number): Promise<void> {
   await press(`.product-card[data-product-id="${productId}"] [data-download]`)
 }
 
-/** As soon as nothing lies above it: a window that closes, or messages. */
+/** What was said before is gone then: the same may be said again. */
 async function press(selector: string): Promise<void> {
-  const isFree = `(() => {
-    for (const toast of document.querySelectorAll('.toast')) toast.click()
-    const covers = document.querySelectorAll('.toast, .shop-modal-overlay, .account-modal-overlay')
-    return covers.length === 0 && document.querySelector('${selector}')?.checkVisibility()
-  })()`
-  await vi.waitUntil(() => launcher.evaluate(isFree), patiently)
-  await click(selector)
-}
-
-/** A window that opens is still on its way for a moment, on a busy machine for a long one. */
-async function click(selector: string): Promise<void> {
-  const hasArrived = `(() => {
-    const window = document.querySelector('${selector}')?.closest('.dialog-overlay')
-    return !window || (window.matches('.active') && window.querySelector('.dialog').getAnimations().length === 0)
-  })()`
-  await vi.waitUntil(() => launcher.evaluate(hasArrived), patiently)
+  await launcher.evaluate(forgetMessages)
   await user.clickOn(selector)
 }
 
@@ -223,7 +208,7 @@ async function pay(sum: string): Promise<void> {
 
 async function fill(selector: string, text: string): Promise<void> {
   await sees(selector, '')
-  await click(selector)
+  await user.clickOn(selector)
   await launcher.evaluate(`document.querySelector('${selector}').select()`)
   await user.type(text)
 }

@@ -16,11 +16,6 @@ usePanel('cameras', opened => {
 
 const page = (expression: string) => launcher.evaluate(expression)
 const toasts = () => page(`[...document.querySelectorAll('.toast')].map(toast => toast.textContent)`)
-/** Messages lie on the cards for a while. */
-async function click(selector: string): Promise<void> {
-  await page(`document.querySelectorAll('.toast').forEach(toast => toast.remove())`)
-  await user.clickOn(selector)
-}
 const onStage = async () => (await vts.state()).model
 const size = async () => Math.round((await onStage())?.position.size ?? Number.NaN)
 const background = async () => (await vts.state()).background
@@ -31,7 +26,7 @@ async function move(to: number): Promise<void> {
 }
 
 async function saveCamera(name: string, seconds: string): Promise<void> {
-  await click('[data-cp-action=create-camera]')
+  await user.clickOn('[data-cp-action=create-camera]')
   await eventually(() => page('document.activeElement.id')).toBe('cp-camera-name')
   await user.type(name)
   await page(`document.querySelector('#cp-camera-time').value = ${seconds}`)
@@ -45,20 +40,20 @@ test('a saved camera brings the model back, a stop leaves it half-way, another b
   await move(0)
   await saveCamera('Near', '0.1')
 
-  await click('.cp-cam-card[title^="<b>"] .cp-card-name')
+  await user.clickOn('.cp-cam-card[title^="<b>"] .cp-card-name')
   await eventually(size).toBeLessThan(-10)
-  await click('[data-cp-action=stop-camera]')
+  await user.clickOn('[data-cp-action=stop-camera]')
   await eventually(toasts).toContain('Camera execution stopped')
   const stoppedAt = await size()
   expect(stoppedAt).toBeGreaterThan(-40)
-  await click('.cp-cam-card[title=Near] .cp-card-name')
+  await user.clickOn('.cp-cam-card[title=Near] .cp-card-name')
   await eventually(toasts).toContain('Camera restored')
   expect(await size()).toBe(0)
 
-  await click('[data-cp-action=global-body-type]')
-  await click('.cp-body-presets > :nth-child(4)')
-  await click('.cp-dialog-btn.primary')
-  await click('.cp-cam-card[title=Near] .cp-card-name')
+  await user.clickOn('[data-cp-action=global-body-type]')
+  await user.clickOn('.cp-body-presets > :nth-child(4)')
+  await user.clickOn('.cp-dialog-btn.primary')
+  await user.clickOn('.cp-cam-card[title=Near] .cp-card-name')
   await eventually(size).toBe(-15)
 }, 60_000)
 
@@ -69,18 +64,18 @@ test('every background says what it costs, and comes with one click', async () =
   await eventually(() => cost('snowy night')).toBe('Reloads the model')
   expect(await cost('beach')).toBe('')
 
-  await click(`${card('beach')} .cp-card-name`)
+  await user.clickOn(`${card('beach')} .cp-card-name`)
   await eventually(background).toBe('beach')
-  await click(`${card('snowy night')} .cp-card-name`)
+  await user.clickOn(`${card('snowy night')} .cp-card-name`)
   await expect.poll(background, { timeout: 20_000 }).toBe('snowy night')
 
   cpSync(path.join(vts.folders.backgrounds, 'beach.png'), path.join(vts.folders.backgrounds, '50% #1.png'))
-  await click('[data-cp-action=refresh-backgrounds]')
+  await user.clickOn('[data-cp-action=refresh-backgrounds]')
   await eventually(() => cost('50% #1')).toBe('Restarts VTube Studio')
-  await click(`${card('50% #1')} .cp-card-name`)
+  await user.clickOn(`${card('50% #1')} .cp-card-name`)
   await eventually(() => page(`document.querySelector('.dialog-title')?.textContent`)).toMatch(/^Restart VTube Studio/)
   expect(vts.runs().starts).toHaveLength(1)
-  await click('.dialog .btn-primary')
+  await user.clickOn('.dialog .btn-primary')
   await expect.poll(() => background().catch(() => null), { timeout: 30_000 }).toBe('50% #1')
   await eventually(() => cost('50% #1')).toBe('')
   expect(vts.runs().starts).toHaveLength(2)
@@ -90,12 +85,12 @@ test('the wind blows until it is switched off, and comes back with VTube Studio'
   const pill = '.cp-physics-wind-pill > .icon'
   const blows = async () =>
     ((await onStage().catch(() => null))?.physicsOverrides ?? []).some(({ value }) => value === 45)
-  await click(pill)
+  await user.clickOn(pill)
   await eventually(blows).toBe(true)
   await vts.quit()
   await vts.start()
   await expect.poll(blows, { timeout: 20_000 }).toBe(true)
-  await click(pill)
+  await user.clickOn(pill)
   await eventually(blows).toBe(false)
   await new Promise(resolve => setTimeout(resolve, 1500))
   expect(await blows()).toBe(false)

@@ -7,7 +7,7 @@ import path from 'node:path'
 import { zipSync } from 'fflate'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { SimulatedVts } from '../simulators/vts/index.ts'
-import { type Launcher, startLauncher, startSimulatedVts } from './launcher.ts'
+import { forgetMessages, type Launcher, startLauncher, startSimulatedVts } from './launcher.ts'
 import { eventually } from './panel.ts'
 import { BackendScript } from './script.ts'
 
@@ -37,7 +37,7 @@ beforeAll(async () => {
   await page(`(controlPanelPage.currentTab = 'workflow', controlPanelPage.enterControlPanel())`)
   registered = registry()
 }, 60_000)
-beforeEach(() => page(`document.querySelectorAll('.toast').forEach(toast => toast.remove())`))
+beforeEach(() => page(forgetMessages))
 afterAll(async () => {
   await launcher.close()
   await vts.stop()

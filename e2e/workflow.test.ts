@@ -3,7 +3,7 @@ import os from 'node:os'
 import path from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { SimulatedVts } from '../simulators/vts/index.ts'
-import { keepSounds, type Launcher, startLauncher, startSimulatedVts, userOf } from './launcher.ts'
+import { forgetMessages, keepSounds, type Launcher, startLauncher, startSimulatedVts, userOf } from './launcher.ts'
 import { eventually } from './panel.ts'
 
 const userData = mkdtempSync(path.join(os.tmpdir(), 'workflow-'))
@@ -24,7 +24,7 @@ beforeAll(async () => {
 }, 60_000)
 
 beforeEach(async () => {
-  await page(`document.querySelectorAll('.toast').forEach(toast => toast.remove())`)
+  await page(forgetMessages)
 })
 
 afterAll(async () => {
@@ -138,6 +138,10 @@ test('of a long workflow the steps are there wherever the user looks', async () 
   await eventually(async () => (await numbers()).at(-1)).toBe('300')
   expect((await numbers()).length).toBeLessThan(50)
   await user.clickOn('[data-view-mode=timeline]')
+  // The name of a clip that begins out of view stays in it
+  await page(`document.querySelector('#cp-wf-step-list').scrollTo(20, 0)`)
+  const left = (selector: string) => page<number>(`document.querySelector('${selector}').getBoundingClientRect().left`)
+  await eventually(async () => (await left('.cp-wf-clip-name')) - (await left('.cp-wf-timeline-clip'))).toBe(30)
 })
 
 test('the cards among the materials work as in their own tab, a moment later', async () => {

@@ -1,6 +1,6 @@
 import { createHash, randomBytes } from 'node:crypto'
 import { copyFileSync, existsSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
-import { mkdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { cp, mkdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { delay } from '../shared/async/time-limit.ts'
 
@@ -132,10 +132,23 @@ export async function renamePatiently(from: string, to: string): Promise<void> {
     try {
       return await rename(from, to)
     } catch (error) {
+      if ((error as NodeJS.ErrnoException).code === 'EXDEV') return moveToOtherDisk(from, to)
       if (!isRefusal(error) || Date.now() - began > (await patienceFor(from))) throw error
       await delay(40)
     }
   }
+}
+
+/** Whoever has many models may keep a folder of VTube Studio on another disk, behind a link. */
+async function moveToOtherDisk(from: string, to: string): Promise<void> {
+  const aside = temporaryName(to)
+  try {
+    await cp(from, aside, { recursive: true })
+    await renamePatiently(aside, to)
+  } finally {
+    await removePatiently(aside).catch(() => {})
+  }
+  await removePatiently(from)
 }
 
 /** Removes a file, or a folder with everything in it, if there is one. Windows refuses while somebody has it open. */

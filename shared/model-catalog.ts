@@ -14,6 +14,7 @@ export interface ModelCatalogEntry {
   readonly corrupted?: boolean
   readonly corrupt_error?: string
   readonly corrupt_error_en?: string
+  readonly corrupt_error_ja?: string
   readonly is_free?: boolean
   readonly metadata?: UnknownRecord
   /** Names and metadata are still to be read. */

@@ -11,6 +11,12 @@ export interface LauncherEvents {
   /** What live control and Stop wait for at this moment; null when they wait for nothing. */
   readonly 'exclusive-command': ExclusiveCommand | null
   readonly 'web-view': WebViewNews
+  readonly 'vts-change': VtsChange
+}
+
+/** VTube Studio has come or gone, or has loaded or unloaded a model. Whoever needs to know more asks. */
+export interface VtsChange {
+  readonly isConnected: boolean
 }
 
 /** A backend command that has VTube Studio to itself. `endExclusiveCommand` ends it. */

@@ -78,7 +78,7 @@ export const modelRequests = {
   launchModel: positional<[datPath: string, vtsRoot: string, globalEdition: boolean], StartedRuntime>(),
   repairCorruptedModel: positional<[datPath: string, vtsRoot: string, globalEdition: boolean], RepairedModel>(),
   launchAllModels: positional<
-    [vtsRoot: string, globalEdition: boolean, useSteam: boolean, useSlowMode: boolean],
+    [vtsRoot: string, globalEdition: boolean, useSteam: boolean, useSlowMode: boolean, restartsVts?: boolean],
     StartedRuntime
   >(),
   checkSlowModeStatus: positional<[], SlowModeStatus>(),

@@ -22,6 +22,7 @@ const listeners: { readonly [Name in keyof LauncherEvents]: Map<number, Listener
   'v1-download-progress': new Map(),
   'exclusive-command': new Map(),
   'web-view': new Map(),
+  'vts-change': new Map(),
 }
 let nextId = 1
 
@@ -114,6 +115,9 @@ function listenerOperations() {
     },
     onWebView: (listener: Listener) => {
       add('web-view', listener)
+    },
+    onVtsChange: (listener: Listener) => {
+      add('vts-change', listener)
     },
     onV1DownloadProgress: (listener: Listener) => {
       const handle = add('v1-download-progress', listener)

@@ -43,6 +43,7 @@ export interface Listeners {
   onUpdateProgress(listener: (progress: LauncherEvents['update-progress']) => void): void
   onExclusiveCommand(listener: (command: LauncherEvents['exclusive-command']) => void): void
   onWebView(listener: (news: LauncherEvents['web-view']) => void): void
+  onVtsChange(listener: (change: LauncherEvents['vts-change']) => void): void
   /** Gives a function that removes the listener. */
   onV1DownloadProgress(listener: (progress: LauncherEvents['v1-download-progress']) => void): () => void
 }

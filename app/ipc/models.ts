@@ -72,10 +72,15 @@ export function register(): void {
       )
       return useSlowMode && succeeded(result) ? { ...result, slow_mode: true } : result
     },
-    launchAllModels: (vtsRoot, globalEdition, useSteam, useSlowMode) =>
+    launchAllModels: (vtsRoot, globalEdition, useSteam, useSlowMode, restartsVts) =>
       launchAllFlow.run(() =>
         runtimeAction(vtsRoot, globalEdition, {}, context =>
-          startRuntime('launch-all', context, { use_steam: useSteam, use_slow_mode: useSlowMode }, {}),
+          startRuntime(
+            'launch-all',
+            context,
+            { use_steam: useSteam, use_slow_mode: useSlowMode, restart_vts: restartsVts },
+            {},
+          ),
         ),
       ),
     loadModelViaApi: (productName, vtsRoot, globalEdition) =>

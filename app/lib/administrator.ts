@@ -1,17 +1,7 @@
-import { userDataFolder } from '../../platform/folders.ts'
-import { runsAsAdministrator, type ShellWindow, startAsUser } from '../../platform/shell/index.ts'
+import { runsAsAdministrator, type ShellWindow } from '../../platform/shell/index.ts'
 import type { Text } from '../../shared/text.ts'
 import { languageOfBoxes } from './diagnostics.ts'
-import { isPackaged, state } from './shared.ts'
-
-/**
- * An administrator's drive is not there for others, so VTube Studio would miss its models. True when the launcher goes on
- * without those rights, as another process.
- */
-export async function goesOnAsUser(): Promise<boolean> {
-  if (!isPackaged || !runsAsAdministrator()) return false
-  return startAsUser(userDataFolder(), process.argv.slice(2)).catch(() => false)
-}
+import { state } from './shared.ts'
 
 /** Where Windows gives it the rights each time. */
 export function warnAdministrator(window: ShellWindow): void {

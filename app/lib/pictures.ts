@@ -4,18 +4,22 @@ import { state } from './shared.ts'
 
 const pictureMembers = new Set(['thumbnailFileUrl', 'iconBase64', 'frames'])
 
-/** Pictures come from the backend as addresses of files, which the page cannot open: gives it ones that it can. */
+/**
+ * Pictures come from the backend as addresses of files, which the page cannot open: gives it ones that it can. Changes the
+ * answer itself, since a copy of a long one would take longer than all the rest.
+ */
 export function withPictureAddresses<Answer>(answer: Answer): Answer {
   return converted(answer, false) as Answer
 }
 
 function converted(value: unknown, isPicture: boolean): unknown {
   if (typeof value === 'string') return isPicture && value.startsWith('file:') ? addressFor(value) : value
-  if (Array.isArray(value)) return value.map(item => converted(item, isPicture))
-  if (!isRecord(value)) return value
-  return Object.fromEntries(
-    Object.entries(value).map(([name, member]) => [name, converted(member, pictureMembers.has(name))]),
-  )
+  if (Array.isArray(value)) {
+    for (const [index, item] of value.entries()) value[index] = converted(item, isPicture)
+  } else if (isRecord(value)) {
+    for (const name of Object.keys(value)) value[name] = converted(value[name], pictureMembers.has(name))
+  }
+  return value
 }
 
 /** What stands behind a question mark tells one state of the file from the next. */

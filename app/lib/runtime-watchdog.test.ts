@@ -73,6 +73,12 @@ test.each([
   expect(await after(failed)).toMatchObject({ reason, started: reason === 'watchdog_ensured' })
 })
 
+test('a runtime that has its watchdog gets no second one while a launch waits', async () => {
+  backend.status = { ...backend.status, watchdog_active: true }
+  expect(await after(done, undefined, true)).toMatchObject({ started: true, reason: 'watchdog_ensured', reused: true })
+  expect(backend.started).toEqual([])
+})
+
 test('an action that a stop has overtaken starts nothing', async () => {
   const early = watchdog.captureRuntimeWatchdogAction('D:\\VTS', true)
   const stop = watchdog.beginRuntimeStopAction('D:\\VTS', true)

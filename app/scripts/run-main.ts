@@ -19,7 +19,7 @@ export async function runMainProcess(start: MainProcessStart): Promise<ChildProc
   // The addresses are a part of the page, and another launcher may be running with others.
   const ownFolder = process.env.LAUNCHER_ADDRESSES ? await mkdtemp(path.join(os.tmpdir(), 'launcher-page-')) : null
   const pageFolder = ownFolder ?? path.join(root, 'build', `page-${start.edition}`)
-  await buildPage(start.edition, pageFolder)
+  await built(start.edition, pageFolder)
   const launcher = spawn(process.execPath, [path.join(root, 'app', 'main.ts'), ...start.items], {
     cwd: root,
     stdio: start.stdio,
@@ -34,4 +34,13 @@ export async function runMainProcess(start: MainProcessStart): Promise<ChildProc
   })
   if (ownFolder) launcher.once('exit', () => rmSync(ownFolder, { recursive: true, force: true }))
   return launcher
+}
+
+/** Once for all starts from this process: tests have dozens. */
+const builds = new Map<string, Promise<void>>()
+
+function built(edition: Edition, folder: string): Promise<void> {
+  const build = builds.get(folder) ?? buildPage(edition, folder)
+  builds.set(folder, build)
+  return build
 }

@@ -1,9 +1,9 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
-import { afterAll, expect, test, vi } from 'vitest'
-import { place } from './placing.ts'
+import { afterAll, expect, onTestFinished, test, vi } from 'vitest'
+import { place, replaceEntry } from './placing.ts'
 
 vi.mock('node:fs/promises', { spy: true })
 
@@ -24,6 +24,22 @@ test('assets of one name that arrive at the same time are all kept', async () =>
   )
   expect(placed.map(({ path: file }) => readFileSync(file, 'utf8'))).toEqual(contents)
   expect(readdirSync(folder)).toHaveLength(contents.length)
+})
+
+test('an asset reaches a folder that lies on another disk, and replaces its earlier version there', async () => {
+  const disk = mkdtempSync('/dev/shm/placing-')
+  onTestFinished(() => rmSync(disk, { recursive: true }))
+  const folder = path.join(home, 'Live2DModels')
+  symlinkSync(disk, folder)
+  for (const content of ['first', 'second']) {
+    const source = path.join(home, 'model')
+    mkdirSync(source)
+    writeFileSync(path.join(source, 'owl.model3.json'), content)
+    await replaceEntry(source, path.join(folder, 'Owl'))
+    expect(readFileSync(path.join(disk, 'Owl', 'owl.model3.json'), 'utf8')).toBe(content)
+  }
+  expect(readdirSync(disk)).toEqual(['Owl'])
+  expect(readdirSync(home).filter(name => name.startsWith('.') || name === 'model')).toEqual([])
 })
 
 test('the short name of a file of the user leads to no other content', async () => {

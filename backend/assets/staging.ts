@@ -1,9 +1,11 @@
 import { randomBytes } from 'node:crypto'
 import { copyFile, mkdir, open, readdir } from 'node:fs/promises'
 import path from 'node:path'
-import { unpackArchive } from '../archives/read-archive.ts'
+import * as v from 'valibot'
+import { unpackArchive, withArchive } from '../archives/read-archive.ts'
 import { isSealedFolder, isSealedPayload, unsealPayload } from '../protected/sealed-payload.ts'
 import { withUnfinished } from '../unfinished.ts'
+import { ActionFailure, type Text } from '../vts/errors.ts'
 import type { Installation } from '../vts/installation.ts'
 import { belongsToFigure } from './file-kinds.ts'
 import { isItemFile } from './install.ts'
@@ -38,6 +40,7 @@ export async function stageFile(file: string, staging: string): Promise<StagedAs
 export async function stageItems(file: string, staging: string): Promise<readonly StagedAsset[]> {
   const { name } = path.parse(file)
   if (await isArchive(file)) {
+    await refusePackage(file)
     await unpackArchive(file, staging, belongsToFigure)
     return itemsIn(staging, name)
   }
@@ -50,8 +53,31 @@ export async function stageItems(file: string, staging: string): Promise<readonl
 
 /** The models of an archive. */
 export async function stageModels(file: string, staging: string): Promise<readonly StagedAsset[]> {
+  await refusePackage(file)
   await unpackArchive(file, staging, belongsToFigure)
   return modelsIn(staging, path.parse(file).name)
+}
+
+/** Its models and items belong together with much else, and it would be taken to pieces. */
+async function refusePackage(file: string): Promise<void> {
+  const manifest = await withArchive(file, archive => archive.readText('manifest.json'))
+  const { success, output } = v.safeParse(packageManifest, manifest)
+  const schema = success ? output.schema : ''
+  if (schema === 'cp_bundle') throw new ActionFailure(sharePackage, { code: 'SHARE_PACKAGE' })
+  if (schema === 'official_live_preset_package') throw new ActionFailure(presetPackage)
+}
+
+const packageManifest = v.pipe(v.string(), v.parseJson(), v.object({ schema: v.string() }))
+
+const sharePackage: Text = {
+  zh: '这是分享包，请用“导入”打开',
+  en: 'This is a share package. Open it with “Import”',
+  ja: 'これは共有パッケージです。「インポート」で開いてください',
+}
+const presetPackage: Text = {
+  zh: '这是直播预设包，请在“直播预设”页导入',
+  en: 'This is a live-preset package. Import it on the Live Presets page',
+  ja: 'これはライブプリセットパッケージです。ライブプリセットのページでインポートしてください',
 }
 
 async function modelsIn(folder: string, name: string): Promise<StagedAsset[]> {

@@ -222,6 +222,19 @@ describe('import', () => {
     expect(after).toEqual(before)
   })
 
+  test.each([
+    ['cp_bundle', 'SHARE_PACKAGE'],
+    ['official_live_preset_package', undefined],
+  ])('a package is not taken to pieces: %s', async (schema, code) => {
+    const content = { 'manifest.json': JSON.stringify({ schema }), 'assets/0/Fox/Fox.model3.json': '{}' }
+    const file = archive(`${schema}.zip`, content)
+    for (const domain of ['models', 'items']) {
+      const answer = await importFrom(domain, file)
+      expect(answer).toMatchObject({ success: false, importedCount: 0, failed: [{ source_path: file }] })
+      expect((answer.failed as readonly UnknownRecord[])[0]?.code).toBe(code)
+    }
+  })
+
   test('an archive that says that it unpacks to terabytes is not tried', async () => {
     const file = archive('bomb.zip', { 'a.model3.json': 'x'.repeat(100) })
     const bytes = readFileSync(file)

@@ -12,6 +12,7 @@ interface Message {
   readonly type: string
   readonly id?: number
   readonly success?: boolean
+  readonly isConnected?: boolean
   readonly data?: { readonly success: boolean; readonly [member: string]: unknown }
 }
 
@@ -26,7 +27,7 @@ beforeAll(async () => {
   vts = await startSimulatedVts()
   child = spawn(process.execPath, [main, 'vts-live-bridge', '--vts', vts.folder, '--mount', 'O'])
   createInterface({ input: child.stdout }).on('line', line => messages.push(JSON.parse(line)))
-  await vi.waitFor(() => expect(messages).toEqual([{ type: 'ready' }]), 5000)
+  await vi.waitFor(() => expect(messages[0]).toEqual({ type: 'ready' }), 5000)
 })
 afterAll(async () => {
   child.kill()
@@ -50,7 +51,7 @@ test('every request is answered under its id, and nonsense does no harm', async 
   for (const id of [2, 3, 4]) {
     expect(answerTo(id)).toMatchObject({ success: false, data: { success: false, code: 'UNKNOWN_ACTION' } })
   }
-  expect(messages).toHaveLength(5)
+  expect(messages.filter(message => message.type === 'response')).toHaveLength(4)
 })
 
 test('a slow action holds up no quick one', async () => {
@@ -84,6 +85,17 @@ test('another folder leads to another VTube Studio, and colours go along', async
   send(32, 'call', { action: 'get_current_model', vts: vts.folder })
   await answered(32)
   await other.stop()
+})
+
+test('a model that comes or goes is told unasked, and so is the end of VTube Studio', async () => {
+  const told = () => messages.flatMap(message => (message.type === 'vts' ? message.isConnected : []))
+  const before = told().length
+  await vts.user.loadModel(null)
+  await vi.waitFor(() => expect(told().slice(before)).toEqual([true]))
+  await vts.quit()
+  await vi.waitFor(() => expect(told().at(-1)).toBe(false))
+  await vts.start()
+  await vi.waitFor(() => expect(told().at(-1)).toBe(true), 5000)
 })
 
 test('it ends soon after its input closes, also while VTube Studio is silent', async () => {

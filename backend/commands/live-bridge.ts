@@ -25,7 +25,8 @@ import { restoreWaitingKeys } from '../vts/waiting-keys.ts'
 
 /**
  * Stays with the launcher and holds its connection to VTube Studio. One JSON request comes in on each line, one JSON
- * answer goes out for it, in the order in which they are done. Ends when its input closes.
+ * answer goes out for it, in the order in which they are done. What VTube Studio does by itself is told unasked. Ends when
+ * its input closes.
  */
 export const liveBridge: Command = async ({ args, log }) => {
   // Answers come and go by the thousand and nothing stays; the runtime would keep some 150 MB ready for them.
@@ -160,6 +161,10 @@ export class LiveBridge {
     const log = this.#log
     const installation = () => installationOf(folder)
     const session = new LiveSession(folder === '' ? null : installationAt(folder), log)
+    const tell = (isConnected: boolean) => this.#write({ type: 'vts', isConnected })
+    session.onConnected(() => tell(true))
+    session.onLost(() => tell(false))
+    session.on('ModelLoadedEvent', () => tell(true))
     session.onConnected(() => {
       installation().then(
         place => returnMissingModel(session, place, log),

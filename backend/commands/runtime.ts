@@ -74,5 +74,10 @@ function describe({ runtime, damaged, heldFile }: Prepared): CommandResult {
 }
 
 function stageOptions({ args, progress, log }: CommandContext): StageOptions {
-  return { throughSteam: args.flag('use_steam'), progress: ({ message }) => progress({ message }), log }
+  return {
+    throughSteam: args.flag('use_steam'),
+    mustRestart: args.flag('restart_vts'),
+    progress: ({ message }) => progress({ message }),
+    log,
+  }
 }

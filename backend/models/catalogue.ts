@@ -135,11 +135,13 @@ function factsOf(file: string) {
 const damagedText = {
   corrupt_error: '模型文件不完整或已损坏',
   corrupt_error_en: 'The model file is incomplete or damaged',
+  corrupt_error_ja: 'モデルファイルが不完全か、破損しています',
 } as const
 
 const unreadableText = {
   corrupt_error: '模型文件无法读取，可能正被其他程序占用',
   corrupt_error_en: 'The model file cannot be read; another program may be using it',
+  corrupt_error_ja: 'モデルファイルを読み取れません。他のプログラムが使用している可能性があります',
 } as const
 
 function stampAt(file: string): string {

@@ -39,6 +39,7 @@ const unreadable = {
   corrupted: true,
   corrupt_error: '模型配置文件无法读取',
   corrupt_error_en: "The model's configuration file cannot be read",
+  corrupt_error_ja: 'モデルの設定ファイルを読み取れません',
 } as const
 
 function readConfiguration(file: string) {

@@ -16,6 +16,8 @@ import type { RuntimeRecord } from './record.ts'
 /** How the commands of the runtime meet a VTube Studio that is running or is to run. */
 export interface StageOptions {
   readonly throughSteam: boolean
+  /** Also a VTube Studio that lists the models of the runtime: it is to find others. */
+  readonly mustRestart: boolean
   progress(progress: Progress): void
   log(text: string): void
 }
@@ -25,12 +27,9 @@ export async function showModels(vtsFolder: string, runtime: RuntimeRecord | nul
   const installation = installationAt(vtsFolder)
   const wasRunning = (await runningProgram(installation)) !== null
   const ready = await makeReady(installation, options)
-  if (!ready.success || !wasRunning || !runtime) return ready
-  return restartUnlessListed(
-    installation,
-    runtime.models.map(model => modelIDOf(runtime, model)),
-    options,
-  )
+  if (!ready.success || !wasRunning || !(runtime || options.mustRestart)) return ready
+  const modelIDs = runtime?.models.map(model => modelIDOf(runtime, model)) ?? []
+  return restartUnlessListed(installation, modelIDs, options)
 }
 
 /** VTube Studio may look for new models only when it starts. What was on stage comes back afterwards. */
@@ -42,7 +41,7 @@ export async function restartUnlessListed(
   const session = <Result>(use: (session: Session) => Promise<Result>) =>
     withOneShotSession(installation, options.log, use)
   const onStage = await session(async vts => {
-    if (!(await vts.connected(5000)) || (await areListed(vts, modelIDs))) return null
+    if (!(await vts.connected(5000)) || (!options.mustRestart && (await areListed(vts, modelIDs)))) return null
     return { modelID: (await vts.request('CurrentModelRequest')).modelID, port: vts.port }
   })
   if (onStage === null) return { success: true }

@@ -143,7 +143,10 @@ export class LastingConnection {
     return other ?? ownPort(this.#installation)
   }
 
-  /** Null when VTube Studio is away or does not let us in; the state then says which. */
+  /**
+   * Null when VTube Studio is away or does not let us in; the state then says which. `silent`: it has taken the connection
+   * and not answered.
+   */
   async #connect(failures: number, patience: number, lost: () => void): Promise<Connection | 'silent' | null> {
     const folder = this.#installation?.folder ?? ''
     try {

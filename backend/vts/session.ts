@@ -69,6 +69,7 @@ export class LiveSession implements Session {
   /** Events that VTube Studio has promised to send on this connection. */
   readonly #subscribed = new Set<EventName>()
   readonly #arrivals = new Set<() => void>()
+  readonly #losses = new Set<() => void>()
   #modelLeftAt = Number.NEGATIVE_INFINITY
 
   constructor(installation: Installation | null, log: (text: string) => void) {
@@ -80,6 +81,7 @@ export class LiveSession implements Session {
     const lost = () => {
       this.#subscribed.clear()
       this.#memories.clear()
+      for (const listener of this.#losses) listener()
     }
     this.#line = new LastingConnection(installation, { connected, lost, event: this.#hear }, log)
     this.on('ModelLoadedEvent', ({ modelLoaded }) => {
@@ -90,6 +92,11 @@ export class LiveSession implements Session {
   /** Each time VTube Studio has let us in, having forgotten all that an earlier connection asked for. */
   onConnected(listener: () => void): void {
     this.#arrivals.add(listener)
+  }
+
+  /** Each time VTube Studio has gone away. The end of the session is no loss. */
+  onLost(listener: () => void): void {
+    this.#losses.add(listener)
   }
 
   get port(): number {
@@ -155,6 +162,7 @@ export class LiveSession implements Session {
   }
 
   close(): void {
+    this.#losses.clear()
     this.#line.close()
   }
 

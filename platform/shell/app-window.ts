@@ -9,6 +9,7 @@ import { click, dropFiles, press, type } from './input.ts'
 import { PageChannel } from './page-channel.ts'
 import { PagePulse } from './page-pulse.ts'
 import { answerPageRequests } from './page-requests.ts'
+import { preparePage } from './prepare-page.ts'
 import { SharedPictures } from './shared-pictures.ts'
 import type { SystemWindow } from './system-window.ts'
 import type { ShellWindow, WindowOptions } from './types.ts'
@@ -19,6 +20,8 @@ type Moment = 'first-paint' | 'loaded' | 'closed'
 export class AppWindow implements ShellWindow {
   destroyed = false
   isLost = false
+  /** Fails when the browser does not know how to show the launcher's page. */
+  readonly prepared: Promise<unknown>
   readonly #browser: Browser
   readonly #system: SystemWindow
   readonly #options: WindowOptions
@@ -42,10 +45,12 @@ export class AppWindow implements ShellWindow {
     this.#options = options
     this.#log = log
     this.#address = new URL(options.page, `${pageOrigin}/`).href
-    this.#channel = new PageChannel(browser.page, browser.pageId, options)
+    this.prepared = preparePage(browser.page)
+    this.#channel = new PageChannel(browser.page, browser.pageId, this.prepared, options)
     this.#pulse = new PagePulse(browser, log)
     this.#follow()
     answerPageRequests(browser.page, {
+      prepared: this.prepared.catch(() => {}),
       topFrame: browser.pageId,
       address: this.#address,
       folder: options.pageFolder,

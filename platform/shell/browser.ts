@@ -4,7 +4,7 @@ import { delay } from '../../shared/async/time-limit.ts'
 import { errorText } from '../../shared/results.ts'
 import { environmentWithout } from '../environment.ts'
 import { BrowserEnded, startBrowserProcess } from './browser-process.ts'
-import { browserFlags, writeFirstPreferences } from './browser-settings.ts'
+import { browserFlags, pageOrigin, writeFirstPreferences } from './browser-settings.ts'
 import { findBrowsers } from './find-browser.ts'
 import type { ProtocolSession } from './protocol.ts'
 
@@ -56,7 +56,11 @@ async function startProgram(
   // browsers do not read each other's files
   const ownFolder = path.join(folder, path.parse(program).name)
   writeFirstPreferences(ownFolder)
-  const usual = [...browserFlags(ownFolder, launcher ? 'site' : 'launcher'), ...windowFlags()]
+  // The launcher's page comes only when it is asked for once more. Its address is named all the same: the browser then
+  // starts the right process for it at once, and not a second one after that of an empty page.
+  const usual = launcher
+    ? [...browserFlags(ownFolder, 'site'), ...windowFlags(emptyPage)]
+    : [...browserFlags(ownFolder, 'launcher'), ...windowFlags(`${pageOrigin}/`)]
   const start = async (...more: string[]) => {
     try {
       const flags = [...usual, ...more]
@@ -91,11 +95,11 @@ function environmentFor(folder: string): NodeJS.ProcessEnv {
 /** Windows leaves a window where it is asked to be, so that one can wait there until it has something to show. */
 export const opensOutOfSight = process.platform === 'win32'
 
-/** What each browser shows at first: as dark as the launcher's window, since white would flash before its page. */
+/** What the browser of a site shows at first: as dark as the launcher's window, since white would flash before the site. */
 export const emptyPage = 'data:text/html,%3Ctitle%3ELauncher%3C/title%3E%3Cbody%20bgcolor=%230F172A%3E'
 
-function windowFlags(): string[] {
-  const page = `--app=${emptyPage}`
+function windowFlags(address: string): string[] {
+  const page = `--app=${address}`
   if (runsHeadless()) return ['--headless=new', page]
   return opensOutOfSight ? ['--window-position=-10000,0', page] : [page]
 }

@@ -24,6 +24,7 @@ const kinds = {
   'is forbidden to obey': 'exec sleep 60',
   'does not know its screens': `
     exec 3< <(sed --unbuffered --null-data s/Emulation.getScreenInfos/Emulation.unknown/ <&3)`,
+  'has given up its first page when it hears of us': 'exec 3< <(sleep 1.5; exec cat <&3)',
   obeys: '',
 } as const
 
@@ -55,6 +56,7 @@ test.each<[(keyof typeof kinds)[], string, number]>([
   [['starts itself anew after an installer'], shown, 1],
   [['hands over when started as administrator'], shown, 1],
   [['does not know its screens'], 'a window at 40, 40', 1],
+  [['has given up its first page when it hears of us'], shown, 1],
   [['is still ending'], shown, 2],
   [['always leaves at once'], browserTroubles.endsAtOnce, 2],
   [['always leaves at once', 'obeys'], shown, 3],

@@ -1,9 +1,7 @@
 import path from 'node:path'
-import { AppWindow } from './app-window.ts'
 import { type Browser, startBrowser } from './browser.ts'
 import { nativeDialogs } from './dialogs.ts'
 import { openOutside } from './open-outside.ts'
-import { preparePage } from './prepare-page.ts'
 import { type SystemWindow, systemWindow } from './system-window.ts'
 import type { Shell, WebView } from './types.ts'
 
@@ -22,7 +20,7 @@ export interface ShellOptions {
 
 /** Starts the browser at once, so that it gets ready while the program prepares itself. Never fails: `openWindow` does. */
 export function openShell({ userData, log = text => console.warn('[Shell]', text) }: ShellOptions): Shell {
-  const starting = startBrowser({ folder: path.join(userData, 'browser'), launcher: null, log }).then(preparePage)
+  const starting = startBrowser({ folder: path.join(userData, 'browser'), launcher: null, log })
   starting.catch(() => {})
   let launcher: Browser | undefined
   let system: SystemWindow | undefined
@@ -30,7 +28,7 @@ export function openShell({ userData, log = text => console.warn('[Shell]', text
   const windowClosed = new AbortController()
   return {
     async openWindow(options) {
-      const browser = await starting
+      const [browser, { AppWindow }] = await Promise.all([starting, import('./app-window.ts')])
       launcher = browser
       system = systemWindow(browser.processId)
       const window = new AppWindow(browser, system, options, log)
@@ -40,6 +38,7 @@ export function openShell({ userData, log = text => console.warn('[Shell]', text
         windowClosed.abort()
         endViews()
       })
+      await window.prepared
       return window
     },
     async openView(options) {

@@ -1,4 +1,6 @@
 import { randomUUID } from 'node:crypto'
+import { promisify } from 'node:util'
+import { constants, deflateRaw, type ZlibOptions } from 'node:zlib'
 import type { Protocol } from 'devtools-protocol'
 import { pageOrigin } from './browser-settings.ts'
 import { linkNames } from './page-link.ts'
@@ -7,7 +9,8 @@ import type { BridgeEnd } from './types.ts'
 
 /** Longer texts reach the page faster by a request of its own than inside a command. */
 const longestDirectText = 256 * 1024
-const parcelPartSize = 8 * 1024 * 1024
+
+const pack = promisify(deflateRaw) as (text: string, options: ZlibOptions) => Promise<Buffer>
 
 export interface PageListener {
   readonly bridge: BridgeEnd
@@ -20,12 +23,15 @@ export class PageChannel {
   readonly #listener: PageListener
   #run: PageRun | undefined
 
-  constructor(page: ProtocolSession, topFrame: string, listener: PageListener) {
+  /** What the window shows until it is `prepared` is no page of ours, whatever its address. */
+  constructor(page: ProtocolSession, topFrame: string, prepared: Promise<unknown>, listener: PageListener) {
     this.#topFrame = topFrame
     this.#listener = listener
-    page.on('Runtime.executionContextCreated', ({ context }) => {
-      if (this.#isPage(context)) this.#run = new PageRun(page, context.id)
-    })
+    const follow = () =>
+      page.on('Runtime.executionContextCreated', ({ context }) => {
+        if (this.#isPage(context)) this.#run = new PageRun(page, context.id)
+      })
+    prepared.then(follow, () => {})
     page.on('Runtime.executionContextsCleared', () => this.leave())
     page.on('Runtime.bindingCalled', call => this.#hear(call))
     page.on('Runtime.consoleAPICalled', call => {
@@ -49,9 +55,9 @@ export class PageChannel {
     return this.#listener.bridge.onSynchronousRequest(text)
   }
 
-  /** One part of a long text, as `<parcel>/<part>`; each can be taken once. */
-  takeParcelPart(name: string): Buffer | undefined {
-    return this.#run?.takeParcelPart(name)
+  /** A long text, packed; it can be taken once. */
+  takeParcel(name: string): Promise<Buffer> | undefined {
+    return this.#run?.takeParcel(name)
   }
 
   /** A frame can share the page's process, and with it the bindings, but never the top frame's own context. */
@@ -73,7 +79,7 @@ class PageRun {
   readonly contextId: number
   readonly #page: ProtocolSession
   readonly #receiver = Promise.withResolvers<string>()
-  readonly #parcelParts = new Map<string, Buffer>()
+  readonly #parcels = new Map<string, Promise<Buffer>>()
 
   constructor(page: ProtocolSession, contextId: number) {
     this.#page = page
@@ -107,19 +113,15 @@ class PageRun {
     return true
   }
 
-  takeParcelPart(name: string): Buffer | undefined {
-    const part = this.#parcelParts.get(name)
-    this.#parcelParts.delete(name)
-    return part
+  takeParcel(name: string): Promise<Buffer> | undefined {
+    const parcel = this.#parcels.get(name)
+    this.#parcels.delete(name)
+    return parcel
   }
 
   #wrap(text: string): Protocol.Runtime.CallArgument[] {
-    const bytes = Buffer.from(text)
     const parcel = randomUUID()
-    const parts = Math.ceil(bytes.length / parcelPartSize)
-    for (let part = 0; part < parts; part++) {
-      this.#parcelParts.set(`${parcel}/${part}`, bytes.subarray(part * parcelPartSize, (part + 1) * parcelPartSize))
-    }
-    return [{ value: '' }, { value: parcel }, { value: parts }]
+    this.#parcels.set(parcel, pack(text, { level: constants.Z_BEST_SPEED }))
+    return [{ value: '' }, { value: parcel }]
   }
 }

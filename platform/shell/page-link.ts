@@ -36,22 +36,23 @@ function takeBinding(name: string): Binding {
 /** The console gives the main process a live reference to the receiver, so that no global has to hold it. */
 function listen(receive: (text: string) => void): void {
   let previous = Promise.resolve()
-  const deliver = (text: string, parcel?: string, parts = 0) => {
-    const whole = parcel ? fetchParcel(parcel, parts) : text
+  const deliver = (text: string, parcel?: string) => {
+    const whole = parcel ? fetchParcel(parcel) : text
     previous = previous.then(async () => receive(await whole)).catch(error => console.error('[Link]', error))
   }
   console.debug(linkNames.receiverMark, deliver)
 }
 
-/** A long text waits at an address of its own, in parts. */
-async function fetchParcel(parcel: string, parts: number): Promise<string> {
-  const decoder = new TextDecoder()
+/** A long text waits at an address of its own, packed. */
+async function fetchParcel(parcel: string): Promise<string> {
+  const { ok, body } = await fetch(`${linkNames.parcelPath}${parcel}`)
+  if (!ok || !body) throw new Error('A long message is missing')
+  const pieces = body
+    .pipeThrough(new DecompressionStream('deflate-raw'))
+    .pipeThrough(new TextDecoderStream())
+    .getReader()
   let text = ''
-  for (let part = 0; part < parts; part++) {
-    const response = await fetch(`${linkNames.parcelPath}${parcel}/${part}`)
-    if (!response.ok) throw new Error(`Part ${part} of a long message is missing`)
-    text += decoder.decode(await response.arrayBuffer(), { stream: true })
-  }
+  for (let piece = await pieces.read(); !piece.done; piece = await pieces.read()) text += piece.value
   return text
 }
 

@@ -18,8 +18,12 @@ export class PagePulse {
   constructor(browser: Browser, log: (text: string) => void) {
     this.#browser = browser
     this.#log = log
-    this.#poll.start()
-    browser.pageClosed.then(() => this.#poll.stop())
+    // A page that has only begun to load has better things to do
+    const start = setTimeout(() => this.#poll.start(), beatMs).unref()
+    browser.pageClosed.then(() => {
+      clearTimeout(start)
+      this.#poll.stop()
+    })
   }
 
   /** For a user who waits: a page that hangs is ended at once. */

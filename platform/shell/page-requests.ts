@@ -10,6 +10,8 @@ import type { SharedPictures } from './shared-pictures.ts'
 type PausedRequest = Protocol.Fetch.RequestPausedEvent
 
 export interface PageSite {
+  /** Until then nothing is answered. */
+  readonly prepared: Promise<unknown>
   readonly topFrame: string
   readonly address: string
   readonly folder: string
@@ -27,7 +29,7 @@ export function answerPageRequests(page: ProtocolSession, site: PageSite): void 
     const verdict = judge(paused, site)
     if (verdict === 'let pass') return page.tell('Fetch.continueRequest', { requestId })
     if (verdict === 'refuse') return page.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
-    const { status, contentType, body } = await answer(paused.request, site)
+    const [{ status, contentType, body }] = await Promise.all([answer(paused.request, site), site.prepared])
     page.tell('Fetch.fulfillRequest', {
       requestId,
       responseCode: status,
@@ -53,8 +55,8 @@ async function answer({ url, postData }: Protocol.Network.Request, site: PageSit
   const { pathname } = new URL(url)
   if (pathname === linkNames.synchronousPath) return answerSynchronously(postData ?? '', site.channel)
   if (pathname.startsWith(linkNames.parcelPath)) {
-    const part = site.channel.takeParcelPart(pathname.slice(linkNames.parcelPath.length))
-    return part ? textAnswer(part) : refusal(404, 'Already taken')
+    const parcel = await site.channel.takeParcel(pathname.slice(linkNames.parcelPath.length))
+    return parcel ? textAnswer(parcel) : refusal(404, 'Already taken')
   }
   const picture = site.pictures.fileFor(pathname)
   if (picture) return answerFile(picture)

@@ -1,11 +1,10 @@
-import type { Browser } from './browser.ts'
 import { pageOrigin } from './browser-settings.ts'
 import { linkNames } from './page-link.ts'
+import type { ProtocolSession } from './protocol.ts'
 
-/** All of this must be in force before the launcher's page loads: a command still under way then would miss it. */
-export async function preparePage(browser: Browser): Promise<Browser> {
-  const { page } = browser
-  await Promise.all([
+/** All of this must be in force before the launcher's page is there: a command still under way then would miss it. */
+export function preparePage(page: ProtocolSession): Promise<unknown> {
+  return Promise.all([
     page.send('Page.enable'),
     page.send('Page.setLifecycleEventsEnabled', { enabled: true }),
     page.send('Runtime.enable'),
@@ -15,5 +14,4 @@ export async function preparePage(browser: Browser): Promise<Browser> {
       patterns: [{ urlPattern: `${pageOrigin}/*` }, { urlPattern: '*', resourceType: 'Document' }],
     }),
   ])
-  return browser
 }

@@ -4,7 +4,7 @@ export class Poll {
   readonly #look: () => Promise<unknown>
   #timer: ReturnType<typeof setInterval> | undefined
   #isLooking = false
-  /** Started anew while a look was on its way: what that one sees may be out of date already. */
+  /** Asked while a look was on its way: what that one sees may be out of date already. */
   #mustLookAgain = false
 
   /** The interval is in milliseconds, from the beginning of one look to the next. */
@@ -17,6 +17,12 @@ export class Poll {
   start(): void {
     if (this.#timer !== undefined) return
     this.#timer = setInterval(() => this.#lookOnce(), this.#interval)
+    this.lookNow()
+  }
+
+  /** There is something new to be seen. A poll that rests goes on resting. */
+  lookNow(): void {
+    if (this.#timer === undefined) return
     if (this.#isLooking) this.#mustLookAgain = true
     else void this.#lookOnce()
   }

@@ -1,6 +1,7 @@
 import type { ChildProcessWithoutNullStreams } from 'node:child_process'
 import { withTimeLimit } from '../../../shared/async/time-limit.ts'
 import { isRecord, type UnknownRecord } from '../../../shared/records.ts'
+import type { VtsChange } from '../../bridge/events.ts'
 import { jsonLine, Lines } from '../backend-lines.ts'
 import { maskText } from '../log-masking.ts'
 import { type BridgeError, bridgeErrors } from './errors.ts'
@@ -17,6 +18,7 @@ export interface BridgeChildListener {
   readonly onLine: () => void
   /** Called before anybody who waits for the child goes on, so what is sent here arrives first. */
   readonly onReady: () => void
+  readonly onVtsChange: (change: VtsChange) => void
   readonly onErrorOutput: (text: string) => void
 }
 
@@ -107,6 +109,7 @@ export class BridgeChild {
     this.#listener.onLine()
     if (!isRecord(message)) return
     if (message.type === 'ready') this.#becomeReady()
+    if (message.type === 'vts') this.#listener.onVtsChange({ isConnected: message.isConnected === true })
     if (message.type === 'response') {
       this.#requests.get(message.id)?.resolve(message.data || { success: Boolean(message.success) })
     }

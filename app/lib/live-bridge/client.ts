@@ -5,6 +5,7 @@ import { SingleFlight } from '../../../shared/async/single-flight.ts'
 import { delay } from '../../../shared/async/time-limit.ts'
 import { isRecord, type UnknownRecord } from '../../../shared/records.ts'
 import { errorText, failure } from '../../../shared/results.ts'
+import { sendToPage } from '../shared.ts'
 import { BridgeChild } from './child.ts'
 import { BRIDGE_ERROR, BridgeError, bridgeErrors } from './errors.ts'
 import { runExclusively } from './exclusive-commands.ts'
@@ -192,6 +193,7 @@ export class VtsLiveBridgeClient {
           this.#health = HEALTHY
         },
         onReady: () => this.#restoreStyles(child),
+        onVtsChange: change => sendToPage('vts-change', change),
         onErrorOutput: text => console.log(`[VTS Live ${this.label} stderr]`, text),
       })
       return child

@@ -95,6 +95,8 @@ async function fetchProgram({ isCN, folder, program, texts }: Target): Promise<s
     await download(temporary, address, isCN, texts)
     await validatePortableExecutable(temporary)
     if (!(await isOfItsMaker(temporary))) throw new Error(texts.notSigned)
+    // Whoever closes the launcher meanwhile wants no other
+    windowClosed.throwIfAborted()
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => {})
     throw error

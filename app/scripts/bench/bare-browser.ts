@@ -19,12 +19,12 @@ const emptyPage = `<!doctype html><style>html { background: #0f172a }</style><sc
 </script>`
 
 /** The launcher's browser with the launcher's flags, and nothing of the launcher. */
-export async function openBareBrowser(folder: string): Promise<BareBrowser> {
+export async function openBareBrowser(folder: string, content = ''): Promise<BareBrowser> {
   const painted = Promise.withResolvers<number>()
   const server = createServer(({ url = '' }, answer) => {
     const [, time] = url.split('/painted/')
     if (time) painted.resolve(Number(time))
-    answer.setHeader('Content-Type', 'text/html').end(url === '/' ? emptyPage : '')
+    answer.setHeader('Content-Type', 'text/html').end(url === '/' ? emptyPage + content : '')
   })
   await once(server.listen(0, '127.0.0.1'), 'listening')
   const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`

@@ -1,9 +1,12 @@
 import { writeFileSync } from 'node:fs'
+import { mkdtemp, rm } from 'node:fs/promises'
+import os from 'node:os'
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { type Launcher, startLauncher, startSimulatedVts, userOf } from '../../../e2e/launcher.ts'
 import { delay } from '../../../shared/async/time-limit.ts'
 import { tune } from '../../../simulators/services/live-presets/tune.ts'
+import { openBareBrowser } from './bare-browser.ts'
 import { type Comparison, quantile, takeTurns } from './comparison.ts'
 import { workOf } from './process-tree.ts'
 
@@ -40,20 +43,49 @@ export async function measureWorkflow(): Promise<readonly Comparison[]> {
   ]
 }
 
-/** How long the playing timeline keeps a core busy in each second, beside the same show while another tab is in sight. */
+/**
+ * How long the playing timeline keeps a core busy in each second. Beside it the same show while another tab is in sight,
+ * and a bare page on which as much moves: in each picture the browser itself has work that no page can spare it.
+ */
 async function workOfPlaying(launcher: Launcher): Promise<Comparison> {
-  const workInSecond = async () => {
-    await delay(500)
-    const before = workOf(userOf(launcher).processId)
-    await delay(4000)
-    return (workOf(userOf(launcher).processId) - before) / 4
+  const folder = await mkdtemp(path.join(os.tmpdir(), 'launcher-bench-'))
+  const browser = await openBareBrowser(folder, movingLine)
+  const workWith = async (tab: string) => {
+    await launcher.evaluate(`controlPanelPage._switchTab('${tab}')`)
+    await delay(300)
+    const workUpToNow = () => [userOf(launcher).processId, browser.processId].map(workOf)
+    const before = workUpToNow()
+    await delay(2000)
+    const [show = 0, line = 0] = workUpToNow().map((work, index) => (work - (before[index] ?? 0)) / 2)
+    return { show, line }
   }
   await launcher.evaluate('void tab._runScript()')
-  const measured = await workInSecond()
-  await launcher.evaluate(`controlPanelPage._switchTab('models')`)
-  const floor = await workInSecond()
+  const { measured, floor } = await takeTurns(
+    3,
+    async () => (await workWith('workflow')).show,
+    async () => {
+      const { show, line } = await workWith('models')
+      return show + line
+    },
+  )
+  await browser.close()
+  await rm(folder, { recursive: true, force: true, maxRetries: 5 })
   return { what: 'playing timeline in sight, work in a second', unit: 'ms', measured, floor, aim: { more: 100 } }
 }
+
+/** As wide and high as the timeline in the launcher's window. Like there, the view goes along with the line. */
+const movingLine = `<div id="view" style="width: 1020px; height: 390px; overflow: auto; background: white">
+  <div style="position: relative; width: 9000px; height: 1800px">
+    <div id="line" style="position: absolute; width: 2px; height: 100%; background: red; will-change: translate"></div>
+  </div>
+</div>
+<script>
+  setInterval(() => {
+    const x = Math.round(0.12 * performance.now()) % 8000
+    line.style.translate = x + 'px'
+    view.scrollLeft = x - 880
+  }, 33)
+</script>`
 
 /** In milliseconds. */
 interface Lateness {

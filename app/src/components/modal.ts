@@ -63,6 +63,7 @@ export class Modal<Answer> implements ModalLayer {
     window.addEventListener('languageChanged', () => this.redraw(), { signal: life.signal })
     this.element.inert = false
     document.body.append(this.element)
+    this.#holdSecondClick(life.signal)
     openLayer(this)
     selectText()
     const { activeElement } = document
@@ -110,6 +111,18 @@ export class Modal<Answer> implements ModalLayer {
     }
   }
 
+  /** Of a double click that opens the box: it would press a button here, or close the box again. */
+  #holdSecondClick(signal: AbortSignal): void {
+    let isMeant = false
+    const hold = (event: MouseEvent) => {
+      isMeant ||= event.detail < 2
+      if (isMeant) return
+      event.preventDefault()
+      event.stopImmediatePropagation()
+    }
+    this.element.addEventListener('click', hold, { signal, capture: true })
+  }
+
   /** Selecting text may begin in the box and end beside it. */
   #closeByClickBeside(): void {
     if (!['any', 'click'].includes(this.#options.closedBy ?? 'any')) return
@@ -118,8 +131,7 @@ export class Modal<Answer> implements ModalLayer {
       pressedBeside = event.target === this.element
     })
     this.element.addEventListener('click', event => {
-      // a double click that opens the box must not close it again
-      if (event.target === this.element && pressedBeside && event.detail < 2) this.close()
+      if (event.target === this.element && pressedBeside) this.close()
     })
   }
 }

@@ -179,9 +179,17 @@ export class ApiService {
     globalEdition = false,
     useSteam = false,
     useSlowMode = false,
+    ...restartsVts: readonly [boolean?]
   ): Promise<StartedRuntime> {
     try {
-      const answer = await this._invoke('launchAllModels', vtsPath, globalEdition, useSteam, useSlowMode)
+      const answer = await this._invoke(
+        'launchAllModels',
+        vtsPath,
+        globalEdition,
+        useSteam,
+        useSlowMode,
+        ...restartsVts,
+      )
       return ownAnswer(answer, '启动失败')
     } catch (error) {
       console.error('启动所有模型失败:', error)

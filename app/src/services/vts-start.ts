@@ -36,4 +36,9 @@ export class VtsStart {
   launchAllModels() {
     return apiService.launchAllModels(this.folder, this.isGlobal, this.#useSteam, this.#useSlowMode)
   }
+
+  /** VTube Studio looks for new models only when it starts. What was on stage comes back. */
+  restartVts() {
+    return apiService.launchAllModels(this.folder, this.isGlobal, this.#useSteam, this.#useSlowMode, true)
+  }
 }

@@ -96,8 +96,8 @@ async function bringModel(panel: Panel, id: string, isOver: () => boolean): Prom
   return whenFree(async () => models?.switchModel(id), isBusy, isOver)
 }
 
-/** The known one while VTube Studio is silent. */
-async function modelOnStage(known: string): Promise<string> {
+/** Its id, empty for none. While VTube Studio is silent it is the known one. */
+export async function modelOnStage(known: string): Promise<string> {
   const answer = await apiService.cpGetCurrentModel()
   if (answer.success) return answer.model.modelID
   return isNoModelResult(answer) ? '' : known

@@ -139,6 +139,13 @@ export class Stage {
     this.#tell()
   }
 
+  /** VTube Studio has been closed. */
+  loseScene(): void {
+    if (this.#sceneOf === '') return
+    this.#sceneOf = ''
+    this.#tell()
+  }
+
   isPreparing(preset: string): boolean {
     return [...this.#next].some(turn => turn.preset === preset)
   }

@@ -59,6 +59,21 @@ export function closeToasts(which: string | ((text: string) => boolean)): void {
   for (const { message, close } of [...shown]) if (isMeant(message.text)) close()
 }
 
+let isToldElsewhere = (_text: string) => false
+
+/** A better place tells what the test finds: such messages go, and no more come until the answer is called. */
+export function tellElsewhere(which: (text: string) => boolean): TakeBack {
+  closeToasts(which)
+  isToldElsewhere = which
+  return () => {
+    isToldElsewhere = () => false
+  }
+}
+
+export function isTold(text: string): boolean {
+  return isToldElsewhere(text)
+}
+
 /** The newest two have a line each. The upper one tells how many came before it. */
 function countOlder(): void {
   const toasts = [...(corner?.children ?? [])] as HTMLElement[]

@@ -3,10 +3,10 @@ import { withSigns } from '../components/signs.ts'
 import { i18n } from '../services/i18n.ts'
 import { retold } from '../services/retold.ts'
 import { inUserLanguage } from '../services/user-language.ts'
-import { type Message, putInCorner, type TakeBack } from './message-corner.ts'
+import { isTold, type Message, putInCorner, type TakeBack } from './message-corner.ts'
 import { raiseWindow } from './raise-window.ts'
 
-export { closeToasts } from './message-corner.ts'
+export { closeToasts, tellElsewhere } from './message-corner.ts'
 
 /** Callers may ask for a longer time, never for a shorter one. */
 export const TOAST_MIN_DURATION_MS = Object.freeze({ success: 5000, info: 5000, warning: 15_000, error: 30_000 })
@@ -52,6 +52,7 @@ export function showError(message: string): void {
 
 /** As `showToast`. Call the answer when the message is no longer true. */
 export function openToast(message: string, type: ToastType, duration?: number): TakeBack {
+  if (isTold(message)) return () => {}
   if (type !== 'success') void raiseWindow()
   return putToast(message, type, duration)
 }

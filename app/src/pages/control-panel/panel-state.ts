@@ -9,6 +9,8 @@ export interface PanelState {
   currentTab: TabId
   /** Whether VTube Studio has shown the model since the panel was opened, and still answers. */
   isModelLive: boolean
+  /** VTube Studio has said that it shows no model. `modelInfo` may still tell of the last one, which may only be loading anew. */
+  isStageEmpty: boolean
   modelInfo: LiveModel | null
   hotkeys: readonly HotkeyRecord[]
   /** Null before the first look, empty while VTube Studio shows no model. */
@@ -21,6 +23,7 @@ export function newPanelState(): PanelState {
     isLoading: false,
     currentTab: 'expressions',
     isModelLive: false,
+    isStageEmpty: false,
     modelInfo: null,
     hotkeys: [],
     currentModelId: null,

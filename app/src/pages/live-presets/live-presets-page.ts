@@ -6,7 +6,7 @@ import type { Panel } from '../control-panel/panel.ts'
 import { CPPlaybackCleanup } from '../control-panel/workflow/cleanup/playback-cleanup.ts'
 import type { CPWorkflowTab } from '../control-panel/workflow/workflow-tab.ts'
 import type { AssetRegistry } from './asset-registry.ts'
-import { livePresetModelEffectIdentity } from './calibration/model-effect-identity.ts'
+import { currentLivePresetModelIdentity, type ModelIdentity } from './calibration/model-on-stage.ts'
 import { PresetCatalogue } from './catalogue.ts'
 import { DependencyInstaller } from './install/installer.ts'
 import type { DependencyInstallResult, InstallOptions } from './install/records.ts'
@@ -89,13 +89,9 @@ export class LivePresetsPage {
     return this.cp
   }
 
-  /** The cards tell what presets do for the model on stage. While the panel is closed, nobody else looks which it is. */
-  async lookAtModel(): Promise<void> {
-    const hasEffects = this.livePresets.some(preset => livePresetModelEffectIdentity(preset).hasModelSpecificEffects)
-    if (!hasEffects || this.cp.isActive()) return
-    const panel = await this.ensureControlPanelRuntimeReady()
-    await panel.refreshModelContext({ notifyTabs: false, reason: 'live-presets' })
-    this.view.render()
+  /** The cards tell what presets do for it. */
+  get modelOnStage(): ModelIdentity {
+    return currentLivePresetModelIdentity(this.cp)
   }
 
   async getWorkflowTab(): Promise<CPWorkflowTab | null> {

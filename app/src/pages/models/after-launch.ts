@@ -5,11 +5,18 @@ import { i18n } from '../../services/i18n.ts'
 import { showWarning } from '../../utils/toast.ts'
 import { modelStyleRuntime } from '../control-panel/model-styles/style-runtime.ts'
 
-/** What follows once the model stands in VTube Studio. True when the control panel was entered. */
-export async function modelsEnterControlPanelAfterSuccessfulLaunch(modelName = '', sourceType = ''): Promise<boolean> {
-  await pageObjects.globalModelOnboarding.handleAfterLaunch({ modelName, sourceType })
+/**
+ * What follows once the model stands in VTube Studio. True when the control panel was entered. Nothing comes over what a
+ * user does who has left the launch in the background.
+ */
+export async function modelsEnterControlPanelAfterSuccessfulLaunch(
+  modelName = '',
+  sourceType = '',
+  isWatched = () => true,
+): Promise<boolean> {
+  await pageObjects.globalModelOnboarding.handleAfterLaunch({ modelName, sourceType, isWatched })
   void restoreSavedStyles()
-  if (!configService.shouldAutoEnterControlPanelAfterLaunch()) return false
+  if (!isWatched() || !configService.shouldAutoEnterControlPanelAfterLaunch()) return false
   try {
     await enterControlPanel()
     return true
@@ -29,8 +36,6 @@ async function restoreSavedStyles(): Promise<void> {
 
 async function enterControlPanel(): Promise<void> {
   const { app, controlPanelPage } = pageObjects
-  // Whoever has gone there during the launch is at work on another tab
-  if (controlPanelPage.isActive()) return
   controlPanelPage.currentTab = 'livePresets'
   await app.enterControlPanel()
 }

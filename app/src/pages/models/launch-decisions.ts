@@ -115,6 +115,11 @@ export function afterDirectSwitch({ switched, sourceType, hasEncryptedModels, is
   return hasEncryptedModels && shouldPrepareEncryptedRuntime(switched) ? 'prepare the model' : 'give up'
 }
 
+/** The catalogue has it, but VTube Studio looks for models only when it starts. */
+export function isNewToVts({ sourceType }: LaunchTarget, { code }: Result): boolean {
+  return sourceType === 'plain' && code === 'MODEL_NOT_AVAILABLE_IN_VTS'
+}
+
 /** Starting everything again helps when VTube Studio has not taken up the encrypted models. */
 export function isWorthAnotherStart({ success, code }: Result): boolean {
   return !success && (code === 'MODEL_NOT_AVAILABLE_IN_VTS' || code === 'ENCRYPTED_RUNTIME_NOT_READY')

@@ -14,6 +14,9 @@ vi.mock('../../utils/toast.ts', () => ({
   showError: (text: string) => bridge.journal.push(`error ${text}`),
 }))
 
+const user = vi.hoisted(() => ({ answers: [] as boolean[] }))
+vi.mock('../../components/choice-dialog.ts', () => ({ showChoices: async () => user.answers.shift() }))
+
 const plain = modelEntry('Inky')
 const encrypted = modelEntry('mochi.dat', { source_type: 'encrypted', product_name: '糯米兔', model_name: 'Mochi' })
 
@@ -409,6 +412,42 @@ test('a launch whose folder went away meanwhile is no success', async () => {
   expect(await modelsLaunchModel(fakePage([plain]), plain.path)).toEqual({ success: false })
 })
 
+test('a model that VTube Studio has not found yet takes a restart', async () => {
+  const emptyStage = {
+    cpGetCurrentModel: { success: false, error: 'No model loaded' },
+    cpGetItems: { success: true, itemsInSceneCount: 0 },
+  }
+  const journal = await launch(plain, { ...emptyStage, loadModelViaApi: [notListed, notListed, ok] }, [plain])
+  expect(journal.filter(act => !act.startsWith('cp'))).toEqual([
+    'checkVtsRunning',
+    'ensureVtsReady',
+    ...load('Inky'),
+    ...load('Inky'),
+    'launchAllModels',
+    ...load('Inky'),
+    'on stage',
+    'success models.launchStartedAndSwitched Inky',
+  ])
+  expect(bridge.calls.find(([name]) => name === 'launchAllModels')?.at(-1)).toBe(true)
+})
+
+test('who has not let the launcher in by mistake is asked until he gives up, and reads no error', async () => {
+  const refused = { success: false, code: 'VTS_PERMISSION_REFUSED', error: 'denied' }
+  user.answers = [true, false]
+  const journal = await launch(plain, { ensureVtsReady: refused }, [plain])
+  expect(journal).toEqual(['checkVtsRunning', 'ensureVtsReady', 'checkVtsRunning', 'ensureVtsReady'])
+})
+
+test('whoever has gone to another page during the launch stays there', async () => {
+  Object.assign(panel, { currentPage: 'models' })
+  handleAfterLaunch.mockImplementationOnce(async ({ isWatched }) => {
+    Object.assign(panel, { currentPage: 'settings' })
+    expect(isWatched()).toBe(false)
+  })
+  await launch(encrypted, { checkVtsRunning: running })
+  expect(panel.enterControlPanel).not.toHaveBeenCalled()
+})
+
 test('a card whose model has gone starts nothing', async () => {
   expect(await launch(modelEntry('Gone'), {}, [plain])).toEqual(['warning 未找到目标模型'])
 })
@@ -421,7 +460,7 @@ test.each([
   'who comes after the launch knows the kind of the model that started %s',
   async (_case, entry, state, sourceType) => {
     await launch(entry, { checkVtsRunning: state })
-    expect(handleAfterLaunch.mock.calls).toEqual([[{ modelName: entry.model_name, sourceType }]])
+    expect(handleAfterLaunch.mock.calls).toMatchObject([[{ modelName: entry.model_name, sourceType }]])
   },
 )
 

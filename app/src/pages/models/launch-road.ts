@@ -1,19 +1,21 @@
 import { delay } from '../../../../shared/async/time-limit.ts'
 import { errorText, type Result } from '../../../../shared/results.ts'
 import type { BackendResult } from '../../../bridge/models.ts'
+import { showChoices } from '../../components/choice-dialog.ts'
 import { apiService } from '../../services/api-service.ts'
 import { configService } from '../../services/config-service.ts'
 import { i18n } from '../../services/i18n.ts'
 import { showError, showSuccess, showWarning } from '../../utils/toast.ts'
 import { askBeforeRestart } from '../control-panel/live/ask-before-restart.ts'
 import { modelsEnterControlPanelAfterSuccessfulLaunch } from './after-launch.ts'
-import { Launch } from './launch.ts'
+import { isRefusal, Launch } from './launch.ts'
 import {
   afterDirectSwitch,
   type Cause,
   causeOf,
   findAgain,
   isLeftOut,
+  isNewToVts,
   isWorthAnotherStart,
   modelNameOfProduct,
   namesToTry,
@@ -109,7 +111,10 @@ export async function launchEncryptedModelFull(
 async function run(page: LaunchPage, road: () => Promise<Result>): Promise<Result> {
   if (!(await modelsValidateVtsPathBeforeLaunch(page))) return { success: false }
   try {
-    return await road()
+    for (;;) {
+      const result = await road()
+      if (!isRefusal(result) || !(await asksAgain())) return result
+    }
   } catch (error) {
     console.error('[Models] launch:', error)
     page.hideProgress()
@@ -117,6 +122,20 @@ async function run(page: LaunchPage, road: () => Promise<Result>): Promise<Resul
     showError(`启动出错: ${reason}`)
     return { success: false, error: reason }
   }
+}
+
+/** Who has clicked "Deny" by mistake need not begin anew. */
+async function asksAgain(): Promise<boolean> {
+  const answer = await showChoices<boolean>(() => ({
+    art: 'spot-plug.svg',
+    title: i18n.t('vts.refused'),
+    paragraphs: [i18n.t('launch.allowNext')],
+    choices: [
+      { answer: false, text: i18n.t('common.cancel'), look: 'btn-ghost' },
+      { answer: true, text: i18n.t('cp.retry'), look: 'btn-primary' },
+    ],
+  }))
+  return answer === true
 }
 
 async function takeDirectRoad(launch: Launch): Promise<Result> {
@@ -142,7 +161,9 @@ async function takeDirectRoad(launch: Launch): Promise<Result> {
     case 'prepare the model':
       return prepareAndSwitch(launch)
     case 'give up':
-      return launch.fail(switched, showWarning, 'models.vtsSwitchFailedRetry')
+      return isNewToVts(target, switched)
+        ? restartForModel(launch, switched)
+        : launch.fail(switched, showWarning, 'models.vtsSwitchFailedRetry')
   }
 }
 
@@ -168,7 +189,24 @@ async function prepareAndSwitch(launch: Launch): Promise<Result> {
   page.updateProgress('加密链路已准备，正在切换目标模型...', 85)
   const loaded = await switchModel(launch, afterPreparation)
   if (loaded.success) return succeed(launch, loaded, 'models.launchStartedAndSwitched')
+  if (isNewToVts(launch.target, loaded)) return restartForModel(launch, loaded)
   return launch.fail(loaded, showError, 'models.runtimeReadySwitchFailed')
+}
+
+/** Brings a model that VTube Studio will only find when it starts anew. Nobody has to be told of his own No. */
+async function restartForModel(launch: Launch, missing: Result): Promise<Result> {
+  const { page, start } = launch
+  if (!(await askBeforeRestart('newModels'))) {
+    page.hideProgress()
+    return missing
+  }
+  page.updateProgress('模型未加载，重启 VTS...', 50)
+  const restarted = await start.restartVts()
+  if (!restarted.success) return reportRuntimeFailure(launch, restarted, '启动失败: ')
+  if (pageHasEncryptedModels(page)) watchDrive(launch, restarted)
+  const loaded = await switchAfterStart(launch)
+  if (loaded.success) return succeed(launch, loaded, 'models.launchStartedAndSwitched')
+  return launch.fail(loaded, showError, 'models.vtsStartedSwitchFailed')
 }
 
 async function takeFullRoad(launch: Launch): Promise<Result> {
@@ -239,7 +277,7 @@ async function succeed(launch: Launch, loaded: Result, text: string): Promise<Re
   page.hideProgress()
   showSuccess(i18n.t(text, { model }))
   modelsHandleProjectionFileInUseWarning(page, launch.heldFile)
-  await modelsEnterControlPanelAfterSuccessfulLaunch(model, target.sourceType)
+  await modelsEnterControlPanelAfterSuccessfulLaunch(model, target.sourceType, launch.isWatched)
   return loaded
 }
 

@@ -1,6 +1,7 @@
 import type { Result } from '../../../../shared/results.ts'
 import type { ModelCatalogEntry } from '../../../bridge/models.ts'
 import { features } from '../../config/features.ts'
+import { pageObjects } from '../../js/page-objects.ts'
 import { configService } from '../../services/config-service.ts'
 import { i18n } from '../../services/i18n.ts'
 import { VtsStart } from '../../services/vts-start.ts'
@@ -17,6 +18,7 @@ export class Launch {
   readonly start: VtsStart
   /** A result that tells of a model file held open by another program, which did not stop the launch. */
   heldFile: object | undefined
+  readonly #startedOn = pageObjects.app.currentPage
 
   constructor(page: LaunchPage, target: LaunchTarget) {
     this.page = page
@@ -32,6 +34,12 @@ export class Launch {
     return { name: this.displayName, picture: this.page.models.find(isTarget)?.iconBase64 ?? '' }
   }
 
+  /** Its user may have left it in the background, and be at work elsewhere. */
+  readonly isWatched = (): boolean => {
+    const { app, controlPanelPage } = pageObjects
+    return app.currentPage === this.#startedOn && !controlPanelPage.isActive()
+  }
+
   /** VTube Studio shows the model. */
   arrive(): void {
     configService.addRecentModel(this.displayName)
@@ -45,14 +53,19 @@ export class Launch {
   /** Ends the launch with a message that names the reason. Nobody has to be told that he has ended it himself. */
   fail<Failed extends Answer>(result: Failed, show: (message: string) => void, text: string): Failed {
     this.page.hideProgress()
-    if (result.cancelled !== true) show(i18n.t(text, { reason: modelsResultReason(result) }))
+    if (result.cancelled !== true && !isRefusal(result)) show(i18n.t(text, { reason: modelsResultReason(result) }))
     return result
   }
 
   /** The same with a message that begins in Chinese; its user reads it in another language. */
   failInChinese<Failed extends Result>(result: Failed, show: (message: string) => void, opening: string): Failed {
     this.page.hideProgress()
-    show(opening + modelsPlainReason(result))
+    if (!isRefusal(result)) show(opening + modelsPlainReason(result))
     return result
   }
+}
+
+/** The user has not let the launcher in. He is asked about that, whatever the launch had got to. */
+export function isRefusal({ code }: Result): boolean {
+  return code === 'VTS_PERMISSION_REFUSED'
 }

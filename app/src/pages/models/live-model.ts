@@ -11,6 +11,8 @@ export interface LiveModel {
   readonly name: string
 }
 
+const endingMs = 2000
+
 /** Follows which model VTube Studio shows, as long as somebody can see the answer. */
 export class LiveModelWatch {
   current: LiveModel | null = null
@@ -26,8 +28,13 @@ export class LiveModelWatch {
     this.#onChange = onChange
   }
 
-  /** Looks only while this is in sight. */
+  /** Looks only while this is in sight, and at once when VTube Studio tells that something is new. */
   watchOver(page: HTMLElement): void {
+    launcher.onVtsChange(({ isConnected }) => {
+      this.#poll.lookNow()
+      // Who is being closed still runs for a moment
+      if (!isConnected) setTimeout(() => this.#poll.lookNow(), endingMs)
+    })
     const see = (isSeen: boolean) => {
       this.#isSeen = isSeen
       this.#decide()

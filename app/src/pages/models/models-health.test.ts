@@ -10,6 +10,7 @@ const here = { exists: true }
 const gone = { exists: false }
 const running = { success: true, vts_running: true }
 const newPage = () => ({
+  vtsPath: 'D:\\VTS',
   _vfsHealthCheckDelayTimer: null,
   _vfsHealthCheckTimer: null,
   _vfsHealthCheckWarned: false,
@@ -54,6 +55,8 @@ test.each<[string, object, number, number]>([
   await vi.advanceTimersByTimeAsync(1 + 9 * 15_000)
   stopVfsHealthCheck(page)
   expect(checks()).toBe(expectedChecks)
+  // Another VTube Studio than the one that reads the drive says nothing
+  for (const [name, folder] of bridge.calls) if (name === 'checkVtsRunning') expect(folder).toBe('D:\\VTS')
   expect(showMessageBox).toHaveBeenCalledTimes(warnings)
 })
 

@@ -1,7 +1,7 @@
 import { isRecord } from '../../../../shared/records.ts'
 import { payloadOf } from '../../../../shared/results.ts'
 import { showMessageBox } from '../../components/message-box.ts'
-import { features } from '../../config/features.ts'
+import { i18n } from '../../services/i18n.ts'
 import { raiseWindow } from '../../utils/raise-window.ts'
 import type { ModelsPage } from './models-page.ts'
 
@@ -13,7 +13,7 @@ const missesForWarning = 2
 
 type WatchingPage = Pick<
   ModelsPage,
-  '_vfsHealthCheckDelayTimer' | '_vfsHealthCheckTimer' | '_vfsHealthCheckWarned' | '_vfsHealthCheckInFlight'
+  'vtsPath' | '_vfsHealthCheckDelayTimer' | '_vfsHealthCheckTimer' | '_vfsHealthCheckWarned' | '_vfsHealthCheckInFlight'
 >
 
 /** Watches the virtual drive after a launch. VTube Studio cannot read encrypted models without it. */
@@ -23,7 +23,8 @@ export function startVfsHealthCheck(page: WatchingPage, driveLetter: string): vo
   console.log(`[VFS Health] checks of ${driveLetter}: begin in 30 s`)
   page._vfsHealthCheckDelayTimer = setTimeout(() => {
     page._vfsHealthCheckDelayTimer = null
-    const watch = { driveLetter, timer: setInterval(() => check(page, watch), period), misses: 0 }
+    const timer = setInterval(() => check(page, watch), period)
+    const watch = { driveLetter, folder: page.vtsPath ?? '', timer, misses: 0 }
     page._vfsHealthCheckTimer = watch.timer
   }, firstWait)
 }
@@ -37,6 +38,8 @@ export function stopVfsHealthCheck(page: WatchingPage): void {
 
 interface Watch {
   readonly driveLetter: string
+  /** Of the VTube Studio that reads its models there; another one may go on running without the drive. */
+  readonly folder: string
   readonly timer: Timer
   misses: number
 }
@@ -46,7 +49,7 @@ async function check(page: WatchingPage, watch: Watch): Promise<void> {
   if (page._vfsHealthCheckInFlight) return
   page._vfsHealthCheckInFlight = true
   try {
-    const state = await stateOf(watch.driveLetter)
+    const state = await stateOf(watch)
     if (page._vfsHealthCheckTimer === watch.timer) follow(page, watch, state)
   } catch (error) {
     console.error('[VFS Health]', error)
@@ -74,48 +77,18 @@ function follow(page: WatchingPage, watch: Watch, state: DriveState): void {
 /** `released`: gone together with VTube Studio, as it should be. */
 type DriveState = 'present' | 'released' | 'missing'
 
-async function stateOf(driveLetter: string): Promise<DriveState> {
+async function stateOf({ driveLetter, folder }: Watch): Promise<DriveState> {
   const { exists } = await launcher.checkDriveExists(driveLetter)
   if (exists) return 'present'
-  const answer: unknown = await launcher.checkVtsRunning()
+  const answer: unknown = await launcher.checkVtsRunning(folder)
   const state = payloadOf(answer)
   const isKnown = isRecord(answer) && answer.success !== false && state.success !== false
   return isKnown && state.vts_running === false ? 'released' : 'missing'
 }
 
-/** The text follows the edition, not the chosen language. */
 export async function modelsShowVfsDriveDropWarning(driveLetter: string): Promise<void> {
-  const lines = features.isCN() ? chineseWarning(driveLetter) : englishWarning(driveLetter)
   void raiseWindow()
-  await showMessageBox({ text: lines.join('\n') })
-}
-
-function chineseWarning(letter: string): string[] {
-  return [
-    `⚠️ 虚拟硬盘 ${letter}: 似乎已掉线`,
-    '',
-    `请打开"我的电脑"检查是否存在 ${letter}: 盘。`,
-    '',
-    '如果没有，说明虚拟硬盘启动失败或已断开，VTS中的加密模型将无法正常使用。',
-    '',
-    '建议：',
-    '• 重新启动模型',
-    '• 如果问题反复出现，请在「设置」中选择「使用V1启动器」，V1版本更稳定',
-  ]
-}
-
-function englishWarning(letter: string): string[] {
-  return [
-    `⚠️ Virtual drive ${letter}: appears to be disconnected`,
-    '',
-    `Please open "My Computer" and check if drive ${letter}: exists.`,
-    '',
-    'If not, the virtual drive has failed or disconnected, and encrypted models in VTS will not work properly.',
-    '',
-    'Suggestions:',
-    '• Restart models',
-    '• If this keeps happening, go to Settings and use "V1 Launcher" for better stability',
-  ]
+  await showMessageBox({ text: i18n.t('models.driveLost', { letter: driveLetter }) })
 }
 
 export const modelsHealth = { modelsShowVfsDriveDropWarning }

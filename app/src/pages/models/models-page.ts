@@ -4,12 +4,12 @@ import type { BackendResult, ModelCatalogEntry } from '../../../bridge/models.ts
 import { icon } from '../../components/icon.ts'
 import { showView } from '../../components/show-view.ts'
 import { pageContainer } from '../../js/page-containers.ts'
-import { pageObjects } from '../../js/page-objects.ts'
 import { apiService } from '../../services/api-service.ts'
 import { configService } from '../../services/config-service.ts'
 import { i18n } from '../../services/i18n.ts'
 import { showToast } from '../../utils/toast.ts'
 import { vtsBar } from '../../vts-away/vts-away.ts'
+import { startVts } from '../control-panel/live/readiness.ts'
 import type { Entries } from './catalogue-cache.ts'
 import { CurrentLaunch } from './current-launch.ts'
 import { downloadFigures } from './download-figures.ts'
@@ -256,7 +256,7 @@ export class ModelsPage implements LaunchPage {
   #frame(): TemplateResult {
     const isMissing = this.isVtsMissing
     return html`
-      ${this.#liveModel.isClosed ? vtsBar('closed', () => void pageObjects.app.enterControlPanel()) : nothing}
+      ${this.#liveModel.isClosed ? vtsBar('closed', () => void startVts()) : nothing}
       <header class="page-header has-subline">
         <h1 class="page-title">${i18n.t('models.pageTitle')}</h1>
         <div class="page-subline">

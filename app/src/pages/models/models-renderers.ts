@@ -45,7 +45,7 @@ export function modelSections(models: Entries, count: number, stateOf: StateOf):
         `
   return html`
     ${section(i18n.t('models.encryptedSection'), 'primary', encrypted.slice(0, count))}
-    ${section(flags.isCN ? 'VTS 普通模型' : 'VTS Models', 'secondary', plain.slice(0, Math.max(0, count - encrypted.length)))}
+    ${section(i18n.t('models.vtsSection'), 'secondary', plain.slice(0, Math.max(0, count - encrypted.length)))}
   `
 }
 
@@ -54,22 +54,20 @@ function isPlainModel(entry: ModelCatalogEntry): boolean {
 }
 
 function modelCard(entry: ModelCatalogEntry, flags: DisplayFlags, state: CardState): TemplateResult {
-  if (entry.corrupted) return corruptedCard(entry, flags)
+  if (entry.corrupted) return corruptedCard(entry)
   if (isPlainModel(entry)) return plainCard(entry, flags, state)
   return flags.isCN ? detailedCard(entry, flags, state) : basicCard(entry, flags, state)
 }
 
-/** These texts follow the edition, as the reason does that the backend gives. */
-function corruptedCard(entry: ModelCatalogEntry, { isCN }: DisplayFlags): TemplateResult {
-  const [reason, advice] = isCN
-    ? [entry.corrupt_error || '文件损坏', '请从购买模型的地方重新下载并安装']
-    : [entry.corrupt_error_en || 'File corrupted', 'Please re-download and install from where you purchased the model']
+function corruptedCard(entry: ModelCatalogEntry): TemplateResult {
+  const reasons = { 'zh-CN': entry.corrupt_error, 'en-US': entry.corrupt_error_en, 'ja-JP': entry.corrupt_error_ja }
+  const reason = reasons[i18n.getLanguage()] || i18n.t('models.fileCorrupted')
   return cardFrame(entry, 'model-corrupted', {
     state: 'idle',
     placeholder: 'ERR',
     name: `${entry.name ?? ''}.dat`,
-    badge: html`<span class="model-type-badge danger">Corrupted</span>`,
-    details: html`<div class="model-info danger-text"><strong>${reason}</strong><br />${advice}</div>`,
+    badge: html`<span class="model-type-badge danger">${i18n.t('model.corrupted')}</span>`,
+    details: html`<div class="model-info danger-text"><strong>${reason}</strong><br />${i18n.t('models.downloadAgain')}</div>`,
   })
 }
 
@@ -252,7 +250,7 @@ function resetButton(entry: ModelCatalogEntry, name: string, hint: string): Temp
 export const modelsRenderers = {
   getModelsFeatureFlags,
   buildModelCardHtml: (entry: ModelCatalogEntry) => markupOf(modelCard(entry, getModelsFeatureFlags(), 'idle')),
-  buildCorruptedModelCard: (entry: ModelCatalogEntry, flags: DisplayFlags) => markupOf(corruptedCard(entry, flags)),
+  buildCorruptedModelCard: (entry: ModelCatalogEntry) => markupOf(corruptedCard(entry)),
   buildPlainModelCard: (entry: ModelCatalogEntry, flags: DisplayFlags) => markupOf(plainCard(entry, flags, 'idle')),
   buildBasicModelCard: (entry: ModelCatalogEntry, flags: DisplayFlags) => markupOf(basicCard(entry, flags, 'idle')),
   buildDetailedModelCard: (entry: ModelCatalogEntry, flags: DisplayFlags) =>

@@ -102,7 +102,7 @@ export class ProgressBox {
     return html`
       <div data-state=${isCounting ? 'running' : 'waiting'}>
         <div class="progress-line">
-          <span id="progress-text" role="status">${translateProgressMessage(text)}</span>
+          <span id="progress-text" role="status">${withoutNoTime(translateProgressMessage(text))}</span>
           ${isCounting ? html`<span>${Math.round(percent)}%</span>` : nothing}
         </div>
         <div class="progress">
@@ -112,6 +112,11 @@ export class ProgressBox {
       </div>
     `
   }
+}
+
+/** Some texts tell how long a step has taken so far. */
+function withoutNoTime(text: string): string {
+  return text.replace(/\s*[(（]0(s|秒)[)）]$/, '')
 }
 
 /** The one step that happens in another window. */

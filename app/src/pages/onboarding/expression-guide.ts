@@ -10,14 +10,20 @@ import { waitForExpressionHotkeys } from './wait-for-hotkeys.ts'
 export interface LaunchedModel {
   readonly modelName?: string
   readonly sourceType?: string
+  /** False once the user has turned to something else. */
+  readonly isWatched?: () => boolean
 }
 
 /** Shows the shortcuts of an encrypted model that has just come on stage. Ends when the user has closed them. */
-export async function handleAfterLaunch({ modelName = '', sourceType = '' }: LaunchedModel = {}): Promise<void> {
-  if (sourceType !== 'encrypted') return
+export async function handleAfterLaunch({
+  modelName = '',
+  sourceType = '',
+  isWatched = () => true,
+}: LaunchedModel = {}): Promise<void> {
+  if (sourceType !== 'encrypted' || !isWatched()) return
   try {
     const read = await waitForExpressionHotkeys()
-    if (read) await showExpressionGuide(read.model ?? {}, read.hotkeys, modelName)
+    if (read && isWatched()) await showExpressionGuide(read.model ?? {}, read.hotkeys, modelName)
   } catch (error) {
     console.warn('[GlobalOnboarding] failed:', error)
     showWarning(errorText(error) || i18n.t('globalOnboarding.failed'))
@@ -37,7 +43,8 @@ async function showExpressionGuide(model: Model, hotkeys: readonly Hotkey[], fal
   expressionGuidesShowing.add(key)
   expressionGuideLastShownAt.set(key, Date.now())
   try {
-    const name = model.modelName || model.vtsModelName || fallbackName
+    // As its card calls it, which need not be VTube Studio's name
+    const name = fallbackName || model.modelName || model.vtsModelName || ''
     const answer = await new GuideDialog({ name, picture: pictureOf(fallbackName), hotkeys }).open()
     if (answer?.dismiss) configService.setExpressionGuideDismissed(key, true)
   } finally {

@@ -93,6 +93,8 @@ test('what an earlier order has paid for meanwhile is not ordered again', async 
 })
 
 test('a code proves only the address it went to', async () => {
+  form.edit('email', 'first')
+  expect(form.emailStatus.text).toBe('请先验证邮箱，确保能收到订单邮件。')
   await confirm({ email: mail })
   form.edit('email', `other-${mail}`)
   expect(form.emailStatus.text).toBe('邮箱已修改，请重新发送并验证验证码。')

@@ -67,6 +67,7 @@ export class PurchaseForm {
   readonly #owner: PurchaseFormOwner
   /** For the address in the field; null until one is on its way. */
   #sentCode: { readonly id: string } | null = null
+  #hasAskedForCode = false
   /** By address. */
   readonly #sending = new SingleFlightByKey<boolean>()
   readonly #verifying = new SingleFlight<boolean>()
@@ -98,7 +99,7 @@ export class PurchaseForm {
     this.isSendingCode = false
     this.#sentCode = null
     this.purchaseEmailVerified = false
-    this.#setStatus('邮箱已修改，请重新发送并验证验证码。')
+    if (this.#hasAskedForCode) this.#setStatus('邮箱已修改，请重新发送并验证验证码。')
   }
 
   /** True when a code is on its way. */
@@ -147,6 +148,7 @@ export class PurchaseForm {
     const email = this.#email
     if (!this.#isEmailGiven('请先填写邮箱地址')) return false
     this.isSendingCode = true
+    this.#hasAskedForCode = true
     this.#setStatus('正在发送验证码...')
     const answer = await apiService.shopSendEmailCode(email, i18n.getLanguage())
     if (email !== this.#email) return false

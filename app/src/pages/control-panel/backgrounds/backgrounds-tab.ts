@@ -183,8 +183,8 @@ export class CPBackgroundsTab extends CPCardTab<BackgroundEntry> {
     return true
   }
 
-  importBackgrounds(): Promise<void> {
-    return importAssets('backgrounds', this.t('cp.pickBackgroundAssets'), () => this._fetchBackgrounds({ force: true }))
+  importBackgrounds(): Promise<unknown> {
+    return importAssets(this, 'backgrounds', this.t('cp.pickBackgroundAssets'), () => this._fetchBackgrounds({ force: true }))
   }
 
   editAlias(id: string, fileName = ''): Promise<void> {

@@ -1,5 +1,4 @@
 import { html, type TemplateResult } from 'lit-html'
-import { emptyState } from '../../../components/empty-state.ts'
 import { showSuccess } from '../../../utils/toast.ts'
 import { addCard, type CardPlace } from '../cards/card.ts'
 import { cardResource } from '../cards/card-resources.ts'
@@ -238,7 +237,7 @@ export class CPCamerasTab extends CPCardTab<CameraRecord> {
         hint: this.t('cp.cameras.addCardHint'),
         className: 'cp-cam-card cp-cam-create-card',
       }),
-      emptyFolder: emptyState({ message: this.t('cp.folder.empty'), icon: 'camera' }),
+      opensAlone: true,
       ...(isOpen ? {} : { below: officialSection(isCollapsed, officialCards) }),
     })
   }

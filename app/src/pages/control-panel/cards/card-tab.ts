@@ -41,8 +41,8 @@ export interface CardGrid<Card> {
   readonly repeatsFavoriteFolders?: boolean
   /** Where not all folders have a card here. */
   readonly folders?: readonly Folder[]
-  /** An open folder takes the place of everything else, and shows this while it has no cards. */
-  readonly emptyFolder?: TemplateResult
+  /** An open folder takes the place of everything else. */
+  readonly opensAlone?: boolean
   /** Stands below the other sections, with cards of its own. */
   readonly below?: TemplateResult | typeof nothing
   /** Nothing but the card that adds others. Usual where there are no cards, whatever folders there are. */
@@ -118,7 +118,7 @@ export abstract class CPCardTab<Card> extends CPTabBase {
   /** Favourites, folders and the other cards. */
   protected cardGrid(grid: CardGrid<Card>): TemplateResult {
     const { tabId } = this.kind
-    const { addCard = nothing, isEmpty = grid.cards.length === 0 } = grid
+    const { addCard = nothing, isEmpty = grid.cards.length === 0, opensAlone = false } = grid
     if (isEmpty) return this.cardArea(html`<div class="cp-grid-cards">${addCard}</div>`)
     const idOf = (card: Card) => this.idOf(card)
     const arrangement = arrange({
@@ -130,7 +130,7 @@ export abstract class CPCardTab<Card> extends CPTabBase {
       isFavoriteFolder: ({ id }) => cpUserData.isFavorite(tabId, folderDataKey(id)),
       openFolderId: this._activeFolderId,
       repeatsFavoriteFolders: grid.repeatsFavoriteFolders ?? false,
-      opensAlone: grid.emptyFolder !== undefined,
+      opensAlone,
     })
     const titles = {
       favorites: this.t('cp.favorites'),
@@ -143,7 +143,8 @@ export abstract class CPCardTab<Card> extends CPTabBase {
       cardAt: (card, place) => this.cardAt(card, place),
       folderCard: folder => this.folderCard(folder),
       addCard,
-      emptyFolder: grid.emptyFolder,
+      opensAlone,
+      isFolderEmpty: this._activeFolderId !== null && this.#isEmpty(this._activeFolderId),
       titles: { ...titles, ...grid.titles },
       gridIds: grid.gridIds ?? { assets: `cp-${tabId}-raw-grid`, folder: `cp-${tabId}-folder-grid` },
       countsAssets: grid.countsAssets ?? false,
@@ -264,6 +265,11 @@ export abstract class CPCardTab<Card> extends CPTabBase {
 
   getFolderMembers(folderId: string): readonly string[] {
     return this._folderStore.getMembers(this.folderKey(), folderId)
+  }
+
+  #isEmpty(folderId: string): boolean {
+    const members = new Set(this.getFolderMembers(folderId))
+    return !this.allCards().some(card => members.has(this.idOf(card)))
   }
 
   async createFolder(): Promise<void> {

@@ -1,5 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { emptyState } from '../../../components/empty-state.ts'
 import { i18n } from '../../../services/i18n.ts'
 import type { Folder } from '../folder-store.ts'
 import type { Arrangement } from './arrangement.ts'
@@ -14,8 +15,10 @@ export interface SectionsView<Card> {
   readonly folderCard: (folder: Folder) => TemplateResult
   /** Stands first in the lowest grid. */
   readonly addCard: TemplateResult | typeof nothing
-  /** Takes the place of the grid in a folder without cards. */
-  readonly emptyFolder: TemplateResult | undefined
+  /** An open folder takes the place of everything else, also of the card that adds others while it is empty. */
+  readonly opensAlone: boolean
+  /** Whether the open folder has no cards at all, and not only none that are shown now. */
+  readonly isFolderEmpty: boolean
   readonly titles: SectionTitles
   /** Ids of the lowest grid, by what it shows, where others look for it. */
   readonly gridIds: { readonly assets: string; readonly folder: string }
@@ -93,9 +96,16 @@ function folderInside<Card>({ folder, cards }: Main<Card, 'folder'>, view: Secti
     ${hasOthers ? divider : nothing}
     <section class="cp-grid-section cp-grid-section-folder-inside">
       ${heading({ title: folder.name, sign: html`${back}${sign('folder', '📁')}`, count: cards.length, className: 'cp-expr-folder-enter-header' })}
-      ${cards.length > 0 ? grid : (view.emptyFolder ?? grid)}
+      ${cards.length > 0 || !view.opensAlone ? grid : nothing}
+      ${view.isFolderEmpty ? emptyFolder() : nothing}
     </section>
   `
+}
+
+/** The cards that belong in it stand outside. */
+function emptyFolder(): TemplateResult {
+  const [title, message] = [i18n.t('cp.folder.empty'), i18n.t('cp.folder.howToFill')]
+  return emptyState({ icon: 'folder-open', title, message })
 }
 
 interface Heading {

@@ -113,7 +113,7 @@ test('what VTube Studio does late is no failure', async () => {
   expect([await ended, lit()]).toEqual([expect.objectContaining(off), ''])
 })
 
-test('a double click is two clicks, not three', async () => {
+test('the event of a double click triggers nothing after its clicks', async () => {
   const card = { dataset: { hotkeyId: 'a' } }
   const name = { closest: (selector: string) => (selector === '.cp-card' ? card : null) }
   const event = { target: name } as unknown as MouseEvent

@@ -3,7 +3,7 @@ import { permissionQuestion, permissionRefusal } from '../../../../../shared/per
 import { inBoth } from '../../../../../shared/text.ts'
 import { apiService } from '../../../services/api-service.ts'
 import { tellsOfLostVts } from '../../../services/late-answer.ts'
-import { closeToasts } from '../../../utils/toast.ts'
+import { closeToasts, tellElsewhere } from '../../../utils/toast.ts'
 import type { VtsAway } from '../../../vts-away/vts-away.ts'
 import { modelsPage } from '../../models/models-page.ts'
 import type { PanelParts } from '../panel-parts.ts'
@@ -21,9 +21,16 @@ export class PanelAway {
   /** Since when it runs without an answer, and whether it was closed before. */
   #silence: { since: number; wasClosed: boolean } | null = null
   #isStarting = false
+  /** The panel says why VTube Studio does not answer. Messages would only say it again, for each thing that fails. */
+  #endQuiet = () => {}
 
   constructor(parts: AwayParts) {
     this.#parts = parts
+  }
+
+  /** Nobody is on stage any more. A VTube Studio that is only silent still shows its model. */
+  get hasEnded(): boolean {
+    return this.reason === 'missing' || this.reason === 'closed' || this.reason === 'starting'
   }
 
   /** At each drawing of the panel, and at its end. */
@@ -31,6 +38,7 @@ export class PanelAway {
     if (this.#isStarting || isLost === (this.#silence !== null)) return
     this.#silence = isLost ? { since: Date.now(), wasClosed: false } : null
     this.reason = null
+    this.#endQuiet()
     if (isLost) this.#poll.start()
     else {
       this.#poll.stop()
@@ -71,7 +79,10 @@ export class PanelAway {
       wasClosed: silence.wasClosed,
       silentFor: Date.now() - silence.since,
     })
-    if (this.reason !== before) this.#parts.screen.drawFrame()
+    if (this.reason === before) return
+    this.#endQuiet()
+    if (this.reason) this.#endQuiet = tellElsewhere(tellsOfLostVts)
+    this.#parts.screen.drawFrame()
   }
 }
 

@@ -2,6 +2,7 @@ import { render } from 'lit-html'
 import { emptyState } from '../../../components/empty-state.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { isTransportError } from '../../../services/late-answer.ts'
+import { stage } from '../../../stage/stage.ts'
 import type { TabId } from '../panel.ts'
 import type { PanelParts } from '../panel-parts.ts'
 import { type Cover, panelView } from './panel-view.ts'
@@ -48,7 +49,7 @@ export class PanelFrame {
     const { root, state, navigation, view, lock, recovery, away } = this.#parts
     away.follow(recovery.isRunning)
     const picture = {
-      modelName: state.modelInfo?.modelName ?? '',
+      modelName: state.isStageEmpty || away.hasEnded ? '' : (state.modelInfo?.modelName ?? ''),
       isModelLive: state.isModelLive,
       isModelKnown: state.currentModelId !== null || recovery.isRunning,
       lostBecause: recovery.lastResult,
@@ -57,6 +58,7 @@ export class PanelFrame {
       entries: navigation.entries(state.currentTab),
       currentTab: state.currentTab,
       cover: this.#coverNow(),
+      playing: stage.show?.script ?? null,
     }
     root.classList.toggle('cp-is-interaction-locked', lock.notice !== null)
     render(panelView(picture), root)
@@ -100,11 +102,14 @@ export class PanelFrame {
 
   /** Why VTube Studio is away says more than the error that told of it, and is known in a moment. */
   #coverNow(): Cover | null {
-    const { away } = this.#parts
+    const { away, state } = this.#parts
     const cover = this.#cover
-    if (away.reason) return { kind: 'away', reason: away.reason, help: () => void away.help() }
+    const isBar = usableAlone.has(state.currentTab)
+    if (away.reason) return { kind: 'away', reason: away.reason, isBar, help: () => void away.help() }
+    if (isBar && cover?.kind === 'error') return null
     const isLost = cover?.kind === 'error' && isTransportError(cover.message)
-    return isLost ? { kind: 'loading', isPatient: false } : cover
+    if (isLost) return { kind: 'loading', isPatient: false }
+    return cover ?? (state.isStageEmpty && tabsOfModel.has(state.currentTab) ? { kind: 'no-model' } : null)
   }
 
   /** An error takes the focus away from the tab, which gets it back afterwards. */
@@ -122,6 +127,12 @@ export class PanelFrame {
     return this.#parts.root.querySelector('#cp-content')
   }
 }
+
+/** With these a show is prepared, also while VTube Studio is closed, and what plays is ended. */
+const usableAlone: ReadonlySet<TabId> = new Set(['livePresets', 'workflow', 'settings'])
+
+/** All that they hold belongs to the model on stage. */
+const tabsOfModel: ReadonlySet<TabId> = new Set(['expressions', 'modelStyles'])
 
 function launcherPages(): HTMLElement | null {
   return document.querySelector('.app-shell')

@@ -2,6 +2,7 @@ import { bindNavDrag } from '../../../components/sidebar/nav-drag.ts'
 import { bindNavKeys } from '../../../components/sidebar/nav-keys.ts'
 import type { DropPosition } from '../../../components/sidebar/nav-layout.ts'
 import { bindResizeHandle } from '../../../components/sidebar/resize-handle.ts'
+import { stage } from '../../../stage/stage.ts'
 import { accountPage } from '../../account/account-page.ts'
 import type { Panel, TabId } from '../panel.ts'
 import type { PanelParts } from '../panel-parts.ts'
@@ -40,6 +41,7 @@ export class PanelShell {
     }
     if (list) bindNavDrag(list, move)
     if (list) bindNavKeys(list, move)
+    stage.watch(draw)
     window.addEventListener('languageChanged', () => screen.redraw())
     window.addEventListener('account-profile-changed', () => screen.redraw())
   }

@@ -1,10 +1,15 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
+import { classMap } from 'lit-html/directives/class-map.js'
+import { emptyState } from '../../../components/empty-state.ts'
 import { icon } from '../../../components/icon.ts'
 import { features } from '../../../config/features.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { inUserLanguage } from '../../../services/user-language.ts'
-import { type VtsAway, vtsAway } from '../../../vts-away/vts-away.ts'
+import { stage } from '../../../stage/stage.ts'
+import { type VtsAway, vtsAway, vtsBar } from '../../../vts-away/vts-away.ts'
 import { accountName } from '../../account/signed-in.ts'
+import { nameOf } from '../workflow/list/script-list.ts'
+import type { WorkflowScript } from '../workflow/records.ts'
 import { sidebarWidth } from './view-settings.ts'
 
 /** What the frame of the panel shows at a moment. The tab draws itself into the content area. */
@@ -21,6 +26,8 @@ export interface PanelPicture {
   readonly entries: readonly TemplateResult[]
   readonly currentTab: string
   readonly cover: Cover | null
+  /** The workflow on stage, also that of a live preset. It goes on with its music whatever VTube Studio does. */
+  readonly playing: WorkflowScript | null
 }
 
 /** What lies over the tab, which stays as it is below: its place, its focus and its sound. */
@@ -28,11 +35,17 @@ export type Cover =
   /** `isPatient`: there are cards to be seen, which a short wait would only make flicker. */
   | { readonly kind: 'loading'; readonly isPatient: boolean }
   | { readonly kind: 'error'; readonly message: string }
-  | { readonly kind: 'away'; readonly reason: VtsAway; readonly help: () => void }
+  | { readonly kind: 'no-model' }
+  /** `isBar`: only over the lower edge of a tab that can be used all the same. */
+  | { readonly kind: 'away'; readonly reason: VtsAway; readonly isBar: boolean; readonly help: () => void }
 
-/** The tab below shows what is no longer true. */
-function isBlocking(cover: Cover | null): boolean {
-  return cover?.kind === 'error' || cover?.kind === 'away'
+function isBar(cover: Cover | null): boolean {
+  return cover?.kind === 'away' && cover.isBar
+}
+
+/** What the panel has shown is no longer true. */
+function isOutdated(cover: Cover | null): boolean {
+  return cover !== null && cover.kind !== 'loading'
 }
 
 export function panelView(picture: PanelPicture): TemplateResult {
@@ -49,7 +62,7 @@ export function panelView(picture: PanelPicture): TemplateResult {
           `
           : nothing
       }
-      <div class="cp-body ${sidebar.isCollapsed ? 'cp-sidebar-collapsed' : ''}" style="--cp-sidebar-width: ${sidebar.width}px">
+      <div class="cp-body ${classMap({ 'cp-sidebar-collapsed': sidebar.isCollapsed, 'has-vts-bar': isBar(cover) })}" style="--cp-sidebar-width: ${sidebar.width}px">
         <nav class="cp-sidebar" id="cp-tabs" aria-label=${i18n.t('cp.enterBtn')}>
           ${sidebarToggle(sidebar.isCollapsed)}
           ${shareActions()}
@@ -58,8 +71,8 @@ export function panelView(picture: PanelPicture): TemplateResult {
         <div class="cp-sidebar-resize" id="cp-sidebar-resize" role="separator" aria-orientation="vertical" tabindex="0"
           aria-valuemin=${sidebarWidth.min} aria-valuemax=${sidebarWidth.max} aria-valuenow=${sidebar.width}
           title=${i18n.t('cp.nav.resizeSidebar')}></div>
-        <main class="cp-content" id="cp-content" data-active-tab=${currentTab} .inert=${isBlocking(cover)}></main>
-        ${cover ? coverView(cover, picture.lostBecause) : nothing}
+        <main class="cp-content" id="cp-content" data-active-tab=${currentTab} .inert=${isOutdated(cover) && !isBar(cover)}></main>
+        ${cover ? coverView(cover, picture) : nothing}
       </div>
     </div>
   `
@@ -72,7 +85,7 @@ function topBar(picture: PanelPicture): TemplateResult {
       <div class="cp-model">
         <span class="icon" aria-hidden="true">🎭</span>
         <span class="cp-model-name">${modelName || i18n.t(isModelKnown ? 'cp.noModelLoaded' : 'cp.loading')}</span>
-        ${isBlocking(cover) ? nothing : stageBadge(picture)}
+        ${isOutdated(cover) ? nothing : stageBadge(picture)}
       </div>
       ${features.isEnabled('showAccountEntry') ? accountButton() : nothing}
       <button class="btn btn-ghost cp-btn-refresh" type="button" data-cp-action="refresh" title=${i18n.t('cp.refresh')}>
@@ -123,18 +136,23 @@ function shareActions(): TemplateResult {
   `
 }
 
-function coverView(cover: Cover, lastResult: string | null): TemplateResult {
+function coverView(cover: Cover, { lostBecause, playing }: PanelPicture): TemplateResult {
+  const stop = playing ? stopButton(playing) : nothing
   if (cover.kind === 'loading') {
     return html`
       <div class="cp-cover ${cover.isPatient ? 'is-patient' : ''}">
-        <div class="cp-panel-loading" role="status"><span class="spinner"></span>${i18n.t('cp.loading')}</div>
+        <div class="cp-panel-loading" role="status"><span class="spinner"></span>${i18n.t('cp.loading')}${stop}</div>
       </div>
     `
   }
+  if (cover.kind === 'no-model') {
+    return html`<div class="cp-cover">${emptyState({ icon: 'users-round', message: i18n.t('cp.noModelLoaded') })}</div>`
+  }
   if (cover.kind === 'away') {
+    if (cover.isBar) return vtsBar(cover.reason, cover.help)
     const waits = cover.reason === 'closed' || cover.reason === 'off'
     const more = html`<small class="cp-vts-auto-retry cp-vts-auto-retry-detail">${i18n.t('cp.vtsAutoRetry')}</small>`
-    return html`<div class="cp-cover">${vtsAway(cover.reason, cover.help, waits ? more : undefined)}</div>`
+    return html`<div class="cp-cover">${vtsAway(cover.reason, cover.help, html`${waits ? more : nothing}${stop}`)}</div>`
   }
   return html`
     <div class="cp-cover">
@@ -142,13 +160,22 @@ function coverView(cover: Cover, lastResult: string | null): TemplateResult {
         <span class="icon" aria-hidden="true">⚠️</span>
         <span role="alert">${inUserLanguage(cover.message)}</span>
         <div class="cp-vts-auto-retry">
-          <span class="spinner"></span><span class="cp-vts-auto-retry-detail">${retryText(lastResult === cover.message ? null : lastResult)}</span>
+          <span class="spinner"></span><span class="cp-vts-auto-retry-detail">${retryText(lostBecause === cover.message ? null : lostBecause)}</span>
         </div>
         <button class="btn cp-btn-refresh" type="button">
           <span class="icon" aria-hidden="true">🔄</span>${i18n.t('cp.retry')}
         </button>
+        ${stop}
       </div>
     </div>
+  `
+}
+
+/** The tab below, where another one may stand, cannot be reached. */
+function stopButton(script: WorkflowScript): TemplateResult {
+  return html`
+    <button class="btn btn-live" type="button" @click=${() => stage.stop()}
+    >${icon('square-filled', '■')}${i18n.t('workflow.stop')} · ${nameOf(script)}</button>
   `
 }
 

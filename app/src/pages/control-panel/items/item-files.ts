@@ -49,8 +49,8 @@ export function isCopy(fileName: string): boolean {
   return /_copy_\d+(\.[^./\\]+)?$/i.test(fileName)
 }
 
-export function importItems(known: KnownItems): Promise<void> {
-  return importAssets('items', i18n.t('cp.pickItemAssets'), () => known.fetch({ force: true }))
+export function importItems(tab: CPTabBase, known: KnownItems): Promise<unknown> {
+  return importAssets(tab, 'items', i18n.t('cp.pickItemAssets'), () => known.fetch({ force: true }))
 }
 
 /** Makes a page that plays the film. Only the user himself can bring a page on stage, and there are two ways to do it. */

@@ -15,6 +15,7 @@ import { instanceOf, itemOf, listOf, savedScene, startItemsTest } from './fake-i
 import { duplicateItem } from './item-files.ts'
 import { CPItemsTab } from './items-tab.ts'
 import { KnownItems } from './known-items.ts'
+import { ItemSceneEditorDialog } from './scenes/scene-editor-dialog.ts'
 import { sceneResource } from './scenes/scene-resource.ts'
 
 let tab: CPItemsTab
@@ -293,3 +294,23 @@ test('a copy stands beside its original, also where nothing was ever sorted', as
   await duplicateItem('fan.png', known)
   expect(cpUserData.getSortOrder('items')).toEqual(['fan.png', 'fan_copy_1.png', 'mug.png'])
 })
+
+test.each([
+  ['items', 1],
+  ['cameras', 0],
+] as const)(
+  'the settings of a scene, which take a moment, open only where they were asked for: on %s',
+  async (currentTab, times) => {
+    const read = Promise.withResolvers<object>()
+    const panel = startItemsTest({ cpGetItemSceneEditor: read.promise })
+    tab = new CPItemsTab(Object.assign(panel, { isActive: () => true }))
+    const open = vi.spyOn(ItemSceneEditorDialog, 'open').mockResolvedValue(true)
+    const card = { dataset: { itemSceneId: 'tea' } }
+    const button = { closest: (selector: string) => (selector === '[data-item-filter]' ? null : card) }
+    tab.handleClick({ target: button } as unknown as MouseEvent)
+    panel.currentTab = currentTab
+    read.resolve({ success: true, sceneKey: 'tea', items: [] })
+    await vi.advanceTimersByTimeAsync(0)
+    expect(open).toHaveBeenCalledTimes(times)
+  },
+)

@@ -148,7 +148,7 @@ export class CPItemsTab extends CPWorkflowItemsTab {
     tab: {
       'refresh-items': () => this._fetchItems({ force: true }),
       'unload-all-items': () => this.unloadAllItems(),
-      'import-items': () => importItems(this.stage.known),
+      'import-items': () => importItems(this, this.stage.known),
     },
     card: {
       'duplicate-item': id => this.#copies.run(id, () => duplicateItem(id, this.stage.known)),

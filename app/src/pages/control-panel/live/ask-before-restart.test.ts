@@ -24,6 +24,6 @@ test.each([
 ])('with %s on stage the user is asked only when viewers would notice', async (_what, answers, isAsked) => {
   bridge.reset(answers)
   showChoices.mockClear()
-  expect(await askBeforeRestart('encryptedModels')).toBe(!isAsked)
+  expect(await askBeforeRestart('newModels')).toBe(!isAsked)
   expect(showChoices).toHaveBeenCalledTimes(isAsked ? 1 : 0)
 })

@@ -60,7 +60,7 @@ const questions = {
     maySilence: true,
   },
   /** They come to a VTube Studio that was running before. */
-  encryptedModels: {
+  newModels: {
     ...usual,
     title: 'cp.restart.modelsTitle',
     paragraphs: ['cp.restart.modelsWhy', 'cp.restart.offStage'],

@@ -4,12 +4,18 @@ import { FakePanel, hotkeysOf, noConnection, noModel } from './fake-panel.ts'
 
 const { bridge } = await vi.hoisted(() => import('../../../services/fake-bridge.ts'))
 
-vi.mock('../../models/models-page.ts', () => ({
-  modelsPage: { vtsPath: 'D:\\VTS', selectVtsDirectory: async () => void bridge.journal.push('choose a folder') },
-}))
+vi.mock('../../models/models-page.ts', () => {
+  const modelsPage = { vtsPath: 'D:\\VTS', selectVtsDirectory: async () => void bridge.journal.push('choose a folder') }
+  Object.assign(globalThis, { modelsPage })
+  return { modelsPage }
+})
 vi.mock('../../../utils/loading-overlay.ts', () => ({ showLoading: () => {}, hideLoading: () => {} }))
 vi.mock('../../../utils/toast.ts', () => ({
   closeToasts: () => {},
+  tellElsewhere: () => {
+    bridge.journal.push('quiet')
+    return () => bridge.journal.push('loud')
+  },
   showSuccess: (text: string) => bridge.journal.push(`success ${text}`),
   showWarning: (text: string) => bridge.journal.push(`warning ${text}`),
 }))
@@ -221,6 +227,33 @@ describe('VTube Studio', () => {
     expect(news('error', 'draw')).toEqual([`error ${noConnection.error}`, 'draw expressions'])
   })
 
+  test('tells of another model, or of none: nobody has to wait for the next look', async () => {
+    await openOn('inky')
+    bridge.answers.cpGetCurrentModel = noModel
+    panel.monitor.hear({ isConnected: true })
+    await vi.advanceTimersByTimeAsync(0)
+    expect(panel.state).toMatchObject({ isModelLive: false, isStageEmpty: true })
+
+    Object.assign(bridge.answers, { cpGetHotkeys: hotkeysOf('nimbus'), cpGetCurrentModel: hotkeysOf('nimbus') })
+    panel.monitor.hear({ isConnected: true })
+    await vi.advanceTimersByTimeAsync(0)
+    expect(panel.state).toMatchObject({ isModelLive: true, isStageEmpty: false, currentModelId: 'nimbus' })
+  })
+
+  test.each([
+    ['closed while the panel waits for a model', false, true],
+    ['cut off for a moment while it loads one', true, false],
+  ])('is %s', async (_what, vts_running, isRecovering) => {
+    await openOn('inky')
+    Object.assign(bridge.answers, { cpGetHotkeys: noConnection, cpGetCurrentModel: noConnection })
+    bridge.answers.checkVtsRunning = { success: true, vts_running }
+    void panel.context.waitForModelContext('nimbus')
+    panel.monitor.hear({ isConnected: false })
+    await vi.advanceTimersByTimeAsync(1000)
+    expect(panel.recovery.isRunning).toBe(isRecovering)
+    await vi.advanceTimersByTimeAsync(12_000)
+  })
+
   test('is closed while the panel waits for a model: the monitor makes up for its rest', async () => {
     await openOn('inky')
     Object.assign(bridge.answers, { cpGetHotkeys: noConnection, cpGetCurrentModel: noConnection })
@@ -229,6 +262,16 @@ describe('VTube Studio', () => {
     await vi.advanceTimersByTimeAsync(13_000)
     expect(panel.recovery.isRunning).toBe(true)
   })
+})
+
+test('the panel tells why VTube Studio is away, and no message repeats it', async () => {
+  await openOn('inky')
+  Object.assign(bridge.answers, { cpGetHotkeys: noConnection, checkVtsRunning: { success: true, vts_running: false } })
+  panel.recovery.start('test', noConnection.error)
+  await vi.advanceTimersByTimeAsync(0)
+  bridge.answers.cpGetHotkeys = hotkeysOf('inky')
+  await vi.advanceTimersByTimeAsync(2500)
+  expect(news('quiet', 'loud')).toEqual(['quiet', 'loud'])
 })
 
 test('nothing is started where VTube Studio is missing and its user chooses no other folder', async () => {

@@ -86,7 +86,7 @@ export class LiveContext {
 
   #takeOverEmptyStage({ rerenderActiveTab }: ContextRefreshOptions): void {
     const { state, registry, screen } = this.#parts
-    Object.assign(state, { isModelLive: false, modelInfo: null, hotkeys: [], currentModelId: '' })
+    Object.assign(state, { isModelLive: false, isStageEmpty: true, modelInfo: null, hotkeys: [], currentModelId: '' })
     registry.getTab('models')?.showOnStage('')
     screen.drawFrame()
     // The tab on screen is the one that gets the clicks, so it changes only when it is drawn
@@ -151,6 +151,7 @@ export class LiveContext {
   #store({ model, hotkeys }: ModelAnswer): void {
     const { state, screen } = this.#parts
     state.isModelLive = true
+    state.isStageEmpty = false
     state.modelInfo = { ...model }
     state.hotkeys = hotkeys.map(hotkey => ({ ...hotkey }))
     screen.drawFrame()

@@ -1,7 +1,8 @@
 import { Poll } from '../../../../../shared/async/poll.ts'
+import type { VtsChange } from '../../../../bridge/events.ts'
 import { apiService } from '../../../services/api-service.ts'
 import { i18n } from '../../../services/i18n.ts'
-import { isNoModelResult } from '../../../services/late-answer.ts'
+import { isNoModelResult, isVtsClosed } from '../../../services/late-answer.ts'
 import { showSuccess } from '../../../utils/toast.ts'
 import type { PanelParts } from '../panel-parts.ts'
 import { reapplyModelStyles } from './model-styles-replay.ts'
@@ -14,16 +15,19 @@ const checkMs = 1000
 type MonitorParts = Pick<PanelParts, 'state' | 'registry' | 'screen' | 'guard' | 'context' | 'recovery'>
 
 /**
- * Notices when the user changes the model in VTube Studio itself. It does not rest while the window is covered: the new
- * model needs its colours back.
+ * Notices when the user changes the model in VTube Studio itself, or closes it. VTube Studio tells most of it, and the looks
+ * find what it has not told. They do not rest while the window is covered: the new model needs its colours back.
  */
 export class ModelMonitor {
   readonly #parts: MonitorParts
   readonly #poll = new Poll(checkMs, () => this.#lookWhenDue())
   #dueAt = 0
+  /** The connection has ended, and there is no other yet. */
+  #isCutOff = false
 
   constructor(parts: MonitorParts) {
     this.#parts = parts
+    launcher.onVtsChange(change => this.hear(change))
   }
 
   start(): void {
@@ -35,11 +39,25 @@ export class ModelMonitor {
     this.#poll.stop()
   }
 
+  hear({ isConnected }: VtsChange): void {
+    this.#isCutOff = !isConnected
+    this.#dueAt = 0
+    this.#poll.lookNow()
+  }
+
   async #lookWhenDue(): Promise<void> {
+    if (this.#isCutOff) await this.#noticeEnd()
     if (this.#mustRest || Date.now() < this.#dueAt) return
     // Timers are not exact, and a check that comes a little early must not cost another one
     this.#dueAt = Date.now() + intervalMs - checkMs / 2
     await this.#look()
+  }
+
+  /** Whoever waits for a model keeps the looks back, but of a closed VTube Studio he waits in vain. */
+  async #noticeEnd(): Promise<void> {
+    const { state, guard, recovery } = this.#parts
+    const mayEnd = () => this.#isCutOff && state.isActive && !guard.isApplying && !recovery.isRunning
+    if (mayEnd() && (await isVtsClosed()) && mayEnd()) recovery.start('vts-closed', '')
   }
 
   async #look(): Promise<void> {
@@ -63,12 +81,13 @@ export class ModelMonitor {
     return !state.isActive || state.isLoading || isSwitching || guard.isApplying || context.isBusy || recovery.isRunning
   }
 
-  /** Without a model the panel keeps what it shows: VTube Studio may only be loading. */
+  /** The panel keeps what it knows of the last model: VTube Studio may only be loading it anew. */
   #noteStage(modelID: string): void {
     const { state, registry, screen } = this.#parts
     const isModelLive = modelID !== ''
     if (state.isModelLive === isModelLive) return
     state.isModelLive = isModelLive
+    state.isStageEmpty = !isModelLive
     registry.getTab('models')?.showOnStage(modelID)
     screen.drawFrame()
   }

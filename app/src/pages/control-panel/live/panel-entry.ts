@@ -31,6 +31,7 @@ export class PanelEntry {
     if (!entry.current) return
     if (!isOpen || !runtime.isUnchanged) {
       await ensureVtsStarted({
+        isAwaited: () => entry.current,
         failed: (reason, error) => recovery.schedule(reason, error),
         left: () => this.exit(),
       })

@@ -1,5 +1,4 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { modelsPage } from '../../models/models-page.ts'
 import { ensureEncryptedRuntime, ensureVtsStarted, isNonBlockingRuntimeFailure } from './readiness.ts'
 
 const { bridge } = await vi.hoisted(() => import('../../../services/fake-bridge.ts'))
@@ -11,7 +10,8 @@ vi.mock('./ask-before-restart.ts', () => ({
     return user.agrees
   },
 }))
-vi.mock('../../models/models-page.ts', () => ({ modelsPage: { vtsPath: null } }))
+const modelsPage: { vtsPath: string | null } = { vtsPath: null }
+Object.assign(globalThis, { modelsPage })
 let stopWaiting: () => void
 vi.mock('../../../utils/loading-overlay.ts', () => ({
   showLoading: (text: string, onStop: () => void) => {
@@ -22,6 +22,8 @@ vi.mock('../../../utils/loading-overlay.ts', () => ({
 }))
 vi.mock('../../../utils/toast.ts', () => ({ showWarning: (text: string) => bridge.journal.push(`warning ${text}`) }))
 
+const closed = { success: true, vts_running: false }
+const listenerOf = () => ({ isAwaited: () => true, failed: vi.fn(), left: vi.fn() })
 const covered = ['covered by cp.preparingEncryptedRuntime', 'prepareEncryptedRuntime']
 
 beforeEach(() => {
@@ -75,11 +77,11 @@ test.each([
 })
 
 test('why VTube Studio does not start is said and passed on', async () => {
-  bridge.reset({ ensureVtsReady: { success: false, error: 'Steam is closed' } })
-  const listener = { failed: vi.fn(), left: vi.fn() }
+  bridge.reset({ checkVtsRunning: closed, ensureVtsReady: { success: false, error: 'Steam is closed' } })
+  const listener = listenerOf()
   await ensureVtsStarted(listener)
   expect(listener.failed).toHaveBeenCalledWith('vts-launch-failed', 'Steam is closed')
-  expect(bridge.journal.slice(1)).toEqual(['ensureVtsReady', 'warning Steam is closed', 'uncovered'])
+  expect(bridge.journal.slice(2)).toEqual(['ensureVtsReady', 'warning Steam is closed', 'uncovered'])
 
   modelsPage.vtsPath = null
   bridge.reset()
@@ -88,29 +90,47 @@ test('why VTube Studio does not start is said and passed on', async () => {
 })
 
 test.each([true, false])('a VTube Studio that lets nobody in restarts only when its user agrees: %s', async agrees => {
-  bridge.reset({ ensureVtsReady: [{ success: false, code: 'VTS_API_OFF', error: 'API off' }, { success: true }] })
+  const answers = [{ success: false, code: 'VTS_API_OFF', error: 'API off' }, { success: true }]
+  bridge.reset({ checkVtsRunning: closed, ensureVtsReady: answers })
   user.agrees = agrees
-  const listener = { failed: vi.fn(), left: vi.fn() }
+  const listener = listenerOf()
   await ensureVtsStarted(listener)
-  const again = ['covered by cp.startingVtsForControlPanel', 'ensureVtsReady']
-  expect(bridge.journal.slice(1)).toEqual([
+  const again = ['covered by cp.startingVtsForControlPanel', 'ensureVtsReady', 'uncovered']
+  expect(bridge.journal.slice(2)).toEqual([
     'ensureVtsReady',
     'uncovered',
     'asked before pluginApi',
     ...(agrees ? again : []),
-    'uncovered',
   ])
-  expect(bridge.calls.map(([, , , , keepsOpen]) => keepsOpen)).toEqual(agrees ? [true, undefined] : [true])
+  expect(bridge.calls.slice(1).map(([, , , , keepsOpen]) => keepsOpen)).toEqual(agrees ? [true, undefined] : [true])
   expect(listener.failed).toHaveBeenCalledTimes(agrees ? 0 : 1)
 })
 
 test('whoever does not want to wait for VTube Studio goes elsewhere and hears no more of it', async () => {
-  bridge.reset({ ensureVtsReady: { success: false, error: 'Steam is closed' } })
-  const listener = { failed: vi.fn(), left: vi.fn() }
+  const answer = Promise.withResolvers()
+  bridge.reset({ checkVtsRunning: closed, ensureVtsReady: answer.promise })
+  const listener = listenerOf()
   const starting = ensureVtsStarted(listener)
+  await vi.waitFor(() => expect(bridge.journal).toContain('ensureVtsReady'))
   stopWaiting()
+  answer.resolve({ success: false, error: 'Steam is closed' })
   await starting
   expect(listener.left).toHaveBeenCalledOnce()
   expect(listener.failed).not.toHaveBeenCalled()
-  expect(bridge.journal.slice(1)).toEqual(['ensureVtsReady', 'uncovered'])
+  expect(bridge.journal.slice(2)).toEqual(['ensureVtsReady', 'uncovered'])
+})
+
+test.each([
+  ['answers at once', 0, true, []],
+  ['takes its time', 5000, true, ['covered by cp.startingVtsForControlPanel', 'uncovered']],
+  ['takes its time, and nobody waits for it any more', 5000, false, []],
+] as const)('one that runs already and %s', async (_case, time, isAwaited, expected) => {
+  vi.useFakeTimers()
+  const answer = new Promise(resolve => setTimeout(() => resolve({ success: true }), time))
+  bridge.reset({ checkVtsRunning: { success: true, vts_running: true }, ensureVtsReady: answer })
+  const starting = ensureVtsStarted({ ...listenerOf(), isAwaited: () => isAwaited })
+  await vi.advanceTimersByTimeAsync(time)
+  await starting
+  expect(bridge.journal).toEqual(['checkVtsRunning', 'ensureVtsReady', ...expected])
+  vi.useRealTimers()
 })

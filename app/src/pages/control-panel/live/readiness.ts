@@ -1,6 +1,8 @@
+import { SingleFlight } from '../../../../../shared/async/single-flight.ts'
 import { permissionQuestion } from '../../../../../shared/permission-question.ts'
 import { errorText, failure, type Result } from '../../../../../shared/results.ts'
 import { inBoth } from '../../../../../shared/text.ts'
+import { pageObjects } from '../../../js/page-objects.ts'
 import { apiService } from '../../../services/api-service.ts'
 import { configService } from '../../../services/config-service.ts'
 import { i18n } from '../../../services/i18n.ts'
@@ -8,7 +10,6 @@ import { VtsStart } from '../../../services/vts-start.ts'
 import { hideLoading, showLoading } from '../../../utils/loading-overlay.ts'
 import { showWarning } from '../../../utils/toast.ts'
 import { isDriverReason } from '../../models/launch-decisions.ts'
-import { modelsPage } from '../../models/models-page.ts'
 import { modelsHandleProjectionFileInUse } from '../../models/repair.ts'
 import { modelsResultReason } from '../../models/result-reason.ts'
 import { askBeforeRestart } from './ask-before-restart.ts'
@@ -45,7 +46,7 @@ async function prepareInSight(folder: string): Promise<RuntimeReadiness> {
   try {
     const result = await new VtsStart(folder).prepareEncryptedRuntime()
     // Nobody has to be told of his own No
-    if (!result.success && !result.cancelled && !modelsHandleProjectionFileInUse(modelsPage, result)) {
+    if (!result.success && !result.cancelled && !modelsHandleProjectionFileInUse(pageObjects.modelsPage, result)) {
       showWarning(modelsResultReason(result) || i18n.t('cp.encryptedRuntimeFailed'))
     }
     return result
@@ -59,7 +60,19 @@ export function isNonBlockingRuntimeFailure({ cancelled, code, reason }: Runtime
   return cancelled === true || code === 'ALL_DAT_CORRUPTED' || code === 'DECRYPT_FAILED' || isDriverReason(reason)
 }
 
+const starting = new SingleFlight<void>()
+
+/** For the button beside a closed VTube Studio: starts it with its encrypted models, and leaves the user where he is. */
+export function startVts(): Promise<void> {
+  return starting.run(async () => {
+    await ensureEncryptedRuntime({ quietly: false })
+    await ensureVtsStarted({ isAwaited: () => true, failed: () => {}, left: () => {} })
+  })
+}
+
 export interface StartListener {
+  /** False once the user has gone elsewhere: the window is not to be covered then. */
+  isAwaited(): boolean
   /** VTube Studio did not come up. */
   failed(reason: string, error: string): void
   /** The user does not want to wait for it any more. */
@@ -70,11 +83,12 @@ export interface StartListener {
 export async function ensureVtsStarted(listener: StartListener): Promise<void> {
   const folder = vtsFolder()
   if (!folder) return showWarning(i18n.t('models.pleaseSetVts'))
-  const waiting = coverUntilStarted(listener)
+  const { vts_running: isRunning } = await apiService.checkVtsRunning(folder)
+  const waiting = coverUntilStarted(listener, isRunning)
   try {
     const result = await new VtsStart(folder).ensureVtsReady(async () => {
       if (waiting.isOver) return false
-      hideLoading()
+      waiting.uncover()
       const agrees = await askBeforeRestart('pluginApi')
       if (agrees) waiting.cover()
       return agrees
@@ -91,13 +105,28 @@ export async function ensureVtsStarted(listener: StartListener): Promise<void> {
   }
 }
 
+/** One that runs mostly answers sooner, and then nothing was started. */
+const patienceMs = 3000
+
 /** Tells what VTube Studio waits for, as far as its user must see to it, and lets him go elsewhere. */
-function coverUntilStarted({ left }: StartListener) {
+function coverUntilStarted({ isAwaited, left }: StartListener, isRunning: boolean) {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let isCovering = false
+  const say = (text: string) => {
+    clearTimeout(timer)
+    isCovering ||= isAwaited()
+    if (isCovering) showLoading(text, leave)
+  }
   const waiting = {
     isOver: false,
-    cover: () => showLoading(i18n.t('cp.startingVtsForControlPanel'), leave),
+    cover: () => say(i18n.t('cp.startingVtsForControlPanel')),
+    uncover() {
+      clearTimeout(timer)
+      if (isCovering) hideLoading()
+      isCovering = false
+    },
     end() {
-      if (!waiting.isOver) hideLoading()
+      waiting.uncover()
       waiting.isOver = true
       launcher.offProgress(listening)
     },
@@ -107,12 +136,13 @@ function coverUntilStarted({ left }: StartListener) {
     left()
   }
   const listening = launcher.onProgress(({ message }) => {
-    if (message === inBoth(permissionQuestion)) showLoading(message, leave)
+    if (message === inBoth(permissionQuestion)) say(message)
   })
-  waiting.cover()
+  if (isRunning) timer = setTimeout(waiting.cover, patienceMs)
+  else waiting.cover()
   return waiting
 }
 
 function vtsFolder(): string {
-  return modelsPage.vtsPath || configService.getVtsPath() || ''
+  return pageObjects.modelsPage.vtsPath || configService.getVtsPath() || ''
 }

@@ -1,11 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { ImportedShare } from '../../../../bridge/control-panel.ts'
+import type { ImportedShare, VtsModelEntry } from '../../../../bridge/control-panel.ts'
 import { configService } from '../../../services/config-service.ts'
 import { blankState } from '../../../services/cp-state.ts'
 import { cpStateStore } from '../../../services/cp-state-store.ts'
 import type { Panel } from '../panel.ts'
 import { cpUserData } from '../user-data.ts'
 import { CPModelsTab } from './models-tab.ts'
+import { NewModels } from './new-models.ts'
 
 const { bridge } = await vi.hoisted(() => import('../../../services/fake-bridge.ts'))
 
@@ -13,6 +14,9 @@ vi.mock('../../../utils/toast.ts', () => ({
   showSuccess: (text: string) => bridge.journal.push(`success ${text}`),
   showWarning: (text: string) => bridge.journal.push(`warning ${text}`),
 }))
+
+const user = vi.hoisted(() => ({ agrees: false }))
+vi.mock('../live/ask-before-restart.ts', () => ({ askBeforeRestart: async () => user.agrees }))
 
 const models = ['ink', 'nim'].map(modelID => ({ modelID, modelName: `${modelID}!` }))
 const list = { success: true, models, currentModelID: 'ink' }
@@ -130,14 +134,45 @@ test('an import that failed in part tells both', async () => {
     failed: [{ error: 'no model' }],
   }
   bridge.reset({ cpImportAssets: answer, cpGetAvailableModels: list })
+  vi.stubGlobal('modelsPage', {
+    refreshModels: async () => void bridge.journal.push('refresh the launcher’s own list'),
+  })
   await tab.importModels()
   expect(bridge.journal).toEqual([
     'cpImportAssets',
     'cpGetAvailableModels',
     'success cp.importSuccess',
     'warning cp.importPartial: no model',
+    'refresh the launcher’s own list',
   ])
   bridge.reset({ cpImportAssets: { success: false, cancelled: true } })
   await tab.importModels()
   expect(bridge.journal).toEqual(['cpImportAssets'])
+})
+
+test('a share package goes the way of the tab’s import', async () => {
+  const failed = [{ success: false, source_path: 'D:\\panel.zip', code: 'SHARE_PACKAGE' }]
+  bridge.reset({ cpImportAssets: { success: false, importedCount: 0, failed } })
+  const taken = vi.spyOn(tab, 'importTabShare').mockResolvedValue()
+  await tab.importModels()
+  expect(taken).toHaveBeenCalledWith('models', expect.objectContaining({ bundlePath: 'D:\\panel.zip' }))
+  expect(bridge.journal).toEqual(['cpImportAssets'])
+})
+
+test('a model that VTube Studio does not list yet takes a restart, which the user decides', async () => {
+  const known = models as unknown as readonly VtsModelEntry[]
+  const [, ...others] = known
+  const newModels = new NewModels(() => {})
+  newModels.expect(1, others, known)
+  expect(newModels.areMissing).toBe(false)
+
+  newModels.expect(1, known, known)
+  expect(newModels.areMissing).toBe(true)
+  bridge.reset({ launchAllModels: { success: true } })
+  for (const agrees of [false, true]) {
+    user.agrees = agrees
+    await newModels.restart()
+    expect(newModels.areMissing).toBe(!agrees)
+  }
+  expect(bridge.journal).toEqual(['launchAllModels'])
 })

@@ -7,6 +7,7 @@ import type {
   ModelOnStage,
   VtsModelEntry,
 } from '../../../../bridge/control-panel.ts'
+import { pageObjects } from '../../../js/page-objects.ts'
 import { apiService, type FlatAnswer } from '../../../services/api-service.ts'
 import { reasonOf } from '../../../services/user-language.ts'
 import { showSuccess, showWarning } from '../../../utils/toast.ts'
@@ -28,6 +29,7 @@ import { hideModel, isHidden, unhideModels } from './hidden-models.ts'
 import { modelCard, modelKind } from './model-cards.ts'
 import { modelStrategy } from './model-strategy.ts'
 import { modelsToolbar } from './models-toolbar.ts'
+import { NewModels } from './new-models.ts'
 
 declare module '../panel.ts' {
   interface PanelTabs {
@@ -52,6 +54,7 @@ export class CPModelsTab extends CPCardTab<VtsModelEntry> {
   _hasFetched = false
   _needsRefresh = true
   #loadingModelId = ''
+  readonly #newModels = new NewModels(() => this.redraw())
   readonly #reader = new ListReader<ModelList>({
     ask: () => this.#askForList(),
     take: list => this.#takeList(list),
@@ -120,6 +123,7 @@ export class CPModelsTab extends CPCardTab<VtsModelEntry> {
 
   #takeList({ models, currentModelID }: ModelList): void {
     this._models = models
+    this.#newModels.follow(models)
     this._currentModelID = currentModelID
     this._hasFetched = true
     this._needsRefresh = false
@@ -172,6 +176,7 @@ export class CPModelsTab extends CPCardTab<VtsModelEntry> {
       'refresh-models': () => this._fetchModels(),
       'unhide-models': () => this.unhideAllModels(),
       'import-models': () => this.importModels(),
+      'restart-for-models': () => this.#restartForModels(),
     },
     card: {
       'hide-model': id => this.hideModelFromLauncher(id),
@@ -179,8 +184,16 @@ export class CPModelsTab extends CPCardTab<VtsModelEntry> {
     },
   }
 
-  importModels(): Promise<void> {
-    return importAssets('models', this.t('cp.pickModelZip'), () => this._fetchModels())
+  async importModels(): Promise<void> {
+    const before = this._models
+    const count = await importAssets(this, 'models', this.t('cp.pickModelZip'), () => this._fetchModels())
+    this.#newModels.expect(count, before, this._models)
+    if (count > 0) void pageObjects.modelsPage.refreshModels()
+  }
+
+  async #restartForModels(): Promise<void> {
+    await this.#newModels.restart()
+    await this._fetchModels({ force: true })
   }
 
   protected override async afterShareImport(share: ImportedShare): Promise<void> {
@@ -237,6 +250,7 @@ export class CPModelsTab extends CPCardTab<VtsModelEntry> {
     return html`
       <div class="cp-models">
         <div class="cp-toolbar">${modelsToolbar(this, this._models.filter(isHidden).length)}</div>
+        ${this.#newModels.bar()}
         <div class="cp-models-grid" aria-busy=${this.#reader.isAwaited}>
           ${this.#reader.isAwaited ? loadingList(this.t('cp.loadingModels')) : nothing}
           ${this.#list()}

@@ -87,6 +87,13 @@ test('while one preset is on its way the newest wish waits, and those between ar
   ])
 })
 
+test('a new effect begins beside what viewers see, which still shows as on and goes off with a click', async () => {
+  Object.assign(bridge.answers, { cpGetPPEffectsDetail: values, cpDeactivateAllPP: allOff })
+  await tab.openEditor()
+  await tab.togglePreset('Glow')
+  expect(bridge.journal).toEqual(['cpGetPPEffectsDetail', 'cpDeactivateAllPP', 'success cp.ppDeactivated'])
+})
+
 test('a double click brings a preset once', async () => {
   bridge.answers.cpActivatePPPreset = rain
   const first = tab.togglePreset('Rain')

@@ -98,7 +98,7 @@ export class CPPostFXTab extends CPCardTab<string> {
 
   override onVtsLost(): void {
     this._coPanel.onVtsLost()
-    this.#showAllOff()
+    this.#stage.show({ activePreset: '', activeEffectCount: 0 })
   }
 
   // Presets
@@ -124,10 +124,6 @@ export class CPPostFXTab extends CPCardTab<string> {
   /** Also what is still on its way. Who asks tells the user of it. */
   endEffects(fadeTime: number): Promise<FlatAnswer<ActiveEffects> | undefined> {
     return this.#stage.clear(fadeTime)
-  }
-
-  #showAllOff(): void {
-    this.#stage.show({ activePreset: '', activeEffectCount: 0 })
   }
 
   /** What shows goes off, and with it all effects. */
@@ -162,11 +158,10 @@ export class CPPostFXTab extends CPCardTab<string> {
 
   // The editor
 
-  /** For a new effect, which begins with what VTube Studio shows, as if no preset were on. */
+  /** For a new effect, which begins with what VTube Studio shows. */
   async openEditor(): Promise<void> {
     if (!(await this.#mayLeaveEditor())) return
     await this.#editor.keepPicture()
-    this.#showAllOff()
     await this.#editor.open('')
     this.#revealEditor()
   }

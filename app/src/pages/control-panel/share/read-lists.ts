@@ -1,4 +1,5 @@
 import { apiService } from '../../../services/api-service.ts'
+import { isNoModelResult } from '../../../services/late-answer.ts'
 import type { Panel, TabId } from '../panel.ts'
 import { coLightStore } from '../postfx/overlay/co-light-store.ts'
 
@@ -29,7 +30,9 @@ export async function unreadTabs(panel: Pick<Panel, 'getTab'>, tabIds: readonly 
     return tabId in cardTypes && cards.every(({ type }) => type !== cardTypes[tabId as keyof typeof cardTypes])
   }
   const empty = tabIds.filter(isEmpty)
-  return empty.length === 0 || (await apiService.cpGetHotkeys()).success ? [] : empty
+  if (empty.length === 0) return []
+  const answer = await apiService.cpGetHotkeys()
+  return answer.success || isNoModelResult(answer) ? [] : empty
 }
 
 /** As last known, while the backend does not answer. */

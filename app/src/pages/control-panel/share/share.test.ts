@@ -253,9 +253,13 @@ test('what a bundle lacks is told before anybody gets it', async () => {
   const { panel, tab } = await newLauncher({ items: ['hat.png'], backgrounds: ['stage'] })
   const missing = ['hat.png']
   const exportItems = () => tab('items').exportTabShare('items', tab('items')._shareOptions())
-  for (const share of [exportItems, panel.exportControlPanelShare]) {
+  for (const [share, error] of [
+    [exportItems, 'closed'],
+    [panel.exportControlPanelShare, 'closed'],
+    [panel.exportControlPanelShare, 'No model loaded'],
+  ] as const) {
     bridge.answers.cpExportShare = { success: true, assetCount: 1, skippedCount: 1, missing }
-    bridge.answers.cpGetHotkeys = { success: false, error: 'closed' }
+    bridge.answers.cpGetHotkeys = { success: false, error }
     await share()
   }
   const told = bridge.journal.filter(text => text.startsWith('warning'))
@@ -263,6 +267,7 @@ test('what a bundle lacks is told before anybody gets it', async () => {
     ['cp.share.leftOut'],
     // VTube Studio has told of no models yet
     ['cp.share.unread', 'cp.share.leftOut'],
+    ['cp.share.leftOut'],
   ])
 })
 

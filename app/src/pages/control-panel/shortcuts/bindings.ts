@@ -39,12 +39,13 @@ export function shortcutOf({ tabId, key }: Binding): ShortcutRecord | null {
   return WorkflowShortcutSupport.readShortcut(cpUserData.getMeta(tabId, key).shortcut)
 }
 
-/** Takes the combination away from whatever had it. Null unbinds. */
-export function bind(binding: Binding, shortcut: ShortcutRecord | null): void {
-  for (const other of shortcut ? bindingsOf(shortcut) : []) {
-    if (other.tabId !== binding.tabId || other.key !== binding.key) save(other, null)
-  }
+/** Takes the combination away from whatever had it, and gives that. Null unbinds. */
+export function bind(binding: Binding, shortcut: ShortcutRecord | null): readonly Binding[] {
+  const isOther = ({ tabId, key }: Binding) => tabId !== binding.tabId || key !== binding.key
+  const losers = shortcut ? bindingsOf(shortcut).filter(isOther) : []
+  for (const loser of losers) save(loser, null)
   save(binding, shortcut)
+  return losers
 }
 
 /** All that the combination is bound to, in the order of the tabs. */

@@ -1,4 +1,5 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { useTexts } from '../../../i18n/use-texts.ts'
 import { blankState } from '../../../services/cp-state.ts'
 import { cpStateStore } from '../../../services/cp-state-store.ts'
 import type { Panel, TabId } from '../panel.ts'
@@ -12,6 +13,8 @@ const keyG = { ...keyF, code: 'KeyG' }
 let journal: string[]
 let shown: { isActive: boolean; currentTab: TabId; dialogs: number }
 let shortcuts: CPCardShortcutManager
+
+beforeAll(() => useTexts('en-US'))
 
 beforeEach(() => {
   Object.assign(cpStateStore.state, blankState())
@@ -31,9 +34,11 @@ vi.mock('../workflow/run/executor.ts', () => ({
 }))
 
 vi.mock('../../../utils/toast.ts', () => ({
-  showSuccess: () => {},
+  showSuccess: (text: string) => journal.push(text),
   showWarning: (text: string) => journal.push(`warning ${text}`),
 }))
+
+vi.mock('./shortcut-dialog.ts', () => ({ openDialog: async () => ({ action: 'save', shortcut: keyF }) }))
 
 /** Items have operations of their own; everything else is played like a step of a workflow. */
 const inky = { moduleId: 'models', type: 'model', id: 'a:b', name: 'Inky', canTrigger: true }
@@ -92,6 +97,20 @@ test('a combination has one owner: the last one', async () => {
   expect(journal).toEqual(['play models model a:b'])
 })
 
+test('who takes keys away hears from whom', async () => {
+  shown.currentTab = 'settings'
+  const give = (shortcutTab: string, shortcutKind: string, more: object) =>
+    shortcuts.configureFromButton(panel, { dataset: { shortcutTab, shortcutKind, ...more } } as unknown as HTMLElement)
+  await give('items', 'resource', { shortcutType: 'item', shortcutId: 'hat', shortcutName: 'Hat' })
+  await give('items', 'action', { shortcutActionId: 'unload-all', shortcutName: 'Remove All Items' })
+  await give('models', 'resource', { shortcutType: 'model', shortcutId: 'a:b', shortcutName: 'Inky' })
+  expect(journal).toEqual([
+    'Ctrl+F now belongs to “Hat”',
+    'Ctrl+F now belongs to “Remove All Items”, and no longer to “Hat”',
+    'Ctrl+F now belongs to “Inky”, and no longer to “Remove All Items”',
+  ])
+})
+
 test('effects and lights answer a key as they answer a click, which tells how it went', async () => {
   bind({ tabId: 'postfx', key: resourceKey('postfx', 'Glow') }, keyF)
   bind({ tabId: 'postfx', key: resourceKey('co_light', 'win_game') }, keyG)
@@ -133,7 +152,7 @@ test('a key works before its tab was opened, and says so when VTube Studio does 
   expect(await press()).toBe(true)
   tabs.models.answers = true
   expect(await press()).toBe(true)
-  expect(journal).toEqual(['warning cp.waitingForVts', 'play models model a:b'])
+  expect(journal).toEqual(['warning Waiting for VTube Studio', 'play models model a:b'])
 })
 
 test('while a card runs, no other begins, and a key that is held runs it once', async () => {

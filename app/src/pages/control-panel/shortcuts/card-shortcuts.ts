@@ -14,7 +14,8 @@ import {
   resourceShortcut,
   shortcutOf,
 } from './bindings.ts'
-import { runAction, runCard } from './run.ts'
+import { boundNotice } from './bound-notice.ts'
+import { labelOfAction, runAction, runCard } from './run.ts'
 import { openDialog } from './shortcut-dialog.ts'
 import * as WorkflowShortcutSupport from './shortcut-support.ts'
 import { isUnread, readUnread } from './unread-cards.ts'
@@ -47,8 +48,8 @@ export class CPCardShortcutManager {
     if (answer.action === 'clear') bind({ tabId, key }, null)
     else {
       const shortcut = { ...answer.shortcut, label: WorkflowShortcutSupport.label(answer.shortcut) }
-      bind({ tabId, key }, shortcut)
-      showSuccess(i18n.t('workflow.shortcutBoundNotice', { name, shortcut: shortcut.label }))
+      const losers = bind({ tabId, key }, shortcut)
+      showSuccess(boundNotice(name, shortcut.label, namesOf(losers, page)))
     }
     redraw(page)
     return true
@@ -124,6 +125,15 @@ function cardOf(bindings: readonly Binding[], page: Panel): TabResource | null {
     if (card) return card
   }
   return null
+}
+
+/** Of what has a card or button now. */
+function namesOf(bindings: readonly Binding[], page: Panel): readonly string[] {
+  const nameOf = (binding: Binding) => {
+    const actionId = actionIdOf(binding)
+    return actionId === null ? cardOf([binding], page)?.name : labelOfAction(binding.tabId, actionId)
+  }
+  return bindings.flatMap(binding => nameOf(binding) || [])
 }
 
 function resourcesOf(tab: CPTabBase | undefined, tabId: TabId): readonly TabResource[] {

@@ -1,17 +1,32 @@
+import { i18n } from '../../../services/i18n.ts'
 import type { Panel } from '../panel.ts'
 import type { TabResource } from '../resource.ts'
 import { WorkflowExecutor } from '../workflow/run/executor.ts'
 
+interface ToolbarAction {
+  /** As its button calls it. */
+  readonly label: string
+  readonly run: (page: Panel) => Promise<unknown> | undefined
+}
+
 /** What toolbar buttons do, by tab and action. */
-const toolbarActions: Readonly<Record<string, ((page: Panel) => Promise<unknown> | undefined) | undefined>> = {
-  'expressions deactivate-all': page => page.getTab('expressions')?.deactivateAllExpressions(),
-  'items unload-all': page => page.getTab('items')?.unloadAllItems(),
-  'postfx deactivate-all': page => page.getTab('postfx')?.deactivateAll(),
+const toolbarActions: Readonly<Record<string, ToolbarAction | undefined>> = {
+  'expressions deactivate-all': {
+    label: 'cp.deactivateAll',
+    run: page => page.getTab('expressions')?.deactivateAllExpressions(),
+  },
+  'items unload-all': { label: 'cp.unloadAllItems', run: page => page.getTab('items')?.unloadAllItems() },
+  'postfx deactivate-all': { label: 'cp.ppDeactivateAll', run: page => page.getTab('postfx')?.deactivateAll() },
 }
 
 /** The tab itself tells how it went. */
 export async function runAction(page: Panel, tabId: string, actionId: string): Promise<void> {
-  await toolbarActions[`${tabId} ${actionId}`]?.(page)
+  await toolbarActions[`${tabId} ${actionId}`]?.run(page)
+}
+
+export function labelOfAction(tabId: string, actionId: string): string {
+  const label = toolbarActions[`${tabId} ${actionId}`]?.label
+  return label ? i18n.t(label) : ''
 }
 
 type Run = (page: Panel, id: string) => Promise<unknown> | undefined

@@ -123,7 +123,7 @@ export class FakeHost extends CPPlaybackTab {
       prepareWorkflowStartModelStyles: async () => this.answers.get('own styles') ?? { success: true },
     })
     vi.spyOn(apiService, 'cpTriggerHotkey').mockImplementation(op('expression') as never)
-    vi.spyOn(apiService, 'cpGetCurrentModel').mockResolvedValue({ success: true } as never)
+    vi.spyOn(apiService, 'cpGetCurrentModel').mockResolvedValue({ success: true, model: this.cp.modelInfo } as never)
   }
 
   /** Begins a new journal, whose times count from now. */

@@ -112,4 +112,6 @@ export interface StepDisplay {
   readonly color: string
   /** Its target is gone. */
   readonly missing: boolean
+  /** The model must take over its target first. */
+  readonly needsReload: boolean
 }

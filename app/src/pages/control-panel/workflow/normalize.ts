@@ -9,7 +9,7 @@ import type {
   WorkflowScript,
   WorkflowStep,
 } from './records.ts'
-import { arrangement, stepColor } from './step-types.ts'
+import { arrangement, noStyle, stepColor } from './step-types.ts'
 import { laneIdOf, workflowNormalizeTracks } from './tracks.ts'
 import { filledText, lengthOr, numberOr, presentText } from './values.ts'
 
@@ -89,7 +89,7 @@ export function normalizedStep(raw: UnknownRecord): WorkflowStep {
     params: copyOf(raw.params),
     meta: copyOf(raw.meta),
     uiColor: stepColor(raw.uiColor),
-    uiIcon: filledText(raw.uiIcon) || '[]',
+    uiIcon: filledText(raw.uiIcon) || noStyle.icon,
   }
 }
 

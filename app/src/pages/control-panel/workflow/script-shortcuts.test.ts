@@ -34,7 +34,7 @@ test('a combination belongs to the workflow that got it last', () => {
   const [one, two] = store.listScripts()
   if (!one || !two) throw new Error('No workflows')
   bind(store, one, keys)
-  bind(store, two, { ...keys, key: 'other layout' })
+  expect(bind(store, two, { ...keys, key: 'other layout' })).toEqual([one])
   expect([shortcutOf(one), scriptOfKeys(store, keys)?.name]).toEqual([null, 'Two'])
   bind(store, two, null)
   expect(scriptOfKeys(store, keys)).toBeNull()

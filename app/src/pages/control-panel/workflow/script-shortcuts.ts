@@ -1,5 +1,6 @@
 import { i18n } from '../../../services/i18n.ts'
 import type { ShortcutRecord } from '../shortcut-record.ts'
+import { boundNotice } from '../shortcuts/bound-notice.ts'
 import { openDialog } from '../shortcuts/shortcut-dialog.ts'
 import type { Combination } from '../shortcuts/shortcut-support.ts'
 import * as WorkflowShortcutSupport from '../shortcuts/shortcut-support.ts'
@@ -31,21 +32,25 @@ export async function askForShortcut(host: ShortcutHost, script: WorkflowScript)
   if (answer.action === 'cancel') return false
   const shortcut =
     answer.action === 'save' ? { ...answer.shortcut, label: WorkflowShortcutSupport.label(answer.shortcut) } : null
-  bind(host.store, script, shortcut)
+  const losers = bind(host.store, script, shortcut)
   const notice = shortcut
-    ? i18n.t('workflow.shortcutBoundNotice', { name, shortcut: shortcut.label })
+    ? boundNotice(name, shortcut.label, losers.map(nameOf))
     : i18n.t('workflow.shortcutCleared', { name })
   host._showWorkflowNotice(notice, 'success', 15_000)
   host._renderWithScroll()
   return true
 }
 
-/** Takes the combination away from the workflow that had it. */
-export function bind(store: WorkflowScriptStore, script: WorkflowScript, shortcut: ShortcutRecord | null): void {
+/** Takes the combination away from the workflow that had it, and gives that. */
+export function bind(
+  store: WorkflowScriptStore,
+  script: WorkflowScript,
+  shortcut: ShortcutRecord | null,
+): readonly WorkflowScript[] {
   const isFormerOwner = (other: WorkflowScript) =>
     shortcut !== null && other.id !== script.id && WorkflowShortcutSupport.matchesEvent(shortcutOf(other), shortcut)
-  for (const { id, meta } of store.listScripts().filter(isFormerOwner)) {
-    store.updateScript(id, { meta: { ...meta, shortcut: null } })
-  }
+  const losers = store.listScripts().filter(isFormerOwner)
+  for (const { id, meta } of losers) store.updateScript(id, { meta: { ...meta, shortcut: null } })
   store.updateScript(script.id, { meta: { ...script.meta, shortcut } })
+  return losers
 }

@@ -56,6 +56,9 @@ export function isFolderToSort(type: string): boolean {
   return ['backgroundFolder', 'postfxFolder', 'modelFolder'].includes(type)
 }
 
+/** What steps are stored with where nobody chose a look for them. */
+export const noStyle: StepStyle = { icon: '[]', color: '#64748b' }
+
 /** Types without a style of their own, such as item scenes, look like a wait. */
 export function stepStyleOf(type: string): StepStyle {
   return Object.hasOwn(WORKFLOW_STEP_STYLES, type)
@@ -66,7 +69,7 @@ export function stepStyleOf(type: string): StepStyle {
 /** Colours of imported steps go into style attributes: what is no CSS colour becomes grey. */
 export function stepColor(value: unknown): string {
   const color = String(value ?? '').trim()
-  return cssColor.test(color) ? color : WORKFLOW_STEP_STYLES.wait.color
+  return cssColor.test(color) ? color : noStyle.color
 }
 
 const cssColor = /^(#[\da-f]{3,8}|[a-z]+|(rgb|hsl|hwb|lab|lch|oklab|oklch|color)a?\([\w\s.,%/+-]*\))$/i

@@ -96,6 +96,10 @@ export class CPWorkflowTab extends CPEditingTab {
     this.onActivate()
   }
 
+  override onModelConfigReloadStatusChanged(): void {
+    this._renderWithScroll()
+  }
+
   override handleClick(event: MouseEvent, meta: ClickMeta = {}): boolean {
     const isForEditor = (event.target as Element).closest('.cp-wf-editor-popover, .cp-wf-step-config')
     if (this._editedStepId !== null && !isForEditor) this._closeEditor()
@@ -167,7 +171,7 @@ export class CPWorkflowTab extends CPEditingTab {
   #followSteps(): void {
     const newest = [...this._runningStepIds].at(-1)
     const now = performance.now()
-    if (!newest || newest === this.#followedStep || now - this.#followedAt < 1000) return
+    if (!newest || newest === this.#followedStep || now - this.#followedAt < 2000) return
     this.#followedStep = newest
     this.#followedAt = now
     this._scrollStepIntoView(newest)

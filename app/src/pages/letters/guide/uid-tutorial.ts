@@ -132,6 +132,8 @@ export class DouyinUidTutorialAutoOpen {
   handleFocus(): void {
     if (this.#hasShown || !this.#isDouyin()) return
     this.#hasShown = true
-    this.#open()
+    // A dialog that opens while the mouse is still pressed keeps the caret, and what is typed afterwards gets lost
+    if (document.activeElement?.matches(':active')) window.addEventListener('click', () => this.#open(), { once: true })
+    else this.#open()
   }
 }

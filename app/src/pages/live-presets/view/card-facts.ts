@@ -1,7 +1,6 @@
 import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import { livePresetNeedsItemCalibration } from '../calibration/item-scene-targets.ts'
 import { livePresetHasModelEffectsFor, livePresetModelEffectsEnabled } from '../calibration/model-effects.ts'
-import { currentLivePresetModelIdentity } from '../calibration/model-on-stage.ts'
 import { cameraDependencies } from '../cameras/camera-dependencies.ts'
 import type { LivePresetsPage } from '../live-presets-page.ts'
 import { shortcutLabel } from '../shortcuts/preset-shortcuts.ts'
@@ -9,7 +8,7 @@ import type { CardFacts } from './preset-card.ts'
 import { stateOf } from './preset-state.ts'
 
 export function cardFacts(page: LivePresetsPage, preset: LivePresetSummary): CardFacts {
-  const hasModelEffects = livePresetHasModelEffectsFor(preset, currentLivePresetModelIdentity(page.cp))
+  const hasModelEffects = livePresetHasModelEffectsFor(preset, page.modelOnStage)
   return {
     ...stateOf(page, preset),
     hasCameras: cameraDependencies(preset).length > 0,

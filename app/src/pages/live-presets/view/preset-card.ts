@@ -81,7 +81,7 @@ function modelEffectsButton({ modelEffects, isBusy, isOnAir }: CardFacts): Templ
 }
 
 function shortcutButton({ shortcut, isBusy }: CardFacts): TemplateResult {
-  const title = `${i18n.t('workflow.shortcutTitle')}: ${shortcut || i18n.t('workflow.shortcutGeneric')}`
+  const title = [i18n.t('workflow.shortcutTitle'), ...(shortcut ? [shortcut] : [])].join(': ')
   return html`
     <button class="cp-action-btn cp-card-shortcut-btn ${shortcut ? 'is-bound' : ''}" type="button" data-action="shortcut"
       title=${title} aria-label=${title} .inert=${isBusy}

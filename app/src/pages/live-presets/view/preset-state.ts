@@ -1,6 +1,7 @@
 import { html, type TemplateResult } from 'lit-html'
 import { icon } from '../../../components/icon.ts'
 import { i18n } from '../../../services/i18n.ts'
+import { CPPlaybackCleanup } from '../../control-panel/workflow/cleanup/playback-cleanup.ts'
 import { modelsPage } from '../../models/models-page.ts'
 import type { LivePresetsPage } from '../live-presets-page.ts'
 import type { PresetName } from '../show/preset-key.ts'
@@ -25,8 +26,10 @@ export function stateOf(page: LivePresetsPage, preset: PresetName): PresetState 
 /** What is on air can be ended at any time. */
 export function primaryButton({ isBusy, isOnAir, isVtsMissing }: PresetState): TemplateResult {
   if (isOnAir) {
+    // Also what the user had on stage before
+    const cost = i18n.t('cp.playbackCleanup.resetTitle', { items: CPPlaybackCleanup.summary() })
     return html`
-      <button class="btn btn-live" type="button" data-action="deactivate">${icon('stop', '■')}${i18n.t('livePresets.unuse')}</button>
+      <button class="btn btn-live" type="button" data-action="deactivate" title=${cost}>${icon('stop', '■')}${i18n.t('livePresets.unuse')}</button>
     `
   }
   if (isBusy) {

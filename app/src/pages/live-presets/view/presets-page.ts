@@ -34,7 +34,6 @@ export class PresetsPage extends LivePresetsPage {
     this.#bind()
     this.view.open()
     await this.catalogue.open()
-    await this.lookAtModel()
   }
 
   refreshLanguage(): void {

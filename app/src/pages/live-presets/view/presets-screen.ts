@@ -4,13 +4,16 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { inUserLanguage } from '../../../services/user-language.ts'
+import { stage } from '../../../stage/stage.ts'
 import { playUnderPointer } from '../../control-panel/backgrounds/background-cards.ts'
+import { startVts } from '../../control-panel/live/readiness.ts'
 import { CPPlaybackCleanup } from '../../control-panel/workflow/cleanup/playback-cleanup.ts'
 import { modelsPage } from '../../models/models-page.ts'
 import type { LivePresetsPage } from '../live-presets-page.ts'
 import type { LoadingOptions, PreparingStep, PresetsPageView } from '../page-parts.ts'
 import { livePresetRuntimeKey } from '../show/preset-key.ts'
 import { cardFacts } from './card-facts.ts'
+import { ClosedVts } from './closed-vts.ts'
 import { allFolders, filteredLivePresets, folderChoices } from './folders.ts'
 import { followPresetAction, openModelRecolor } from './preset-actions.ts'
 import { cardSkeleton, renderCard } from './preset-card.ts'
@@ -34,6 +37,7 @@ export class PresetsScreen implements PresetsPageView {
   #preparing: Status | null = null
   #failure = ''
   #canSync = true
+  #closedVts: ClosedVts | undefined
   /** Drawn again only when a preset or its state has changed, and not for each step of a download. */
   #cards: TemplateResult | null = null
 
@@ -46,6 +50,14 @@ export class PresetsScreen implements PresetsPageView {
   open(): void {
     this.#isOpen = true
     this.render()
+    this.#closedVts ??= this.#watchVts()
+  }
+
+  #watchVts(): ClosedVts {
+    const vts = new ClosedVts(() => this.#draw())
+    const place = this.#place.isEmbedded ? null : this.#place.place()
+    if (place) vts.watchOver(place)
+    return vts
   }
 
   render(): void {
@@ -95,7 +107,7 @@ export class PresetsScreen implements PresetsPageView {
     const page = this.#page
     const picture = {
       isEmbedded: this.#place.isEmbedded,
-      isVtsMissing: modelsPage.isVtsMissing && !this.#place.isEmbedded,
+      vtsAway: this.#vtsAway,
       summary: summaryOf(page),
       storage: this.#storage(),
       canSync: this.#canSync,
@@ -105,6 +117,15 @@ export class PresetsScreen implements PresetsPageView {
       content: this.#content(),
     }
     render(shellView(picture, this.#acts), place)
+  }
+
+  /** The control panel tells of it by itself. */
+  get #vtsAway(): ShellPicture['vtsAway'] {
+    if (this.#place.isEmbedded) return null
+    if (modelsPage.isVtsMissing) return 'missing'
+    // One that is being prepared may restart VTube Studio
+    const isPreparing = this.#preparing !== null || stage.show?.isPlaying === false
+    return this.#closedVts?.isClosed && !isPreparing ? 'closed' : null
   }
 
   #storage(): ShellPicture['storage'] {
@@ -130,8 +151,8 @@ export class PresetsScreen implements PresetsPageView {
       this.#folder = key
       this.render()
     },
-    findVts: async () => {
-      await modelsPage.selectVtsDirectory()
+    helpVts: async () => {
+      await (modelsPage.isVtsMissing ? modelsPage.selectVtsDirectory() : startVts())
       this.render()
     },
     refresh: () => void this.#page.catalogue.load(),
@@ -143,6 +164,8 @@ export class PresetsScreen implements PresetsPageView {
   }
 
   #follow(event: MouseEvent): void {
+    // The second of a double click would start again what the first has ended
+    if (event.detail > 1) return
     const { preset, action } = this.#meantBy(event)
     if (preset) void followPresetAction(this.#page, preset, action)
     else if (action === 'playback-cleanup-run') void this.#page.deactivateLivePreset()

@@ -3,7 +3,7 @@ import { emptyState } from '../../../components/empty-state.ts'
 import { icon } from '../../../components/icon.ts'
 import { features } from '../../../config/features.ts'
 import { i18n } from '../../../services/i18n.ts'
-import { vtsBar } from '../../../vts-away/vts-away.ts'
+import { type VtsAway, vtsBar } from '../../../vts-away/vts-away.ts'
 import { accountPage } from '../../account/account-page.ts'
 import { accountName } from '../../account/signed-in.ts'
 import { CPPlaybackCleanup } from '../../control-panel/workflow/cleanup/playback-cleanup.ts'
@@ -21,7 +21,8 @@ export interface Status {
 
 export interface ShellPicture {
   readonly isEmbedded: boolean
-  readonly isVtsMissing: boolean
+  /** Null where VTube Studio is there, or others tell of it. */
+  readonly vtsAway: VtsAway | null
   readonly summary: string
   readonly storage: { readonly text: string; readonly isWarning: boolean }
   readonly canSync: boolean
@@ -39,7 +40,8 @@ export type ShellContent =
 export interface ShellActs {
   /** Gets the `data-action` of a button, and what it stands on. */
   follow(event: MouseEvent): void
-  findVts(): void
+  /** Finds or starts VTube Studio. */
+  helpVts(): void
   refresh(): void
   openModelRecolor(): void
   sync(): void
@@ -54,7 +56,7 @@ export interface ShellActs {
 export function shellView(picture: ShellPicture, acts: ShellActs): TemplateResult {
   const { isEmbedded, summary, storage, status, content } = picture
   return html`
-    ${picture.isVtsMissing ? vtsBar('missing', acts.findVts) : nothing}
+    ${picture.vtsAway ? vtsBar(picture.vtsAway, acts.helpVts) : nothing}
     <div class="live-presets ${isEmbedded ? 'is-embedded' : ''}" @click=${acts.follow}>
       <header class="live-presets-head">
         <h1 class="page-title">${i18n.t('livePresets.title')}</h1>

@@ -1,5 +1,6 @@
 import type { Result } from '../../../../../../shared/results.ts'
 import { apiService } from '../../../../services/api-service.ts'
+import { untilHeard } from '../../../../services/late-answer.ts'
 import type { Panel } from '../../panel.ts'
 import { type ModelPlacement, placementOf } from '../placement.ts'
 
@@ -20,7 +21,7 @@ export interface Stage {
 export function liveStage(panel: Pick<Panel, 'hotkeys'>): Stage {
   return {
     async placement() {
-      const answer = await apiService.cpGetModelPosition()
+      const answer = await untilHeard(() => apiService.cpGetModelPosition())
       return answer.success ? placementOf(answer) : null
     },
     move: (to, time) => apiService.cpMoveModel({ ...to, time }),

@@ -4,10 +4,17 @@ import { showSuccess, showWarning } from '../../../../utils/toast.ts'
 import type { CPWorkflowItemsTab } from '../workflow-items-tab.ts'
 import { ItemSceneEditorDialog, type SceneEditorEdit } from './scene-editor-dialog.ts'
 
-/** Changes a scene in VTube Studio's own file. One that VTube Studio has saved meanwhile is never written over. */
-export async function openItemSceneEditor(tab: CPWorkflowItemsTab, sceneKey: string): Promise<void> {
-  if (!sceneKey || ItemSceneEditorDialog.isOpen) return
+/**
+ * Changes a scene in VTube Studio's own file. One that VTube Studio has saved meanwhile is never written over.
+ * `isAwaited`: it takes a moment to read the file, and the user may have gone elsewhere.
+ */
+export async function openItemSceneEditor(
+  tab: CPWorkflowItemsTab,
+  sceneKey: string,
+  isAwaited: () => boolean,
+): Promise<void> {
   const scene = await apiService.cpGetItemSceneEditor({ sceneKey })
+  if (!isAwaited()) return
   if (!scene.success) return showWarning(editorError(tab, scene))
   const { sceneName, fileName, sourceVtsVersion, sourceSha256, items } = scene
   await ItemSceneEditorDialog.open({

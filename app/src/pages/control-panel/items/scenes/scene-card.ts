@@ -5,8 +5,14 @@ import { icon } from '../../../../components/icon.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import { validationSummary } from './scene-outcome.ts'
 
+interface SceneWork {
+  readonly isLoading: boolean
+  /** Its settings are being read. */
+  readonly isOpening: boolean
+}
+
 /** A scene as the user saved it in VTube Studio. One that cannot be shown says why, and its layers can be mended. */
-export function sceneCard(scene: ItemSceneRecord, isLoading: boolean): TemplateResult {
+export function sceneCard(scene: ItemSceneRecord, { isLoading, isOpening }: SceneWork): TemplateResult {
   const { sceneKey, name, publishable, validationError, runtimeCapabilityReady, runtimeCapabilityReason } = scene
   const needsHotkey = publishable && !runtimeCapabilityReady
   const status = publishable ? i18n.t('cp.items.sceneReady') : validationSummary(validationError)
@@ -27,7 +33,8 @@ export function sceneCard(scene: ItemSceneRecord, isLoading: boolean): TemplateR
       data-item-scene-runtime-ready=${runtimeCapabilityReady}
       data-item-scene-runtime-reason=${runtimeCapabilityReason}>
       <button class="btn btn-ghost btn-sm cp-item-scene-settings" type="button" data-cp-action="edit-item-scene"
-        data-cp-interactive="1" data-item-scene-id=${sceneKey} title=${i18n.t('cp.items.sceneEditorButtonTitle')}>
+        data-cp-interactive="1" data-item-scene-id=${sceneKey} title=${i18n.t('cp.items.sceneEditorButtonTitle')}
+        aria-busy=${isOpening ? 'true' : nothing}>
         ${icon('settings', '⚙')}${i18n.t('cp.items.sceneEditorButton')}
       </button>
       <span class="icon cp-card-glyph" aria-hidden="true"

@@ -15,6 +15,8 @@ import { SceneRuns } from './scene-runs.ts'
 export class SceneCards {
   readonly #tab: CPWorkflowItemsTab
   readonly #runs: SceneRuns
+  /** The scene whose editor is about to open. */
+  #editedId: string | null = null
 
   constructor(tab: CPWorkflowItemsTab, player: ScenePlayer) {
     this.#tab = tab
@@ -49,7 +51,11 @@ export class SceneCards {
   }
 
   #cards(scenes: readonly ItemSceneRecord[]): TemplateResult {
-    const card = (scene: ItemSceneRecord) => sceneCard(scene, scene.sceneKey === this.#runs.sceneId)
+    const card = (scene: ItemSceneRecord) =>
+      sceneCard(scene, {
+        isLoading: scene.sceneKey === this.#runs.sceneId,
+        isOpening: scene.sceneKey === this.#editedId,
+      })
     return html`<div class="cp-grid-cards">${repeat(scenes, ({ sceneKey }) => sceneKey, card)}</div>`
   }
 
@@ -58,10 +64,26 @@ export class SceneCards {
     const card = target.closest<HTMLElement>('.cp-item-scene-card')
     const id = card?.dataset.itemSceneId
     if (!id) return null
-    if (target.closest('[data-cp-action="edit-item-scene"]')) return () => openItemSceneEditor(this.#tab, id)
+    if (target.closest('[data-cp-action="edit-item-scene"]')) return () => this.#edit(id)
     if (target.closest(INTERACTIVE_SELECTOR)) return null
     const isInvalid = card.classList.contains('is-invalid')
     return isInvalid ? () => showWarning(card.ariaLabel ?? '') : () => this.#runs.run(id)
+  }
+
+  /** Of several clicks the last one counts. */
+  async #edit(id: string): Promise<void> {
+    const tab = this.#tab
+    this.#turnTo(id)
+    try {
+      await openItemSceneEditor(tab, id, () => this.#editedId === id && tab.isShown() && tab.cp.isActive())
+    } finally {
+      if (this.#editedId === id) this.#turnTo(null)
+    }
+  }
+
+  #turnTo(editedId: string | null): void {
+    this.#editedId = editedId
+    this.#tab.redraw()
   }
 }
 

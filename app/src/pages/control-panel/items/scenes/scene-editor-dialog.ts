@@ -27,10 +27,6 @@ export interface SceneEditorOptions {
 
 /** Changes where the layers of item scenes stand and how they behave. It stores nothing itself. */
 export const ItemSceneEditorDialog = {
-  get isOpen(): boolean {
-    return shown !== null
-  },
-
   /** True as soon as the dialog is there. False when another one is open. */
   async open(options: SceneEditorOptions): Promise<boolean> {
     if (shown) return false

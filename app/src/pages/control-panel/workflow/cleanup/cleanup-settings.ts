@@ -80,12 +80,13 @@ export function labelsOf(keys: readonly CleanupKey[]): string {
 }
 
 export function labelOf(key: CleanupKey): string {
-  return key === 'colorOverlay' ? '屏幕光源着色' : i18n.t(labels[key])
+  return i18n.t(labels[key])
 }
 
-const labels: Readonly<Record<CleanupAction, string>> = {
+const labels: Readonly<Record<CleanupKey, string>> = {
   expressions: 'cp.playbackCleanup.expressions',
   items: 'cp.playbackCleanup.items',
   postfx: 'cp.playbackCleanup.postfx',
+  colorOverlay: 'cp.playbackCleanup.colorOverlay',
   camera: 'cp.playbackCleanup.camera',
 }

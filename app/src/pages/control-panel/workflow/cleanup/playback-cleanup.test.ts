@@ -6,7 +6,7 @@ import { useTexts } from '../../../../i18n/use-texts.ts'
 import { apiService } from '../../../../services/api-service.ts'
 import { blankState } from '../../../../services/cp-state.ts'
 import { cpStateStore } from '../../../../services/cp-state-store.ts'
-import { showSuccess, showToast } from '../../../../utils/toast.ts'
+import { showSuccess, showToast, showWarning } from '../../../../utils/toast.ts'
 import { countOnStage } from './existing-items.ts'
 import { CPPlaybackCleanup as cleanup } from './playback-cleanup.ts'
 
@@ -29,7 +29,9 @@ beforeEach(async () => {
     },
   }
   vi.stubGlobal('controlPanelPage', { init: async () => {}, getTab: (id: string) => tabs[id] })
-  bridge.reset({ cpUnloadAllItems: done, cpDeactivateAllPP: done, cpMoveModel: done, cpDeactivateAllExpressions: done })
+  const checkVtsRunning = { success: true, vts_running: true }
+  const cleared = { cpUnloadAllItems: done, cpDeactivateAllPP: done, cpDeactivateAllExpressions: done }
+  bridge.reset({ ...cleared, cpMoveModel: done, checkVtsRunning })
 })
 
 test('a new user has items and effects cleared; one who ticks nothing has no automatic clearing', () => {
@@ -51,8 +53,7 @@ test('the lighting goes last, when all else has been cleared', async () => {
 
 test('a VTube Studio that was busy for a moment is asked again', async () => {
   const late = { success: false, error: 'timed out' }
-  const checkVtsRunning = { success: true, vts_running: true }
-  Object.assign(bridge.answers, { cpMoveModel: [late, done], checkVtsRunning })
+  bridge.answers.cpMoveModel = [late, done]
   const settings = { items: false, postfx: false, camera: true }
   expect(await cleanup.run({ settings })).toMatchObject({ success: true, failed: [] })
 })
@@ -69,6 +70,16 @@ test.each([
   lighting.mockResolvedValue(unsure)
   expect(await cleanup.run(options)).toMatchObject({ success: false, failed })
   expect(vi.mocked(showToast).mock.calls.map(([, type]) => type)).toEqual(toast ? [toast] : [])
+})
+
+test('names what failed in the language of the user, and nothing once VTube Studio is closed', async () => {
+  lighting.mockResolvedValue(unsure)
+  await cleanup.run()
+  expect(showToast).toHaveBeenCalledWith('Cleanup finished, but Color overlay failed', 'error', 30_000)
+  bridge.answers.checkVtsRunning = { success: true, vts_running: false }
+  await cleanup.run()
+  expect(showToast).toHaveBeenCalledOnce()
+  expect(showWarning).toHaveBeenCalledExactlyOnceWith('VTube Studio is not running.')
 })
 
 test.each([

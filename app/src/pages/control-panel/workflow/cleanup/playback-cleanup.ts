@@ -1,8 +1,9 @@
 import { pageObjects } from '../../../../js/page-objects.ts'
 import { i18n } from '../../../../services/i18n.ts'
+import { isVtsClosed } from '../../../../services/late-answer.ts'
 import { clearPresetModelStyleLayer, type ResetFault, reset, resetColorOverlay } from '../../../../stage/clear.ts'
 import { stage } from '../../../../stage/stage.ts'
-import { showSuccess, showToast } from '../../../../utils/toast.ts'
+import { showSuccess, showToast, showWarning } from '../../../../utils/toast.ts'
 import { refreshControls, renderControls } from './cleanup-controls.ts'
 import { askForCleanupSettings } from './cleanup-dialog.ts'
 import {
@@ -81,7 +82,11 @@ async function run(options: CleanupOptions): Promise<CleanupResult> {
   const warned = isLenient ? overlayFaults : []
 
   const isTold = !options.silent || failed.some(({ key }) => key === 'colorOverlay')
-  if (failed.length > 0 && isTold) tellOfFailed(failed.map(({ key }) => key))
+  if (failed.length > 0 && isTold) {
+    // What it showed has gone with it
+    if (await isVtsClosed()) showWarning(i18n.t('vts.closed'))
+    else tellOfFailed(failed.map(({ key }) => key))
+  }
   if (failed.length === 0 && !options.silent) {
     showSuccess(i18n.t('cp.playbackCleanup.cleaned', { items: summary(wishes) }))
   }

@@ -4,6 +4,7 @@ import { isUnread } from '../run/unread-tabs.ts'
 
 interface Known {
   readonly name: string
+  readonly requiresReload?: unknown
 }
 
 /**

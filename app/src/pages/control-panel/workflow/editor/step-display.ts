@@ -5,7 +5,7 @@ import type { StepDisplay } from '../host.ts'
 import type { WorkflowStep } from '../records.ts'
 import { bringsItsScene } from '../run/item-scene-steps.ts'
 import { hasFixedLength } from '../step-factory.ts'
-import { arrangement, isFolderToSort, stepColor, stepStyleOf, WORKFLOW_STEP_STYLES } from '../step-types.ts'
+import { arrangement, isFolderToSort, noStyle, stepColor, stepStyleOf, WORKFLOW_STEP_STYLES } from '../step-types.ts'
 import { filledText } from '../values.ts'
 import type { CatalogGlance } from './glance.ts'
 
@@ -37,19 +37,22 @@ export function workflowGetStepDisplay(
   const isSpecial = moduleId === arrangement.id || type === 'wait' || type === 'manual'
   const target = [filledText(step.targetId, step.resourceId), filledText(step.targetType, type)] as const
   const resource = isSpecial ? null : catalog.resolveResource(moduleId, ...target)
-  const hasStyle = Object.hasOwn(WORKFLOW_STEP_STYLES, type)
+  const own = { icon: step.uiIcon || noStyle.icon, color: stepColor(step.uiColor) }
+  const usual = Object.hasOwn(WORKFLOW_STEP_STYLES, type) ? stepStyleOf(type) : noStyle
   const name = filledText(resource?.name, step.targetName, step.displayName, step.resourceName, type)
+  const missing = isFolderToSort(type) || (!isSpecial && !resource && catalog.knows(moduleId) && !bringsItsScene(step))
   return {
     name: shownName(type, name),
-    icon: step.uiIcon || (hasStyle ? stepStyleOf(type).icon : '[]'),
-    color: stepColor(step.uiColor || stepStyleOf(type).color),
-    missing: isFolderToSort(type) || (!isSpecial && !resource && catalog.knows(moduleId) && !bringsItsScene(step)),
+    icon: own.icon === noStyle.icon ? usual.icon : own.icon,
+    color: own.color === noStyle.color ? usual.color : own.color,
+    missing,
+    needsReload: !missing && (step.requireReload || resource?.requiresReload === true),
   }
 }
 
-/** Waits and the wind have a Chinese name of ours. */
+/** Waits, the wind and the folder for the cameras of live presets have a Chinese name of ours. */
 export function shownName(type: string, name: string): string {
-  return ['wait', 'manual', 'physicsWind'].includes(type) ? inUserLanguage(name) : name
+  return ['wait', 'manual', 'physicsWind', 'cameraFolder'].includes(type) ? inUserLanguage(name) : name
 }
 
 /** The resource decides how long its step takes. */

@@ -10,13 +10,19 @@ export interface FieldValues {
   readonly clip: string
 }
 
-export function startingValues({ type, displayName, waitDuration, startMs, durationMs }: WorkflowStep): FieldValues {
+export function startingValues(step: WorkflowStep): FieldValues {
+  const { type, displayName, startMs, durationMs } = step
   return {
     name: shownName(type, displayName),
-    wait: String(waitDuration),
+    wait: String(waitOf(step)),
     start: (startMs / 1000).toFixed(2),
     clip: (durationMs / 1000).toFixed(2),
   }
+}
+
+/** In seconds. Waits of earlier versions have it elsewhere. */
+function waitOf({ type, waitDuration, delay, durationMs }: WorkflowStep): number {
+  return type === 'wait' ? waitDuration || delay || durationMs / 1000 : waitDuration
 }
 
 /** The step with what the user has entered. An empty time counts as 0, and a disabled field is not there. */
@@ -29,7 +35,10 @@ export function editedStep(step: WorkflowStep, fields: FormData): WorkflowStep {
   }
   const name = String(fields.get('name') ?? '').trim()
   const isManual = step.type === 'manual'
-  const waitDuration = isManual ? 0 : secondsOf('wait', step.waitDuration)
+  const waitDuration = isManual ? 0 : secondsOf('wait', waitOf(step))
+  // The clip of a wait has no field of its own
+  const isOtherWait = step.type === 'wait' && waitDuration !== waitOf(step)
+  const length = secondsOf('clip', isOtherWait ? waitDuration : step.durationMs / 1000)
   return {
     ...step,
     ...(name && name !== shown.name && { displayName: name, targetName: name }),
@@ -37,7 +46,7 @@ export function editedStep(step: WorkflowStep, fields: FormData): WorkflowStep {
     delay: waitDuration,
     preDelayMs: isManual ? 0 : step.preDelayMs,
     startMs: lengthOr(Math.round(1000 * secondsOf('start', step.startMs / 1000))),
-    durationMs: Math.max(50, Math.round(1000 * secondsOf('clip', step.durationMs / 1000))),
+    durationMs: Math.max(50, Math.round(1000 * length)),
     laneId: String(fields.get('lane') ?? step.laneId),
     triggerMode: fields.get('trigger') === 'manual' ? 'manual' : 'auto',
     retriggerAtEnd: fields.has('retrigger'),

@@ -57,10 +57,10 @@ export interface RowState {
 export function workflowBuildStepPreview(
   step: WorkflowStep,
   { laneClass = 'size-sm' }: Partial<StepSize>,
-  { name, icon: sign, color, missing }: StepDisplay,
+  { name, icon: sign, color, missing, needsReload }: StepDisplay,
   { position, isSelected, isRunning, isEdited }: RowState,
 ): TemplateResult {
-  const state = missing ? 'missing' : step.requireReload ? 'needs-reload' : 'ready'
+  const state = missing ? 'missing' : needsReload ? 'needs-reload' : 'ready'
   const module = workflowModuleLabel(step.moduleId, filledText(step.moduleLabel, step.moduleId))
   const classes = {
     [laneClass]: true,

@@ -1,5 +1,9 @@
 import { expect, test, vi } from 'vitest'
+
+vi.hoisted(() => import('../../../../services/fake-bridge.ts'))
+
 import { cleanStatus } from '../../live/reload-status-rules.ts'
+import { fakeStage } from '../fake-host.ts'
 import { normalizedScript } from '../normalize.ts'
 import { boundedSidebar, boundedSplit, readLayout } from './layout.ts'
 import { Notices } from './notices.ts'
@@ -22,16 +26,19 @@ test('the list leaves room for the rest, whatever the window', () => {
   expect([boundedSplit(-1), boundedSplit(2)]).toEqual([0.2, 0.85])
 })
 
-test('tells what must be loaded anew before a workflow can run', () => {
+test('tells what must be loaded anew before a workflow can run, also when its steps do not know it', () => {
+  const host = fakeStage()
   const step = { type: 'background', moduleId: 'backgrounds', requireReload: true }
-  const script = normalizedScript({
-    steps: [step, { ...step, reloadReason: 'x' }, { ...step, type: 'item', moduleId: 'items' }],
-  })
-  expect(pendingReload(script, cleanStatus)).toEqual({ mode: 'reload', count: 2, reason: '' })
-  expect(
-    pendingReload(script, { ...cleanStatus, summary: { ...cleanStatus.summary, applyMode: 'restart' } })?.mode,
-  ).toBe('restart')
-  expect(pendingReload(normalizedScript({}), cleanStatus)).toBeNull()
+  const item = { ...step, type: 'item', moduleId: 'items' }
+  const marked = normalizedScript({ steps: [step, { ...step, reloadReason: 'x' }, item] })
+  expect(pendingReload(host.cp, marked)).toEqual({ mode: 'reload', count: 2, reason: '' })
+
+  const imported = normalizedScript({ steps: [{ ...step, requireReload: false }, item] })
+  expect(pendingReload(host.cp, imported)).toBeNull()
+  const { domains, summary } = cleanStatus
+  const backgrounds = { ...domains.backgrounds, needsReload: true }
+  host.status = { ...cleanStatus, domains: { ...domains, backgrounds }, summary: { ...summary, applyMode: 'restart' } }
+  expect(pendingReload(host.cp, imported)).toEqual({ mode: 'restart', count: 1, reason: '' })
 })
 
 test('a notice stays long enough to be read, and a newer one takes its place', () => {

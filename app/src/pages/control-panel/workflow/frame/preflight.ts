@@ -2,9 +2,9 @@ import { html, type TemplateResult } from 'lit-html'
 import { icon } from '../../../../components/icon.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import { inUserLanguage } from '../../../../services/user-language.ts'
-import { domainOf } from '../../../../stage/reload-need.ts'
-import type { ModelConfigReloadStatus } from '../../reload-status.ts'
+import type { Panel } from '../../panel.ts'
 import type { WorkflowScript } from '../records.ts'
+import { stepsInWait } from '../reload/steps-in-wait.ts'
 import type { Notice } from './notices.ts'
 
 /** What must happen before a workflow can run. */
@@ -15,14 +15,12 @@ export interface PendingReload {
   readonly reason: string
 }
 
-export function pendingReload(
-  script: Pick<WorkflowScript, 'steps'> | null,
-  status: Pick<ModelConfigReloadStatus, 'applyMode' | 'summary'>,
-): PendingReload | null {
-  const pending = script?.steps.filter(step => step.requireReload && domainOf(step)) ?? []
-  if (pending.length === 0) return null
-  const mode = (status.summary.applyMode || status.applyMode) === 'restart' ? 'restart' : 'reload'
-  return { mode, count: pending.length, reason: pending[0]?.reloadReason ?? '' }
+export function pendingReload(panel: Panel, script: Pick<WorkflowScript, 'steps'> | null): PendingReload | null {
+  const [first, ...others] = stepsInWait(panel, script?.steps ?? [])
+  if (!first) return null
+  const { summary, applyMode } = panel.getModelConfigReloadState()
+  const mode = (summary.applyMode || applyMode) === 'restart' ? 'restart' : 'reload'
+  return { mode, count: 1 + others.length, reason: first.reloadReason }
 }
 
 /** A notice comes before it. */

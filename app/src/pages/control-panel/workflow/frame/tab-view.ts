@@ -117,7 +117,7 @@ function moduleTabs(activeModule: string): readonly TemplateResult[] {
 
 function stepsHead(host: WorkflowHost, notice: Notice | null): TemplateResult {
   const script = host._currentScript()
-  const pending = pendingReload(script, host.cp.getModelConfigReloadState())
+  const pending = pendingReload(host.cp, script)
   return html`
     <div class="cp-wf-area-head">
       <span class="cp-wf-area-title">${i18n.t('workflow.stepsTitle')}</span>

@@ -1,6 +1,6 @@
 import { errorText } from '../../../../../../shared/results.ts'
-import { apiService } from '../../../../services/api-service.ts'
 import { reasonOf } from '../../../../services/user-language.ts'
+import { modelOnStage } from '../../../../stage/operations.ts'
 import { domainOf, domainsOf, scriptNeedsCachedModelConfigApply } from '../../../../stage/reload-need.ts'
 import type { Show } from '../../../../stage/show.ts'
 import { targetIdOf } from '../../../../stage/strategies.ts'
@@ -37,10 +37,12 @@ const findVts: Gate = async ({ panel, sign }, { steps }) => {
 
 /** Steps find its keys in the panel, which looks only now and then who is on stage, and not at all while it is closed. */
 async function meetModel(panel: Panel): Promise<void> {
-  const { model } = await apiService.cpGetCurrentModel()
-  if (!model || model.modelID === panel.modelInfo?.modelID) return
-  const options = { rerenderActiveTab: panel.isActive(), refreshConfigStatus: true, reason: 'workflow-start' }
-  await panel.refreshModelContext(options)
+  const known = panel.modelInfo?.modelID ?? ''
+  const modelID = await modelOnStage(known)
+  if (modelID === known) return
+  // Drawn without a model, the panel would leave the workflow for the list of models
+  const rerenderActiveTab = panel.isActive() && modelID !== ''
+  await panel.refreshModelContext({ rerenderActiveTab, refreshConfigStatus: true, reason: 'workflow-start' })
 }
 
 const checkScenes: Gate = (_show, { steps }) => {

@@ -288,7 +288,7 @@ test('a show on an empty stage brings its model itself', async () => {
   vi.mocked(apiService.cpGetCurrentModel).mockResolvedValue(noModel as never)
   store('model yuzu 0')
   expect(await playAll()).toBe(true)
-  expect([host.journal[0], vi.mocked(showWarning).mock.calls]).toEqual(['0 model yuzu', []])
+  expect([host.journal[1], vi.mocked(showWarning).mock.calls]).toEqual(['0 model yuzu', []])
 })
 
 test('a show knows the model that its user has brought on stage while the panel was closed', async () => {

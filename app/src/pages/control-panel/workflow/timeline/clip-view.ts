@@ -19,14 +19,14 @@ export function clipView(host: WorkflowHost, drawn: DrawnClip): TemplateResult {
 }
 
 function stepClip(host: WorkflowHost, drawn: DrawnClip, step: WorkflowStep): TemplateResult {
-  const { name, icon: sign, color, missing } = host._resolveStepDisplay(step)
+  const { name, icon: sign, color, missing, needsReload } = host._resolveStepDisplay(step)
   const isResizable = !host._stepHasFixedDuration(step)
   const classes = {
     ...statesOf(host, drawn),
     'is-compact': drawn.width < compactBelow,
     'is-edited': host._editedStepId === step.id,
     missing,
-    'needs-reload': step.requireReload && !missing,
+    'needs-reload': needsReload,
   }
   return html`
     <div class="cp-wf-timeline-clip cp-wf-step-row ${classMap(classes)}" data-step-id=${step.id} data-clip-kind="step"

@@ -42,6 +42,8 @@ export interface TimelinePicture {
   readonly ticks: readonly { readonly left: number; readonly timeMs: number }[]
   readonly lanes: readonly DrawnLane[]
   readonly nextLaneNumber: number
+  /** All of them together, in pixels. */
+  readonly lanesHeight: number
   /** Pixels that the lanes out of view take. */
   readonly above: number
   readonly below: number
@@ -92,6 +94,7 @@ export function timelinePicture(
       card: inHand?.kind === 'card' && track.id === target ? spanOfCard(inHand, scale) : null,
     })),
     nextLaneNumber: nextLaneNumber(tracks),
+    lanesHeight: tracks.length * laneHeight,
     above: first * laneHeight,
     below: (tracks.length - last) * laneHeight,
     isEmpty: clipsOf(script).length === 0,

@@ -1,6 +1,6 @@
 import { WorkflowAudioService } from '../audio/audio-service.ts'
 import type { WorkflowHost } from '../host.ts'
-import type { WorkflowStep } from '../records.ts'
+import type { WorkflowScript, WorkflowStep } from '../records.ts'
 import { stepLength, WorkflowTimelineModel } from '../timeline-model.ts'
 import { lengthOr } from '../values.ts'
 import { labelWidth, pixelsOf } from './geometry.ts'
@@ -14,6 +14,14 @@ export interface PlayheadPlace {
   readonly isHeld: boolean
 }
 
+interface StepClip {
+  readonly element: HTMLElement
+  readonly step: WorkflowStep
+}
+
+/** Nobody reads a time that changes more often. */
+const readableMs = 100
+
 /** The playhead on the page. While a workflow plays it moves by itself, and the view goes after it. */
 export class Playhead {
   readonly #host: WorkflowHost
@@ -21,7 +29,9 @@ export class Playhead {
   #isMoving = false
   /** What the page shows of it, and the clips of steps that it can stand on. */
   #element: HTMLElement | null = null
-  #clips: readonly HTMLElement[] = []
+  #clips: readonly StepClip[] = []
+  /** Beyond its end nothing is drawn. */
+  #endMs = 0
 
   constructor(host: WorkflowHost, place: PlayheadPlace) {
     this.#host = host
@@ -42,8 +52,10 @@ export class Playhead {
   /** After each drawing. */
   show(): void {
     const { box } = this.#place
+    const script = this.#host._currentScript()
     this.#element = box?.querySelector<HTMLElement>('.cp-wf-playhead') ?? null
-    this.#clips = [...(box?.querySelectorAll<HTMLElement>('[data-clip-kind="step"]') ?? [])]
+    this.#clips = box ? clipsOnPage(box, script) : []
+    this.#endMs = WorkflowTimelineModel.timelineDurationMs(script)
     this.#move()
     if (this.isPlaying && !this.#isMoving) this.#goOn(performance.now())
   }
@@ -52,27 +64,31 @@ export class Playhead {
   #move(): void {
     const element = this.#element
     if (!element) return
-    const script = this.#host._currentScript()
-    // Beyond its end nothing is drawn
-    const timeMs = Math.min(this.timeMs, WorkflowTimelineModel.timelineDurationMs(script))
-    const text = WorkflowTimelineModel.formatMs(timeMs)
+    const timeMs = Math.min(this.timeMs, this.#endMs)
     const x = `${labelWidth + pixelsOf(timeMs, this.#host._timelineScale())}px`
     if (element.style.translate !== x) element.style.translate = x
-    if (element.ariaValueText !== text) {
-      element.ariaValueNow = String(Math.round(timeMs))
-      element.ariaValueText = text
-      const label = element.querySelector('.cp-wf-playhead-time')
-      if (label) label.textContent = text
-    }
+    this.#tell(element, this.isPlaying ? timeMs - (timeMs % readableMs) : timeMs)
     this.#light(timeMs)
+  }
+
+  #tell(element: HTMLElement, timeMs: number): void {
+    const text = WorkflowTimelineModel.formatMs(timeMs)
+    if (element.ariaValueText === text) return
+    element.ariaValueNow = String(Math.round(timeMs))
+    element.ariaValueText = text
+    // Another text in the same node: a new one would have the browser look for more that changes with it
+    const label = element.querySelector('.cp-wf-playhead-time')?.firstChild
+    if (label) label.nodeValue = text
   }
 
   /** What viewers see of a step lasts as long as its clip, however soon VTube Studio has taken it. */
   #light(timeMs: number): void {
-    const steps = this.isPlaying ? (this.#host._currentScript()?.steps ?? []) : []
-    const isUnderIt = (step: WorkflowStep) => step.startMs <= timeMs && timeMs < step.startMs + stepLength(step)
-    const running = new Set([...this.#host._runningStepIds, ...steps.filter(isUnderIt).map(({ id }) => id)])
-    for (const clip of this.#clips) clip.classList.toggle('is-running', running.has(clip.dataset.stepId ?? ''))
+    const { isPlaying } = this
+    const atWork = this.#host._runningStepIds
+    for (const { element, step } of this.#clips) {
+      const isUnderIt = isPlaying && step.startMs <= timeMs && timeMs < step.startMs + stepLength(step)
+      element.classList.toggle('is-running', isUnderIt || atWork.has(step.id))
+    }
   }
 
   /** By the user's hand. Stored when it is let go. */
@@ -135,4 +151,12 @@ export class Playhead {
     const step = partOfStep(stepTowards({ x, scrollLeft, width }), elapsedMs)
     if (step !== 0) box.scrollLeft += step
   }
+}
+
+function clipsOnPage(box: HTMLElement, script: WorkflowScript | null): readonly StepClip[] {
+  const steps = new Map(script?.steps.map(step => [step.id, step]))
+  return [...box.querySelectorAll<HTMLElement>('[data-clip-kind="step"]')].flatMap(element => {
+    const step = steps.get(element.dataset.stepId ?? '')
+    return step ? { element, step } : []
+  })
 }

@@ -16,11 +16,11 @@ const { formatMs } = WorkflowTimelineModel
 
 /** The playhead gets its place elsewhere: it moves more often than this is drawn. */
 export function timelineView(host: WorkflowHost, picture: TimelinePicture, inHand: InHand | null): TemplateResult {
-  const { scale, clipHeight, trackWidth, tickWidth, lanes, above, below, isEmpty } = picture
+  const { scale, clipHeight, trackWidth, tickWidth, lanesHeight, lanes, above, below, isEmpty } = picture
   const count = host._selectedStepIds.size
   return html`
     <div class="cp-wf-timeline-wrap"
-      style="--wf-zoom: ${zoomOf(scale)}; --wf-clip-height: ${clipHeight}px; --wf-tick: ${tickWidth}px">
+      style="--wf-zoom: ${zoomOf(scale)}; --wf-clip-height: ${clipHeight}px; --wf-tick: ${tickWidth}px; --wf-lanes: ${lanesHeight}px">
       <div class="cp-wf-timeline-canvas" style="width: ${trackWidth + labelWidth}px">
         <div class="cp-wf-selection-status" role="status" ?hidden=${count === 0}>${selectedCount(count)}</div>
         <div class="cp-wf-time-ruler" style="width: ${trackWidth}px">
@@ -30,7 +30,7 @@ export function timelineView(host: WorkflowHost, picture: TimelinePicture, inHan
           )}
         </div>
         <div class="cp-wf-playhead" role="slider" tabindex="0" aria-label=${i18n.t('workflow.playhead')}>
-          <span class="cp-wf-playhead-time"></span><span class="cp-wf-playhead-handle"></span>
+          <span class="cp-wf-playhead-time">0.00s</span><span class="cp-wf-playhead-handle"></span>
         </div>
         <div class="cp-wf-lanes" style="padding: ${above}px 0 ${below}px">
           ${repeat(

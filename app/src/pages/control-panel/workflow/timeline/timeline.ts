@@ -51,6 +51,7 @@ export class WorkflowTimelineView {
     this.#drawn = frameAround(box, margin, scrollLeft)
     const picture = timelinePicture(host._currentScript(), host._timelineScale(), this.#drawn, this.#inHand)
     render(timelineView(host, picture, this.#inHand), box)
+    holdTexts(box, scrollLeft)
     this.playhead.show()
   }
 
@@ -62,7 +63,8 @@ export class WorkflowTimelineView {
     const seen = frameAround(box, noMargin)
     const isDrawn =
       seen.left >= drawn.left && seen.right <= drawn.right && seen.top >= drawn.top && seen.bottom <= drawn.bottom
-    if (!isDrawn) this.draw()
+    if (isDrawn) holdTexts(box)
+    else this.draw()
   }
 
   /** What is under the pointer stays there. */
@@ -115,6 +117,14 @@ export class WorkflowTimelineView {
       top: shortestWay(top, top + laneHeight, seen.top, seen.bottom),
     }
     if (way.left !== 0 || way.top !== 0) box.scrollBy({ ...way, behavior: 'smooth' })
+  }
+}
+
+/** What a clip says stays in view when its beginning has left it. No other clip pays for that: it takes layers of its own. */
+function holdTexts(box: HTMLElement, from = box.scrollLeft): void {
+  for (const clip of box.querySelectorAll<HTMLElement>('.cp-wf-timeline-clip')) {
+    const left = Number.parseFloat(clip.style.left)
+    clip.classList.toggle('is-cut', left < from && from < left + Number.parseFloat(clip.style.width))
   }
 }
 

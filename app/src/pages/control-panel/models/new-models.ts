@@ -1,0 +1,71 @@
+import { html, nothing, type TemplateResult } from 'lit-html'
+import type { VtsModelEntry } from '../../../../bridge/control-panel.ts'
+import { icon } from '../../../components/icon.ts'
+import { configService } from '../../../services/config-service.ts'
+import { i18n } from '../../../services/i18n.ts'
+import { reasonOf } from '../../../services/user-language.ts'
+import { VtsStart } from '../../../services/vts-start.ts'
+import { showWarning } from '../../../utils/toast.ts'
+import { askBeforeRestart } from '../live/ask-before-restart.ts'
+
+type Models = readonly VtsModelEntry[]
+
+/** Models that came in while VTube Studio was running. It looks for them only when it starts. */
+export class NewModels {
+  readonly #redraw: () => void
+  #before: ReadonlySet<string> = new Set()
+  #count = 0
+  #isRestarting = false
+
+  constructor(redraw: () => void) {
+    this.#redraw = redraw
+  }
+
+  /** `before`: what VTube Studio listed when they had not come yet. */
+  expect(count: number, before: Models, now: Models): void {
+    if (count === 0) return
+    this.#before = new Set(before.map(({ modelID }) => modelID))
+    this.#count = count
+    this.follow(now)
+    this.#redraw()
+  }
+
+  follow(listed: Models): void {
+    if (listed.filter(({ modelID }) => !this.#before.has(modelID)).length >= this.#count) this.#count = 0
+  }
+
+  get areMissing(): boolean {
+    return this.#count > 0
+  }
+
+  async restart(): Promise<void> {
+    if (this.#isRestarting || !(await askBeforeRestart('newModels'))) return
+    this.#show(true)
+    try {
+      const answer = await new VtsStart(configService.getVtsPath() ?? '').restartVts()
+      // A model that VTube Studio does not find now will not be found by another restart
+      if (answer.success) this.#count = 0
+      else if (!answer.cancelled) showWarning(reasonOf(answer) || i18n.t('cp.startVtsFailed'))
+    } finally {
+      this.#show(false)
+    }
+  }
+
+  bar(): TemplateResult | typeof nothing {
+    if (!this.areMissing) return nothing
+    const isBusy = this.#isRestarting
+    return html`
+      <div class="cp-reload-bar" role="status">
+        ${icon('triangle-alert', '⚠️')}<span class="cp-reload-text">${i18n.t('cp.restart.modelsWhy')}</span>
+        <button class="btn btn-primary" type="button" data-cp-action="restart-for-models" aria-busy=${isBusy} ?disabled=${isBusy}>
+          ${i18n.t('cp.restart.go')}
+        </button>
+      </div>
+    `
+  }
+
+  #show(isRestarting: boolean): void {
+    this.#isRestarting = isRestarting
+    this.#redraw()
+  }
+}

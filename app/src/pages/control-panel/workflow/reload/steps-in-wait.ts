@@ -1,0 +1,29 @@
+import { domainOf } from '../../../../stage/reload-need.ts'
+import { targetIdOf } from '../../../../stage/strategies.ts'
+import type { Panel } from '../../panel.ts'
+import type { PlayableStep } from '../records.ts'
+
+/** Steps that can run only once the model has taken over changed settings. Before a show it is reloaded for them. */
+export function stepsInWait<Step extends PlayableStep>(panel: Panel, allSteps: readonly Step[]): readonly Step[] {
+  const steps = allSteps.filter(({ enabled }) => enabled)
+  // The other model is asked after the switch
+  if (hasModelSwitchStep(panel, steps)) return []
+  const { expressions, backgrounds, colorOverlay } = panel.getModelConfigReloadState().domains
+  const waits = {
+    expressions: expressions.needsReload || panel.getTab('expressions')?.hasPendingWorkflowReload(),
+    backgrounds: backgrounds.needsReload || backgrounds.needsRestart,
+    colorOverlay: colorOverlay.needsReload || panel.getTab('postfx')?._coPanel.hasPendingWorkflowReload(),
+  }
+  return steps.filter(step => {
+    const domain = domainOf(step)
+    return domain !== null && (step.requireReload || waits[domain])
+  })
+}
+
+function hasModelSwitchStep(panel: Panel, steps: readonly PlayableStep[]): boolean {
+  const current = panel.modelInfo?.modelID || panel.getTab('models')?._currentModelID || ''
+  return steps.some(step => {
+    const target = step.moduleId === 'models' || step.type === 'model' ? targetIdOf(step) : ''
+    return target !== '' && target !== current
+  })
+}

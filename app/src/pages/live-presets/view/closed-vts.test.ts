@@ -1,0 +1,26 @@
+import { expect, test, vi } from 'vitest'
+import { stage } from '../../../stage/stage.ts'
+import { ClosedVts } from './closed-vts.ts'
+
+const { bridge } = await vi.hoisted(() => import('../../../services/fake-bridge.ts'))
+
+test('a VTube Studio that is closed takes its scene along; a connected one runs, wherever it is installed', async () => {
+  vi.useFakeTimers()
+  const lose = vi.spyOn(stage, 'loseScene')
+  const onChange = vi.fn()
+  const vts = new ClosedVts(onChange)
+  bridge.reset({ checkVtsRunning: { success: true, vts_running: false } })
+  vts.hear({ isConnected: true })
+  await vi.advanceTimersByTimeAsync(0)
+  expect([vts.isClosed, lose.mock.calls.length]).toEqual([false, 0])
+
+  bridge.answers.checkVtsRunning = { success: true, vts_running: true }
+  vts.hear({ isConnected: false })
+  await vi.advanceTimersByTimeAsync(0)
+  expect(vts.isClosed).toBe(false)
+  // It was only on its way
+  bridge.answers.checkVtsRunning = { success: true, vts_running: false }
+  await vi.advanceTimersByTimeAsync(2000)
+  expect([vts.isClosed, lose.mock.calls.length, onChange.mock.calls.length]).toEqual([true, 1, 1])
+  vi.useRealTimers()
+})
