@@ -24,7 +24,7 @@ vi.mock('../../../utils/toast.ts', () => ({ showWarning: (text: string) => bridg
 
 const closed = { success: true, vts_running: false }
 const listenerOf = () => ({ isAwaited: () => true, failed: vi.fn(), left: vi.fn() })
-const covered = ['covered by cp.preparingEncryptedRuntime', 'prepareEncryptedRuntime']
+const prepared = 'prepareEncryptedRuntime'
 
 beforeEach(() => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
@@ -35,36 +35,53 @@ test.each<[string, object, object, readonly string[]]>([
   ['there is nothing encrypted', { success: true }, {}, []],
   ['it is up', { success: true, has_encrypted_models: true, ready: true }, {}, []],
   ['nobody can tell', { success: false, has_encrypted_models: true }, {}, []],
-  ['it is down', { success: true, has_encrypted_models: true }, { success: true }, [...covered, 'uncovered']],
+  ['it is down', { success: true, has_encrypted_models: true }, { success: true }, [prepared]],
   [
     'it is up, but there are protected assets',
     { success: true, has_protected_assets: true, ready: true },
     { success: true },
-    [...covered, 'uncovered'],
+    [prepared],
   ],
   [
     'it does not come up',
     { success: true, has_encrypted_models: true },
     { success: false, error: 'No drive' },
-    [...covered, 'warning No drive', 'uncovered'],
+    [prepared, 'warning No drive'],
   ],
   [
     'the user does not want it',
     { success: true, has_encrypted_models: true },
     { success: false, cancelled: true, error: 'User cancelled' },
-    [...covered, 'uncovered'],
+    [prepared],
   ],
   [
     'another program holds a model file',
     { success: true, has_encrypted_models: true },
     { success: false, error: 'EBUSY', code: 'PROJECTION_FILE_IN_USE' },
-    [...covered, 'warning models.projectionFileInUse', 'uncovered'],
+    [prepared, 'warning models.projectionFileInUse'],
   ],
-])('the runtime for encrypted models: %s', async (_case, status, prepared, expected) => {
-  bridge.reset({ encryptedRuntimeStatus: status, prepareEncryptedRuntime: prepared })
-  const result = await ensureEncryptedRuntime({ quietly: false })
+])('the runtime for encrypted models: %s', async (_case, status, result, expected) => {
+  bridge.reset({ encryptedRuntimeStatus: status, prepareEncryptedRuntime: result })
+  const { isUnchanged } = await ensureEncryptedRuntime({ quietly: false })
   expect(bridge.journal).toEqual(['encryptedRuntimeStatus', ...expected])
-  expect(result.isUnchanged === true).toBe(expected.length === 0)
+  expect(isUnchanged === true).toBe(expected.length === 0)
+})
+
+test.each([
+  [200, []],
+  [400, ['covered by cp.preparingEncryptedRuntime', 'uncovered']],
+])('a preparation of %i ms covers the window only when somebody would wonder', async (time, expected) => {
+  vi.useFakeTimers()
+  const answer = new Promise(resolve => setTimeout(() => resolve({ success: true }), time))
+  bridge.reset({
+    encryptedRuntimeStatus: { success: true, has_encrypted_models: true },
+    prepareEncryptedRuntime: answer,
+  })
+  const preparing = ensureEncryptedRuntime({ quietly: false })
+  await vi.advanceTimersByTimeAsync(time)
+  await preparing
+  expect(bridge.journal.slice(2)).toEqual(expected)
+  vi.useRealTimers()
 })
 
 test.each([

@@ -41,8 +41,15 @@ export async function ensureEncryptedRuntime({ quietly }: { readonly quietly: bo
   }
 }
 
+/** What is there already takes less, and would only make the window flicker. */
+const momentMs = 300
+
 async function prepareInSight(folder: string): Promise<RuntimeReadiness> {
-  showLoading(i18n.t('cp.preparingEncryptedRuntime'))
+  let isCovered = false
+  const timer = setTimeout(() => {
+    isCovered = true
+    showLoading(i18n.t('cp.preparingEncryptedRuntime'))
+  }, momentMs)
   try {
     const result = await new VtsStart(folder).prepareEncryptedRuntime()
     // Nobody has to be told of his own No
@@ -51,7 +58,8 @@ async function prepareInSight(folder: string): Promise<RuntimeReadiness> {
     }
     return result
   } finally {
-    hideLoading()
+    clearTimeout(timer)
+    if (isCovered) hideLoading()
   }
 }
 
