@@ -11,6 +11,8 @@ export async function runShortCommands(): Promise<number> {
     const exitCode = await runCommand(name, items)
     takeWarnings()
     writeEnd(exitCode)
+    // Of all commands this is the one that a click waits for: what it needs is there before it comes
+    void import('./commands/models-load.ts')
   }
   return 0
 }

@@ -96,6 +96,7 @@ test('the keyboard reaches the tabs and their controls, and what it sets is kept
   await user.clickOn('#btn-enter-cp')
   await eventually('.cp-model-name').toBe('Nimbus')
   expect(await launcher.evaluate(`document.querySelector('#cp-tabs').offsetWidth`)).toBe(192)
+  expect(await launcher.evaluate('document.activeElement.dataset.cpTab')).toBe('expressions')
 }, 60_000)
 
 test('whoever has not let the launcher in yet is told what to do', async () => {

@@ -1,3 +1,5 @@
+import { withTimeLimit } from '../../shared/async/time-limit.ts'
+
 const closing = new AbortController()
 const works = new Set<Promise<unknown>>()
 
@@ -12,8 +14,12 @@ export function toTheEnd<Outcome>(work: Promise<Outcome>): Promise<Outcome> {
   return work
 }
 
+/** One that hangs, as with a drive that is gone, must not keep the launcher from being started again for ever. */
+const patienceMs = 10 * 60_000
+
 /** For the end of the launcher. */
 export async function finishWorks(): Promise<void> {
   closing.abort(new Error('The window has closed'))
-  await Promise.allSettled(works)
+  const error = () => new Error('Works that do not end')
+  await withTimeLimit(Promise.allSettled(works), { milliseconds: patienceMs, error }).catch(() => {})
 }

@@ -110,6 +110,21 @@ test('a stop that outlives the launcher still gives its progress and result', as
   expect(events).toHaveLength(1)
 })
 
+test('the launcher ends after an export that is under way, and waits for no download', async () => {
+  script.answer({ 'cp-export-share': { delayMs: 500, lines: [{ success: true }] }, 'shop-download': { hangs: true } })
+  const { finishWorks } = await import('./last-works.ts')
+  const { endAttachedBackends } = await import('./backend-process.ts')
+  let end = ''
+  const exporting = bridge.callPython('cp-export-share').then(() => {
+    end = 'exported'
+  })
+  const downloading = bridge.invokePythonSafe('shop-download')
+  await finishWorks()
+  expect(end).toBe('exported')
+  await endAttachedBackends()
+  await Promise.all([exporting, downloading])
+})
+
 describe('logs', () => {
   test('no secret reaches the debug log', async () => {
     const written: unknown[] = []

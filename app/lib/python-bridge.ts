@@ -6,6 +6,7 @@ import { FloodGate } from './backend-flood.ts'
 import { adaptUnifiedResponse, CommandOutput, ErrorOutput, extractResult } from './backend-output.ts'
 import { type BackendArguments, type BackendRun, backendCommandLine, startDetachedBackend } from './backend-process.ts'
 import { runBackendCommand } from './backend-short-commands.ts'
+import { toTheEnd } from './last-works.ts'
 import { withExclusiveCommand } from './live-bridge/exclusive-commands.ts'
 import { maskArgument, maskOutput } from './log-masking.ts'
 import { CONFIG, log, normalizeVirtualDrive, sendToPage, state } from './shared.ts'
@@ -23,11 +24,26 @@ export interface CallOptions {
 export const BACKEND_TIMEOUT = 'BACKEND_TIMEOUT'
 
 /**
+ * The user has seen these begin with files of his own, so they are done also when he closes the window meanwhile. What is
+ * downloaded ends with it: his next click begins it again.
+ */
+const worksOnOwnFiles: ReadonlySet<string> = new Set([
+  'cp-copy-item-asset',
+  'cp-export-share',
+  'cp-import-assets',
+  'cp-import-share',
+  'cp-install-bundle-assets',
+  'official-package-export',
+  'official-package-import',
+])
+
+/**
  * Runs one backend command and gives its result, also one that reports a failure. Fails only when the program cannot
  * start, when the time limit is over, or when it ends with an error and without a result.
  */
 export function callPython(action: string, args: BackendArguments = {}, options: CallOptions = {}): Promise<unknown> {
-  return withExclusiveCommand(action, ending => run(action, args, options, ending))
+  const call = withExclusiveCommand(action, ending => run(action, args, options, ending))
+  return worksOnOwnFiles.has(action) ? toTheEnd(call) : call
 }
 
 async function run(

@@ -75,7 +75,7 @@ async function startProgram(
     return await start(...asUsual)
   } catch (error) {
     if (!(error instanceof BrowserEnded)) throw error
-    if (error.exitCode === 0) {
+    if (error.exitCode === 0 || error.exitCode === folderInUse) {
       await untilFree(ownFolder)
       return start(...asUsual)
     }
@@ -104,7 +104,10 @@ function windowFlags(address: string): string[] {
   return opensOutOfSight ? ['--window-position=-10000,0', page] : [page]
 }
 
-/** A browser that is still ending takes the start over and ends all the same; the newcomer then leaves with code 0. */
+/** How a browser leaves when another one, which is not listening any more, still has its folder. */
+const folderInUse = 21
+
+/** A browser that is still ending may take the start over and end all the same; the newcomer then leaves with code 0. */
 async function untilFree(folder: string): Promise<void> {
   const locks = ['lockfile', 'SingletonLock'].map(name => path.join(folder, name))
   const deadline = Date.now() + 5000

@@ -6,19 +6,22 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { browserTroubles, findBrowsers } from './find-browser.ts'
 import { openShell, type Shell, type WindowOptions } from './index.ts'
 
+const stillEnding = (exitCode: number) => `
+    folder=\${1#--user-data-dir=}
+    if mkdir "$folder/ending"; then
+      ln -s old "$folder/SingletonLock"
+      (sleep 0.5; rm "$folder/SingletonLock") &
+    fi
+    [ -L "$folder/SingletonLock" ] && exit ${exitCode}`
+
 /** Browsers of other computers: each treats a start as its kind does there, and goes on as the one of this computer. */
 const kinds = {
   'starts itself anew after an installer': `
     env | grep -i ^__compat_layer= && exit 0
     has --edge-skip-compat-layer-relaunch || exit 0`,
   'hands over when started as administrator': 'has --do-not-de-elevate || exit 0',
-  'is still ending': `
-    folder=\${1#--user-data-dir=}
-    if mkdir "$folder/ending"; then
-      ln -s old "$folder/SingletonLock"
-      (sleep 0.5; rm "$folder/SingletonLock") &
-    fi
-    [ -L "$folder/SingletonLock" ] && exit 0`,
+  'is still ending': stillEnding(0),
+  'is ending and deaf': stillEnding(21),
   'always leaves at once': 'exit 0',
   'starts only without its sandbox': 'has --disable-gpu-sandbox || exit 1',
   'is forbidden to obey': 'exec sleep 60',
@@ -58,6 +61,7 @@ test.each<[(keyof typeof kinds)[], string, number]>([
   [['does not know its screens'], 'a window at 40, 40', 1],
   [['has given up its first page when it hears of us'], shown, 1],
   [['is still ending'], shown, 2],
+  [['is ending and deaf'], shown, 2],
   [['always leaves at once'], browserTroubles.endsAtOnce, 2],
   [['always leaves at once', 'obeys'], shown, 3],
   [['starts only without its sandbox'], shown, 2],

@@ -6,6 +6,7 @@ import { type Answer, answerFile, answerPath, refusal, textAnswer } from './page
 import { linkNames } from './page-link.ts'
 import type { ProtocolSession } from './protocol.ts'
 import type { SharedPictures } from './shared-pictures.ts'
+import { stillPicture } from './still-picture.ts'
 
 type PausedRequest = Protocol.Fetch.RequestPausedEvent
 
@@ -52,16 +53,21 @@ function judge({ request, frameId, resourceType }: PausedRequest, site: PageSite
 }
 
 async function answer({ url, postData }: Protocol.Network.Request, site: PageSite): Promise<Answer> {
-  const { pathname } = new URL(url)
+  const { pathname, searchParams } = new URL(url)
   if (pathname === linkNames.synchronousPath) return answerSynchronously(postData ?? '', site.channel)
   if (pathname.startsWith(linkNames.parcelPath)) {
     const parcel = await site.channel.takeParcel(pathname.slice(linkNames.parcelPath.length))
     return parcel ? textAnswer(parcel) : refusal(404, 'Already taken')
   }
   const picture = site.pictures.fileFor(pathname)
-  if (picture) return answerFile(picture)
+  if (picture) return answerPicture(picture, searchParams.has('moving'))
   if (pathname === '/favicon.ico') return answerFile(site.icon)
   return answerPath(site.folder, pathname)
+}
+
+async function answerPicture(file: string, mayMove: boolean): Promise<Answer> {
+  const answer = await answerFile(file)
+  return mayMove ? answer : { ...answer, body: stillPicture(answer.body) }
 }
 
 function answerSynchronously(text: string, channel: PageChannel): Answer {

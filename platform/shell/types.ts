@@ -66,7 +66,10 @@ export interface ShellWindow {
   hurry(): Promise<void>
   /** Closes the window as its user would. One whose page hangs closes all the same. */
   close(): Promise<void>
-  /** An address under which the page can show a local picture. Other files stay out of its reach. */
+  /**
+   * An address under which the page can show a local picture. Other files stay out of its reach. An animation stands still,
+   * unless `moving` is among what the page adds behind a question mark.
+   */
   pictureAddress(path: string): string
   /** An address under which the page can load or play a local file of any size, until it is loaded anew. */
   shareFile(path: string): Promise<string>

@@ -111,6 +111,18 @@ it('shows a picture from outside the page folder once it has been named', async 
   expect(await width(window.pictureAddress(picture))).toBe(7)
 })
 
+it('lets an animation move only where the page wants it to', async () => {
+  const animation = path.join(folder, 'wave.gif')
+  const frame = [0x2c, 0, 0, 0, 0, 1, 0, 1, 0, 0, 2, 2, 0x44, 1, 0]
+  await writeFile(animation, Buffer.of(...Buffer.from('GIF89a'), 1, 0, 1, 0, 0, 0, 0, ...frame, ...frame, 0x3b))
+  const address = window.pictureAddress(animation)
+  const sizeOf = (url: string) => window.evaluate(`fetch('${url}').then(async r => (await r.arrayBuffer()).byteLength)`)
+  expect([await sizeOf(address), await sizeOf(`${address}?moving=`)]).toEqual([
+    14 + frame.length,
+    14 + 2 * frame.length,
+  ])
+})
+
 it('serves the page folder and nothing beside it', async () => {
   const status = (address: string) => window.evaluate(`fetch(${JSON.stringify(address)}).then(r => r.status)`)
   expect(await window.evaluate(`fetch('data/说明.json').then(r => r.json())`)).toEqual({ good: true })

@@ -23,13 +23,20 @@ export function domainOf({ moduleId, type }: PlayableStep): keyof ConfigDomains 
 /** Whether something waits for a reload that these steps need. */
 export function scriptNeedsCachedModelConfigApply(
   steps: readonly PlayableStep[],
-  { domains }: ModelConfigReloadStatus,
+  status: ModelConfigReloadStatus,
 ): boolean {
-  const used = domainsOf(steps)
+  const [used, waiting] = [domainsOf(steps), domainsInWait(status)]
+  return configDomains.some(domain => used[domain] && waiting[domain])
+}
+
+const configDomains = ['expressions', 'backgrounds', 'colorOverlay'] as const
+
+/** What the model has not taken over yet. */
+export function domainsInWait({ domains }: ModelConfigReloadStatus): ConfigDomains {
   const { expressions, backgrounds, colorOverlay } = domains
-  return (
-    (used.expressions && expressions.needsReload) ||
-    (used.backgrounds && (backgrounds.needsReload || backgrounds.needsRestart)) ||
-    (used.colorOverlay && colorOverlay.needsReload)
-  )
+  return {
+    expressions: expressions.needsReload,
+    backgrounds: backgrounds.needsReload || backgrounds.needsRestart,
+    colorOverlay: colorOverlay.needsReload,
+  }
 }

@@ -8,7 +8,7 @@ export interface StagePiece extends Piece {
   /** Leads the show through its gates. False refuses it, and the user knows why. */
   readonly prepare: (show: Show) => Promise<boolean>
   readonly stepsFrom: StepsFrom
-  /** Asked at the end. False: it has not been seen to its end, and the user knows why. */
+  /** Asked at the end. False: it has not been seen to its end. */
   readonly wasSeen?: () => Promise<boolean>
 }
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { resolveToastDuration } from './toast.ts'
+import { readingMs, resolveToastDuration } from './toast.ts'
 
 test.each([
   ['success', undefined, 5000],
@@ -14,4 +14,13 @@ test.each([
   ['', null, 5000],
 ])('shows a toast of type "%s" asked for %s ms for %i ms', (type, requested, expected) => {
   expect(resolveToastDuration(type, requested)).toBe(expected)
+})
+
+test('what takes long to read stays longer, in any language', () => {
+  const short = ['Model switched: Ember', '模型切换成功: Ember'].map(readingMs)
+  expect(Math.max(...short)).toBeLessThan(5000)
+  const long = ['The licence comes by mail. '.repeat(10), '审核通过后会收到《授权书已下发》的邮件；'.repeat(6)].map(
+    readingMs,
+  )
+  expect(Math.min(...long)).toBeGreaterThan(12_000)
 })

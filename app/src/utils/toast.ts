@@ -61,12 +61,17 @@ function putToast(text: string, type: ToastType, duration?: number): TakeBack {
   const message = new ToastMessage(text, type)
   const { element } = message
   element.tabIndex = 0
-  const close = putInCorner(message, resolveToastDuration(type, duration))
+  const close = putInCorner(message, Math.max(resolveToastDuration(type, duration), readingMs(element.textContent)))
   element.addEventListener('click', close)
   element.addEventListener('keydown', event => {
     if (['Enter', ' ', 'Escape'].includes(event.key)) close()
   })
   return close
+}
+
+/** Chinese and Japanese say more with each sign. */
+export function readingMs(text: string): number {
+  return Array.from(text, sign => (sign > '\u2e80' ? 120 : 50)).reduce((sum, each) => sum + each, 0)
 }
 
 interface Remedy {

@@ -40,9 +40,13 @@ export class CurrentLaunch {
     this.#hasArrived = true
   }
 
-  /** The work on the stage is over: a model that has not arrived will not come. */
+  /** The work on the stage is over: a model that has not arrived will not come, unless the user has it tried again. */
   settle(): void {
     if (!this.#hasArrived) this.#show(undefined)
+  }
+
+  tryAgain(): void {
+    if (!this.#entry) this.#show(this.#launched)
   }
 
   get modelName(): string {

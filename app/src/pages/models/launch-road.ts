@@ -113,7 +113,7 @@ async function run(page: LaunchPage, road: () => Promise<Result>): Promise<Resul
   try {
     for (;;) {
       const result = await road()
-      if (!isRefusal(result) || !(await asksAgain())) return result
+      if (!isRefusal(result) || !(await wantsAnotherTry())) return result
     }
   } catch (error) {
     console.error('[Models] launch:', error)
@@ -125,7 +125,7 @@ async function run(page: LaunchPage, road: () => Promise<Result>): Promise<Resul
 }
 
 /** Who has clicked "Deny" by mistake need not begin anew. */
-async function asksAgain(): Promise<boolean> {
+async function wantsAnotherTry(): Promise<boolean> {
   const answer = await showChoices<boolean>(() => ({
     art: 'spot-plug.svg',
     title: i18n.t('vts.refused'),
@@ -196,11 +196,9 @@ async function prepareAndSwitch(launch: Launch): Promise<Result> {
 /** Brings a model that VTube Studio will only find when it starts anew. Nobody has to be told of his own No. */
 async function restartForModel(launch: Launch, missing: Result): Promise<Result> {
   const { page, start } = launch
-  if (!(await askBeforeRestart('newModels'))) {
-    page.hideProgress()
-    return missing
-  }
-  page.updateProgress('模型未加载，重启 VTS...', 50)
+  page.hideProgress()
+  if (!(await askBeforeRestart('newModels'))) return missing
+  page.showProgress('模型未加载，重启 VTS...', 50)
   const restarted = await start.restartVts()
   if (!restarted.success) return reportRuntimeFailure(launch, restarted, '启动失败: ')
   if (pageHasEncryptedModels(page)) watchDrive(launch, restarted)

@@ -215,8 +215,9 @@ export class ModelsPage implements LaunchPage {
     this.#liveModel.follow()
   }
 
-  showProgress(text: string, percent: Percent, task: Task = this.#launch.task): void {
-    modelsUI.modelsShowProgress(this, text, percent, task)
+  showProgress(text: string, percent: Percent, task?: Task): void {
+    if (!task) this.#launch.tryAgain()
+    modelsUI.modelsShowProgress(this, text, percent, task ?? this.#launch.task)
   }
 
   updateProgress(text: string, percent?: number, figures?: string): void {

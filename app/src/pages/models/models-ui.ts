@@ -1,3 +1,4 @@
+import { apiService } from '../../services/api-service.ts'
 import { nameToReset } from './launch-decisions.ts'
 import type { ModelsPage } from './models-page.ts'
 import type { Percent, Task } from './progress-box.ts'
@@ -25,7 +26,9 @@ export function modelsHideProgress({ progress }: WithProgress): void {
 export function modelsBindModelListEvents(
   page: Pick<ModelsPage, 'models' | 'elements' | 'launchModel' | 'resetModelCache'>,
 ): void {
-  page.elements.modelList.onclick = event => {
+  const { modelList } = page.elements
+  keepBackendReady(modelList)
+  modelList.onclick = event => {
     const button = (event.target as Element).closest<HTMLElement>('.btn-launch, .btn-reset')
     if (button?.dataset.path !== undefined) void page.launchModel(button.dataset.path)
     if (button?.dataset.model !== undefined) {
@@ -33,6 +36,20 @@ export function modelsBindModelListEvents(
       void page.resetModelCache(nameToReset(page.models, path, button.dataset.model))
     }
   }
+}
+
+/**
+ * The backend process that answers clicks ends after a minute of rest, and a new one takes longer to start than all else
+ * that a launch needs. So whoever reaches for a card has it started.
+ */
+function keepBackendReady(list: HTMLElement): void {
+  let askedAt = Number.NEGATIVE_INFINITY
+  const ask = () => {
+    if (performance.now() - askedAt < 30_000) return
+    askedAt = performance.now()
+    void apiService.checkVtsRunning()
+  }
+  for (const sign of ['pointermove', 'focusin']) list.addEventListener(sign, ask)
 }
 
 export const modelsUI = { modelsShowProgress, modelsUpdateProgress, modelsHideProgress, modelsBindModelListEvents }

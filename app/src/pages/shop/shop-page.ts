@@ -1,5 +1,6 @@
 import { html, type TemplateResult } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { Generation } from '../../../../shared/async/generation.ts'
 import type { PaymentInfo, ShopProduct } from '../../../../shared/shop.ts'
 import { cardsToCome } from '../../components/cards-to-come.ts'
 import { emptyState } from '../../components/empty-state.ts'
@@ -27,7 +28,8 @@ export class ShopPage {
   readonly #delivery = new Delivery(this)
   #redraw = () => {}
   #isDrawn = false
-  #loadsRunning = 0
+  readonly #loads = new Generation()
+  #isLoading = false
   #failure = ''
   readonly #shown = new LongList(() => this.renderProducts())
 
@@ -42,11 +44,13 @@ export class ShopPage {
   }
 
   async loadProducts(): Promise<void> {
-    this.#loadsRunning += 1
+    const load = this.#loads.begin()
+    this.#isLoading = true
     closeToasts(this.#failure)
     this.renderProducts()
     const answer = await apiService.shopGetProducts()
-    this.#loadsRunning -= 1
+    if (!load.current) return
+    this.#isLoading = false
     this.#failure = answer.success ? '' : failureText('加载商品失败', answer)
     // A list that could not be renewed is still of use
     if (this.#failure && this.products.length > 0) showWarning(this.#failure)
@@ -110,7 +114,7 @@ export class ShopPage {
   }
 
   #view(): TemplateResult {
-    const isLoading = this.#loadsRunning > 0
+    const isLoading = this.#isLoading
     const isEmpty = this.products.length === 0
     const refresh = () => this.loadProducts()
     return html`
@@ -142,7 +146,7 @@ export class ShopPage {
 
   /** Until there are some. */
   #inPlaceOfCards(retry: () => void) {
-    if (this.#loadsRunning > 0 || !this.#failure) return cardsToCome({ withPrices: true })
+    if (this.#isLoading || !this.#failure) return cardsToCome({ withPrices: true })
     const action = html`
       <button class="btn" type="button" @click=${retry}>${icon('refresh-cw', '🔄')}${i18n.t('shop.retry')}</button>
     `

@@ -184,7 +184,9 @@ export class CPBackgroundsTab extends CPCardTab<BackgroundEntry> {
   }
 
   importBackgrounds(): Promise<unknown> {
-    return importAssets(this, 'backgrounds', this.t('cp.pickBackgroundAssets'), () => this._fetchBackgrounds({ force: true }))
+    return importAssets(this, 'backgrounds', this.t('cp.pickBackgroundAssets'), () =>
+      this._fetchBackgrounds({ force: true }),
+    )
   }
 
   editAlias(id: string, fileName = ''): Promise<void> {

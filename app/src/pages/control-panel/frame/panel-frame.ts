@@ -27,7 +27,8 @@ export class PanelFrame {
   /** Covers the launcher, at once and with what the panel held last. */
   show(): void {
     const { root, view } = this.#parts
-    if (root.hidden) this.#focusBefore = document.activeElement as HTMLElement | null
+    const isOpening = root.hidden
+    if (isOpening) this.#focusBefore = document.activeElement as HTMLElement | null
     // Behind the panel the pages are neither drawn nor reached by the keyboard, and what they poll rests
     launcherPages()?.style.setProperty('content-visibility', 'hidden')
     root.hidden = false
@@ -35,6 +36,8 @@ export class PanelFrame {
     view.apply()
     this.#showCover(this.#parts.state.currentModelId === null ? { kind: 'loading', isPatient: false } : null)
     this.#drawTab()
+    // Where it was, nothing can be seen any more
+    if (isOpening) root.querySelector<HTMLElement>('#cp-tabs [aria-current]')?.focus()
   }
 
   hide(): void {

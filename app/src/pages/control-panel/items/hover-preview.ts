@@ -35,11 +35,13 @@ export class HoverPreview implements EventListenerObject {
 
   #play(card: HTMLElement): void {
     const video = card.querySelector('video')
+    const picture = card.querySelector('img')
     if (video) {
       // The browser may refuse, and the first frame then stays
       video.play().catch(() => {})
       this.#stopPlaying = () => video.pause()
     } else if (card.dataset.itemType === 'AnimationFolder') void this.#animate(card, card.dataset.fileName ?? '')
+    else if (card.dataset.itemType === 'GIF' && picture) this.#stopPlaying = letMove(picture)
   }
 
   async #animate(card: HTMLElement, fileName: string): Promise<void> {
@@ -71,6 +73,17 @@ export class HoverPreview implements EventListenerObject {
     })
     this.#frames.set(fileName, reading)
     return reading
+  }
+}
+
+/** Local pictures stand still unless their address says otherwise. */
+function letMove(picture: HTMLImageElement): () => void {
+  const still = picture.src
+  const moving = new URL(still)
+  moving.searchParams.set('moving', '')
+  picture.src = moving.href
+  return () => {
+    picture.src = still
   }
 }
 

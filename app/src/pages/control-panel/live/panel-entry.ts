@@ -33,7 +33,6 @@ export class PanelEntry {
       await ensureVtsStarted({
         isAwaited: () => entry.current,
         failed: (reason, error) => recovery.schedule(reason, error),
-        left: () => this.exit(),
       })
       if (!entry.current) return
       await context.refresh('enter-control-panel')

@@ -23,7 +23,7 @@ vi.mock('../../../utils/loading-overlay.ts', () => ({
 vi.mock('../../../utils/toast.ts', () => ({ showWarning: (text: string) => bridge.journal.push(`warning ${text}`) }))
 
 const closed = { success: true, vts_running: false }
-const listenerOf = () => ({ isAwaited: () => true, failed: vi.fn(), left: vi.fn() })
+const listenerOf = () => ({ isAwaited: () => true, failed: vi.fn() })
 const prepared = 'prepareEncryptedRuntime'
 
 beforeEach(() => {
@@ -123,16 +123,16 @@ test.each([true, false])('a VTube Studio that lets nobody in restarts only when 
   expect(listener.failed).toHaveBeenCalledTimes(agrees ? 0 : 1)
 })
 
-test('whoever does not want to wait for VTube Studio goes elsewhere and hears no more of it', async () => {
+test('whoever does not want to wait for VTube Studio goes on at once and hears no more of it', async () => {
   const answer = Promise.withResolvers()
   bridge.reset({ checkVtsRunning: closed, ensureVtsReady: answer.promise })
   const listener = listenerOf()
   const starting = ensureVtsStarted(listener)
   await vi.waitFor(() => expect(bridge.journal).toContain('ensureVtsReady'))
   stopWaiting()
-  answer.resolve({ success: false, error: 'Steam is closed' })
   await starting
-  expect(listener.left).toHaveBeenCalledOnce()
+  answer.resolve({ success: false, error: 'Steam is closed' })
+  await answer.promise
   expect(listener.failed).not.toHaveBeenCalled()
   expect(bridge.journal.slice(2)).toEqual(['ensureVtsReady', 'uncovered'])
 })

@@ -74,7 +74,7 @@ const starting = new SingleFlight<void>()
 export function startVts(): Promise<void> {
   return starting.run(async () => {
     await ensureEncryptedRuntime({ quietly: false })
-    await ensureVtsStarted({ isAwaited: () => true, failed: () => {}, left: () => {} })
+    await ensureVtsStarted({ isAwaited: () => true, failed: () => {} })
   })
 }
 
@@ -83,31 +83,30 @@ export interface StartListener {
   isAwaited(): boolean
   /** VTube Studio did not come up. */
   failed(reason: string, error: string): void
-  /** The user does not want to wait for it any more. */
-  left(): void
 }
 
-/** Starts VTube Studio where it does not run, which can take minutes. */
+/** Starts VTube Studio where it does not run, which can take minutes. Whoever does not want to wait goes on without it. */
 export async function ensureVtsStarted(listener: StartListener): Promise<void> {
   const folder = vtsFolder()
   if (!folder) return showWarning(i18n.t('models.pleaseSetVts'))
   const { vts_running: isRunning } = await apiService.checkVtsRunning(folder)
   const waiting = coverUntilStarted(listener, isRunning)
   try {
-    const result = await new VtsStart(folder).ensureVtsReady(async () => {
+    const ready = new VtsStart(folder).ensureVtsReady(async () => {
       if (waiting.isOver) return false
       waiting.uncover()
       const agrees = await askBeforeRestart('pluginApi')
       if (agrees) waiting.cover()
       return agrees
     })
-    if (result.success || waiting.isOver) return
+    const result = await Promise.race([ready, waiting.left])
+    if (!result || result.success) return
     const reason = result.error || result.message || i18n.t('cp.startVtsFailed')
     // Nobody has to be told of his own No
     if (result.code !== 'VTS_API_OFF') showWarning(reason)
     listener.failed('vts-launch-failed', reason)
   } catch (error) {
-    if (!waiting.isOver) listener.failed('vts-launch-exception', errorText(error))
+    listener.failed('vts-launch-exception', errorText(error))
   } finally {
     waiting.end()
   }
@@ -116,8 +115,9 @@ export async function ensureVtsStarted(listener: StartListener): Promise<void> {
 /** One that runs mostly answers sooner, and then nothing was started. */
 const patienceMs = 3000
 
-/** Tells what VTube Studio waits for, as far as its user must see to it, and lets him go elsewhere. */
-function coverUntilStarted({ isAwaited, left }: StartListener, isRunning: boolean) {
+/** Tells what VTube Studio waits for, as far as its user must see to it, and lets him go on. */
+function coverUntilStarted({ isAwaited }: StartListener, isRunning: boolean) {
+  const left = Promise.withResolvers<null>()
   let timer: ReturnType<typeof setTimeout> | undefined
   let isCovering = false
   const say = (text: string) => {
@@ -127,6 +127,7 @@ function coverUntilStarted({ isAwaited, left }: StartListener, isRunning: boolea
   }
   const waiting = {
     isOver: false,
+    left: left.promise,
     cover: () => say(i18n.t('cp.startingVtsForControlPanel')),
     uncover() {
       clearTimeout(timer)
@@ -141,7 +142,7 @@ function coverUntilStarted({ isAwaited, left }: StartListener, isRunning: boolea
   }
   const leave = () => {
     waiting.end()
-    left()
+    left.resolve(null)
   }
   const listening = launcher.onProgress(({ message }) => {
     if (message === inBoth(permissionQuestion)) say(message)

@@ -1,5 +1,6 @@
 import { html } from 'lit-html'
 import { type Modal, showModal } from '../../../components/modal.ts'
+import { readAutoSubmit } from '../../filing/auto-submit.ts'
 import { hasFilingGuide } from '../guides.ts'
 
 export type FillChoice = 'auto' | 'manual'
@@ -16,6 +17,7 @@ export async function showDouyinFillChoice(): Promise<FillChoice | null> {
 }
 
 function choiceBox(box: Modal<FillChoice>) {
+  const last = readAutoSubmit() ? '点击「提交」（也可以改为自己点）' : '把「提交」按钮标出来由您点击'
   return html`
     <div class="dialog dialog-choice" tabindex="-1">
       <h2 class="dialog-title">授权书已下载完成</h2>
@@ -24,7 +26,7 @@ function choiceBox(box: Modal<FillChoice>) {
         <button class="choice-card" id="btn-douyin-choice-auto" type="button" @click=${() => box.close('auto')}>
           <img src="assets/spot-robot.svg" alt="">
           <strong>自动填报（推荐）</strong>
-          <span>启动器打开抖音报备页，您扫码后自动上传图片、勾好承诺，并把「提交」按钮标出来由您点击</span>
+          <span>启动器打开抖音报备页，您扫码后自动上传图片、勾好承诺，并${last}</span>
         </button>
         <button class="choice-card" id="btn-douyin-choice-manual" type="button" @click=${() => box.close('manual')}>
           <img src="assets/spot-folder.svg" alt="">

@@ -1,11 +1,18 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import { useTexts } from '../../../i18n/use-texts.ts'
 import { useFakeStorage } from '../../../services/fake-storage.ts'
 import { presetOf } from '../fake-presets.ts'
 import type { LivePresetsPage } from '../live-presets-page.ts'
 import { handleShortcutKeydown } from './preset-keys.ts'
-import { setShortcut, shortcutLabel } from './preset-shortcuts.ts'
+import { configureShortcut, setShortcut, shortcutLabel } from './preset-shortcuts.ts'
 
-const concert = presetOf([], { livePresetId: 'concert' })
+const said = vi.hoisted((): string[] => [])
+vi.mock('../../../utils/toast.ts', () => ({ showWarning: (text: string) => said.push(text) }))
+vi.mock('../../control-panel/shortcuts/shortcut-dialog.ts', () => ({
+  openDialog: async () => ({ action: 'save', shortcut: keys }),
+}))
+
+const concert = presetOf([], { livePresetId: 'concert', title: 'Night concert' })
 const beach = presetOf([], { livePresetId: 'beach' })
 const keys = { code: 'KeyP', key: 'p', ctrlKey: true, altKey: true, metaKey: false, shiftKey: false }
 
@@ -28,6 +35,7 @@ const press = (event: object = {}) => {
 beforeEach(() => {
   storage = useFakeStorage()
   used = []
+  said.length = 0
   page.isPreparing = false
   vi.stubGlobal('document', { querySelector: () => null })
   for (const preset of [beach, concert]) setShortcut(preset, keys)
@@ -43,6 +51,16 @@ test('of presets with the same keys the first of the catalogue starts', () => {
   setShortcut(concert, null)
   expect([press(), shortcutLabel(concert)]).toEqual([true, ''])
   expect(used).toEqual(['concert', 'beach'])
+})
+
+test.each([
+  ['another preset has them', true, ['Several live presets have Ctrl+Alt+P. It starts “Night concert”.']],
+  ['no other preset has them', false, []],
+])('keys are given while %s', async (_case, isShared, told) => {
+  await useTexts('en-US')
+  if (!isShared) setShortcut(concert, null)
+  await configureShortcut(beach, [concert, beach])
+  expect([shortcutLabel(beach), said]).toEqual(['Ctrl+Alt+P', told])
 })
 
 test.each<[string, () => unknown, boolean]>([

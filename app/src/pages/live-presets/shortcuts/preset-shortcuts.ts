@@ -2,6 +2,7 @@ import { recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
 import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { readStored, writeStored } from '../../../services/stored-json.ts'
+import { showWarning } from '../../../utils/toast.ts'
 import type { ShortcutRecord } from '../../control-panel/shortcut-record.ts'
 import { openDialog } from '../../control-panel/shortcuts/shortcut-dialog.ts'
 import type { Combination } from '../../control-panel/shortcuts/shortcut-support.ts'
@@ -33,21 +34,34 @@ export function setShortcut({ livePresetId }: Named, shortcut: ShortcutRecord | 
 }
 
 /** Several presets may have the same keys: the first of the catalogue counts. */
-export function presetOfKeys(
+export function presetsOfKeys(
   presets: readonly LivePresetSummary[],
   pressed: Combination,
-): LivePresetSummary | undefined {
-  return presets.find(preset => WorkflowShortcutSupport.matchesEvent(shortcutFor(preset), pressed))
+): readonly LivePresetSummary[] {
+  return presets.filter(preset => WorkflowShortcutSupport.matchesEvent(shortcutFor(preset), pressed))
 }
 
 /** True when the preset has other keys now. */
-export async function configureShortcut(preset: LivePresetSummary): Promise<boolean> {
+export async function configureShortcut(
+  preset: LivePresetSummary,
+  presets: readonly LivePresetSummary[],
+): Promise<boolean> {
   const answer = await openDialog({
-    title: `${i18n.t('workflow.shortcutTitle')} · ${preset.title || preset.livePresetId}`,
+    title: `${i18n.t('workflow.shortcutTitle')} · ${titleOf(preset)}`,
     currentShortcut: shortcutFor(preset),
     allowClear: true,
   })
   if (answer.action === 'cancel') return false
   setShortcut(preset, answer.action === 'save' ? answer.shortcut : null)
+  if (answer.action === 'save') tellOfSharedKeys(presetsOfKeys(presets, answer.shortcut))
   return true
+}
+
+function tellOfSharedKeys([first, ...others]: readonly LivePresetSummary[]): void {
+  if (!first || others.length === 0) return
+  showWarning(i18n.t('livePresets.sharedShortcut', { shortcut: shortcutLabel(first), name: titleOf(first) }))
+}
+
+function titleOf({ title, livePresetId }: LivePresetSummary): string {
+  return title || livePresetId
 }

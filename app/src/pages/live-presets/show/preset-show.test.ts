@@ -236,7 +236,8 @@ test.each([
   bridge.answers.checkVtsRunning = { success: true, vts_running: false }
   await pass(6000)
   expect([await use, ...marks()]).toEqual([false, '', ''])
-  expect(bridge.journal).toContain('warning vtsClosed')
+  // The pages say so already
+  expect(bridge.journal).not.toContain('warning vtsClosed')
 })
 
 test("the user's own workflow takes the stage too", async () => {

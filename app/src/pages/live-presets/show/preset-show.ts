@@ -1,6 +1,7 @@
 import { errorText } from '../../../../../shared/results.ts'
 import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import { i18n } from '../../../services/i18n.ts'
+import { isVtsClosed } from '../../../services/late-answer.ts'
 import { reasonOf } from '../../../services/user-language.ts'
 import type { Turn } from '../../../stage/show.ts'
 import { stage } from '../../../stage/stage.ts'
@@ -10,7 +11,7 @@ import { ClipSounds } from '../../control-panel/workflow/audio/clip-sounds.ts'
 import { CPPlaybackCleanup } from '../../control-panel/workflow/cleanup/playback-cleanup.ts'
 import type { WorkflowScript } from '../../control-panel/workflow/records.ts'
 import { WorkflowModelReload } from '../../control-panel/workflow/reload/model-reload.ts'
-import { vtsAnswers, vtsIsOpen } from '../../control-panel/workflow/run/vts-answers.ts'
+import { vtsAnswers } from '../../control-panel/workflow/run/vts-answers.ts'
 import { type ExistingItemsDecision, workflowPiece } from '../../control-panel/workflow/run/workflow-piece.ts'
 import { type AssetRegistry, attachRegistryToLivePreset } from '../asset-registry.ts'
 import { hasDependencyDomain } from '../dependencies.ts'
@@ -159,7 +160,8 @@ export class PresetShow {
       if (isReady) showSuccess(i18n.t('livePresets.running', { title }))
       return isReady
     }
-    const end = await stage.play({ ...piece, prepare, wasSeen: vtsIsOpen }, turn)
+    const wasSeen = async () => !(await isVtsClosed())
+    const end = await stage.play({ ...piece, prepare, wasSeen }, turn)
     sounds.keepOnly([])
     return end === 'completed'
   }

@@ -22,7 +22,7 @@ const acts: Readonly<Record<string, Act>> = {
   deactivate: (page, preset) => page.endLivePreset(preset),
   edit: importForEditing,
   async shortcut(page, preset) {
-    if (await configureShortcut(preset)) page.view.render()
+    if (await configureShortcut(preset, page.livePresets)) page.view.render()
   },
   'rebind-camera': (page, preset) => page.fitting.openCameraRebind(preset, { runAfterBinding: false }),
   'calibrate-items': (_page, preset) => openItemSceneCalibration(preset),

@@ -82,11 +82,7 @@ async function run(options: CleanupOptions): Promise<CleanupResult> {
   const warned = isLenient ? overlayFaults : []
 
   const isTold = !options.silent || failed.some(({ key }) => key === 'colorOverlay')
-  if (failed.length > 0 && isTold) {
-    // What it showed has gone with it
-    if (await isVtsClosed()) showWarning(i18n.t('vts.closed'))
-    else tellOfFailed(failed.map(({ key }) => key))
-  }
+  if (failed.length > 0 && isTold) await tellOfFailed(failed.map(({ key }) => key))
   if (failed.length === 0 && !options.silent) {
     showSuccess(i18n.t('cp.playbackCleanup.cleaned', { items: summary(wishes) }))
   }
@@ -94,7 +90,9 @@ async function run(options: CleanupOptions): Promise<CleanupResult> {
   return { success: failed.length === 0, ...resultOf(failed, warned) }
 }
 
-export function tellOfFailed(failed: readonly CleanupKey[]): void {
+export async function tellOfFailed(failed: readonly CleanupKey[]): Promise<void> {
+  // What it showed has gone with it
+  if (await isVtsClosed()) return showWarning(i18n.t('vts.closed'))
   showToast(i18n.t('cp.playbackCleanup.partialFailed', { items: labelsOf(failed) }), 'error', 30_000)
 }
 

@@ -1,4 +1,4 @@
-import { domainOf } from '../../../../stage/reload-need.ts'
+import { domainOf, domainsInWait } from '../../../../stage/reload-need.ts'
 import { targetIdOf } from '../../../../stage/strategies.ts'
 import type { Panel } from '../../panel.ts'
 import type { PlayableStep } from '../records.ts'
@@ -8,15 +8,15 @@ export function stepsInWait<Step extends PlayableStep>(panel: Panel, allSteps: r
   const steps = allSteps.filter(({ enabled }) => enabled)
   // The other model is asked after the switch
   if (hasModelSwitchStep(panel, steps)) return []
-  const { expressions, backgrounds, colorOverlay } = panel.getModelConfigReloadState().domains
-  const waits = {
-    expressions: expressions.needsReload || panel.getTab('expressions')?.hasPendingWorkflowReload(),
-    backgrounds: backgrounds.needsReload || backgrounds.needsRestart,
-    colorOverlay: colorOverlay.needsReload || panel.getTab('postfx')?._coPanel.hasPendingWorkflowReload(),
+  const { expressions, backgrounds, colorOverlay } = domainsInWait(panel.getModelConfigReloadState())
+  const waiting = {
+    expressions: expressions || panel.getTab('expressions')?.hasPendingWorkflowReload(),
+    backgrounds,
+    colorOverlay: colorOverlay || panel.getTab('postfx')?._coPanel.hasPendingWorkflowReload(),
   }
   return steps.filter(step => {
     const domain = domainOf(step)
-    return domain !== null && (step.requireReload || waits[domain])
+    return domain !== null && (step.requireReload || waiting[domain])
   })
 }
 

@@ -1,14 +1,13 @@
 import { errorText } from '../../../../../../shared/results.ts'
 import { reasonOf } from '../../../../services/user-language.ts'
 import { modelOnStage } from '../../../../stage/operations.ts'
-import { domainOf, domainsOf, scriptNeedsCachedModelConfigApply } from '../../../../stage/reload-need.ts'
 import type { Show } from '../../../../stage/show.ts'
-import { targetIdOf } from '../../../../stage/strategies.ts'
 import { showToast, showWarning } from '../../../../utils/toast.ts'
 import { LivePresetLoadNotice } from '../../../live-presets/readiness/load-notice.ts'
 import { ItemSceneConfigProtocol } from '../../items/scenes/scene-config.ts'
 import type { Panel } from '../../panel.ts'
-import type { PlayableStep, WorkflowScript } from '../records.ts'
+import type { WorkflowScript } from '../records.ts'
+import { stepsInWait } from '../reload/steps-in-wait.ts'
 import { invalidScenesMessage, isItemSceneStep, preflightItemSceneSteps } from './item-scene-steps.ts'
 import { vtsAnswers } from './vts-answers.ts'
 
@@ -20,7 +19,7 @@ type Gate = (show: Show, script: WorkflowScript) => boolean | Promise<boolean>
  * need of it.
  */
 export async function passGates(show: Show, script: WorkflowScript, reload: Gate): Promise<boolean> {
-  const reloadModel: Gate = () => !needsReloadBefore(show.panel, script.steps) || reload(show, script)
+  const reloadModel: Gate = () => stepsInWait(show.panel, script.steps).length === 0 || reload(show, script)
   for (const gate of [findVts, checkScenes, tellOfSlowLoad, prepareScenes, reloadModel, restoreStyles]) {
     if (!(await gate(show, script)) || show.isOver) return false
   }
@@ -69,26 +68,6 @@ const prepareScenes: Gate = async ({ panel }, { steps }) => {
   if (!result || result.success) return true
   showWarning(reasonOf(result) || '无法安全准备挂件场景运行快捷键，请按提示手动创建一次后重试')
   return false
-}
-
-/** Whether the model must take over changed settings before these steps can run. */
-function needsReloadBefore(panel: Panel, allSteps: readonly PlayableStep[]): boolean {
-  const steps = allSteps.filter(({ enabled }) => enabled)
-  // The other model is asked after the switch
-  if (hasModelSwitchStep(panel, steps)) return false
-  if (steps.some(step => step.requireReload && domainOf(step))) return true
-  const used = domainsOf(steps)
-  if (used.expressions && panel.getTab('expressions')?.hasPendingWorkflowReload()) return true
-  if (used.colorOverlay && panel.getTab('postfx')?._coPanel.hasPendingWorkflowReload()) return true
-  return scriptNeedsCachedModelConfigApply(steps, panel.getModelConfigReloadState())
-}
-
-function hasModelSwitchStep(panel: Panel, steps: readonly PlayableStep[]): boolean {
-  const current = panel.modelInfo?.modelID || panel.getTab('models')?._currentModelID || ''
-  return steps.some(step => {
-    const target = step.moduleId === 'models' || step.type === 'model' ? targetIdOf(step) : ''
-    return target !== '' && target !== current
-  })
 }
 
 /** The user's own hair and eye colours come back, and those of the last workflow go. */

@@ -344,6 +344,7 @@ test('what the last show has left and cannot be cleared is told, and the show be
   store('item hat 0')
   CPPlaybackCleanup.save({ enabled: true, postfx: false, items: true })
   vi.spyOn(apiService, 'cpUnloadAllItems').mockResolvedValue({ success: false } as never)
+  vi.spyOn(apiService, 'checkVtsRunning').mockResolvedValue({ success: true, vts_running: true } as never)
   expect(await playAll()).toBe(true)
   expect(host.journal[0]).toBe('0 item hat')
   expect(showToast).toHaveBeenCalledWith(expect.stringContaining('partialFailed'), 'error', 30_000)

@@ -16,16 +16,11 @@ export async function vtsAnswers(sign: StopSign): Promise<boolean> {
     const answer = await apiService.cpGetCurrentModel()
     // A show may bring the first model itself
     if (answer.success || isNoModelResult(answer)) return true
-    if (!(await vtsIsOpen())) return false
+    if (await isVtsClosed()) return refuse(i18n.t('workflow.vtsClosed'))
     if (!isTransportError(answer) || Date.now() > patience) return refuse(reasonOf(answer))
     await sign.waitFor(lookAgainMs)
   }
   return false
-}
-
-/** False when VTube Studio is closed, and the user knows it. Also one that does not answer just now is open. */
-export async function vtsIsOpen(): Promise<boolean> {
-  return !(await isVtsClosed()) || refuse(i18n.t('workflow.vtsClosed'))
 }
 
 function refuse(reason: string): false {

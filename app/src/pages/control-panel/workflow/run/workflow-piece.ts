@@ -60,7 +60,7 @@ async function clearBefore({ steps }: WorkflowScript, existingItems: ExistingIte
   const wishes = CPPlaybackCleanup.settings()
   const settings = isAutomatic ? { ...wishes, ...itemsFor[existingItems] } : { ...wishes, ...onlyItems }
   const result = await CPPlaybackCleanup.run({ settings, silent: true, colorOverlay: false, strictColorOverlay: false })
-  if (!result.success) tellOfFailed(result.failed)
+  if (!result.success) await tellOfFailed(result.failed)
   return isAutomatic && wishes.postfx && !domainsOf(steps).colorOverlay
 }
 

@@ -1,0 +1,18 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { ShopPage } from './shop-page.ts'
+
+const { bridge } = await vi.hoisted(() => import('../../services/fake-bridge.ts'))
+
+beforeEach(() => bridge.reset())
+
+test('of two answers the one to the later question counts', async () => {
+  const slow = Promise.withResolvers<object>()
+  const [old, present] = ['Ember', 'Nimbus'].map(name => ({ success: true, products: [{ product_id: 1, name }] }))
+  bridge.reset({ shopGetProducts: [slow.promise, present] })
+  const page = new ShopPage()
+  const early = page.loadProducts()
+  await page.loadProducts()
+  slow.resolve(old ?? {})
+  await early
+  expect(page.products).toEqual(present?.products)
+})
