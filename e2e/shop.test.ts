@@ -54,8 +54,11 @@ test('an account is made with the second code, and its forgotten password replac
   await user.press('Enter')
   await sees('#account-auth-message', '验证码已过期，请重新发送')
   await user.clickOn('#btn-account-register-resend')
+  const ofDoubleClick = `new MouseEvent('click', { detail: 2, bubbles: true, cancelable: true })`
+  await launcher.evaluate(`document.querySelector('#btn-account-register-resend').dispatchEvent(${ofDoubleClick})`)
   await vi.waitUntil(() => services.codes.sent.length === 2, patiently)
   await launcher.evaluate(`new Promise(resolve => setTimeout(resolve, 500))`)
+  expect(services.codes.sent).toHaveLength(2)
   await fill('#account-register-code', newestCode())
   await user.press('Enter')
   await sees('.account-status', mail)
@@ -64,6 +67,8 @@ test('an account is made with the second code, and its forgotten password replac
   await user.clickOn('#btn-account-logout')
   await sees('.account-modal', '登录或注册')
   await user.clickOn('#btn-account-reset')
+  // The button that was clicked is drawn no more
+  expect(await launcher.evaluate('document.activeElement.id')).toBe('account-mail')
   await fill('#account-mail', mail)
   await user.press('Enter')
   await sees('.account-modal', '验证验证码')

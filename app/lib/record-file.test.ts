@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { copyFileSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -84,7 +84,10 @@ test('a file that another program holds: what cannot wait is on disk all the sam
   mkdirSync(file)
   expect(records.replace('other', 1)).toBe(true)
   rmSync(file, { recursive: true })
-  expect(new RecordFile(file).records).toEqual({ other: 1 })
+  // What a launcher finds that starts after a crash, without writing anything here
+  const found = `${file}.found`
+  copyFileSync(`${file}.changes`, `${found}.changes`)
+  expect(new RecordFile(found).records).toEqual({ other: 1 })
   await records.settle()
   expect(content()).toEqual({ settings: {}, other: 1 })
 })

@@ -29,9 +29,18 @@ test('the VTube Studio of another folder is left alone, also when it has taken t
   expect(await session.connected(5000)).toBe(true)
   expect(stranger.requests()).toEqual([])
   session.close()
+  await stranger.quit()
+  await expectFoundAtOnce(ours.folder)
   await Promise.all([ours.stop(), stranger.stop()])
   removeData()
 })
+
+/** A connection for one command waits no longer. */
+async function expectFoundAtOnce(folder: string): Promise<void> {
+  const session = new LiveSession(installationAt(folder), () => {})
+  expect(await session.connected(3000)).toBe(true)
+  session.close()
+}
 
 test('when one of two from one folder is closed, the other one is found without a broadcast', async () => {
   const removeData = useOwnApplicationData()
@@ -67,6 +76,7 @@ test('a port that is not in the saved configuration is heard of, and nobody else
   expect(await session.connected(10_000)).toBe(true)
   expect(visit).not.toHaveBeenCalled()
   session.close()
+  await expectFoundAtOnce(vts.folder)
   clearInterval(lying)
   voice.close()
   stranger.close()

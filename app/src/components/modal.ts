@@ -28,6 +28,7 @@ export class Modal<Answer> implements ModalLayer {
   readonly #fades: boolean
   #open: { readonly answer: PromiseWithResolvers<Answer | undefined>; readonly life: AbortController } | undefined
   #removal: ReturnType<typeof setTimeout> | undefined
+  #lastFocused: HTMLElement | undefined
 
   constructor(options: ModalOptions<Answer>) {
     const { layer = 'dialog-overlay', className = '', id = '' } = options
@@ -38,6 +39,9 @@ export class Modal<Answer> implements ModalLayer {
     if (id) this.element.id = id
     // The layers see to it
     this.element.closedBy = 'none'
+    this.element.addEventListener('focusin', ({ target }) => {
+      this.#lastFocused = target as HTMLElement
+    })
     this.#keepKeys()
     this.#closeByClickBeside()
     this.redraw()
@@ -50,6 +54,7 @@ export class Modal<Answer> implements ModalLayer {
   redraw(): void {
     render(this.#options.content(this), this.element)
     this.element.ariaLabel = this.element.querySelector('.dialog-title, .cp-dialog-title')?.textContent ?? null
+    this.#regainFocus()
   }
 
   /** Gives the answer, or undefined when the user backs out. A box that is open already is only drawn again. */
@@ -96,6 +101,13 @@ export class Modal<Answer> implements ModalLayer {
    */
   resume(): void {
     if (!this.element.contains(document.activeElement)) focusFirstControl(this.element)
+  }
+
+  /** The browser takes it from a control that is drawn no more, and from a button that rests while its work runs. */
+  #regainFocus(): void {
+    if (!this.#open || document.activeElement !== document.body) return
+    if (this.#lastFocused?.isConnected) this.#lastFocused.focus({ preventScroll: true })
+    else focusFirstControl(this.element)
   }
 
   #later(milliseconds: number, step: () => unknown): void {

@@ -1,9 +1,10 @@
 import type { PlayableStep } from '../pages/control-panel/workflow/records.ts'
+import { isVtsClosed } from '../services/late-answer.ts'
 import { showWarning } from '../utils/toast.ts'
 import { isLastModel, operationFor } from './operations.ts'
 import { scriptNeedsCachedModelConfigApply } from './reload-need.ts'
 import type { Show } from './show.ts'
-import { failureText, hasFailed } from './step-failure.ts'
+import { failureText, hasFailed, isAutomaticOverlayOff } from './step-failure.ts'
 import { delaysOf, resourceOf, strategyFor, targetIdOf } from './strategies.ts'
 
 /** Runs one step with its delays and gives the answer of its tab. What has no target any more is passed over. */
@@ -30,7 +31,10 @@ export async function executeStep(show: Show, step: PlayableStep): Promise<unkno
 /** Nothing else may run beside it, and nothing goes on after its failure. */
 export async function passBarrier(show: Show, step: PlayableStep): Promise<void> {
   const result = await executeStep(show, step)
-  if (hasFailed(result) && !show.isOver) show.fail(step, result)
+  if (!hasFailed(result)) return
+  // Lighting goes with VTube Studio. The music plays on, and a loop brings the rest back when VTube Studio is there again
+  if (isAutomaticOverlayOff(step) && (await isVtsClosed())) return
+  if (!show.isOver) show.fail(step, result)
 }
 
 /** Milliseconds that a wait takes. */

@@ -72,7 +72,11 @@ test('an expired code and a refused order lead back to the same button', async (
   }
   expect(await confirm({ email: mail })).toContain('error 服务器暂时出错')
   await confirm()
-  expect(await confirm({ emailCode: 'OLD' })).toContain('warning 验证码已过期，请重新发送')
+  expect(await confirm({ emailCode: 'OLD' })).toEqual([
+    'shopVerifyEmailCode',
+    'warning 验证码已过期，请重新发送',
+    'focus input-email-code',
+  ])
   await form.sendPurchaseEmailCode()
   expect(form.draft.emailCode).toBe('')
   expect(await confirm({ emailCode: 'NEW' })).toContain('error 您已购买过该商品')

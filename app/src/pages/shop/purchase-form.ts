@@ -183,6 +183,7 @@ export class PurchaseForm {
     else {
       this.#setStatus(reasonOf(answer) || '验证码错误或已过期，请重新确认。', 'error')
       showWarning(reasonOf(answer) ? failureText('验证码验证失败', answer) : '验证码错误或已过期')
+      this.#owner.focus('input-email-code')
     }
     return answer.success
   }

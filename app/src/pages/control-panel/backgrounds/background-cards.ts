@@ -58,7 +58,7 @@ export function backgroundCard(background: BackgroundEntry, place: CardPlace, is
 /** Viewers see the model vanish for a moment, or everything: that must be known before the click. */
 const costTexts: Readonly<Record<SwitchCost, string>> = {
   nothing: '',
-  reload: 'cp.backgrounds.costsReload',
+  reload: 'cp.costsReload',
   restart: 'cp.backgrounds.costsRestart',
 }
 

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { blankState } from '../../../../services/cp-state.ts'
 import { cpStateStore } from '../../../../services/cp-state-store.ts'
+import { tellElsewhere } from '../../../../utils/message-corner.ts'
 import { vtsEngine } from '../../settings/vts-engine.ts'
 import { BODY_TYPE_PRESETS } from '../body-types.ts'
 import { CameraStore } from '../camera-store.ts'
@@ -253,6 +254,11 @@ test('while VTube Studio is gone nothing is told as done', async () => {
   void motion.restoreCamera(camera)
   await pass(100)
   expect(said()).toEqual(['warning cp.camRestoreFailed'])
+  const tellAgain = tellElsewhere(() => true)
+  void motion.restoreCamera(camera)
+  await pass(100)
+  tellAgain()
+  expect(said()).toEqual([])
   stage.isGone = false
   void motion.restoreCamera(camera)
   await pass(2000)

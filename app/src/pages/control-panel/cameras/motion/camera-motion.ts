@@ -1,9 +1,10 @@
 import { Generation, type Run } from '../../../../../../shared/async/generation.ts'
 import { SingleFlight } from '../../../../../../shared/async/single-flight.ts'
 import { StopSign } from '../../../../../../shared/async/stop-sign.ts'
-import { failure, type Result } from '../../../../../../shared/results.ts'
+import { errorText, failure, type Result } from '../../../../../../shared/results.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import { reasonOf } from '../../../../services/user-language.ts'
+import { isTold } from '../../../../utils/message-corner.ts'
 import { showSuccess, showWarning } from '../../../../utils/toast.ts'
 import type { CameraRecord } from '../camera-record.ts'
 import type { CameraStore } from '../camera-store.ts'
@@ -273,5 +274,6 @@ export class CameraMotion {
 
 function tellOfFailure(message: string, reason: unknown): void {
   console.warn('[CP:Cameras]', message, reason)
-  showWarning(message)
+  // A show goes on without VTube Studio, and its cameras would say so again and again
+  if (!isTold(errorText(reason))) showWarning(message)
 }

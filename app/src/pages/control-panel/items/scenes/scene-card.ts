@@ -11,7 +11,10 @@ interface SceneWork {
   readonly isOpening: boolean
 }
 
-/** A scene as the user saved it in VTube Studio. One that cannot be shown says why, and its layers can be mended. */
+/**
+ * A scene as the user saved it in VTube Studio. One that cannot be shown says why, and its layers can be mended. For the
+ * first one the model gets a hotkey, and leaves the stage for it, which is read before the click.
+ */
 export function sceneCard(scene: ItemSceneRecord, { isLoading, isOpening }: SceneWork): TemplateResult {
   const { sceneKey, name, publishable, validationError, runtimeCapabilityReady, runtimeCapabilityReason } = scene
   const needsHotkey = publishable && !runtimeCapabilityReady
@@ -41,7 +44,7 @@ export function sceneCard(scene: ItemSceneRecord, { isLoading, isOpening }: Scen
         style="--icon: var(${publishable ? '--i-shapes' : '--i-triangle-alert'})">✦</span>
       <div class="cp-card-name">${name}</div>
       <div class="cp-card-file">${layersOf(scene)}</div>
-      <div class="cp-item-scene-status">${status}</div>
+      <div class="cp-item-scene-status">${needsHotkey ? i18n.t('cp.costsReload') : status}</div>
     </article>
   `
 }

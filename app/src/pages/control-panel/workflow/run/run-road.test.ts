@@ -154,6 +154,24 @@ test('a loop makes no pause to turn the lighting off, whatever still waits for a
   expect(host.journal.filter(entry => entry.endsWith(' on'))).toHaveLength(4)
 })
 
+test('a loop plays on after VTube Studio has closed, which has taken its lighting along', async () => {
+  CPPlaybackCleanup.save({ enabled: true, postfx: true, items: false })
+  vi.spyOn(apiService, 'cpDeactivateAllPP').mockResolvedValue({ success: true } as never)
+  const check = vi
+    .spyOn(apiService, 'checkVtsRunning')
+    .mockResolvedValue({ success: true, vts_running: false } as never)
+  host.answers.set('builtin_off', { success: false, error: 'VTube Studio connection lost or timed out' })
+  const { id } = store('wait - 0')
+  addMusic(0, 1000)
+  host.store.updateScript(id, { meta: { loopPlayback: true } })
+  void play()
+  await pass(3500)
+  expect([host._workflowRunning, FakeAudio.made[0]?.paused]).toEqual([true, false])
+  check.mockResolvedValue({ success: true, vts_running: true } as never)
+  await pass(1000)
+  expect(host._run).toBeNull()
+})
+
 test('what is changed while a workflow loops is played from the next round on', async () => {
   CPPlaybackCleanup.save({ enabled: true, postfx: true, items: false })
   vi.spyOn(apiService, 'cpDeactivateAllPP').mockResolvedValue({ success: true } as never)
