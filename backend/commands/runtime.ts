@@ -5,33 +5,22 @@ import { stemOf } from '../models/encrypted-models.ts'
 import { throwDamaged } from '../runtime/damaged-models.ts'
 import { RuntimeFailure, resultOf } from '../runtime/failures.ts'
 import { type Prepared, prepareRuntime } from '../runtime/prepare.ts'
-import { modelIDOf } from '../runtime/projection.ts'
-import { restartUnlessListed, type StageOptions, showModels } from '../runtime/vts-stage.ts'
+import { type StageOptions, showModels } from '../runtime/vts-stage.ts'
 import { takeWanted } from '../runtime/wanted-model.ts'
-import { installationAt, runningProgram } from '../vts/installation.ts'
 
 /**
- * Makes the encrypted models available. VTube Studio is neither started nor, without need, disturbed. For the caller
- * this is one step of several, so its progress has no percentages.
+ * Makes the encrypted models available. VTube Studio is neither started nor disturbed: whoever needs it to look for them
+ * asks its user first. For the caller this is one step of several, so its progress has no percentages.
  */
 export const prepareEncryptedRuntime: Command = ({ progress, ...rest }) =>
-  resultOf(async () => {
-    const context = { ...rest, progress: ({ message, scope }: Progress) => progress({ message, scope }) }
-    const { prepared, wanted } = await prepare(context)
-    const { runtime } = prepared
-    const model = runtime?.models.find(({ name }) => name === wanted)
-    const installation = installationAt(context.args.vtsFolder)
-    if (runtime && model && (await runningProgram(installation))) {
-      const shown = await restartUnlessListed(installation, [modelIDOf(runtime, model)], stageOptions(context))
-      if (!shown.success) return shown
-    }
-    return describe(prepared)
-  })
+  resultOf(async () =>
+    describe(await prepare({ ...rest, progress: ({ message, scope }: Progress) => progress({ message, scope }) })),
+  )
 
 /** Makes the encrypted models available and starts VTube Studio with them; maybe for the sake of one model file. */
 export const launch: Command = context =>
   resultOf(async () => {
-    const { prepared } = await prepare(context)
+    const prepared = await prepare(context)
     const message = prepared.runtime ? '启动VTube Studio...' : '未检测到加密模型，正在直接启动 VTube Studio...'
     context.progress({ message })
     const shown = await showModels(context.args.vtsFolder, prepared.runtime, stageOptions(context))
@@ -40,7 +29,7 @@ export const launch: Command = context =>
   })
 
 /** A damaged model stops the others only when it is the one that the user is waiting for. */
-async function prepare({ args, progress }: CommandContext) {
+async function prepare({ args, progress }: CommandContext): Promise<Prepared> {
   const { vtsFolder } = args
   if (!isVtsFolder(vtsFolder)) throw notAnInstallation
   const prepared = await prepareRuntime({
@@ -54,7 +43,7 @@ async function prepare({ args, progress }: CommandContext) {
   })
   const wanted = args.has('dat') ? stemOf(path.basename(args.text('dat'))) : await takeWanted(vtsFolder)
   throwDamaged(prepared.damaged.filter(({ name }) => name === wanted))
-  return { prepared, wanted }
+  return prepared
 }
 
 const notAnInstallation = new RuntimeFailure('VTS_FOLDER_INVALID', {

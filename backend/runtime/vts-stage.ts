@@ -33,7 +33,7 @@ export async function showModels(vtsFolder: string, runtime: RuntimeRecord | nul
 }
 
 /** VTube Studio may look for new models only when it starts. What was on stage comes back afterwards. */
-export async function restartUnlessListed(
+async function restartUnlessListed(
   installation: Installation,
   modelIDs: readonly string[],
   options: StageOptions,

@@ -7,7 +7,7 @@ const validFor = 2 * 60_000
 
 /**
  * A load that failed because VTube Studio does not have the encrypted model leaves its name. The preparation that
- * follows then knows what the user is waiting for: only that justifies a restart of VTube Studio in front of viewers.
+ * follows then knows what the user is waiting for: only that model must be sound.
  */
 export async function rememberWanted(vtsFolder: string, model: string): Promise<void> {
   await writeStateFile(stateFile, { vtsFolder, model, at: Date.now() })

@@ -28,6 +28,11 @@ const kinds = {
   'does not know its screens': `
     exec 3< <(sed --unbuffered --null-data s/Emulation.getScreenInfos/Emulation.unknown/ <&3)`,
   'has given up its first page when it hears of us': 'exec 3< <(sleep 1.5; exec cat <&3)',
+  'is killed when it has just begun': `
+    exec 3< <(while read -rd '' message; do
+      [[ $message == *Page.enable* ]] && kill -9 $$
+      printf '%s\\0' "$message"
+    done <&3)`,
   obeys: '',
 } as const
 
@@ -62,6 +67,7 @@ test.each<[(keyof typeof kinds)[], string, number]>([
   [['has given up its first page when it hears of us'], shown, 1],
   [['is still ending'], shown, 2],
   [['is ending and deaf'], shown, 2],
+  [['is killed when it has just begun'], 'a lost window', 1],
   [['always leaves at once'], browserTroubles.endsAtOnce, 2],
   [['always leaves at once', 'obeys'], shown, 3],
   [['starts only without its sandbox'], shown, 2],
@@ -73,7 +79,11 @@ test.each<[(keyof typeof kinds)[], string, number]>([
   vi.mocked(findBrowsers).mockReturnValue(programs)
   shell = openShell({ userData: path.join(folder, 'data'), log: () => {} })
   const opening = shell.openWindow(look()).then(async window => {
-    await new Promise<void>(resolve => window.on('loaded', resolve))
+    await new Promise<void>(resolve => {
+      window.on('loaded', resolve)
+      window.on('closed', resolve)
+    })
+    if (window.isLost) return 'a lost window'
     await window.show()
     return window.evaluate(`'a window at ' + [screenX, screenY].join(', ')`)
   })

@@ -1,4 +1,5 @@
 import path from 'node:path'
+import { delay } from '../../shared/async/time-limit.ts'
 import { type Browser, startBrowser } from './browser.ts'
 import { nativeDialogs } from './dialogs.ts'
 import { openOutside } from './open-outside.ts'
@@ -38,7 +39,10 @@ export function openShell({ userData, log = text => console.warn('[Shell]', text
         windowClosed.abort()
         endViews()
       })
-      await window.prepared
+      await window.prepared.catch(async error => {
+        // One that has just ended is no failure of its own: the window tells of it, as it does at any later moment
+        if (!(await Promise.race([browser.pageClosed, delay(1000)]))) throw error
+      })
       return window
     },
     async openView(options) {

@@ -27,7 +27,7 @@ export class VtsStart {
     return result.code === 'VTS_API_OFF' && (await mayRestart()) ? ask(false) : result
   }
 
-  /** Shows the encrypted models to VTube Studio, which may have to start again for it. */
+  /** Puts the encrypted models where VTube Studio finds them when it starts. */
   prepareEncryptedRuntime() {
     return apiService.prepareEncryptedRuntime(this.folder, this.isGlobal, this.#useSteam, this.#useSlowMode)
   }

@@ -115,9 +115,9 @@ export function afterDirectSwitch({ switched, sourceType, hasEncryptedModels, is
   return hasEncryptedModels && shouldPrepareEncryptedRuntime(switched) ? 'prepare the model' : 'give up'
 }
 
-/** The catalogue has it, but VTube Studio looks for models only when it starts. */
-export function isNewToVts({ sourceType }: LaunchTarget, { code }: Result): boolean {
-  return sourceType === 'plain' && code === 'MODEL_NOT_AVAILABLE_IN_VTS'
+/** The model is there, but VTube Studio looks for models only when it starts. */
+export function isNewToVts({ code }: Result): boolean {
+  return code === 'MODEL_NOT_AVAILABLE_IN_VTS'
 }
 
 /** Starting everything again helps when VTube Studio has not taken up the encrypted models. */

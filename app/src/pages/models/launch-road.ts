@@ -161,7 +161,7 @@ async function takeDirectRoad(launch: Launch): Promise<Result> {
     case 'prepare the model':
       return prepareAndSwitch(launch)
     case 'give up':
-      return isNewToVts(target, switched)
+      return isNewToVts(switched)
         ? restartForModel(launch, switched)
         : launch.fail(switched, showWarning, 'models.vtsSwitchFailedRetry')
   }
@@ -189,7 +189,7 @@ async function prepareAndSwitch(launch: Launch): Promise<Result> {
   page.updateProgress('加密链路已准备，正在切换目标模型...', 85)
   const loaded = await switchModel(launch, afterPreparation)
   if (loaded.success) return succeed(launch, loaded, 'models.launchStartedAndSwitched')
-  if (isNewToVts(launch.target, loaded)) return restartForModel(launch, loaded)
+  if (isNewToVts(loaded)) return restartForModel(launch, loaded)
   return launch.fail(loaded, showError, 'models.runtimeReadySwitchFailed')
 }
 

@@ -42,6 +42,7 @@ export const WorkflowStepEditor = {
 
 function editorBody(host: WorkflowHost, step: WorkflowStep): TemplateResult {
   const values = startingValues(step)
+  const isManual = step.type === 'manual'
   const lanes = WorkflowTimelineModel.timelineLanes(host._currentScript())
   return html`
     <form class="cp-wf-editor-body" id="cp-wf-editor-body" novalidate @submit=${(event: SubmitEvent) => submit(host, event)}>
@@ -54,15 +55,8 @@ function editorBody(host: WorkflowHost, step: WorkflowStep): TemplateResult {
       })}
       <div class="cp-wf-editor-times">
         ${seconds('start', 'workflow.startSeconds', values.start, { step: 0.01 })}
-        ${
-          step.type === 'wait'
-            ? seconds('wait', 'workflow.waitSeconds', values.wait, { step: 0.1 })
-            : seconds('clip', 'workflow.clipSeconds', values.clip, {
-                step: 0.01,
-                min: 0.05,
-                isFixed: stepHasFixedDuration(step),
-              })
-        }
+        ${seconds('clip', 'workflow.clipSeconds', values.clip, { step: 0.01, min: 0.05, isFixed: stepHasFixedDuration(step) })}
+        ${seconds('wait', 'workflow.waitSeconds', values.wait, { step: 0.1, isFixed: isManual })}
       </div>
       <div class="cp-wf-editor-choices">
         ${choice(

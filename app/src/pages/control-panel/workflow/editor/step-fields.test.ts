@@ -45,12 +45,10 @@ test('a fixed length is not in the form, and stays', () => {
   expect(editedStep(step, fieldsOf({}, ['clip'])).durationMs).toBe(1567)
 })
 
-test('a wait is asked for only one length, and is drawn with it', () => {
-  const wait = normalizedStep({ ...step, type: 'wait' })
-  expect(editedStep(wait, fieldsOf({ wait: '2.5' }, ['clip']))).toMatchObject({ waitDuration: 2.5, durationMs: 2500 })
-  const earlier = { ...wait, waitDuration: 0, delay: 2 }
-  const { wait: shown } = startingValues(earlier)
-  expect(editedStep(earlier, fieldsOf({ wait: shown }, ['clip']))).toMatchObject({ waitDuration: 2, durationMs: 1567 })
+test('a wait of an earlier version keeps its time', () => {
+  const earlier = { ...normalizedStep({ ...step, type: 'wait' }), waitDuration: 0, delay: 2 }
+  const { wait } = startingValues(earlier)
+  expect(editedStep(earlier, fieldsOf({ wait }))).toMatchObject({ waitDuration: 2, delay: 2 })
 })
 
 test('a wait has its name in the language of the user, and keeps its own', async () => {

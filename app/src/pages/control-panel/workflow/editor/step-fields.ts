@@ -36,9 +36,6 @@ export function editedStep(step: WorkflowStep, fields: FormData): WorkflowStep {
   const name = String(fields.get('name') ?? '').trim()
   const isManual = step.type === 'manual'
   const waitDuration = isManual ? 0 : secondsOf('wait', waitOf(step))
-  // The clip of a wait has no field of its own
-  const isOtherWait = step.type === 'wait' && waitDuration !== waitOf(step)
-  const length = secondsOf('clip', isOtherWait ? waitDuration : step.durationMs / 1000)
   return {
     ...step,
     ...(name && name !== shown.name && { displayName: name, targetName: name }),
@@ -46,7 +43,7 @@ export function editedStep(step: WorkflowStep, fields: FormData): WorkflowStep {
     delay: waitDuration,
     preDelayMs: isManual ? 0 : step.preDelayMs,
     startMs: lengthOr(Math.round(1000 * secondsOf('start', step.startMs / 1000))),
-    durationMs: Math.max(50, Math.round(1000 * length)),
+    durationMs: Math.max(50, Math.round(1000 * secondsOf('clip', step.durationMs / 1000))),
     laneId: String(fields.get('lane') ?? step.laneId),
     triggerMode: fields.get('trigger') === 'manual' ? 'manual' : 'auto',
     retriggerAtEnd: fields.has('retrigger'),
