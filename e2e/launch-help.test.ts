@@ -6,7 +6,15 @@ import { makeSampleModels, writeModelFile } from '../simulators/models/index.ts'
 import { startServices } from '../simulators/services/index.ts'
 import type { SimulatedVts } from '../simulators/vts/index.ts'
 import { type SampleModel, sampleModels } from '../simulators/vts/sample-models.ts'
-import { forgetMessages, type Launcher, startLauncher, startSimulatedVts, userOf, withoutGuide } from './launcher.ts'
+import {
+  forgetMessages,
+  type Launcher,
+  mayRestartVts,
+  startLauncher,
+  startSimulatedVts,
+  userOf,
+  withoutGuide,
+} from './launcher.ts'
 
 /** Everything that may keep a model from the stage happens for real, and its help leads to a model that is there. */
 
@@ -34,6 +42,7 @@ async function start(): Promise<void> {
   const backend = path.join(import.meta.dirname, 'faulty-backend.ts')
   launcher = await startLauncher({ userData, vtsRoot: vts.folder, backend, env: { DRIVE_FAULT_FILE: faultFile } })
   user = userOf(launcher)
+  await launcher.evaluate(mayRestartVts)
 }
 
 test.each([

@@ -80,6 +80,9 @@ const startOfPage = `Promise.race([app.started, new Promise(resolve => setTimeou
 /** For tests that have seen the shortcuts of a model: the guide would wait for its user after each launch. */
 export const withoutGuide = 'void (globalModelOnboarding.handleAfterLaunch = async () => {})'
 
+/** As if its user had ticked that VTube Studio may restart for new models and backgrounds. */
+export const mayRestartVts = `localStorage.setItem('tvr_vts_restart_notice_dismissed_v1', '1')`
+
 /** What was said before is gone: the same may be said again. */
 export const forgetMessages = `document.querySelectorAll('.toast').forEach(toast => toast.remove())`
 

@@ -4,7 +4,7 @@ import path from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { makeSampleModels } from '../simulators/models/index.ts'
 import type { SimulatedVts } from '../simulators/vts/index.ts'
-import { type Launcher, startLauncher, startSimulatedVts, userOf, withoutGuide } from './launcher.ts'
+import { type Launcher, mayRestartVts, startLauncher, startSimulatedVts, userOf, withoutGuide } from './launcher.ts'
 
 const quickModels = { modelLoadPause: 0, modelLoadTime: 20 }
 let userData: string
@@ -18,7 +18,7 @@ beforeAll(async () => {
   launcher = await startLauncher({ userData, vtsRoot: vts.folder })
   // The control panel would cover the cards after the first launch
   await launcher.evaluate(`configService.setAutoEnterControlPanelAfterLaunch(false)`)
-  await launcher.evaluate(withoutGuide)
+  await launcher.evaluate(`${withoutGuide}; ${mayRestartVts}`)
 }, 60_000)
 
 afterAll(async () => {
@@ -39,7 +39,7 @@ test('the encrypted models stay when the launcher is killed, and the next one fi
   process.kill(userOf(launcher).processId, 'SIGKILL')
   await launcher.close()
   launcher = await startLauncher({ userData, vtsRoot: vts.folder })
-  await launcher.evaluate(withoutGuide)
+  await launcher.evaluate(`${withoutGuide}; ${mayRestartVts}`)
   await waitFor(`document.querySelector('.is-live .model-name')?.textContent`, 'Yuzu')
   await putOnStage('Mochi.dat', 'Mochi')
   expect(vts.runs().starts).toHaveLength(before)
@@ -136,7 +136,7 @@ test('a VTube Studio that ran before the encrypted models were there takes them 
   const running = await startSimulatedVts({ settings: quickModels })
   await makeSampleModels(running.folder)
   const other = await startLauncher({ vtsRoot: running.folder })
-  await other.evaluate(withoutGuide)
+  await other.evaluate(`${withoutGuide}; ${mayRestartVts}`)
   await other.evaluate(`configService.setAutoEnterControlPanelAfterLaunch(false)`)
   try {
     for (const name of ['Inky', 'Yuzu']) {

@@ -5,7 +5,15 @@ import { renderSVG } from 'uqr'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { type SimulatedServices, startServices } from '../simulators/services/index.ts'
 import type { SimulatedVts } from '../simulators/vts/index.ts'
-import { forgetMessages, type Launcher, startLauncher, startSimulatedVts, userOf, withoutGuide } from './launcher.ts'
+import {
+  forgetMessages,
+  type Launcher,
+  mayRestartVts,
+  startLauncher,
+  startSimulatedVts,
+  userOf,
+  withoutGuide,
+} from './launcher.ts'
 
 /** From the first visit to the model on stage, with hands on mouse and keyboard, and with all that can go wrong. */
 
@@ -30,7 +38,7 @@ beforeAll(async () => {
   launcher = await startLauncher({ edition: 'cn', userData, vtsRoot: vts.folder, env: services.environment })
   user = userOf(launcher)
   await launcher.evaluate(`configService.setAutoEnterControlPanelAfterLaunch(false)`)
-  await launcher.evaluate(withoutGuide)
+  await launcher.evaluate(`${withoutGuide}; ${mayRestartVts}`)
 }, 90_000)
 
 afterAll(async () => {

@@ -74,23 +74,23 @@ test('models start with VTube Studio, and what is changed there is kept', async 
   expect(readFileSync(path.join(modelFolder('Mochi'), 'Mochi.vtube.json'), 'utf8')).toContain('"PhysicsStrength": 50')
 })
 
-test('a running VTube Studio is restarted only for a model that the user is waiting for', async () => {
+test('a running VTube Studio is not restarted by a preparation, even for a model that the user is waiting for', async () => {
   await vts.start()
   vts.clearLists()
   await run('prepare-encrypted-runtime')
-  expect(vts.runs().starts).toHaveLength(0)
   expect(await run('load-model', '--product', 'Yuzu')).toMatchObject({ code: 'MODEL_NOT_AVAILABLE_IN_VTS' })
   await run('prepare-encrypted-runtime')
+  expect(vts.runs().starts).toHaveLength(0)
+  await run('launch-all', '--restart_vts')
   expect(vts.runs().starts).toHaveLength(1)
   expect(await run('load-model', '--product', 'Yuzu')).toMatchObject({ success: true })
 })
 
 test('VTube Studio comes back from a restart although whoever wanted it has been ended', async () => {
   await vts.start()
-  await run('load-model', '--product', 'Yuzu')
-  const preparation = start('prepare-encrypted-runtime')
+  const restart = start('launch-all', '--restart_vts')
   await until(async () => !(await vts.isRunning()))
-  preparation.kill('SIGKILL')
+  restart.kill('SIGKILL')
   await until(() => vts.isRunning())
 })
 

@@ -10,11 +10,19 @@ import type { BridgeEnd } from './types.ts'
 /** Longer texts reach the page faster by a request of its own than inside a command. */
 const longestDirectText = 256 * 1024
 
+/** Whatever else is said to the browser waits behind a piece; a much longer one would end the connection. */
+const longestPiece = 8 * 1024 * 1024
+
 const pack = promisify(deflateRaw) as (text: string, options: ZlibOptions) => Promise<Buffer>
 
 export interface PageListener {
   readonly bridge: BridgeEnd
   onExternalLink(address: string): void
+}
+
+interface ParcelPiece {
+  readonly bytes: Buffer
+  readonly isLast: boolean
 }
 
 /** The main process's end of the page link. It hears only the page's own scripts, never a frame. */
@@ -55,9 +63,9 @@ export class PageChannel {
     return this.#listener.bridge.onSynchronousRequest(text)
   }
 
-  /** A long text, packed; it can be taken once. */
-  takeParcel(name: string): Promise<Buffer> | undefined {
-    return this.#run?.takeParcel(name)
+  /** The next piece of a long text, packed; each can be taken once. */
+  async takePiece(parcel: string): Promise<ParcelPiece | undefined> {
+    return this.#run?.takePiece(parcel)
   }
 
   /** A frame can share the page's process, and with it the bindings, but never the top frame's own context. */
@@ -113,10 +121,13 @@ class PageRun {
     return true
   }
 
-  takeParcel(name: string): Promise<Buffer> | undefined {
-    const parcel = this.#parcels.get(name)
-    this.#parcels.delete(name)
-    return parcel
+  async takePiece(parcel: string): Promise<ParcelPiece | undefined> {
+    const packed = await this.#parcels.get(parcel)
+    if (!packed) return undefined
+    const isLast = packed.length <= longestPiece
+    if (isLast) this.#parcels.delete(parcel)
+    else this.#parcels.set(parcel, Promise.resolve(packed.subarray(longestPiece)))
+    return { bytes: packed.subarray(0, longestPiece), isLast }
   }
 
   #wrap(text: string): Protocol.Runtime.CallArgument[] {

@@ -5,6 +5,8 @@ export const linkNames = {
   receiverMark: '__launcherReceiver',
   synchronousPath: '/__launcher/synchronous',
   parcelPath: '/__launcher/parcels/',
+  /** The status of a piece that is not the last one. */
+  moreToCome: 206,
 } as const
 
 /** The page's end of the way to the main process. */
@@ -43,14 +45,21 @@ function listen(receive: (text: string) => void): void {
   console.debug(linkNames.receiverMark, deliver)
 }
 
-/** A long text waits at an address of its own, packed. */
+/** A long text waits at an address of its own, packed. A very long one comes in pieces. */
 async function fetchParcel(parcel: string): Promise<string> {
-  const { ok, body } = await fetch(`${linkNames.parcelPath}${parcel}`)
-  if (!ok || !body) throw new Error('A long message is missing')
-  const pieces = body
-    .pipeThrough(new DecompressionStream('deflate-raw'))
-    .pipeThrough(new TextDecoderStream())
-    .getReader()
+  const { readable, writable } = new DecompressionStream('deflate-raw')
+  const text = readText(readable)
+  for (let isLast = false; !isLast; ) {
+    const { ok, status, body } = await fetch(`${linkNames.parcelPath}${parcel}`)
+    if (!ok || !body) throw new Error('A long message is missing')
+    isLast = status !== linkNames.moreToCome
+    await body.pipeTo(writable, { preventClose: !isLast })
+  }
+  return text
+}
+
+async function readText(bytes: ReadableStream<BufferSource>): Promise<string> {
+  const pieces = bytes.pipeThrough(new TextDecoderStream()).getReader()
   let text = ''
   for (let piece = await pieces.read(); !piece.done; piece = await pieces.read()) text += piece.value
   return text

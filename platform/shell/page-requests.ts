@@ -56,8 +56,9 @@ async function answer({ url, postData }: Protocol.Network.Request, site: PageSit
   const { pathname, searchParams } = new URL(url)
   if (pathname === linkNames.synchronousPath) return answerSynchronously(postData ?? '', site.channel)
   if (pathname.startsWith(linkNames.parcelPath)) {
-    const parcel = await site.channel.takeParcel(pathname.slice(linkNames.parcelPath.length))
-    return parcel ? textAnswer(parcel) : refusal(404, 'Already taken')
+    const piece = await site.channel.takePiece(pathname.slice(linkNames.parcelPath.length))
+    if (!piece) return refusal(404, 'Already taken')
+    return { ...textAnswer(piece.bytes), status: piece.isLast ? 200 : linkNames.moreToCome }
   }
   const picture = site.pictures.fileFor(pathname)
   if (picture) return answerPicture(picture, searchParams.has('moving'))

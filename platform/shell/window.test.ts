@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process'
+import { randomBytes } from 'node:crypto'
 import { once } from 'node:events'
 import { readFileSync } from 'node:fs'
 import { mkdir, mkdtemp, open, readdir, readFile, rm, writeFile } from 'node:fs/promises'
@@ -15,6 +16,8 @@ let shell: Shell
 let window: ShellWindow
 let look: Omit<WindowOptions, 'bridge' | 'onExternalLink'>
 const messages: string[] = []
+/** Nothing makes it shorter. */
+const noise = randomBytes(9_000_000).toString('base64')
 const outsideLinks: string[] = []
 
 beforeAll(async () => {
@@ -39,6 +42,7 @@ beforeAll(async () => {
     bridge: {
       onMessage(text, answer) {
         messages.push(text)
+        if (text === 'noise') return answer(noise)
         answer(text.startsWith('long') ? '长'.repeat(Number(text.slice(4))) : `answer to ${text}`)
       },
       onSynchronousRequest(text) {
@@ -63,6 +67,10 @@ it('carries short, long and synchronous texts, in order', async () => {
   expect(answers).toEqual(['answer to one', [3_000_000, 1], 'answer to 二'])
   expect(await window.evaluate(`askSynchronously('现在')`)).toBe('at once: 现在')
   await expect(window.evaluate(`askSynchronously('fail')`)).rejects.toThrow('No such thing')
+})
+
+it('carries a text that is too long for one answer', async () => {
+  expect((await window.evaluate(`ask('noise')`)) === noise).toBe(true)
 })
 
 it('refuses an answer that would cost the connection to the browser', async () => {

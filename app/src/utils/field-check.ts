@@ -56,7 +56,8 @@ export function forgetFaults(form: Element): void {
 const watches = new WeakMap<Control, AbortController>()
 
 function addLine(control: Control): HTMLElement | null {
-  const field = control.closest('.field, .field-group, .field-stack > *')
+  const field =
+    control.closest('.field, .field-group, .field-stack > *') ?? control.closest('.setting-row')?.firstElementChild
   if (!field) return null
   const line = document.createElement('span')
   line.className = 'field-error'

@@ -170,6 +170,12 @@ describe('a plain model', () => {
   })
 })
 
+test('a VTube Studio that runs from another folder does not count', async () => {
+  await launch(encrypted, {})
+  const asked = bridge.calls.filter(([name]) => name === 'checkVtsRunning')
+  expect(new Set(asked.map(([, folder]) => folder))).toEqual(new Set(['D:\\VTS']))
+})
+
 describe('an encrypted model', () => {
   test.each<[string, object, string[]]>([
     [
@@ -216,7 +222,7 @@ describe('an encrypted model', () => {
       ],
     ],
     [
-      'that VTube Studio never lists',
+      'that VTube Studio would have to restart for, which its user does not want in front of viewers',
       { loadModelViaApi: notListed },
       [
         'checkVtsRunning',
@@ -228,7 +234,7 @@ describe('an encrypted model', () => {
         'watch drive',
         ...load('糯米兔'),
         ...load('Mochi'),
-        'error models.runtimeReadySwitchFailed unknown',
+        'cpGetCurrentModel',
       ],
     ],
     [

@@ -74,7 +74,7 @@ export function launchPlainModel(page: LaunchPage, name: string): Promise<Result
 /** VTube Studio takes up encrypted models when it starts, so a closed one is started together with them. */
 export async function launchEncryptedModel(page: LaunchPage, productName: string): Promise<Result> {
   const modelName = modelNameOfProduct(page.models, productName)
-  const { vts_running: isRunning } = await apiService.checkVtsRunning()
+  const { vts_running: isRunning } = await apiService.checkVtsRunning(page.vtsPath ?? '')
   return isRunning
     ? launchModelWithRuntimeFallback(page, productName, modelName, 'encrypted')
     : launchEncryptedModelFull(page, productName, modelName)
@@ -141,8 +141,8 @@ async function wantsAnotherTry(): Promise<boolean> {
 async function takeDirectRoad(launch: Launch): Promise<Result> {
   const { page, target } = launch
   const hasEncryptedModels = pageHasEncryptedModels(page)
-  const { vts_running: isRunning } = await apiService.checkVtsRunning()
-  // VTube Studio takes up encrypted models when it starts
+  // It takes up encrypted models when it starts. Another VTube Studio may run for a second streamer
+  const { vts_running: isRunning } = await apiService.checkVtsRunning(launch.start.folder)
   const prepared = isRunning || !hasEncryptedModels ? null : await prepareEncryptedRuntimeIfNeeded(launch, 20)
   if (prepared && stopsLaunch(prepared)) return reportRuntimeFailure(launch, prepared, '准备加密模型链路失败: ')
 

@@ -28,7 +28,7 @@ export async function waitAndLoadModelViaApi(launch: Launch, name: string, wait:
     const percent = progressBase + Math.floor(progressSpan * (seconds / timeoutSeconds))
     launch.page.updateProgress(`等待 VTS API 就绪并加载模型... (${Math.floor(seconds)}s)`, percent)
 
-    const { vts_running: isRunning, error } = await apiService.checkVtsRunning()
+    const { vts_running: isRunning, error } = await apiService.checkVtsRunning(launch.start.folder)
     if (isRunning) {
       const loaded = await apiService.loadModelViaApi(name, launch.start.folder)
       if (loaded.success || isFinalAnswer(loaded)) return loaded

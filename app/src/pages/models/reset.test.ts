@@ -1,5 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { ModelCatalogEntry } from '../../../bridge/models.ts'
 import { showMessageBox } from '../../components/message-box.ts'
+import { features } from '../../config/features.ts'
 import { i18n } from '../../services/i18n.ts'
 import { dialogManager } from '../../utils/dialog-manager.ts'
 import type { LaunchPage } from './launch-page.ts'
@@ -58,6 +60,16 @@ test.each<[string, boolean, object, string[]]>([
   bridge.reset({ resetModel: answer })
   vi.mocked(showMessageBox).mockResolvedValue(agrees)
   expect(await finish(modelsResetModelCache(page, 'Mochi'))).toEqual(expected)
+})
+
+test('the model has the name of its card, whatever the backend calls it', async () => {
+  vi.spyOn(features, 'isEnabled').mockReturnValue(true)
+  bridge.reset({ resetModel: { success: true } })
+  vi.mocked(showMessageBox).mockResolvedValue(true)
+  const models = [{ product_name: '糯米兔', model_name: 'Mochi' } as ModelCatalogEntry]
+  await finish(modelsResetModelCache({ ...page, models }, 'Mochi'))
+  expect(showMessageBox).toHaveBeenLastCalledWith(expect.objectContaining({ text: 'models.reset.askOne 糯米兔' }))
+  expect(bridge.calls[0]).toContain('Mochi')
 })
 
 test.each<[string, Record<string, string | boolean> | null, Record<string, unknown>, string[]]>([

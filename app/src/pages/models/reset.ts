@@ -9,29 +9,28 @@ import { raiseWindow } from '../../utils/raise-window.ts'
 import { showError, showSuccess, showWarning } from '../../utils/toast.ts'
 import { modelsNameMatches } from './launch-decisions.ts'
 import type { LaunchPage } from './launch-page.ts'
+import { getModelDisplayName, getModelsFeatureFlags } from './models-renderers.ts'
 import type { Task } from './progress-box.ts'
 import { modelsResultReason } from './result-reason.ts'
 
 /** Clears what is cached of one model, so that the next launch reads its model file anew. */
 export async function modelsResetModelCache(page: LaunchPage, model: string): Promise<void> {
   void raiseWindow()
+  const entry = page.models.find(known => modelsNameMatches(known, model))
+  const name = entry ? getModelDisplayName(entry, getModelsFeatureFlags()) : model
   const agreed = await showMessageBox({
-    text: i18n.t('models.reset.askOne', { model }),
+    text: i18n.t('models.reset.askOne', { model: name }),
     confirmText: i18n.t('model.resetCache'),
     cancelText: i18n.t('dialog.cancel'),
   })
   if (!agreed) return
   await work(page, {
-    task: {
-      title: () => i18n.t('model.resetCache'),
-      name: model,
-      picture: page.models.find(entry => modelsNameMatches(entry, model))?.iconBase64,
-    },
+    task: { title: () => i18n.t('model.resetCache'), name, picture: entry?.iconBase64 },
     text: '正在重置模型缓存...',
     percent: 20,
     run: folder => apiService.resetModel(model, folder),
     describe: result => [
-      i18n.t('models.reset.oneDone', { model }),
+      i18n.t('models.reset.oneDone', { model: name }),
       Number(result.old_launcher_cleaned) > 0
         ? i18n.t('models.reset.oldLauncherCleaned', { count: Number(result.old_launcher_cleaned) })
         : '',

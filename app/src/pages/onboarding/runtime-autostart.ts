@@ -9,6 +9,7 @@ import { inUserLanguage } from '../../services/user-language.ts'
 import { showSuccess } from '../../utils/toast.ts'
 import { askBeforeRestart } from '../control-panel/live/ask-before-restart.ts'
 import { modelsPage } from '../models/models-page.ts'
+import { getModelDisplayName, getModelsFeatureFlags } from '../models/models-renderers.ts'
 import { launchTask } from '../models/progress-box.ts'
 import { pickLightModeLaunchModel } from './launcher-models.ts'
 
@@ -52,7 +53,8 @@ export async function enableRuntimeAndLaunchModel(): Promise<LightMode | null> {
   }
   const model = pickLightModeLaunchModel()
   if (model && !(await askBeforeRestart('windowsStartup'))) return null
-  const task = { ...launchTask, name: model?.model_name || model?.name, picture: model?.iconBase64 }
+  const name = model && getModelDisplayName(model, getModelsFeatureFlags())
+  const task = { ...launchTask, name, picture: model?.iconBase64 }
   modelsPage.showProgress(i18n.t('globalOnboarding.enablingRuntime'), 5, task)
   try {
     await enableLightMode()

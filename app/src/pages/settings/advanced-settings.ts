@@ -2,6 +2,7 @@ import { html, nothing, type TemplateResult } from 'lit-html'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { configService } from '../../services/config-service.ts'
 import { i18n } from '../../services/i18n.ts'
+import { checkField } from '../../utils/field-check.ts'
 
 /** Each opening of the page shows what is stored; until the next one, the fields keep what was typed. */
 export function advancedSettings(opening: number): TemplateResult {
@@ -54,12 +55,21 @@ interface NumberRow {
 }
 
 function numberRow(opening: number, { id, label, hint, unit, most, value, onChange }: NumberRow): TemplateResult {
-  const change = (event: Event) => onChange((event.currentTarget as HTMLInputElement).value)
-  const field = html`<input class="input" id=${id} type="number" min="1" max=${most} value=${value} @change=${change} />`
-  return html`
+  const change = (event: Event) => {
+    const field = event.currentTarget as HTMLInputElement
+    onChange(field.value)
+    checkField(field, () =>
+      field.value && field.checkValidity() ? null : { text: i18n.t('settings.numberRange', { most }) },
+    )
+  }
+  const row = html`
     <div class="setting-row">
       <label for=${id}>${label}${hint ? html`<span class="field-hint">${hint}</span>` : nothing}</label>
-      <span class="setting-number">${keyed(opening, field)}<span>${unit}</span></span>
+      <span class="setting-number">
+        <input class="input" id=${id} type="number" min="1" max=${most} value=${value} @change=${change} />
+        <span>${unit}</span>
+      </span>
     </div>
   `
+  return html`${keyed(opening, row)}`
 }

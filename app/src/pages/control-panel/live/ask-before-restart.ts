@@ -64,6 +64,7 @@ const questions = {
     ...usual,
     title: 'cp.restart.modelsTitle',
     paragraphs: ['cp.restart.modelsWhy', 'cp.restart.offStage'],
+    maySilence: true,
   },
   /** Turning the start with Windows on shows a model at once. */
   windowsStartup: {

@@ -7,7 +7,7 @@ import { fakeStage } from '../fake-host.ts'
 import { normalizedScript } from '../normalize.ts'
 import { boundedSidebar, boundedSplit, readLayout } from './layout.ts'
 import { Notices } from './notices.ts'
-import { pendingReload } from './preflight.ts'
+import { pendingReload, preflightBanner } from './preflight.ts'
 
 test.each([
   ['nothing', null, [false, 240, 0.5, 0.12]],
@@ -39,6 +39,11 @@ test('tells what must be loaded anew before a workflow can run, also when its st
   const backgrounds = { ...domains.backgrounds, needsReload: true }
   host.status = { ...cleanStatus, domains: { ...domains, backgrounds }, summary: { ...summary, applyMode: 'restart' } }
   expect(pendingReload(host.cp, imported)).toEqual({ mode: 'restart', count: 1, reason: '' })
+})
+
+test('calls a workflow ready only when the reload for it is over', () => {
+  const texts = [true, false].map(isReloading => preflightBanner(null, null, isReloading).values.join(' '))
+  expect(texts.map(text => text.includes('✓'))).toEqual([false, true])
 })
 
 test('a notice stays long enough to be read, and a newer one takes its place', () => {

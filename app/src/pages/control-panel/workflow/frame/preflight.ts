@@ -23,13 +23,17 @@ export function pendingReload(panel: Panel, script: Pick<WorkflowScript, 'steps'
   return { mode, count: 1 + others.length, reason: first.reloadReason }
 }
 
-/** A notice comes before it. */
-export function preflightBanner(pending: PendingReload | null, notice: Notice | null): TemplateResult {
+/** A notice comes before it. Until a reload is over the workflow cannot run, although its steps wait for nothing more. */
+export function preflightBanner(
+  pending: PendingReload | null,
+  notice: Notice | null,
+  isReloading: boolean,
+): TemplateResult {
   if (notice) {
     const className = notice.type === 'error' ? 'is-error' : 'is-warning'
     return banner(className, notice.message, html`${icon('info', '!')}${notice.message}`)
   }
-  if (!pending) return banner('', `✓ ${i18n.t('workflow.preflightOk')}`)
+  if (!pending) return banner('', isReloading ? '' : `✓ ${i18n.t('workflow.preflightOk')}`)
   const { mode, count, reason } = pending
   const text = i18n.t('workflow.preflightWarn', {
     mode: i18n.t(mode === 'restart' ? 'workflow.vtsRestart' : 'workflow.modelReload'),

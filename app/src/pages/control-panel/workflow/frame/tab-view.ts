@@ -121,7 +121,7 @@ function stepsHead(host: WorkflowHost, notice: Notice | null): TemplateResult {
   return html`
     <div class="cp-wf-area-head">
       <span class="cp-wf-area-title">${i18n.t('workflow.stepsTitle')}</span>
-      ${preflightBanner(pending, notice)}
+      ${preflightBanner(pending, notice, host._modelReload.inProgress !== null)}
       <div class="cp-wf-controls">
         <div class="segmented">${viewButton(host, 'timeline', 'workflow.timelineMode')}${viewButton(host, 'vertical', 'workflow.verticalMode')}</div>
         ${quickSettings(script)}
