@@ -198,6 +198,20 @@ describe('the global edition', () => {
     expect(await launcher.evaluate('answer')).toBeNull()
   })
 
+  test('the second click of a double click that closes a dialog does not press what lies below', async () => {
+    await openDialog(`{ message: 'Sure?' }`)
+    const heard = await launcher.evaluate(`(() => {
+      const below = document.querySelector('#btn-refresh')
+      const heard = []
+      below.addEventListener('click', event => (heard.push(event.detail), event.stopImmediatePropagation()), { capture: true })
+      const click = detail => new MouseEvent('click', { detail, bubbles: true })
+      document.querySelector('.dialog-overlay.active .btn-ghost').dispatchEvent(click(1))
+      for (const detail of [2, 3, 1, 2]) below.dispatchEvent(click(detail))
+      return heard
+    })()`)
+    expect([heard, await launcher.evaluate('answer')]).toEqual([[1, 2], null])
+  })
+
   test('a dialog that opens during a long operation waits below until that has ended', async () => {
     await launcher.evaluate(`showLoading('Working')`)
     await launcher.evaluate(
@@ -223,15 +237,15 @@ describe('the global edition', () => {
         document.querySelector('.toast').textContent
       ]`)
     await launcher.evaluate(`modelsPage.showProgress('启动完成！', 100)`)
-    await launcher.evaluate(`showSuccess(i18n.t('models.launchSwitched', { model: 'Inky' }))`)
+    await launcher.evaluate(`showSuccess('请输入名称')`)
     const english = await read()
     await launcher.evaluate(`i18n.setLanguage('ja-JP')`)
     const japanese = await read()
     await launcher.evaluate(`(document.querySelector('.toast').click(), modelsPage.hideProgress())`)
     await launcher.evaluate(`i18n.setLanguage('en-US')`)
     expect([english, japanese]).toEqual([
-      ['Launching Model', 'Launch complete!', 'Switched to model: Inky'],
-      ['モデルを起動中', '起動が完了しました！', 'モデルを切り替えました: Inky'],
+      ['Launching Model', 'Launch complete!', 'Enter a name'],
+      ['モデルを起動中', '起動が完了しました！', '名前を入力してください'],
     ])
   })
 

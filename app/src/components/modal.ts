@@ -68,7 +68,7 @@ export class Modal<Answer> implements ModalLayer {
     window.addEventListener('languageChanged', () => this.redraw(), { signal: life.signal })
     this.element.inert = false
     document.body.append(this.element)
-    this.#holdSecondClick(life.signal)
+    holdSecondClick()
     openLayer(this)
     selectText()
     const { activeElement } = document
@@ -83,6 +83,7 @@ export class Modal<Answer> implements ModalLayer {
     if (!open) return
     this.#open = undefined
     open.life.abort()
+    holdSecondClick()
     closeLayer(this)
     this.element.inert = true
     this.element.classList.remove('active')
@@ -123,18 +124,6 @@ export class Modal<Answer> implements ModalLayer {
     }
   }
 
-  /** Of a double click that opens the box: it would press a button here, or close the box again. */
-  #holdSecondClick(signal: AbortSignal): void {
-    let isMeant = false
-    const hold = (event: MouseEvent) => {
-      isMeant ||= event.detail < 2
-      if (isMeant) return
-      event.preventDefault()
-      event.stopImmediatePropagation()
-    }
-    this.element.addEventListener('click', hold, { signal, capture: true })
-  }
-
   /** Selecting text may begin in the box and end beside it. */
   #closeByClickBeside(): void {
     if (!['any', 'click'].includes(this.#options.closedBy ?? 'any')) return
@@ -146,6 +135,18 @@ export class Modal<Answer> implements ModalLayer {
       if (event.target === this.element && pressedBeside) this.close()
     })
   }
+}
+
+/** Of a double click that opens or closes a box: it would press what lies there now. */
+function holdSecondClick(): void {
+  window.addEventListener('click', hold, { capture: true })
+}
+
+function hold(event: MouseEvent): void {
+  if (event.detail > 1) {
+    event.preventDefault()
+    event.stopImmediatePropagation()
+  } else window.removeEventListener('click', hold, { capture: true })
 }
 
 /** The first control that takes input, else the box, so that the keys are at hand and press nothing by themselves. */

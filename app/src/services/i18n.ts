@@ -27,7 +27,7 @@ export const i18n = {
   /** The text in the current language. The second argument is the text for a missing key, or the parameters. */
   t(key: string, params?: string | TextParameters): string {
     const fallback = typeof params === 'string' ? params : key
-    const text = textAt(key.split('.'))
+    const text = lookUp(key)
     if (text === undefined) console.warn('[i18n] Missing translation:', key)
     if (typeof text !== 'string') return fallback
     if (typeof params === 'string') return text
@@ -94,11 +94,6 @@ export function textsIn(group: string): UnknownRecord {
 }
 const noTexts: UnknownRecord = {}
 
-/** What the launcher shows in a language, or has shown in it. */
-export function textsOf(language: Language): UnknownRecord {
-  return tables.get(language) ?? tables.get('zh-CN') ?? noTexts
-}
-
 function startLanguage(): Language {
   const { defaultLanguage, supportedLanguages } = features.getFeatures()
   const stored = features.isCN() ? null : configService.getLanguage()
@@ -132,9 +127,9 @@ async function readTable(code: Language): Promise<UnknownRecord> {
 }
 
 /** Undefined for a missing key, a record for a group. */
-export function textAt(path: readonly string[]): unknown {
+function lookUp(key: string): unknown {
   let found: unknown = current.texts
-  for (const part of path) {
+  for (const part of key.split('.')) {
     if (!isRecord(found) || !Object.hasOwn(found, part)) return undefined
     found = found[part]
   }

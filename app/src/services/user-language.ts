@@ -68,11 +68,6 @@ function learnText(text: string, english: string, japanese: string): void {
   learned.set(text, { chinese: text.replace(` (${english})`, ''), english, japanese })
 }
 
-/** Of a text that came with its other languages, and was shown in one of them. */
-export function chineseOf(text: string): string | undefined {
-  return [...learned.values()].find(({ english, japanese }) => text === english || text === japanese)?.chinese
-}
-
 /** What stands in a message in another language, as English has it. */
 export function englishIn(message: string): readonly string[] {
   const isIn = (text: string) => text !== '' && message.includes(text)
@@ -123,20 +118,11 @@ function patternsOf(messages: UnknownRecord): readonly MessagePattern[] {
   return made
 }
 
-/** How much of a text is not in its places. */
-export function ownLength(text: string): number {
-  return text.replace(/\{[^{}]*\}/g, '').length
+function ownLength(message: string): number {
+  return message.replace(/\{\w+\}/g, '').length
 }
 
-/** Finds a text whose places have been filled in, and what stands in them. */
-export function patternOf(text: string): RegExp {
-  const found = new Set<string>()
-  const literal = text.replace(/[.*+?^$()|[\]\\]/g, '\\$&')
-  const place = (_place: string, name: string, one?: string, other?: string) => {
-    if (one !== undefined) return `(?:${one}|${other})`
-    if (found.has(name)) return `\\k<${name}>`
-    found.add(name)
-    return `(?<${name}>.+?)`
-  }
-  return new RegExp(`^${literal.replace(/\{(\w+)(?:\\\|([^{}|]*)\\\|([^{}|]*))?\}/g, place)}$`, 's')
+function patternOf(message: string): RegExp {
+  const literal = message.replace(/[.*+?^$()|[\]\\]/g, '\\$&')
+  return new RegExp(`^${literal.replace(/\{(\w+)\}/g, '(?<$1>.+?)')}$`, 's')
 }

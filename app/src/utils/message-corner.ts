@@ -7,8 +7,8 @@ export interface Message {
   /** As it was given, in the language of the code or of the user. */
   readonly text: string
   readonly element: HTMLElement
-  /** The user has chosen another language. */
-  retell(): void
+  /** Again in the language of the user, as far as the program knows the text in others. */
+  draw(): void
 }
 
 /** Takes a message back that is no longer true. */
@@ -98,7 +98,7 @@ function createCorner(): HTMLElement {
   element.role = 'status'
   element.popover = 'manual'
   window.addEventListener('languageChanged', () => {
-    for (const { message } of shown) message.retell()
+    for (const { message } of shown) message.draw()
   })
   element.addEventListener('focusin', ({ relatedTarget }) => {
     if (!element.contains(relatedTarget as Node | null)) focusBefore = relatedTarget

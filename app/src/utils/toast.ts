@@ -1,7 +1,6 @@
 import { html, nothing, render } from 'lit-html'
 import { withSigns } from '../components/signs.ts'
 import { i18n } from '../services/i18n.ts'
-import { retold } from '../services/retold.ts'
 import { inUserLanguage } from '../services/user-language.ts'
 import { isTold, type Message, putInCorner, type TakeBack } from './message-corner.ts'
 import { raiseWindow } from './raise-window.ts'
@@ -58,7 +57,7 @@ export function openToast(message: string, type: ToastType, duration?: number): 
 }
 
 function putToast(text: string, type: ToastType, duration?: number): TakeBack {
-  const message = new ToastMessage(text, type)
+  const message = new ToastMessage(() => text, type)
   const { element } = message
   element.tabIndex = 0
   const close = putInCorner(message, Math.max(resolveToastDuration(type, duration), readingMs(element.textContent)))
@@ -75,39 +74,35 @@ export function readingMs(text: string): number {
 }
 
 interface Remedy {
-  /** In the language that the user has at this moment. */
   text(): string
   run(): unknown
 }
 
-/** Stays in sight until it is taken back: the user can do something about it. */
-export function showTask(message: string, remedy: Remedy): TakeBack {
-  return putInCorner(new ToastMessage(message, 'warning', remedy))
+/** Stays in sight until it is taken back: the user can do something about it. Both texts follow his language. */
+export function showTask(say: () => string, remedy: Remedy): TakeBack {
+  return putInCorner(new ToastMessage(say, 'warning', remedy))
 }
 
 class ToastMessage implements Message {
-  text: string
   readonly element = document.createElement('div')
+  readonly #say: () => string
   readonly #remedy: Remedy | undefined
-  #language = i18n.getLanguage()
 
-  constructor(text: string, type: ToastType, remedy?: Remedy) {
-    this.text = text
+  constructor(say: () => string, type: ToastType, remedy?: Remedy) {
+    this.#say = say
     this.#remedy = remedy
     this.element.className = `toast toast-${type}`
     if (type === 'error') this.element.role = 'alert'
     // A click must not take the focus from what the user types in
     this.element.addEventListener('mousedown', event => event.preventDefault())
-    this.#draw()
+    this.draw()
   }
 
-  retell(): void {
-    this.text = retold(this.text, this.#language)
-    this.#language = i18n.getLanguage()
-    this.#draw()
+  get text(): string {
+    return this.#say()
   }
 
-  #draw(): void {
+  draw(): void {
     const remedy = this.#remedy
     // Lines are rare in the corner
     const text = inUserLanguage(this.text).replace(/\n\s*\n/g, '\n')

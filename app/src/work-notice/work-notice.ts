@@ -22,5 +22,5 @@ function offerEnd({ id }: ExclusiveCommand): void {
     const answer = await launcher.endExclusiveCommand(id).catch(failure)
     if (!answer.success) showError(answer.error || i18n.t('work.cannotEnd'))
   }
-  takeBack = showTask(i18n.t('work.takesLong'), { text: () => i18n.t('work.end'), run: end })
+  takeBack = showTask(() => i18n.t('work.takesLong'), { text: () => i18n.t('work.end'), run: end })
 }

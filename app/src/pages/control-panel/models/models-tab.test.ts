@@ -105,6 +105,7 @@ test('a list that VTube Studio did not give once is asked for again while the us
 
 test('an encrypted model from a share comes to VTube Studio, and what fails there is no end', async () => {
   const share = { imported: [{ installedAsEncryptedModel: true }], skipped: [] } as unknown as ImportedShare
+  user.agrees = true
   const importShare = () => Reflect.get(tab, 'afterShareImport').call(tab, share)
   bridge.reset({ cpGetAvailableModels: list, launchAllModels: new Error('drive') })
   vi.spyOn(configService, 'getVtsPath').mockReturnValue('')

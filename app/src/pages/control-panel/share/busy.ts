@@ -15,10 +15,24 @@ export async function whileBusy<Result>(text: string, work: () => Promise<Result
     return await work()
   } finally {
     works.splice(works.indexOf(own), 1)
-    const newest = works.at(-1)
-    if (newest) showLoading(newest.text)
-    else hideLoading()
+    cover()
   }
+}
+
+/** The cover is away while the user answers a question that such a work has for him. */
+export async function uncovered<Answer>(question: () => Promise<Answer>): Promise<Answer> {
+  hideLoading()
+  try {
+    return await question()
+  } finally {
+    cover()
+  }
+}
+
+function cover(): void {
+  const newest = works.at(-1)
+  if (newest) showLoading(newest.text)
+  else hideLoading()
 }
 
 /** As `whileBusy`, for bundles and packages, which can have gigabytes: tells how far it is, and the user can stop it. */

@@ -4,14 +4,21 @@ import { configService } from '../../../services/config-service.ts'
 import { reasonOf } from '../../../services/user-language.ts'
 import { VtsStart } from '../../../services/vts-start.ts'
 import { showSuccess, showWarning } from '../../../utils/toast.ts'
+import { askBeforeRestart } from '../live/ask-before-restart.ts'
+import { uncovered } from './busy.ts'
 
-/** VTube Studio sees encrypted models only once they are on the virtual drive. Does nothing for a bundle without any. */
+/**
+ * VTube Studio sees encrypted models only once they are on the virtual drive, and new ones when it starts anew. Does nothing
+ * for a bundle without any.
+ */
 export async function maybeLaunchImportedEncryptedModels(
   { imported, skipped }: Pick<ImportedShare, 'imported' | 'skipped'>,
   notice: string,
 ): Promise<void> {
   const folder = configService.getVtsPath()
-  if (!folder || ![...imported, ...skipped].some(asset => asset.installedAsEncryptedModel)) return
+  const isEncrypted = (asset: ImportedShare['imported'][number]) => asset.installedAsEncryptedModel
+  if (!folder || ![...imported, ...skipped].some(isEncrypted)) return
+  if (imported.some(isEncrypted) && !(await uncovered(() => askBeforeRestart('newModels')))) return
   showSuccess(notice)
   try {
     const answer = await new VtsStart(folder).launchAllModels()

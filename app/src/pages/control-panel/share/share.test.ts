@@ -18,6 +18,7 @@ vi.mock('../cp-utils.ts', () => ({
   },
 }))
 vi.mock('../../../utils/loading-overlay.ts', () => ({ showLoading: () => {}, hideLoading: () => {} }))
+vi.mock('../live/ask-before-restart.ts', () => ({ askBeforeRestart: async () => true }))
 vi.mock('./json-file.ts', async importOriginal => ({
   ...(await importOriginal<typeof import('./json-file.ts')>()),
   chooseJsonFile: async () => new Blob([chosenText]),

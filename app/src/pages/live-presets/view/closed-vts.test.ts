@@ -9,7 +9,8 @@ test('a VTube Studio that is closed takes its scene along; a connected one runs,
   const lose = vi.spyOn(stage, 'loseScene')
   const onChange = vi.fn()
   const vts = new ClosedVts(onChange)
-  bridge.reset({ checkVtsRunning: { success: true, vts_running: false } })
+  const model = { success: true, model: { modelID: 'yuzu' } }
+  bridge.reset({ checkVtsRunning: { success: true, vts_running: false }, cpGetCurrentModel: model })
   vts.hear({ isConnected: true })
   await vi.advanceTimersByTimeAsync(0)
   expect([vts.isClosed, lose.mock.calls.length]).toEqual([false, 0])
@@ -22,5 +23,15 @@ test('a VTube Studio that is closed takes its scene along; a connected one runs,
   bridge.answers.checkVtsRunning = { success: true, vts_running: false }
   await vi.advanceTimersByTimeAsync(2000)
   expect([vts.isClosed, lose.mock.calls.length, onChange.mock.calls.length]).toEqual([true, 1, 1])
+
+  // Its connection had made way for a command when it was closed, and nobody has heard of its end
+  bridge.answers.cpGetCurrentModel = model
+  vts.hear({ isConnected: true })
+  await vi.advanceTimersByTimeAsync(0)
+  expect(vts.isClosed).toBe(false)
+  bridge.answers.cpGetCurrentModel = { success: false, error: 'VTube Studio connection lost or timed out' }
+  vts.hear({ isConnected: true })
+  await vi.advanceTimersByTimeAsync(0)
+  expect(vts.isClosed).toBe(true)
   vi.useRealTimers()
 })

@@ -1,18 +1,19 @@
 import { Poll } from '../../../../../shared/async/poll.ts'
 import type { VtsChange } from '../../../../bridge/events.ts'
-import { isVtsClosed } from '../../../services/late-answer.ts'
+import { apiService } from '../../../services/api-service.ts'
+import { isTransportError, isVtsClosed } from '../../../services/late-answer.ts'
 import { stage } from '../../../stage/stage.ts'
 import { whileSeen } from '../../../utils/while-seen.ts'
 
 const lookAgainMs = 5000
 const endingMs = 2000
 
-/** Notices that VTube Studio is closed, without asking it for anything: its user need not have let the launcher in yet. */
+/** Notices that VTube Studio is closed. It is asked for nothing before its user has let the launcher in. */
 export class ClosedVts {
   isClosed = false
   readonly #onChange: () => void
   readonly #poll = new Poll(lookAgainMs, () => this.#look())
-  /** Then it runs, wherever it is installed. */
+  /** When last heard of. A connection that makes way for a command does not tell of its end. */
   #isConnected = false
 
   constructor(onChange: () => void) {
@@ -33,10 +34,18 @@ export class ClosedVts {
   }
 
   async #look(): Promise<void> {
-    const isClosed = !this.#isConnected && (await isVtsClosed()) && !this.#isConnected
+    const isClosed = (await isVtsClosed()) && !(await this.#answers())
     if (isClosed) stage.loseScene()
     if (isClosed === this.isClosed) return
     this.isClosed = isClosed
     this.#onChange()
+  }
+
+  /** Then it runs, wherever it is installed. */
+  async #answers(): Promise<boolean> {
+    if (!this.#isConnected) return false
+    const answer = await apiService.cpGetCurrentModel()
+    this.#isConnected = answer.success || !isTransportError(answer)
+    return this.#isConnected
   }
 }

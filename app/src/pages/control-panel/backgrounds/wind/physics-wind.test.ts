@@ -50,7 +50,7 @@ test('switched off while the first request is on its way, it stays off', async (
   expect([wind.isOn, sent(), said()]).toEqual([false, [0, 45, 0], ['cp.backgrounds.windStopped']])
 })
 
-test('one that does not begin is off, and an outage later is told once', async () => {
+test('one that does not begin is off, an outage later is told once, and a change of the model not at all', async () => {
   const refusal = { success: false, error: 'No physics' }
   bridge.answers.cpPhysicsWind = refusal
   await wind.toggle('physics_wind')
@@ -62,6 +62,8 @@ test('one that does not begin is off, and an outage later is told once', async (
   bridge.answers.cpPhysicsWind = refusal
   await pass(5000)
   bridge.answers.cpPhysicsWind = { success: true }
+  await pass(2000)
+  bridge.answers.cpPhysicsWind = { success: false, error: 'No model loaded' }
   await pass(2000)
   expect([wind.isOn, said()]).toEqual([true, ['warning No physics']])
   wind.stop()

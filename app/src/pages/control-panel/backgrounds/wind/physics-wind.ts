@@ -6,6 +6,7 @@ import type { Result } from '../../../../../../shared/results.ts'
 import { apiService } from '../../../../services/api-service.ts'
 import { cpStateStore } from '../../../../services/cp-state-store.ts'
 import { i18n } from '../../../../services/i18n.ts'
+import { isNoModelResult } from '../../../../services/late-answer.ts'
 import { inUserLanguage, reasonOf } from '../../../../services/user-language.ts'
 import { showSuccess, showWarning } from '../../../../utils/toast.ts'
 import { numberOr } from '../../workflow/values.ts'
@@ -72,7 +73,7 @@ export class PhysicsWind {
     void this.#keepBlowing(wind, stop)
   }
 
-  /** An outage of VTube Studio is told once, and the wind comes back with it. */
+  /** An outage of VTube Studio is told once, and the wind comes back with it. Between two models there is nothing to tell. */
   async #keepBlowing(wind: PhysicsWindSettings, stop: StopSign): Promise<void> {
     const everyMs = Math.max(500, wind.updateIntervalSeconds * 1000)
     let isWorking = true
@@ -81,8 +82,9 @@ export class PhysicsWind {
       if (stop.isUp) return
       const answer = await this.#send(wind)
       if (stop.isUp) return
-      if (isWorking && !answer.success) tellOfFailure(answer)
-      isWorking = answer.success
+      const isFailure = !answer.success && !isNoModelResult(answer)
+      if (isWorking && isFailure) tellOfFailure(answer)
+      isWorking = !isFailure
     }
   }
 

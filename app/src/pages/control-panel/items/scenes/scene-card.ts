@@ -50,5 +50,7 @@ export function sceneCard(scene: ItemSceneRecord, { isLoading, isOpening }: Scen
 }
 
 function layersOf({ itemCount, webItemCount, pinnedItemCount }: ItemSceneRecord): string {
-  return [`${itemCount} ${i18n.t('cp.items.sceneItems')}`, `${webItemCount} Web`, `${pinnedItemCount} Pin`].join(' · ')
+  return [i18n.t('cp.items.sceneItems', { count: itemCount }), `${webItemCount} Web`, `${pinnedItemCount} Pin`].join(
+    ' · ',
+  )
 }

@@ -1,0 +1,34 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+
+const { bridge } = await vi.hoisted(() => import('../../../services/fake-bridge.ts'))
+const user = vi.hoisted(() => ({ agrees: false }))
+vi.mock('../live/ask-before-restart.ts', () => ({
+  async askBeforeRestart() {
+    bridge.journal.push('asked')
+    return user.agrees
+  },
+}))
+vi.mock('../../../utils/toast.ts', () => ({ showSuccess: () => {}, showWarning: () => {} }))
+
+import { configService } from '../../../services/config-service.ts'
+import { maybeLaunchImportedEncryptedModels } from './encrypted-models.ts'
+
+beforeEach(() => {
+  bridge.reset({ launchAllModels: { success: true } })
+  configService.setVtsPath('D:\\VTS')
+  bridge.journal.length = 0
+})
+
+const model = { installedAsEncryptedModel: true } as never
+const picture = { installedAsEncryptedModel: false } as never
+
+test.each([
+  ['a new model, whose user agrees', { imported: [picture, model], skipped: [] }, true, ['asked', 'launchAllModels']],
+  ['a new model, whose user is on air', { imported: [model], skipped: [] }, false, ['asked']],
+  ['a model that was here', { imported: [picture], skipped: [model] }, false, ['launchAllModels']],
+  ['pictures', { imported: [picture], skipped: [] }, true, []],
+])('a bundle with %s', async (_what, bundle, agrees, done) => {
+  user.agrees = agrees
+  await maybeLaunchImportedEncryptedModels(bundle, 'notice')
+  expect(bridge.journal).toEqual(done)
+})
