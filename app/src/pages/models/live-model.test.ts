@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 
 const { bridge } = await vi.hoisted(() => import('../../services/fake-bridge.ts'))
 
@@ -8,13 +8,47 @@ const shown = { success: true, model: { modelID: 'fox', modelName: 'Fox' } }
 const silent = { success: false, error: 'VTube Studio connection lost or timed out' }
 const running = (vts_running: boolean) => ({ success: true, vts_running })
 
+beforeEach(() => {
+  vi.useFakeTimers()
+  vi.stubGlobal('document', new EventTarget())
+})
+
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+  vi.restoreAllMocks()
+})
+
 test.each([
   ['answers too late', [silent], running(true), 'Fox'],
   ['has been closed', [silent], running(false), undefined],
   ['shows nobody', [{ success: false, error: 'No model loaded' }], running(true), undefined],
 ])('the model on stage keeps its mark while VTube Studio is there: one that %s', async (_what, later, state, name) => {
-  vi.useFakeTimers()
-  vi.stubGlobal('document', new EventTarget())
+  bridge.reset({ cpGetCurrentModel: [shown, ...later], checkVtsRunning: state })
+  const { watch, see } = watchOfPage()
+  watch.follow()
+  see(true)
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(watch.current?.name).toBe('Fox')
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(watch.current?.name).toBe(name)
+  see(false)
+})
+
+test('nobody is asked about the launcher before it has been let in, and then the model is followed without a launch', async () => {
+  bridge.reset({ cpGetCurrentModel: shown })
+  const { watch, see, connect } = watchOfPage()
+  see(true)
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect(bridge.calls).toEqual([])
+  connect()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(watch.current?.name).toBe('Fox')
+  see(false)
+})
+
+/** What the page and VTube Studio do to a watch. */
+function watchOfPage() {
   const view = { see: (_isInView: boolean) => {} }
   vi.stubGlobal(
     'IntersectionObserver',
@@ -25,16 +59,13 @@ test.each([
       observe() {}
     },
   )
-  bridge.reset({ cpGetCurrentModel: [shown, ...later], checkVtsRunning: state })
+  const onVtsChange = vi.fn<typeof launcher.onVtsChange>()
+  vi.stubGlobal('launcher', { onVtsChange })
   const watch = new LiveModelWatch(() => {})
   watch.watchOver({} as HTMLElement)
-  watch.follow()
-  view.see(true)
-  await vi.advanceTimersByTimeAsync(1000)
-  expect(watch.current?.name).toBe('Fox')
-  await vi.advanceTimersByTimeAsync(10_000)
-  expect(watch.current?.name).toBe(name)
-  view.see(false)
-  vi.useRealTimers()
-  vi.unstubAllGlobals()
-})
+  return {
+    watch,
+    see: (isInView: boolean) => view.see(isInView),
+    connect: () => onVtsChange.mock.lastCall?.[0]({ isConnected: true }),
+  }
+}

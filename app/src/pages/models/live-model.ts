@@ -31,6 +31,9 @@ export class LiveModelWatch {
   /** Looks only while this is in sight, and at once when VTube Studio tells that something is new. */
   watchOver(page: HTMLElement): void {
     launcher.onVtsChange(({ isConnected }) => {
+      // The launcher has been let in, so looking makes VTube Studio ask nobody any more
+      if (isConnected) this.#isFollowing = true
+      this.#decide()
       this.#poll.lookNow()
       // Who is being closed still runs for a moment
       if (!isConnected) setTimeout(() => this.#poll.lookNow(), endingMs)

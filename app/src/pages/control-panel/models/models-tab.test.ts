@@ -13,6 +13,7 @@ const { bridge } = await vi.hoisted(() => import('../../../services/fake-bridge.
 vi.mock('../../../utils/toast.ts', () => ({
   showSuccess: (text: string) => bridge.journal.push(`success ${text}`),
   showWarning: (text: string) => bridge.journal.push(`warning ${text}`),
+  showToast: (text: string) => bridge.journal.push(text),
 }))
 
 const user = vi.hoisted(() => ({ agrees: false }))
@@ -55,6 +56,18 @@ test('one model is loaded at a time, and the one on stage not at all', async () 
     'success cp.modelSwitched: Nimbus',
   ])
   expect([tab._currentModelID, tab._switching]).toEqual(['nim', false])
+})
+
+test('a click on another card names the model that is on its way; the second click on that one says nothing', async () => {
+  bridge.reset({ cpLoadModel: { success: true, model: { modelName: 'Nimbus' } } })
+  const click = (modelId: string) => {
+    const closest = (selector: string) => (selector === '.cp-card' ? { dataset: { modelId } } : null)
+    tab.handleClick({ target: { closest } } as unknown as MouseEvent)
+  }
+  vi.spyOn(tab, 't').mockImplementation((key, _fallback, values) => [key, ...Object.values(values ?? {})].join(' '))
+  for (const id of ['nim', 'nim', 'ink']) click(id)
+  await vi.waitUntil(() => !tab._switching)
+  expect(bridge.journal.slice(0, 3)).toEqual(['cpLoadModel', 'success cp.loadingModel', 'launch.stillRunning nim!'])
 })
 
 test.each([

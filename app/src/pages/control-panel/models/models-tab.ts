@@ -10,7 +10,7 @@ import type {
 import { pageObjects } from '../../../js/page-objects.ts'
 import { apiService, type FlatAnswer } from '../../../services/api-service.ts'
 import { reasonOf } from '../../../services/user-language.ts'
-import { showSuccess, showWarning } from '../../../utils/toast.ts'
+import { showSuccess, showToast, showWarning } from '../../../utils/toast.ts'
 import { addCard, type CardPlace } from '../cards/card.ts'
 import { cardResource } from '../cards/card-resources.ts'
 import { type CardActions, CPCardTab } from '../cards/card-tab.ts'
@@ -165,8 +165,12 @@ export class CPModelsTab extends CPCardTab<VtsModelEntry> {
     showSuccess([this.t('cp.modelSwitched'), model?.modelName].filter(Boolean).join(': '), 'stage')
   }
 
+  /** One model comes at a time, and whoever clicks on another one learns which. */
   protected clickCard(id: string): unknown {
-    return this.switchModel(id)
+    const comingId = this._switching ? this.#loadingModelId || this._currentModelID : id
+    if (comingId === id) return this.switchModel(id)
+    const model = this._models.find(({ modelID }) => modelID === comingId)?.modelName ?? comingId
+    return showToast(this.t('launch.stillRunning', '', { model }))
   }
 
   // What the buttons do
