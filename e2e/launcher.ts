@@ -123,7 +123,11 @@ export function userOf(launcher: Launcher) {
  */
 const placeToClick = (selector: string) => `(async () => {
   let before, cover
-  for (const end = performance.now() + 25_000; performance.now() < end; await new Promise(next => setTimeout(next, 20))) {
+  // What has just begun to move is where it was for two more pictures, however long a busy machine takes for them
+  const threePictures = async () => {
+    for (let picture = 0; picture < 3; picture += 1) await new Promise(requestAnimationFrame)
+  }
+  for (const end = performance.now() + 25_000; performance.now() < end; await threePictures()) {
     const element = document.querySelector(${JSON.stringify(selector)})
     if (!element) continue
     element.scrollIntoView({ block: 'nearest' })
