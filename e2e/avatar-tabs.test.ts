@@ -103,7 +103,8 @@ test('a model wears its own colours, whatever happens in between', async () => {
 }, 60_000)
 
 test('a colour that VTube Studio does not take is not called applied, and comes later', async () => {
-  await page('controlPanelPage.refresh()')
+  // While nobody was on stage, the panel may have turned to the list of models
+  await page(`controlPanelPage.refresh().then(() => controlPanelPage._switchTab('modelStyles'))`)
   await eventually(styledModel).toBe('Inky')
   // The colours of before may still come again
   const last = vts.requests('ColorTintRequest').at(-1)?.data.colorTint
