@@ -4,7 +4,7 @@ import { endOwnProcess, startDetached } from '../platform/processes.ts'
 import { browserTroubles } from '../platform/shell/find-browser.ts'
 import type { Shell } from '../platform/shell/types.ts'
 import { delay } from '../shared/async/time-limit.ts'
-import { errorText, payloadOf } from '../shared/results.ts'
+import { errorText } from '../shared/results.ts'
 import { DebugLogger } from './debug-logger.ts'
 import { warnAdministrator } from './lib/administrator.ts'
 import { endAttachedBackends } from './lib/backend-process.ts'
@@ -116,7 +116,7 @@ function folderFromCommandLine(items: readonly string[]): string | null {
 async function cleanUpTemporaryFiles(): Promise<void> {
   try {
     const result = await callPython('cleanup-temp')
-    console.log('[Temp cleanup] 完成:', payloadOf(result))
+    console.log('[Temp cleanup] 完成:', result)
   } catch (error) {
     console.log('[Temp cleanup] 跳过:', errorText(error))
   }

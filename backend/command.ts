@@ -1,3 +1,4 @@
+import type { AnyAnswer } from '../shared/results.ts'
 import type { CommandArguments } from './arguments.ts'
 
 /** One progress line; `message` is Chinese, the page translates the texts that it knows. */
@@ -26,13 +27,8 @@ export interface CommandContext {
   log(text: string): void
 }
 
-/** The command's own members stand beside `success`; no member is called `data`, except in the model catalogue. */
-export interface CommandResult {
-  readonly success: boolean
-  readonly code?: string
-  readonly error?: string
-  readonly [member: string]: unknown
-}
-
-/** Gives its result, or null when it prints nothing (resident and detached commands). Throws only for faults of its own. */
-export type Command = (context: CommandContext) => Promise<CommandResult | null>
+/**
+ * Gives its result, or null when it prints nothing (resident and detached commands). Throws only for faults of its own.
+ * No member is called `data`, except in the model catalogue.
+ */
+export type Command = (context: CommandContext) => Promise<AnyAnswer | null>

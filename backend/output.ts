@@ -1,6 +1,7 @@
 import { writeSync } from 'node:fs'
 import { endMarks } from '../shared/backend-calls.ts'
-import type { CommandResult, Progress } from './command.ts'
+import type { AnyAnswer } from '../shared/results.ts'
+import type { Progress } from './command.ts'
 
 export function writeLine(value: object): void {
   writeText(lineOf(value))
@@ -14,7 +15,7 @@ export function writeProgress(progress: Progress): void {
   writeLine({ type: 'progress', ...progress })
 }
 
-export function writeResult(result: CommandResult): void {
+export function writeResult(result: AnyAnswer): void {
   writeLine(result)
 }
 

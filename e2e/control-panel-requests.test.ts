@@ -288,7 +288,7 @@ test.each<[Operation, unknown[], string[]]>([
   ['cpImportShare', [], ['--title=导入分享包', '--file-filter=Share Bundle | *.zip *.ZIP *.json *.JSON']],
   [
     'cpImportShare',
-    [{ title: '导入工作流分享包' }],
+    [{ title: 'Import Workflows' }],
     ['--title=Import Workflows', '--file-filter=Share Bundle | *.zip *.ZIP *.json *.JSON'],
   ],
   [

@@ -36,9 +36,6 @@ afterAll(async () => {
   script.remove()
 }, 60_000)
 
-const prepare = ['encrypted-runtime-status', 'prepare-encrypted-runtime']
-const load = (name: string) => ['check-vts', `load-model ${name}`]
-
 interface Case {
   readonly name: string
   readonly model: typeof inky
@@ -53,34 +50,34 @@ test.each<Case>([
   {
     name: 'a plain model in a running VTube Studio',
     model: inky,
-    commands: ['check-vts', 'ensure-vts-ready', ...load('Inky'), ...prepare],
+    commands: ['ensure-vts-ready', 'load-model Inky', 'prepare-encrypted-runtime'],
     told: 'Switched to model: Inky',
   },
   {
     name: 'a plain model in a closed VTube Studio',
     model: inky,
     opens: 'ensure-vts-ready',
-    commands: ['check-vts', ...prepare, 'ensure-vts-ready', ...load('Inky')],
+    commands: ['prepare-encrypted-runtime', 'ensure-vts-ready', 'load-model Inky'],
     told: 'Switched to model: Inky',
   },
   {
     name: 'a plain model without VTube Studio',
     model: inky,
     answers: { 'ensure-vts-ready': broken },
-    commands: ['check-vts', 'ensure-vts-ready'],
+    commands: ['ensure-vts-ready'],
     told: 'The VTS API is not ready: broken',
   },
   {
     name: 'an encrypted model in a running VTube Studio',
     model: mochi,
-    commands: ['check-vts', 'check-vts', 'ensure-vts-ready', ...load('糯米兔')],
+    commands: ['ensure-vts-ready', 'load-model 糯米兔'],
     told: 'Switched to model: Mochi',
   },
   {
     name: 'an encrypted model in a closed VTube Studio',
     model: mochi,
     opens: 'launch-all',
-    commands: ['check-vts', 'launch-all', ...load('糯米兔')],
+    commands: ['launch-all', 'load-model 糯米兔'],
     told: 'Model started and switched to Mochi',
   },
   {
@@ -89,8 +86,8 @@ test.each<Case>([
     opens: 'launch-all',
     answers: { 'load-model': notListed },
     commands: [
-      ...['check-vts', 'launch-all', ...load('糯米兔'), ...load('Mochi')],
-      ...['stop', 'launch-all', ...load('糯米兔'), ...load('Mochi')],
+      ...['launch-all', 'load-model 糯米兔', 'load-model Mochi'],
+      ...['stop', 'launch-all', 'load-model 糯米兔', 'load-model Mochi'],
     ],
     told: 'VTS started, but model switching failed: unknown model',
   },
@@ -98,7 +95,7 @@ test.each<Case>([
     name: 'an encrypted model that cannot be started',
     model: mochi,
     answers: { 'check-vts': closed, 'launch-all': broken },
-    commands: ['check-vts', 'launch-all'],
+    commands: ['launch-all'],
     told: 'The launch failed: broken',
   },
 ])('$name', async ({ model, opens, answers = {}, commands, told }) => {
@@ -162,12 +159,19 @@ async function boxShows(expected: string): Promise<void> {
   await expect.poll(() => launcher.evaluate(shown), slowly).toBe(expected)
 }
 
-/** Without what the launcher does on its own: guarding the runtime, following VTube Studio, keeping live presets fresh. */
+/**
+ * Without questions, and without what the launcher does on its own: guarding the runtime, following VTube Studio, keeping
+ * live presets fresh.
+ */
 function launchCommands(from: number): string[] {
+  const questions = ['check-vts', 'encrypted-runtime-status']
   const own = ['runtime-mount-status', 'runtime-watchdog', 'vts-live-bridge']
   return script.starts
     .slice(from)
-    .filter(({ command, event }) => event === 'start' && !own.includes(command) && !command.startsWith('official-'))
+    .filter(
+      ({ command, event }) =>
+        event === 'start' && ![...questions, ...own].includes(command) && !command.startsWith('official-'),
+    )
     .map(({ command, items }) =>
       command === 'load-model' ? `${command} ${items[items.indexOf('--product') + 1]}` : command,
     )

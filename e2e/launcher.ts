@@ -103,9 +103,9 @@ export function userOf(launcher: Launcher) {
   const placeOf = (selector: string) =>
     program.ask({ ask: 'evaluate', expression: placeToClick(selector) }) as Promise<{ x: number; y: number }>
   return {
-    click: (x: number, y: number) => program.ask({ ask: 'click', x, y }),
-    async clickOn(selector: string) {
-      await program.ask({ ask: 'click', ...(await placeOf(selector)) })
+    click: (x: number, y: number, times?: number) => program.ask({ ask: 'click', x, y, times }),
+    async clickOn(selector: string, times?: number) {
+      await program.ask({ ask: 'click', ...(await placeOf(selector)), times })
     },
     async dropOn(selector: string, ...files: readonly string[]) {
       await program.ask({ ask: 'drop', ...(await placeOf(selector)), files })

@@ -87,23 +87,17 @@ test('cards are dragged to another place and into folders; other things on the p
 
 test('favourites: a double click means one click on one card, whatever slides under the pointer, and folders swallow none', async () => {
   const star = (name: string) => `${card(name)} .cp-favorite-btn`
-  const click = (selector: string, detail: number) =>
-    page(
-      `document.querySelector('${selector}').dispatchEvent(new MouseEvent('click', { bubbles: true, detail: ${detail} }))`,
-    )
-  await click(star('Morel'), 1)
-  await click(star('Morel'), 2)
-  await click(star('Nimbus'), 2)
+  await user.clickOn(star('Morel'), 2)
   const favorites = `[...document.querySelectorAll('.is-favorite')].map(star => star.closest('.cp-card').title)`
   expect(await page(favorites)).toEqual(['Morel'])
 
   // Beside a favourite folder the card stays where it is, and out of the folder
-  await click('.cp-folder-card .cp-favorite-btn', 1)
+  await user.clickOn('.cp-folder-card .cp-favorite-btn')
   await focus(card('Morel'))
   await press('Alt+ArrowLeft')
   expect(await page(`document.querySelector('.cp-folder-card .cp-card-file').textContent`)).toBe('2 models')
-  await click('.cp-folder-card .cp-favorite-btn', 1)
-  await click(star('Morel'), 1)
+  await user.clickOn('.cp-folder-card .cp-favorite-btn')
+  await user.clickOn(star('Morel'))
 })
 
 test('a key belongs to the card that got it last, and works as its click does', async () => {

@@ -198,18 +198,22 @@ describe('the global edition', () => {
     expect(await launcher.evaluate('answer')).toBeNull()
   })
 
-  test('the second click of a double click that closes a dialog does not press what lies below', async () => {
-    await openDialog(`{ message: 'Sure?' }`)
-    const heard = await launcher.evaluate(`(() => {
-      const below = document.querySelector('#btn-refresh')
-      const heard = []
-      below.addEventListener('click', event => (heard.push(event.detail), event.stopImmediatePropagation()), { capture: true })
-      const click = detail => new MouseEvent('click', { detail, bubbles: true })
-      document.querySelector('.dialog-overlay.active .btn-ghost').dispatchEvent(click(1))
-      for (const detail of [2, 3, 1, 2]) below.dispatchEvent(click(detail))
-      return heard
-    })()`)
-    expect([heard, await launcher.evaluate('answer')]).toEqual([[1, 2], null])
+  test('a double click that closes a dialog does not press what lies below, and turns a switch once', async () => {
+    await launcher.evaluate(`void (globalThis.heard = [], document.body.addEventListener('click', ({ target, detail }) =>
+      heard.push(target.id || target.className, detail)))`)
+    await openDialog(`{ fields: [{ name: 'sure', label: 'Sure?', type: 'checkbox' }] }`)
+    await user.clickOn('#dialog-field-sure', 2)
+    expect(await launcher.evaluate(`document.querySelector('#dialog-field-sure').checked`)).toBe(true)
+    await user.clickOn('.dialog-overlay.active .btn-ghost', 2)
+    expect(await launcher.evaluate('[heard, answer]')).toEqual([['dialog-field-sure', 1, 'btn btn-ghost', 1], null])
+  })
+
+  test('where each press goes one step further, quick ones all count', async () => {
+    await launcher.evaluate(`void (globalThis.steps = 0,
+      document.querySelector('.sidebar-brand').insertAdjacentHTML('afterend', '<button id="further" data-each-click>+</button>'),
+      further.addEventListener('click', () => (steps += 1)))`)
+    await user.clickOn('#further', 3)
+    expect(await launcher.evaluate(`(further.remove(), steps)`)).toBe(3)
   })
 
   test('a dialog that opens during a long operation waits below until that has ended', async () => {
@@ -237,15 +241,15 @@ describe('the global edition', () => {
         document.querySelector('.toast').textContent
       ]`)
     await launcher.evaluate(`modelsPage.showProgress('启动完成！', 100)`)
-    await launcher.evaluate(`showSuccess('请输入名称')`)
+    await launcher.evaluate(`showSuccess('光效正在处理中，请稍候')`)
     const english = await read()
     await launcher.evaluate(`i18n.setLanguage('ja-JP')`)
     const japanese = await read()
     await launcher.evaluate(`(document.querySelector('.toast').click(), modelsPage.hideProgress())`)
     await launcher.evaluate(`i18n.setLanguage('en-US')`)
     expect([english, japanese]).toEqual([
-      ['Launching Model', 'Launch complete!', 'Enter a name'],
-      ['モデルを起動中', '起動が完了しました！', '名前を入力してください'],
+      ['Launching Model', 'Launch complete!', 'The color overlay is still changing; please wait'],
+      ['モデルを起動中', '起動が完了しました！', 'カラーオーバーレイを切り替え中です。お待ちください'],
     ])
   })
 

@@ -61,9 +61,7 @@ test('an account is made with the second code, and its forgotten password replac
   await fill('#account-register-code', newestCode())
   await user.press('Enter')
   await sees('#account-auth-message', '验证码已过期，请重新发送')
-  await user.clickOn('#btn-account-register-resend')
-  const ofDoubleClick = `new MouseEvent('click', { detail: 2, bubbles: true, cancelable: true })`
-  await launcher.evaluate(`document.querySelector('#btn-account-register-resend').dispatchEvent(${ofDoubleClick})`)
+  await user.clickOn('#btn-account-register-resend', 2)
   await vi.waitUntil(() => services.codes.sent.length === 2, patiently)
   await launcher.evaluate(`new Promise(resolve => setTimeout(resolve, 500))`)
   expect(services.codes.sent).toHaveLength(2)

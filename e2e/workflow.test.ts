@@ -46,8 +46,8 @@ test('a newcomer finds a show of which nothing is missing, and one click plays i
   expect(await page(`parseFloat(document.querySelector('.cp-wf-playhead').style.translate)`)).toBeGreaterThan(400)
   await press(' ')
   await eventually(() => page(`document.querySelector('.cp-wf-run').textContent`)).toContain('Run')
-  // The second click of a double click would take back the first
-  await page(`for (const detail of [1, 2]) fire(MouseEvent, 'click', document.querySelector('.cp-wf-run'), { detail })`)
+  // The second click would take back the first
+  await user.clickOn('.cp-wf-run', 2)
   await eventually(() => page(`controlPanelPage.getTab('workflow')._workflowRunning`)).toBe(true)
   await page(`controlPanelPage.getTab('workflow')._stopRun()`)
 })

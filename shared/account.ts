@@ -1,4 +1,4 @@
-import type { Answer } from './answers.ts'
+import type { Answer } from './results.ts'
 
 /** Who is signed in, as the account service describes them. Only what is there is known. */
 export interface AccountProfile {

@@ -1,4 +1,4 @@
-import type { Answer, Refused } from './answers.ts'
+import type { Answer, Refused } from './results.ts'
 
 /** What the filing page shows, and whether somebody is signed in there. */
 export interface ReportPageState {

@@ -1,4 +1,4 @@
-import type { Answer } from './answers.ts'
+import type { Answer } from './results.ts'
 import type { CloudDiskInfo } from './shop.ts'
 
 /** A model that is free until a day, and for sale afterwards. */

@@ -1,4 +1,4 @@
-import type { Answer } from './answers.ts'
+import type { Answer } from './results.ts'
 
 /** An authorisation letter: with it a streaming platform lets its holder go live with a model. */
 export interface AuthRecord {

@@ -1,14 +1,28 @@
-import type { UnknownRecord } from './records.ts'
+import { textOf, type UnknownRecord } from './records.ts'
 
-/** How long callers wait for an action of the live bridge, in milliseconds. The backend gives up shortly before. */
-export function liveLimitOf(action: string, payload: UnknownRecord): number {
-  if (action === 'get_items' && payload.include_available_files === 'true') return 15_000
-  return limits[action] ?? usualLimit
+/** How long callers wait for an answer of the live bridge, in milliseconds. The backend gives up shortly before. */
+export function liveLimitOf(command: string, payload: UnknownRecord): number {
+  if (command !== 'call') return limitIn(commandLimits, command)
+  if (payload.action === 'get_items' && payload.include_available_files === 'true') return 15_000
+  return limitIn(actionLimits, textOf(payload.action))
 }
 
-const usualLimit = 2500
+function limitIn(limits: Readonly<Record<string, number>>, name: string): number {
+  return limits[name] ?? 2500
+}
 
-const limits: Readonly<Record<string, number>> = {
+/** Misspelt names do not compile in the bridge, here and below. */
+export const commandLimits = {
+  move_item: 1000,
+  move_model: 1000,
+  model_style_catalog: 12_000,
+  model_style_status: 2500,
+  model_style_sync: 30_000,
+  model_style_reapply: 30_000,
+}
+
+/** What `call` carries out. Most actions need no limit of their own. */
+export const actionLimits = {
   get_current_model: 5000,
   get_hotkeys: 12_000,
   trigger_hotkey: 1500,
@@ -37,8 +51,4 @@ const limits: Readonly<Record<string, number>> = {
   move_model: 1500,
   physics_wind: 3000,
   get_model_config_reload_status: 5000,
-  move_item: 1000,
-  model_style_catalog: 12_000,
-  model_style_sync: 30_000,
-  model_style_reapply: 30_000,
 }

@@ -1,19 +1,55 @@
 import { isRecord, type UnknownRecord } from './records.ts'
 
-/** What operations answer across a boundary: failures are records, never exceptions. */
-export interface Result {
+/**
+ * What requests, commands and actions give: their members, or why there are none. Test `success` and the compiler knows
+ * which. Failures are records, never exceptions, and may still bring some of the members.
+ */
+export type Answer<Members extends object = object> =
+  (Members & Success) | (Partial<Omit<Members, keyof Refused>> & Refused)
+
+/** One whose members nobody has named yet. */
+export type AnyAnswer = Answer<UnknownRecord>
+
+export type Success = Result & {
+  readonly success: true
+  readonly cancelled?: undefined
+}
+
+export type Refused = Result & {
+  readonly success: false
+  readonly error_en?: string
+  readonly error_ja?: string
+  /** By the user; there is no error then. */
+  readonly cancelled?: boolean
+  /** What stands behind the failure, such as VTube Studio's own answer. */
+  readonly data?: unknown
+}
+
+/** For whoever asks only whether something worked, or why not. */
+export type Result = {
   readonly success: boolean
   readonly code?: string
   readonly message?: string
   readonly error?: string
+  /** What the caller decides by: `connection`, `no_model`, or why a drive doesn't work. Texts are for people. */
+  readonly reason?: string
 }
 
-/** A result inside an envelope; command fields then stand in `data`. */
-export interface UnifiedResponse extends Result {
+/** The way to VTube Studio failed, not the request itself: what was asked may have happened all the same. */
+export function isConnectionLost({ success, reason }: Result): boolean {
+  return !success && reason === 'connection'
+}
+
+/** VTube Studio answers, but nobody is on stage. That is no fault. */
+export function isNobodyOnStage({ success, reason }: Result): boolean {
+  return !success && reason === 'no_model'
+}
+
+/** The form that outsiders get and may send: a command's own fields stand in `data`. */
+export interface UnifiedResponse<Data = unknown> extends Result {
   readonly code: string
   readonly message: string
-  readonly data: unknown
-  readonly error?: string
+  readonly data: Data
 }
 
 export function isUnifiedResponse(value: unknown): value is UnifiedResponse {
@@ -24,11 +60,6 @@ export function isUnifiedResponse(value: unknown): value is UnifiedResponse {
 export function payloadOf(result: unknown): UnknownRecord {
   if (!isRecord(result)) return {}
   return isRecord(result.data) ? result.data : result
-}
-
-/** A command succeeded only when the envelope says so and its data does not deny it. */
-export function succeeded(result: unknown): boolean {
-  return isRecord(result) && result.success === true && payloadOf(result).success !== false
 }
 
 export function failure(error: unknown): { success: false; error: string } {

@@ -1,4 +1,4 @@
-import type { Answer } from './answers.ts'
+import type { Answer } from './results.ts'
 
 /** A product as the shop describes it; the list knows less than the details. Only what is there is known. */
 export interface ShopProduct extends ProductPrices, ProductVideo {

@@ -12,7 +12,7 @@ import type {
   WebviewTicket,
   WebviewTicketRequest,
 } from '../../shared/account.ts'
-import type { Answer } from '../../shared/answers.ts'
+import type { Answer } from '../../shared/results.ts'
 import { bareCommand, commandWith } from './service-request.ts'
 
 /** The session itself stays in the backend; the page only hears who is signed in. */

@@ -1,3 +1,4 @@
+import type { CommandName } from '../../backend/commands/index.ts'
 import type { WebViewNews } from './web-views.ts'
 
 /** What the main process tells the page unasked. */
@@ -22,8 +23,7 @@ export interface VtsChange {
 /** A backend command that has VTube Studio to itself. `endExclusiveCommand` ends it. */
 export interface ExclusiveCommand {
   readonly id: number
-  /** As the backend calls it, such as `launch-all`. */
-  readonly name: string
+  readonly name: CommandName
   /** Milliseconds since 1970. */
   readonly startedAt: number
 }

@@ -1,4 +1,3 @@
-import type { Answer } from '../../shared/answers.ts'
 import type {
   CommitmentChecked,
   ImagesUploaded,
@@ -10,7 +9,7 @@ import type {
   SubmitClicked,
   SubmitMarked,
 } from '../../shared/filing.ts'
-import type { Result } from '../../shared/results.ts'
+import type { Answer, Result } from '../../shared/results.ts'
 import { oneRecord, positional } from './request.ts'
 
 /** The assistant for Douyin's filing page. Each step names the web view with the page by its number. */

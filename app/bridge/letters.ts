@@ -1,4 +1,3 @@
-import type { Answer } from '../../shared/answers.ts'
 import type {
   AuthRecord,
   LetterApplied,
@@ -10,6 +9,7 @@ import type {
   StreamerContext,
   UserInfoRead,
 } from '../../shared/letters.ts'
+import type { Answer } from '../../shared/results.ts'
 import { positional } from './request.ts'
 
 /** Authorisation letters for live streaming on Douyin and TT. */

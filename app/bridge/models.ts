@@ -1,45 +1,40 @@
 import type { ModelCatalogEntry } from '../../shared/model-catalog.ts'
-import type { UnknownRecord } from '../../shared/records.ts'
-import type { Result } from '../../shared/results.ts'
+import type { Answer } from '../../shared/results.ts'
 import { positional } from './request.ts'
 
 export type { ModelCatalogEntry }
 
-/** An answer of the backend with all that it brings. Members with a type of their own are named below. */
-export type BackendResult = Result & UnknownRecord
-
-export type VtsDetection = BackendResult & { readonly vts_root?: string; readonly method?: string }
+export type VtsDetection = Answer<{ readonly vts_root?: string; readonly method?: string }>
 
 /** `vts_found`: false when the folder that was asked about holds no VTube Studio. */
-export type VtsRunning = BackendResult & { readonly vts_running?: boolean; readonly vts_found?: boolean }
+export type VtsRunning = Answer<{ readonly vts_running?: boolean; readonly vts_found?: boolean }>
 
-export interface EncryptedRuntimeStatus extends Result {
+export type EncryptedRuntimeStatus = Answer<{
   readonly ready?: boolean
   readonly has_encrypted_models?: boolean
   readonly has_protected_assets?: boolean
-}
+}>
 
-export type StartedRuntime = BackendResult & {
+/** When the drive does not work, the `reason` says why, such as `dokan_not_installed`. */
+export type StartedRuntime = Answer<{
   /** The models were copied instead of shown through the virtual drive. */
   readonly slow_mode?: boolean
-  /** Why the drive does not work, such as `dokan_not_installed`. */
-  readonly reason?: string
   /** The installer of the drive's software. */
   readonly dokan_setup?: string
   /** Folders of an earlier launcher; nothing is changed before the user agrees to remove them. */
   readonly old_models?: readonly string[]
   readonly corrupted_files?: readonly string[]
-}
+}>
 
-export type SlowModeStatus = BackendResult & { readonly enabled?: boolean; readonly active_models?: readonly string[] }
+export type SlowModeStatus = Answer<{ readonly enabled?: boolean; readonly active_models?: readonly string[] }>
 
-export type RuntimeStopResult = BackendResult & {
+export type RuntimeStopResult = Answer<{
   readonly runtimeWasActive?: boolean
   readonly cacheCommitted?: boolean
   readonly vfsUnmounted?: boolean
-}
+}>
 
-export type ResetModels = BackendResult & {
+export type ResetModels = Answer<{
   /** Where the state before is kept. */
   readonly recovery_backup?: string
   readonly vtube_hotkeys_cleaned?: {
@@ -47,15 +42,26 @@ export type ResetModels = BackendResult & {
     readonly changed: number
     readonly errors: readonly unknown[]
   }
-}
+}>
 
-export type RestoredModels = BackendResult & {
+export type RestoredModels = Answer<{
   readonly mode?: string
   readonly restored_count?: number
   readonly reset_count?: number
-}
+}>
 
-export type RepairedModel = BackendResult & { readonly manual_redownload?: boolean }
+export type RepairedModel = Answer<{ readonly manual_redownload?: boolean }>
+
+export type DokanInstallation = Answer<{
+  /** How the installer of the drive's software has ended, or why it did not run. */
+  readonly status: string
+  readonly setupPath: string
+  readonly exitCode: number | null
+  readonly visibleOpened?: boolean
+  readonly openError?: string
+}>
+
+export type V1Launcher = Answer<{ readonly exists?: boolean; readonly path?: string }>
 
 /** Models and the runtime that shows encrypted ones to VTube Studio. */
 export const modelRequests = {
@@ -67,14 +73,14 @@ export const modelRequests = {
   /** With `keepsOpen` a running VTube Studio that lets no plugins in gives the code `VTS_API_OFF` and is not restarted. */
   ensureVtsReady: positional<
     [vtsRoot: string, useSteam: boolean, globalEdition: boolean, keepsOpen?: boolean],
-    BackendResult
+    Answer
   >(),
   encryptedRuntimeStatus: positional<[vtsRoot: string], EncryptedRuntimeStatus>(),
   prepareEncryptedRuntime: positional<
     [vtsRoot: string, globalEdition: boolean, useSteam: boolean, useSlowMode: boolean],
     StartedRuntime
   >(),
-  loadModelViaApi: positional<[productName: string, vtsRoot: string, globalEdition: boolean], BackendResult>(),
+  loadModelViaApi: positional<[productName: string, vtsRoot: string, globalEdition: boolean], Answer>(),
   launchModel: positional<[datPath: string, vtsRoot: string, globalEdition: boolean], StartedRuntime>(),
   repairCorruptedModel: positional<[datPath: string, vtsRoot: string, globalEdition: boolean], RepairedModel>(),
   launchAllModels: positional<
@@ -86,7 +92,7 @@ export const modelRequests = {
   resetAll: positional<[vtsRoot: string, cleanVtubeHotkeys: boolean, globalEdition: boolean], ResetModels>(),
   restorePreviousModels: positional<[vtsRoot: string, globalEdition: boolean], RestoredModels>(),
   resetModel: positional<[modelName: string, vtsRoot: string, globalEdition: boolean], ResetModels>(),
-  checkV1LauncherExists: positional<[vtsRoot: string], BackendResult>(),
-  repairMissingDokan: positional<[], BackendResult>(),
-  openDokanAppsSettings: positional<[], BackendResult>(),
+  checkV1LauncherExists: positional<[vtsRoot: string], V1Launcher>(),
+  repairMissingDokan: positional<[], DokanInstallation>(),
+  openDokanAppsSettings: positional<[], Answer>(),
 }

@@ -9,6 +9,8 @@ export interface Request<Form extends CallForm, Arguments extends readonly unkno
   readonly form: Form
   /** Values for arguments that the caller leaves out. */
   readonly defaults: readonly unknown[]
+  /** What a call that fails still gives its caller. */
+  readonly fallback?: object
   readonly types?: (...args: Arguments) => Answer
 }
 
@@ -28,6 +30,11 @@ export function oneRecord<Payload extends object, Answer>(): Request<'record', [
 export function synchronous<Arguments extends readonly unknown[], Answer>(): Request<'synchronous', Arguments, Answer> {
   return { form: 'synchronous', defaults: [] }
 }
+
+export type ArgumentsOf<Row> =
+  Row extends Request<infer _Form, infer Arguments extends readonly unknown[], infer _Answer> ? Arguments : never
+
+export type AnswerOf<Row> = Row extends Request<infer _Form, infer _Arguments, infer Answer> ? Answer : never
 
 /** What the page calls. */
 export type Operation<Row> =

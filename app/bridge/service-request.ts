@@ -1,3 +1,4 @@
+import type { CommandName } from '../../backend/commands/index.ts'
 import type { Result } from '../../shared/results.ts'
 import type { Request } from './request.ts'
 
@@ -7,7 +8,7 @@ export interface ServiceRequest<
   Arguments extends readonly unknown[],
   Answer extends Result,
 > extends Request<Form, Arguments, Answer> {
-  readonly command: string
+  readonly command: CommandName
   /** Makes the command's arguments from what the page gives. */
   readonly payload: (...args: never) => object
   /** `folder`: the arguments and the VTube Studio folder. `record`: all as one record. */
@@ -24,7 +25,7 @@ interface Options {
 }
 
 export function command<Arguments extends readonly unknown[], Answer extends Result>(
-  name: string,
+  name: CommandName,
   payload: (...args: Arguments) => object = nothing,
   { fallback = {}, timeoutMs }: Options = {},
 ): ServiceRequest<'positional', Arguments, Answer> {
@@ -33,7 +34,7 @@ export function command<Arguments extends readonly unknown[], Answer extends Res
 
 /** Takes one record. */
 export function commandWith<Given extends object, Answer extends Result>(
-  name: string,
+  name: CommandName,
 ): ServiceRequest<'record', [given?: Given], Answer> {
   const payload = (given: Given) => given
   return { form: 'record', defaults: [], command: name, payload, travels: 'record', fallback: {}, timeoutMs: undefined }
@@ -41,7 +42,7 @@ export function commandWith<Given extends object, Answer extends Result>(
 
 /** Takes nothing. */
 export function bareCommand<Answer extends Result>(
-  name: string,
+  name: CommandName,
   fallback: object = {},
 ): ServiceRequest<'positional', [], Answer> {
   const payload = nothing

@@ -1,4 +1,4 @@
-import type { Answer } from '../../shared/answers.ts'
+import type { Answer } from '../../shared/results.ts'
 import type {
   ModelDelivery,
   ModelDownload,

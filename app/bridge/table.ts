@@ -6,7 +6,7 @@ import { freeModelRequests } from './free-models.ts'
 import { letterRequests } from './letters.ts'
 import { livePresetRequests } from './live-presets.ts'
 import { modelRequests } from './models.ts'
-import type { Operation } from './request.ts'
+import type { AnswerOf, ArgumentsOf, Operation } from './request.ts'
 import { shopRequests } from './shop.ts'
 import { systemRequests } from './system.ts'
 import { updateRequests } from './update.ts'
@@ -31,6 +31,8 @@ export const requests = {
 
 export type Requests = typeof requests
 export type RequestName = keyof Requests
+export type ArgumentsFor<Name extends RequestName> = ArgumentsOf<Requests[Name]>
+export type AnswerTo<Name extends RequestName> = AnswerOf<Requests[Name]>
 
 /** The global `launcher` of the page, its only way to the main process. */
 export type LauncherBridge = { readonly [Name in RequestName]: Operation<Requests[Name]> } & Listeners

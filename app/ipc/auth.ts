@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises'
-import type { Answer } from '../../shared/answers.ts'
+import type { CommandName } from '../../backend/commands/index.ts'
 import type { AuthRecord, StreamerCheck, StreamerContext } from '../../shared/letters.ts'
-import { errorText, type Result } from '../../shared/results.ts'
+import { type Answer, errorText, type Result } from '../../shared/results.ts'
 import { registerHandlers } from '../bridge/host.ts'
 import { letterRequests } from '../bridge/letters.ts'
 import { saveLetter } from '../lib/letter-folder.ts'
@@ -45,7 +45,7 @@ export function register(): void {
   })
 }
 
-function ask<Reply extends Result>(command: string, args: BackendArguments) {
+function ask<Reply extends Result>(command: CommandName, args: BackendArguments) {
   return orRefusal(command, () => askBackend<Reply>(command, { vts: state.currentVtsRoot || null, ...args }), {})
 }
 

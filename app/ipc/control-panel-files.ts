@@ -1,9 +1,10 @@
 import { stat } from 'node:fs/promises'
 import { pathToFileURL } from 'node:url'
-import type { PanelAnswer } from '../../backend/vts/action.ts'
 import type { FileFilter } from '../../platform/shell/types.ts'
 import { isLocalPath } from '../../shared/local-path.ts'
+import { choosable } from '../../shared/media-files.ts'
 import { isRecord, textOf, type UnknownRecord } from '../../shared/records.ts'
+import type { Answer } from '../../shared/results.ts'
 import type {
   AssetImport,
   AudioFile,
@@ -17,7 +18,7 @@ import type {
   ShareImportReply,
 } from '../bridge/control-panel.ts'
 import { type UnfinishedImport, unfinishedImportKey } from '../bridge/unfinished-import.ts'
-import { localJson, localJsonViaFile } from '../lib/panel-routes.ts'
+import { localJson } from '../lib/panel-routes.ts'
 import { changeSharedRendererState } from '../lib/renderer-state.ts'
 import { underRuntimeWatchdog } from '../lib/runtime-watchdog.ts'
 import { state } from '../lib/shared.ts'
@@ -30,9 +31,9 @@ interface ImportDialog {
   readonly filters: readonly FileFilter[]
 }
 
-const images = ['png', 'jpg', 'jpeg']
+const { photos, photosAndGifs, films, songs } = choosable
 const music = [
-  { name: 'Audio', extensions: ['mp3', 'wav', 'ogg', 'm4a', 'aac', 'flac'] },
+  { name: 'Audio', extensions: songs },
   { name: 'All Files', extensions: ['*'] },
 ]
 
@@ -41,24 +42,24 @@ const importDialogs: Readonly<Record<string, ImportDialog>> = {
   items: {
     several: true,
     filters: [
-      { name: 'Supported', extensions: ['zip', ...images, 'gif'] },
+      { name: 'Supported', extensions: ['zip', ...photosAndGifs] },
       { name: 'ZIP', extensions: ['zip'] },
-      { name: 'Images', extensions: [...images, 'gif'] },
+      { name: 'Images', extensions: photosAndGifs },
     ],
   },
   backgrounds: {
     several: true,
     filters: [
-      { name: 'Supported', extensions: [...images, 'mp4', 'webm'] },
-      { name: 'Images', extensions: images },
-      { name: 'Videos', extensions: ['mp4', 'webm'] },
+      { name: 'Supported', extensions: [...photos, ...films] },
+      { name: 'Images', extensions: photos },
+      { name: 'Videos', extensions: films },
     ],
   },
   effects: { several: true, filters: [{ name: 'VTS Effects', extensions: ['json'] }] },
   audio: { several: true, filters: music },
 }
 
-export async function importAssets(payload: AssetImport): Promise<PanelAnswer<ImportedAssets>> {
+export async function importAssets(payload: AssetImport): Promise<Answer<ImportedAssets>> {
   const { source_paths, sourcePaths, ...asked }: UnknownRecord = { ...payload }
   const domain = String(asked.domain ?? '').trim()
   const dialog = Object.hasOwn(importDialogs, domain) ? importDialogs[domain] : undefined
@@ -80,7 +81,7 @@ function sourceEntry(entry: unknown): UnknownRecord | string | null {
   return path ? { ...entry, path } : null
 }
 
-export async function installBundleAssets(payload: BundleInstallation): Promise<PanelAnswer<InstalledAssets>> {
+export async function installBundleAssets(payload: BundleInstallation): Promise<Answer<InstalledAssets>> {
   const { assets } = payload
   if (!Array.isArray(assets) || assets.length === 0) {
     return { success: false, error: 'No bundle assets provided', installedCount: 0, failedCount: 0 }
@@ -92,14 +93,14 @@ const shareFilters = [{ name: 'Share Bundle', extensions: ['zip'] }]
 /** A manifest alone is a share, too. */
 const importFilters = [{ name: 'Share Bundle', extensions: ['zip', 'json'] }]
 
-export async function exportShare(payload: ShareExport): Promise<PanelAnswer<ExportedShare>> {
+export async function exportShare(payload: ShareExport): Promise<Answer<ExportedShare>> {
   const output_path = await state.shell?.dialogs.chooseSaveFile({
     title: textOf(payload.title) || '导出分享包',
     suggestedName: shareFileName(textOf(payload.defaultName)),
     filters: shareFilters,
   })
   if (!output_path) return { success: false, cancelled: true }
-  return untilStopped(() => localJsonViaFile('cp-export-share', { ...payload, output_path }))
+  return untilStopped(() => localJson('cp-export-share', { ...payload, output_path }))
 }
 
 export function shareFileName(wanted: string): string {
@@ -113,7 +114,7 @@ export function allowedFileName(name: string): string {
   return name.replace(/[<>:"/\\|?*\u0000-\u001f]+/g, '_')
 }
 
-export async function importShare(payload: ShareImport): Promise<PanelAnswer<ChosenShare>> {
+export async function importShare(payload: ShareImport): Promise<Answer<ChosenShare>> {
   const { bundlePath }: UnknownRecord = { ...payload }
   const given = (textOf(payload.bundle_path) || textOf(bundlePath)).trim()
   const title = textOf(payload.title) || '导入分享包'
@@ -132,21 +133,20 @@ export async function importShare(payload: ShareImport): Promise<PanelAnswer<Cho
   const result = await guardedByWatchdog(payload, () =>
     untilStopped(() => localJson<ShareImportReply>('cp-import-share', { ...request, bundle_path })),
   )
-  const selectedFilePath = bundle_path
-  if (!isRecord(result.data)) return { ...result, selectedFilePath }
-  return { ...result, selectedFilePath, data: { ...result.data, selectedFilePath } }
+  const chosen = { selectedFilePath: bundle_path }
+  return { ...result, ...chosen, ...(isRecord(result.data) ? { data: { ...result.data, ...chosen } } : {}) }
 }
 
 /** Installing protected files may bring up the runtime. */
 function guardedByWatchdog<Members extends object>(
   payload: { readonly global_edition?: boolean },
-  run: () => Promise<PanelAnswer<Members>>,
-): Promise<PanelAnswer<Members>> {
+  run: () => Promise<Answer<Members>>,
+): Promise<Answer<Members>> {
   const isGlobal = payload.global_edition === true
   return underRuntimeWatchdog(state.currentVtsRoot, isGlobal, { probeRuntimeOnSuccess: true }, run)
 }
 
-export async function selectAudioFile(title?: string): Promise<PanelAnswer<AudioFile>> {
+export async function selectAudioFile(title?: string): Promise<Answer<AudioFile>> {
   const chosen = await state.shell?.dialogs.chooseFiles({
     title: textOf(title) || '选择工作流音频',
     filters: music,

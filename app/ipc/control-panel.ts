@@ -1,7 +1,7 @@
-import type { Failure, PanelAnswer } from '../../backend/vts/action.ts'
+import type { Failure } from '../../backend/vts/action.ts'
 import { delay } from '../../shared/async/time-limit.ts'
-import { liveLimitOf } from '../../shared/live-limits.ts'
 import { isRecord } from '../../shared/records.ts'
+import type { Answer } from '../../shared/results.ts'
 import {
   type ControlPanelRequests,
   controlPanelRequests,
@@ -67,7 +67,7 @@ const ownHandlers: Handlers<Unrouted<ControlPanelRequests>> = {
 }
 
 /** A load whose answer got lost may still have worked: the model that VTube Studio shows decides. */
-async function loadModelResilient(modelId: string): Promise<PanelAnswer<LoadedModel>> {
+async function loadModelResilient(modelId: string): Promise<Answer<LoadedModel>> {
   const retry = { attempts: 2, delayMs: 650, isFinal: isRefusal }
   const load = await liveVtsRetry<LoadedModel>('load_model', { model_id: modelId ?? '' }, retry)
   if (load.success) return load
@@ -85,9 +85,8 @@ function isRefusal({ data }: Failure): boolean {
 }
 
 /** The bridge gives itself 24 s to show or take back a scene; its answer comes as it is. */
-async function prepareItemScene(wish: object): Promise<PanelAnswer<PreparedItemScene>> {
-  const limit = liveLimitOf('prepare_item_scene', {})
-  const request = vtsLiveBridge.call('prepare_item_scene', { ...wish, ...withVtsArg() }, limit)
+async function prepareItemScene(wish: object): Promise<Answer<PreparedItemScene>> {
+  const request = vtsLiveBridge.call('prepare_item_scene', { ...wish, ...withVtsArg() })
   const answer = await bridge<PreparedItemScene>(request)
   if (isRecord(answer)) return answer
   return {
@@ -102,6 +101,6 @@ function isLiveMove(move: { readonly live?: boolean; readonly fast?: boolean }):
   return move.live === true || move.fast === true
 }
 
-function bridge<Members extends object>(answer: Promise<unknown>): Promise<PanelAnswer<Members>> {
-  return answer as Promise<PanelAnswer<Members>>
+function bridge<Members extends object>(answer: Promise<unknown>): Promise<Answer<Members>> {
+  return answer as Promise<Answer<Members>>
 }

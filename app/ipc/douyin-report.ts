@@ -1,4 +1,5 @@
 import path from 'node:path'
+import { choosable } from '../../shared/media-files.ts'
 import { errorText, failure, type Result } from '../../shared/results.ts'
 import { filingRequests } from '../bridge/filing.ts'
 import { registerHandlers } from '../bridge/host.ts'
@@ -6,7 +7,7 @@ import { mainAddress } from '../lib/addresses.ts'
 import { rememberApproved } from '../lib/filing/approved-images.ts'
 import { resolveReportContents } from '../lib/filing/filing-view.ts'
 import { readHistory, recordReport } from '../lib/filing/history.ts'
-import { IMAGE_EXTENSIONS, resolveReportImages, validateImageFile } from '../lib/filing/letter-images.ts'
+import { resolveReportImages, validateImageFile } from '../lib/filing/letter-images.ts'
 import { logReport } from '../lib/filing/log-report.ts'
 import { probeReportPage } from '../lib/filing/page-state.ts'
 import { checkCommitment, clickSubmit, highlightSubmit } from '../lib/filing/submission.ts'
@@ -109,7 +110,7 @@ async function logged<Reply extends Result>({ act, done, failed }: Step<Reply>) 
 async function pickImages() {
   const chosen = await state.shell?.dialogs.chooseFiles({
     title: '选择要上传的形象素材（.png / .jpg，单张不超过 5MB）',
-    filters: [{ name: '图片', extensions: IMAGE_EXTENSIONS.map(extension => extension.slice(1)) }],
+    filters: [{ name: '图片', extensions: choosable.photos }],
     several: true,
   })
   if (!chosen?.length) return { success: false, canceled: true, error: '已取消选择' } as const

@@ -3,9 +3,9 @@ import { lstat } from 'node:fs/promises'
 import path from 'node:path'
 import { SingleFlight } from '../../shared/async/single-flight.ts'
 import { textOf, type UnknownRecord } from '../../shared/records.ts'
-import { failure, payloadOf, succeeded } from '../../shared/results.ts'
+import { type AnyAnswer, failure } from '../../shared/results.ts'
 import { registerHandlers } from '../bridge/host.ts'
-import { type BackendResult, type ModelCatalogEntry, modelRequests } from '../bridge/models.ts'
+import { type ModelCatalogEntry, modelRequests } from '../bridge/models.ts'
 import { openDokanAppsSettings, repairMissingDokan } from '../lib/dokan-repair.ts'
 import { withPictureAddresses } from '../lib/pictures.ts'
 import { type BackendArguments, callPython, withVtsArg } from '../lib/python-bridge.ts'
@@ -24,13 +24,10 @@ import { checkVtsRunning } from '../lib/vts-check.ts'
 import { vtsLiveBridge } from '../lib/vts-live-bridge.ts'
 import { confirmOldModelsAndRetry } from './old-models.ts'
 
-const launchAllFlow = new SingleFlight<BackendResult>()
-
-/** Whatever the backend answers goes to the page as it is. */
-const ask = callPython as (...call: Parameters<typeof callPython>) => Promise<BackendResult>
+const launchAllFlow = new SingleFlight<AnyAnswer>()
 
 /** An update has just taken the runtime down, and its installer replaces the programs: nothing may come up again. */
-const bringUp: typeof ask = async (...call) => (state.isUpdating ? beingUpdated : ask(...call))
+const bringUp: typeof callPython = async (...call) => (state.isUpdating ? beingUpdated : callPython(...call))
 
 const beingUpdated = {
   success: false,
@@ -44,16 +41,16 @@ export function register(): void {
   registerHandlers(modelRequests, {
     detectVts: () => orFailure(detectVts()),
     scanModelCatalog,
-    checkVtsRunning: vtsRoot => orFailure(checkVtsRunning(vtsRoot) as Promise<BackendResult>, { vts_running: false }),
-    checkSlowModeStatus: () => orFailure(ask('check-slow-mode'), { enabled: false, active_models: [] }),
+    checkVtsRunning: vtsRoot => orFailure(checkVtsRunning(vtsRoot), { vts_running: false }),
+    checkSlowModeStatus: () => orFailure(callPython('check-slow-mode'), { enabled: false, active_models: [] }),
     encryptedRuntimeStatus(vtsRoot) {
       rememberFolder(vtsRoot)
-      return orFailure(ask('encrypted-runtime-status', withVtsArg()))
+      return orFailure(callPython('encrypted-runtime-status', withVtsArg()))
     },
     repairCorruptedModel(datPath, vtsRoot, globalEdition) {
       rememberFolder(vtsRoot)
       const args = { ...withVtsArg(), dat: String(datPath ?? ''), ...switches({ global_edition: globalEdition }) }
-      return orFailure(ask('repair-model', args), { code: 'REPAIR_BACKEND_FAILED' })
+      return orFailure(callPython('repair-model', args), { code: 'REPAIR_BACKEND_FAILED' })
     },
 
     ensureVtsReady: (vtsRoot, useSteam, globalEdition, keepsOpen) =>
@@ -70,7 +67,7 @@ export function register(): void {
       const result = await runtimeAction(vtsRoot, globalEdition, { probeRuntimeOnSuccess: true }, context =>
         startRuntime('prepare-encrypted-runtime', context, modes, { resume: false }),
       )
-      return useSlowMode && succeeded(result) ? { ...result, slow_mode: true } : result
+      return useSlowMode && result.success ? { ...result, slow_mode: true } : result
     },
     launchAllModels: (vtsRoot, globalEdition, useSteam, useSlowMode, restartsVts) =>
       launchAllFlow.run(() =>
@@ -92,13 +89,12 @@ export function register(): void {
         askAlone('launch', { ...placeOf(context), dat: datPath, ...editionOf(context), ...textureSwitch() }),
       ),
 
-    stopModel: (vtsRoot, globalEdition) => stopAction(vtsRoot, globalEdition, {}, waitForRuntimeStop),
+    stopModel: (vtsRoot, globalEdition) => stopAction('stop', vtsRoot, globalEdition),
     resetAll: (vtsRoot, cleanVtubeHotkeys, globalEdition) =>
-      stopAction(vtsRoot, globalEdition, switches({ clean_vtube_hotkeys: cleanVtubeHotkeys }), toTheEnd('reset')),
-    restorePreviousModels: (vtsRoot, globalEdition) =>
-      stopAction(vtsRoot, globalEdition, {}, toTheEnd('restore-previous')),
+      stopAction('reset', vtsRoot, globalEdition, switches({ clean_vtube_hotkeys: cleanVtubeHotkeys })),
+    restorePreviousModels: (vtsRoot, globalEdition) => stopAction('restore-previous', vtsRoot, globalEdition),
     resetModel: (modelName, vtsRoot, globalEdition) =>
-      stopAction(vtsRoot, globalEdition, { model: modelName }, toTheEnd('reset-model')),
+      stopAction('reset-model', vtsRoot, globalEdition, { model: modelName }),
 
     checkV1LauncherExists: vtsRoot => orFailure(findV1Launcher(vtsRoot), { exists: false }),
     repairMissingDokan,
@@ -106,22 +102,22 @@ export function register(): void {
   })
 }
 
-async function detectVts(): Promise<BackendResult> {
+async function detectVts(): Promise<AnyAnswer> {
   if (state.currentVtsRoot) return { success: true, vts_root: state.currentVtsRoot, method: 'command_line' }
   const saved = Registry.getVtsPath()
   if (saved && existsSync(path.join(saved, 'VTube Studio.exe'))) {
     state.currentVtsRoot = saved
     return { success: true, vts_root: saved, method: 'registry' }
   }
-  const result = await ask('detect')
-  if (succeeded(result)) rememberFolder(textOf(payloadOf(result).vts_root))
+  const result = await callPython('detect')
+  if (result.success) rememberFolder(textOf(result.vts_root))
   return result
 }
 
 async function scanModelCatalog(vtsRoot: string, globalEdition: boolean): Promise<readonly ModelCatalogEntry[]> {
   rememberFolder(vtsRoot)
   const args = { ...withVtsArg(), ...switches({ global_edition: globalEdition }) }
-  const result = await orFailure(ask('scan-catalog', args))
+  const result = await orFailure(callPython('scan-catalog', args))
   const list = Array.isArray(result) ? result : result.data
   if (result.success !== false && Array.isArray(list)) return withPictureAddresses(list)
   log().error('[scan-catalog]', result.error ?? 'The answer holds no list')
@@ -133,32 +129,28 @@ function runtimeAction(
   vtsRoot: string,
   globalEdition: boolean,
   watchdog: { readonly probeRuntimeOnSuccess?: boolean },
-  run: (context: ActionContext) => Promise<BackendResult>,
-): Promise<BackendResult> {
+  run: (context: ActionContext) => Promise<AnyAnswer>,
+): Promise<AnyAnswer> {
   rememberFolder(vtsRoot)
   return orFailure(underRuntimeWatchdog(vtsRoot, globalEdition === true, watchdog, run))
 }
 
 /** Runs an action that takes the runtime down; everything that names the runtime is fixed before it waits. */
 async function stopAction(
+  command: 'stop' | 'reset' | 'restore-previous' | 'reset-model',
   vtsRoot: string,
   globalEdition: boolean,
-  extra: BackendArguments,
-  run: (args: BackendArguments) => Promise<unknown>,
-): Promise<BackendResult> {
+  extra: BackendArguments = {},
+): Promise<AnyAnswer> {
   rememberFolder(vtsRoot)
   const stop = beginRuntimeStopAction(vtsRoot, globalEdition === true)
   const args = runtimeStopBackendArgs(stop, extra)
-  const answer = vtsLiveBridge.runExclusiveOneShot(() => run(args), { resume: false })
-  const result = await orFailure(answer as Promise<BackendResult>)
+  const run = () => (command === 'stop' ? waitForRuntimeStop(args) : callPython(command, args))
+  const answer = vtsLiveBridge.runExclusiveOneShot(run, { resume: false })
+  const result = await orFailure(answer)
   finishRuntimeStopAction(result)
   await recoverRuntimeWatchdogAfterFailedStop(result, stop)
   return result
-}
-
-/** Models must not stay half reset when the launcher ends meanwhile. */
-function toTheEnd(command: string): (args: BackendArguments) => Promise<BackendResult> {
-  return args => ask(command, args, { outlivesLauncher: true })
 }
 
 function startRuntime(
@@ -166,7 +158,7 @@ function startRuntime(
   context: ActionContext,
   modes: Readonly<Record<string, unknown>>,
   gate: { readonly resume?: boolean },
-): Promise<BackendResult> {
+): Promise<AnyAnswer> {
   const args = { ...placeOf(context), ...editionOf(context), ...switches(modes), ...textureSwitch() }
   return vtsLiveBridge.runExclusiveOneShot(
     () =>
@@ -178,11 +170,11 @@ function startRuntime(
 }
 
 /** Commands that load a model have VTube Studio to themselves. */
-function askAlone(command: string, args: BackendArguments): Promise<BackendResult> {
+function askAlone(command: 'load-model' | 'launch', args: BackendArguments): Promise<AnyAnswer> {
   return vtsLiveBridge.runExclusiveOneShot(() => bringUp(command, args))
 }
 
-async function orFailure(answer: Promise<BackendResult>, more: UnknownRecord = {}): Promise<BackendResult> {
+async function orFailure(answer: Promise<AnyAnswer>, more: UnknownRecord = {}): Promise<AnyAnswer> {
   try {
     return await answer
   } catch (error) {
@@ -211,7 +203,7 @@ function switches(values: Readonly<Record<string, unknown>>): BackendArguments {
   return Object.fromEntries(Object.keys(values).flatMap(name => (values[name] ? [[name, true]] : [])))
 }
 
-async function findV1Launcher(vtsRoot: string): Promise<BackendResult> {
+async function findV1Launcher(vtsRoot: string): Promise<AnyAnswer> {
   if (!vtsRoot) return { success: false, exists: false }
   for (const name of ['Kestrow.exe', 'launcher.exe']) {
     const file = path.resolve(vtsRoot, name)

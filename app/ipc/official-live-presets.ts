@@ -1,15 +1,13 @@
-import { mkdtemp, rm, writeFile } from 'node:fs/promises'
-import os from 'node:os'
-import path from 'node:path'
+import type { CommandName } from '../../backend/commands/index.ts'
 import type { StoragePlace } from '../../backend/commands/live-presets.ts'
-import type { PanelAnswer } from '../../backend/vts/action.ts'
 import { SingleFlightByKey } from '../../shared/async/single-flight.ts'
 import { firstFilledText, isRecord, textOf, type UnknownRecord } from '../../shared/records.ts'
+import type { Answer } from '../../shared/results.ts'
 import { registerHandlers } from '../bridge/host.ts'
 import { livePresetRequests, type PackageExportRequest, type RemoteSync } from '../bridge/live-presets.ts'
-import type { MembersOf } from '../bridge/panel/request.ts'
+import type { AnswerTo } from '../bridge/table.ts'
 import { startFolderFor, storeFolderIn } from '../lib/preset-store-folder.ts'
-import { type BackendArguments, withOptsJson } from '../lib/python-bridge.ts'
+import { withOptsJson } from '../lib/python-bridge.ts'
 import { readReleases } from '../lib/release-list.ts'
 import { askBackend } from '../lib/service-answer.ts'
 import { isPackaged, state } from '../lib/shared.ts'
@@ -22,8 +20,6 @@ const cancelled = { success: false, cancelled: true } as const
 /** The page has a second object in the control panel: both may ask for the same thing at the same moment. */
 const downloads = new SingleFlightByKey<AnswerTo<'officialRemotePackageDownload'>>()
 const syncs = new SingleFlightByKey<AnswerTo<'officialRemoteSync'>>()
-
-type AnswerTo<Name extends keyof typeof livePresetRequests> = PanelAnswer<MembersOf<(typeof livePresetRequests)[Name]>>
 
 export function register(): void {
   registerHandlers(livePresetRequests, {
@@ -43,10 +39,10 @@ export function register(): void {
 
     officialRemoteCatalog: request => ask('official-remote-catalog', request),
     officialRemoteSync: request => syncs.run(remoteSyncFlightKey(request), () => ask('official-remote-sync', request)),
-    officialRemotePrune: request => askViaFile('official-remote-prune', request),
+    officialRemotePrune: request => ask('official-remote-prune', request),
     officialRemotePackageDownload: request =>
       downloads.run(remotePackageDownloadFlightKey({ ...request }), () =>
-        askViaFile('official-remote-package-download', request),
+        ask('official-remote-package-download', request),
       ),
 
     officialLivePresetList: () => ask('official-live-preset-list'),
@@ -63,10 +59,10 @@ async function exportPackage(payload: PackageExportRequest): Promise<AnswerTo<'o
     filters: packageFilter,
   })
   if (!outputPath) return cancelled
-  return untilStopped(() => askViaFile('official-package-export', { ...payload, outputPath }))
+  return untilStopped(() => ask('official-package-export', { ...payload, outputPath }))
 }
 
-async function chooseStorage(title: string): Promise<PanelAnswer<StoragePlace>> {
+async function chooseStorage(title: string): Promise<Answer<StoragePlace>> {
   const now = await ask<StoragePlace>('official-storage-info')
   const { storageRoot = '', developmentBuildPath = false } = now.success ? now : {}
   const chosen = await state.shell?.dialogs.chooseFolder({
@@ -89,22 +85,6 @@ export function remotePackageDownloadFlightKey(payload: UnknownRecord): string {
 }
 
 /** Failures of the call itself go on to the page. */
-function ask<Members extends object>(command: string, payload?: object): Promise<PanelAnswer<Members>> {
-  return run(command, payload ? withOptsJson(payload) : {})
-}
-
-/** A whole catalogue or package does not fit into a Windows command line. */
-async function askViaFile<Members extends object>(command: string, payload: object): Promise<PanelAnswer<Members>> {
-  const folder = await mkdtemp(path.join(os.tmpdir(), 'live2d-official-preset-'))
-  try {
-    const file = path.join(folder, 'payload.json')
-    await writeFile(file, JSON.stringify(payload), { mode: 0o600 })
-    return await run(command, { opts_json_file: file })
-  } finally {
-    await rm(folder, { recursive: true, force: true }).catch(() => {})
-  }
-}
-
-function run<Members extends object>(command: string, args: BackendArguments): Promise<PanelAnswer<Members>> {
-  return askBackend(command, args, { reasonIn: ['error', 'message'] })
+function ask<Members extends object>(command: CommandName, payload?: object): Promise<Answer<Members>> {
+  return askBackend(command, payload ? withOptsJson(payload) : {}, { reasonIn: ['error', 'message'] })
 }

@@ -1,18 +1,17 @@
 import type { MessageBox } from '../../platform/shell/types.ts'
-import { payloadOf } from '../../shared/results.ts'
+import type { AnyAnswer } from '../../shared/results.ts'
 import type { Text } from '../../shared/text.ts'
-import type { BackendResult } from '../bridge/models.ts'
 import { pageLanguage } from '../lib/page-language.ts'
 import { state } from '../lib/shared.ts'
 
 /** Models of the previous launcher stand in the way: asks the user, then runs the same command with their consent. */
 export async function confirmOldModelsAndRetry(
   globalEdition: boolean,
-  run: (confirmed: boolean) => Promise<BackendResult>,
-): Promise<BackendResult> {
+  run: (confirmed: boolean) => Promise<AnyAnswer>,
+): Promise<AnyAnswer> {
   const result = await run(false)
   if (result.code !== 'OLD_MODELS_DETECTED') return result
-  const { old_models: names } = payloadOf(result)
+  const { old_models: names } = result
   const box = oldModelsBox(Array.isArray(names) ? names.map(String) : [], pageLanguage(globalEdition))
   const answer = await state.shell?.dialogs.showMessage(box)
   if (answer === 0) return run(true)

@@ -1,14 +1,13 @@
 import { fileURLToPath } from 'node:url'
 import type { StoragePlace } from '../../backend/commands/live-presets.ts'
-import type { PanelAnswer } from '../../backend/vts/action.ts'
 import { isInside } from '../../platform/files.ts'
 import { isLocalPath } from '../../shared/local-path.ts'
-import { failure } from '../../shared/results.ts'
+import { type Answer, failure } from '../../shared/results.ts'
 import { invoke } from '../lib/panel-routes.ts'
 import { state } from '../lib/shared.ts'
 
 /** Workflows name their music by the addresses of the files, which the page itself cannot open. */
-export async function playableFile(fileAddress: string): Promise<PanelAnswer<{ readonly address: string }>> {
+export async function playableFile(fileAddress: string): Promise<Answer<{ readonly address: string }>> {
   try {
     const file = fileURLToPath(fileAddress)
     if (!isLocalPath(file) && !(await isWhereUserKeepsFiles(file))) throw new Error('The file lies on another computer')

@@ -1,7 +1,7 @@
 import { driveExists } from '../../platform/drives.ts'
 import type { ShellWindow } from '../../platform/shell/types.ts'
 import { isRecord } from '../../shared/records.ts'
-import { errorText, payloadOf, type Result, succeeded } from '../../shared/results.ts'
+import { type AnyAnswer, errorText, type Result } from '../../shared/results.ts'
 import { driveLetter } from '../../shared/virtual-drive.ts'
 import { registerHandlers } from '../bridge/host.ts'
 import {
@@ -133,11 +133,11 @@ function driveFailure(code: string, error: string): VirtualDriveAnswer {
 async function refusalToLeave(current: string): Promise<VirtualDriveAnswer | null> {
   const vts = state.currentVtsRoot || Registry.getVtsPath()
   const answer = await invokePythonSafe('runtime-mount-status', { vts, mount: current })
-  if (!succeeded(answer)) {
-    const reason = errorIn(answer) || 'Unable to verify the current encrypted runtime.'
+  if (!answer.success) {
+    const reason = answer.error || 'Unable to verify the current encrypted runtime.'
     return driveFailure('VIRTUAL_DRIVE_STATUS_UNAVAILABLE', reason)
   }
-  const { active, waits_for_vts } = payloadOf(answer)
+  const { active, waits_for_vts } = answer
   const isFree = active !== true || (waits_for_vts === true && (await isStopped(vts, current)))
   return isFree ? null : runtimeActive(current)
 }
@@ -149,10 +149,6 @@ function runtimeActive(mount: string): VirtualDriveAnswer {
 async function isStopped(vts: string | null, mount: string): Promise<boolean> {
   const stop = waitForRuntimeStop({ vts, mount, skip_vts: true })
   return stop.then(isVerifiedStop, () => false)
-}
-
-function errorIn(answer: unknown): string {
-  return String(payloadOf(answer).error || (isRecord(answer) && answer.error) || '')
 }
 
 function storeDrive(virtualDrive: string): boolean {
@@ -189,7 +185,7 @@ async function setRuntimeAutostart(payload: RuntimeAutostartRequest): Promise<Ru
   }
 }
 
-function registerAutostart(common: BackendArguments, payload: RuntimeAutostartRequest): Promise<unknown> {
+function registerAutostart(common: BackendArguments, payload: RuntimeAutostartRequest): Promise<AnyAnswer> {
   return callPython('runtime-register-autostart', {
     ...common,
     launcher_exe: process.execPath,
@@ -202,15 +198,15 @@ function registerAutostart(common: BackendArguments, payload: RuntimeAutostartRe
 
 const autostartFailure = 'Failed to update Windows startup settings.'
 
-async function autostartAnswer(enabled: boolean, answer: unknown): Promise<RuntimeAutostartAnswer> {
+async function autostartAnswer(enabled: boolean, answer: AnyAnswer): Promise<RuntimeAutostartAnswer> {
   if (!enabled) await Registry.setRuntimeAutostart(false)
   const detected = await Registry.getRuntimeAutostartCommand()
-  const done = succeeded(answer) && (enabled || detected === null)
+  const done = answer.success && (enabled || detected === null)
   return {
     success: done,
     enabled: done ? enabled : detected !== null,
     command: done && enabled ? detected : null,
-    error: done ? '' : errorIn(answer) || autostartFailure,
+    error: done ? '' : answer.error || autostartFailure,
   }
 }
 

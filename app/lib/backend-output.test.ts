@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { ProgressMessage } from '../bridge/events.ts'
 import { FloodGate } from './backend-flood.ts'
-import { CommandOutput, extractResult } from './backend-output.ts'
+import { CommandOutput, extractResult, unwrapped } from './backend-output.ts'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
@@ -27,4 +27,32 @@ test('of a flood the first ones and then only the newest get through', () => {
   expect(passed.slice(99)).toEqual([99, 4999])
   gate.add(5000)
   expect(passed.at(-1)).toBe(5000)
+})
+
+const envelope = { success: true, code: 'OK' }
+
+test.each<[string, unknown, unknown]>([
+  [
+    'a failure inside',
+    { ...envelope, data: { success: false, error: 'e', a: 1 } },
+    { success: false, error: 'e', a: 1 },
+  ],
+  ['a failure outside', { success: false, error: 'o', data: { success: true } }, { success: false, error: 'o' }],
+  [
+    'a failure around a whole answer',
+    { success: false, code: 'X', message: '', error: 'o', data: { ...envelope, message: 'ok', data: null } },
+    { success: false, code: 'X', error: 'o' },
+  ],
+  ['members inside', { ...envelope, data: { profile: {}, code: 'X' } }, { success: true, profile: {}, code: 'X' }],
+  ['a list', { ...envelope, data: [1] }, { ...envelope, data: [1] }],
+  ['no data', { success: false, error: 'e' }, { success: false, error: 'e' }],
+  ['a bare list', [1], [1]],
+])('%s', (_case, result, expected) => {
+  expect(unwrapped(result, ['error'])).toMatchObject(expected as object)
+})
+
+test('a message inside is a reason only where the caller says so', () => {
+  const result = { success: true, error: 'outer', data: { success: false, message: 'inner' } }
+  expect(unwrapped(result, ['error'])).toMatchObject({ success: false, error: 'outer' })
+  expect(unwrapped(result, ['error', 'message'])).toMatchObject({ success: false, error: 'inner' })
 })

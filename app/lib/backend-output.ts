@@ -1,5 +1,5 @@
 import { StringDecoder } from 'node:string_decoder'
-import { isRecord } from '../../shared/records.ts'
+import { isRecord, type UnknownRecord } from '../../shared/records.ts'
 import { isUnifiedResponse } from '../../shared/results.ts'
 import type { ProgressMessage } from '../bridge/events.ts'
 import { FloodGate } from './backend-flood.ts'
@@ -76,13 +76,27 @@ export function extractResult(output: string): unknown {
   return isProgress(whole) ? undefined : whole
 }
 
-/** An envelope inside an envelope becomes one; the inner failure is never lost. */
-export function adaptUnifiedResponse(result: unknown): unknown {
-  if (!isUnifiedResponse(result)) return result
+/** Where the reason of a failure inside `data` may stand. */
+export type ReasonIn = readonly ('error' | 'message')[]
+
+/**
+ * The members at the top, where our own backend has them. Others may put them into `data`, or a whole answer of its own.
+ * A failure on any level is one.
+ */
+export function unwrapped(result: unknown, reasonIn: ReasonIn = ['error']): unknown {
+  const answer = adaptUnifiedResponse(result)
+  if (!isRecord(answer) || !isRecord(answer.data)) return answer
+  const inner: UnknownRecord = answer.data
+  const error = reasonIn.map(member => inner[member]).find(Boolean) || answer.error
+  return { ...answer, ...inner, success: answer.success === true && inner.success !== false, error }
+}
+
+function adaptUnifiedResponse(result: unknown): unknown {
+  if (!isUnifiedResponse(result) || !isUnifiedResponse(result.data)) return result
   const inner = result.data
-  if (!isUnifiedResponse(inner)) return { ...result }
-  if (inner.success) return { ...inner, _unified: result }
-  return { ...result, success: false, error: inner.error || inner.message || result.error, data: inner.data }
+  if (result.success && inner.success) return { ...inner, _unified: result }
+  const reason = inner.success ? '' : inner.error || inner.message
+  return { ...result, success: false, error: reason || result.error, data: inner.data }
 }
 
 function asProgress(line: string): ProgressMessage | null {

@@ -2,13 +2,16 @@ import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import os from 'node:os'
 import path from 'node:path'
+import type { CommandName } from '../../backend/commands/index.ts'
 import { withTimeLimit } from '../../shared/async/time-limit.ts'
-import { argumentsFromInput } from '../../shared/backend-calls.ts'
+import { argumentsFromInput, type shortCommands } from '../../shared/backend-calls.ts'
 import { errorText } from '../../shared/results.ts'
+import { withRecordFile } from './backend-record-file.ts'
 import { LastingOutput } from './lasting-output.ts'
 import { CONFIG, log } from './shared.ts'
 
-export type BackendArguments = Readonly<Record<string, string | number | boolean | null | undefined>>
+/** A member without a value is left out. Only the record of `opts_json` is an object. */
+export type BackendArguments = Readonly<Record<string, string | number | boolean | object | null | undefined>>
 
 export interface CommandLine {
   readonly program: string
@@ -16,7 +19,7 @@ export interface CommandLine {
 }
 
 export interface BackendCall {
-  readonly action: string
+  readonly action: CommandName
   readonly args: BackendArguments
 }
 
@@ -30,14 +33,20 @@ export interface BackendRun {
 }
 
 /** Runs a backend process to its end and gives its exit code. Fails when it cannot start, or with the signal's reason. */
-export async function runBackendProcess({ action, args }: BackendCall, run: BackendRun): Promise<number | null> {
+export function runBackendProcess({ action, args }: BackendCall, run: BackendRun): Promise<number | null> {
+  if (!CONFIG.isOwnBackend) {
+    return withRecordFile({ action, args }, readable => runProcess(backendCommandLine(action, readable), '', run))
+  }
+  // Every program can read a command line, with the passwords in it
+  return runProcess(backendCommandLine(action, { [argumentsFromInput]: true }), JSON.stringify(args), run)
+}
+
+async function runProcess(line: CommandLine, input: string, run: BackendRun): Promise<number | null> {
   const lasting = run.outlivesLauncher ? new LastingOutput(run.onOutput, run.onErrorOutput) : null
-  // Every program can read a command line, with the passwords in it. Another backend knows no other way.
-  const line = backendCommandLine(action, CONFIG.isOwnBackend ? { [argumentsFromInput]: true } : args)
   try {
     const child = spawnBackend(line, { detached: lasting !== null, stdio: lasting?.stdio ?? 'pipe' })
     child.stdin?.on('error', () => {})
-    child.stdin?.end(CONFIG.isOwnBackend ? JSON.stringify(argumentItems(args)) : '')
+    child.stdin?.end(input)
     child.stdout?.on('data', run.onOutput)
     child.stderr?.on('data', run.onErrorOutput)
     if (!lasting) endWithLauncher(child)
@@ -73,17 +82,18 @@ export function spawnBackend({ program, items }: CommandLine, options: SpawnOpti
   })
 }
 
-export function backendCommandLine(action: string, args: BackendArguments): CommandLine {
+export function backendCommandLine(action: CommandName | typeof shortCommands, args: BackendArguments): CommandLine {
   const items = [action, ...argumentItems(args)]
   const isScript = /\.[cm]?[jt]s$/i.test(CONFIG.pythonBackend)
   if (!CONFIG.useExeBackend && isScript) return { program: process.execPath, items: [CONFIG.pythonBackend, ...items] }
   return { program: CONFIG.pythonBackend, items }
 }
 
-export function argumentItems(args: BackendArguments): readonly string[] {
+function argumentItems(args: BackendArguments): readonly string[] {
   return Object.entries(args).flatMap(([key, value]) => {
     if (value === null || value === undefined) return []
-    return value === true ? [`--${key}`] : [`--${key}`, String(value)]
+    if (value === true) return [`--${key}`]
+    return [`--${key}`, typeof value === 'object' ? JSON.stringify(value) : String(value)]
   })
 }
 

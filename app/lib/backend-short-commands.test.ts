@@ -86,7 +86,7 @@ test('nobody reads in the list of processes what the streamer fills in', async (
   const args = bridge.withOptsJson({ mail: 'SECRET', password: 'SECRET' })
   expect(await bridge.callPython('account-login', args)).toMatchObject({ code: 'SERVICE_NOT_SET' })
   await bridge.callPython('load-model', { ...place(), product: 'SECRET' })
-  await bridge.callPython('reset-model', { ...place(), model: 'SECRET' }, { outlivesLauncher: true })
+  await bridge.callPython('reset-model', { ...place(), model: 'SECRET' })
   expect(started).toHaveLength(3)
   expect(started.flatMap(({ spawnargs }) => spawnargs).join(' ')).not.toContain('SECRET')
 })

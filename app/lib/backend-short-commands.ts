@@ -1,9 +1,9 @@
 import type { ChildProcess } from 'node:child_process'
 import type { Readable } from 'node:stream'
-import { endMarks, shortCommands } from '../../shared/backend-calls.ts'
+import { endMarks, type ShortCall, shortCommands } from '../../shared/backend-calls.ts'
+import { needsOf } from '../../shared/backend-commands.ts'
 import { jsonLine } from './backend-lines.ts'
 import {
-  argumentItems,
   type BackendCall,
   type BackendRun,
   backendCommandLine,
@@ -16,21 +16,6 @@ import {
 } from './backend-process.ts'
 import { CONFIG, state } from './shared.ts'
 
-/**
- * To start a backend process takes longer than all the work of these commands, so one process stays and carries them out.
- * Whatever is asked here must do no harm when it is asked twice: if the process dies, a new one begins the command anew.
- */
-const isShort = new Set([
-  'check-vts',
-  'detect',
-  'ensure-vts-ready',
-  'load-model',
-  'scan-catalog',
-  'encrypted-runtime-status',
-  'runtime-mount-status',
-  'check-slow-mode',
-])
-
 /** In milliseconds. */
 const longestStart = 2000
 /** About as long as a process takes to start. A command that runs longer waits for something. */
@@ -42,7 +27,7 @@ let lasting: LastingBackend | null = null
 /** Runs a command in the process that stays or in one of its own. Ends as `runBackendProcess` does. */
 export async function runBackendCommand(call: BackendCall, run: BackendRun): Promise<number | null> {
   const isEnding = state.isUpdating || state.isQuitting
-  if (isShort.has(call.action) && CONFIG.isOwnBackend && !isEnding) {
+  if (needsOf(call.action).isShort && CONFIG.isOwnBackend && !isEnding) {
     lasting ??= new LastingBackend()
     const exitCode = await lasting.run(call, run)
     if (exitCode !== undefined) return exitCode
@@ -76,13 +61,13 @@ class LastingBackend {
   }
 
   /** Undefined when the command has to go elsewhere: the process has died, or waits with another one. */
-  async run(call: BackendCall, run: BackendRun): Promise<number | undefined> {
+  async run({ action, args }: BackendCall, run: BackendRun): Promise<number | undefined> {
     if (!(await this.#turn())) return undefined
     this.#after(longestTurn, () => this.#sendAway())
     try {
       run.signal.throwIfAborted()
       const outcome = Promise.race([this.#untilEndMark(run), this.#hasDied])
-      this.#process.stdin?.write(jsonLine([call.action, ...argumentItems(call.args)]))
+      this.#process.stdin?.write(jsonLine({ name: action, args } satisfies ShortCall))
       return await unlessAborted(this.#process, outcome, run)
     } finally {
       this.#next()

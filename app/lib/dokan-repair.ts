@@ -2,17 +2,15 @@ import { execFile } from 'node:child_process'
 import { lstat } from 'node:fs/promises'
 import path from 'node:path'
 import { windowsFolder } from '../../platform/environment.ts'
-import { errorText } from '../../shared/results.ts'
-import type { BackendResult } from '../bridge/models.ts'
+import { type Answer, errorText } from '../../shared/results.ts'
+import type { DokanInstallation } from '../bridge/models.ts'
 import { CONFIG, state } from './shared.ts'
-
-type InstallerRun = BackendResult & { readonly status: string }
 
 let silentRepairAttempted = false
 let visibleInstallerOpened = false
 
 /** Installs a missing drive driver, silently and once per run; an old or mixed one needs its user and a restart. */
-export async function repairMissingDokan(): Promise<InstallerRun> {
+export async function repairMissingDokan(): Promise<DokanInstallation> {
   if (await hasDriverFile()) return notRun('not_missing_manual_repair')
   if (silentRepairAttempted) return notRun('already_attempted')
   silentRepairAttempted = true
@@ -26,7 +24,7 @@ export async function repairMissingDokan(): Promise<InstallerRun> {
 }
 
 /** Where Windows lets its user remove an old driver. */
-export async function openDokanAppsSettings(): Promise<BackendResult> {
+export async function openDokanAppsSettings(): Promise<Answer> {
   try {
     await state.shell?.openExternal('ms-settings:appsfeatures')
     return { success: true }
@@ -39,11 +37,11 @@ function installer(): string {
   return path.join(CONFIG.pythonWorkDir, 'DokanSetup.exe')
 }
 
-function notRun(status: string): InstallerRun {
+function notRun(status: string): DokanInstallation {
   return { success: false, status, exitCode: null, setupPath: installer(), error: '' }
 }
 
-async function runInstaller(): Promise<InstallerRun> {
+async function runInstaller(): Promise<DokanInstallation> {
   const setupPath = installer()
   if (!(await isRegularFile(setupPath))) return notRun('setup_missing')
   return new Promise(resolve => {

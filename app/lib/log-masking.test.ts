@@ -29,7 +29,7 @@ test.each([
   ['code', 123456, '***'],
   ['captcha_code', 'SECRET', '***'],
   ['barcode', 'shown', 'shown'],
-  ['opts_json', '{"mail":"a@b.c","inner":[{"code":1}]}', '{"mail":"a@b.c","inner":[{"code":"***"}]}'],
+  ['opts_json', { mail: 'a@b.c', inner: [{ code: 1 }] }, '{"mail":"a@b.c","inner":[{"code":"***"}]}'],
 ])('the argument %s = %j is logged as %s', (name, value, shown) => {
   expect(maskArgument(name, value)).toBe(shown)
 })

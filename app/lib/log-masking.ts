@@ -22,15 +22,7 @@ export function maskOutput(command: string, text: string): string {
 /** The value of one backend argument as a log may show it. */
 export function maskArgument(name: string, value: unknown): string {
   if (isSecretArgument(name)) return mask
-  return name === 'opts_json' ? maskJson(String(value)) : String(value)
-}
-
-function maskJson(text: string): string {
-  try {
-    return JSON.stringify(maskMembers(JSON.parse(text)))
-  } catch {
-    return maskText(text)
-  }
+  return typeof value === 'object' ? JSON.stringify(maskMembers(value)).slice(0, 1000) : String(value)
 }
 
 function maskMembers(value: unknown): unknown {

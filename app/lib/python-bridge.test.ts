@@ -92,12 +92,12 @@ test('a command that hangs is ended when its time is up', async () => {
   expect(() => process.kill(pid, 0)).toThrow()
 })
 
-test.each([false, true])(
-  'a program that is missing fails the call and nothing else (outlives: %s)',
-  async outlivesLauncher => {
+test.each(['launch', 'stop'] as const)(
+  'a program that is missing fails the call and nothing else: %s',
+  async command => {
     const { pythonBackend } = shared.CONFIG
     shared.CONFIG.pythonBackend = '/missing/backend'
-    const call = bridge.callPython('stop', {}, { outlivesLauncher })
+    const call = bridge.callPython(command)
     shared.CONFIG.pythonBackend = pythonBackend
     await expect(call).rejects.toThrow('启动后端失败: spawn /missing/backend ENOENT')
   },
@@ -105,7 +105,7 @@ test.each([false, true])(
 
 test('a stop that outlives the launcher still gives its progress and result', async () => {
   script.answer({ stop: { lines: [progress(5), { success: true, cacheCommitted: true }] } })
-  const result = await bridge.callPython('stop', {}, { outlivesLauncher: true })
+  const result = await bridge.callPython('stop')
   expect(result).toEqual({ success: true, cacheCommitted: true })
   expect(events).toHaveLength(1)
 })

@@ -1,10 +1,18 @@
 import { existsSync } from 'node:fs'
+import type { CommandName } from '../../backend/commands/index.ts'
+import { needsOf } from '../../shared/backend-commands.ts'
 import { isRecord, type UnknownRecord } from '../../shared/records.ts'
-import { errorText, failure } from '../../shared/results.ts'
+import { type AnyAnswer, errorText, failure } from '../../shared/results.ts'
 import type { ProgressMessage } from '../bridge/events.ts'
 import { FloodGate } from './backend-flood.ts'
-import { adaptUnifiedResponse, CommandOutput, ErrorOutput, extractResult } from './backend-output.ts'
-import { type BackendArguments, type BackendRun, backendCommandLine, startDetachedBackend } from './backend-process.ts'
+import { CommandOutput, ErrorOutput, extractResult, type ReasonIn, unwrapped } from './backend-output.ts'
+import {
+  type BackendArguments,
+  type BackendCall,
+  type BackendRun,
+  backendCommandLine,
+  startDetachedBackend,
+} from './backend-process.ts'
 import { runBackendCommand } from './backend-short-commands.ts'
 import { toTheEnd } from './last-works.ts'
 import { withExclusiveCommand } from './live-bridge/exclusive-commands.ts'
@@ -16,51 +24,35 @@ export type { BackendArguments }
 export interface CallOptions {
   /** Ends the command when it is over. Absent: the call waits as long as the command takes. */
   readonly timeoutMs?: number
-  /** The command goes on when the main process ends, and can still write. */
-  readonly outlivesLauncher?: boolean
+  readonly reasonIn?: ReasonIn
 }
 
 /** Code of an error that a call's own time limit made. */
 export const BACKEND_TIMEOUT = 'BACKEND_TIMEOUT'
 
 /**
- * The user has seen these begin with files of his own, so they are done also when he closes the window meanwhile. What is
- * downloaded ends with it: his next click begins it again.
- */
-const worksOnOwnFiles: ReadonlySet<string> = new Set([
-  'cp-copy-item-asset',
-  'cp-export-share',
-  'cp-import-assets',
-  'cp-import-share',
-  'cp-install-bundle-assets',
-  'official-package-export',
-  'official-package-import',
-])
-
-/**
  * Runs one backend command and gives its result, also one that reports a failure. Fails only when the program cannot
  * start, when the time limit is over, or when it ends with an error and without a result.
  */
-export function callPython(action: string, args: BackendArguments = {}, options: CallOptions = {}): Promise<unknown> {
-  const call = withExclusiveCommand(action, ending => run(action, args, options, ending))
-  return worksOnOwnFiles.has(action) ? toTheEnd(call) : call
+export function callPython(
+  action: CommandName,
+  args: BackendArguments = {},
+  { timeoutMs, reasonIn }: CallOptions = {},
+): Promise<AnyAnswer> {
+  const limit = limitOf(action, timeoutMs)
+  const call = withExclusiveCommand(action, ending => run({ action, args }, AbortSignal.any([ending, limit]), reasonIn))
+  return needsOf(action).atEnd === 'is awaited' ? toTheEnd(call) : call
 }
 
-async function run(
-  action: string,
-  args: BackendArguments,
-  { timeoutMs, outlivesLauncher = false }: CallOptions,
-  ending: AbortSignal,
-): Promise<unknown> {
+async function run({ action, args }: BackendCall, signal: AbortSignal, reasonIn?: ReasonIn): Promise<AnyAnswer> {
   logStart(action, args)
   const progress = new FloodGate<ProgressMessage>(message => sendToPage('progress', message))
   const output = new CommandOutput(message => progress.add(message))
   const errors = new ErrorOutput()
-  const signal = AbortSignal.any([ending, limitOf(action, timeoutMs)])
   const run: BackendRun = {
     onOutput: bytes => output.add(bytes),
     onErrorOutput: bytes => errors.add(bytes),
-    outlivesLauncher,
+    outlivesLauncher: needsOf(action).atEnd === 'goes on',
     signal,
   }
   const exitCode = await runBackendCommand({ action, args }, run).catch(error => {
@@ -72,15 +64,16 @@ async function run(
   progress.open()
   const reason = errors.end()
   logEnd(action, exitCode, output.text, reason)
-  return resultOf(action, exitCode, output.text, reason)
+  const result = resultOf(action, exitCode, output.text, reason)
+  return unwrapped(result, reasonIn) as AnyAnswer
 }
 
 /** As `callPython`, but a failed call becomes a result too. */
 export async function invokePythonSafe(
-  action: string,
+  action: CommandName,
   args: BackendArguments = {},
   options: CallOptions = {},
-): Promise<unknown> {
+): Promise<AnyAnswer> {
   try {
     return await callPython(action, args, options)
   } catch (error) {
@@ -89,8 +82,8 @@ export async function invokePythonSafe(
 }
 
 /** Starts a command that runs on by itself. `pid` is absent when it could not start. */
-export function spawnPythonDetached(action: string, args: BackendArguments): { pid?: number; command: string } {
-  const command = shownCommand(action, args)
+export function spawnPythonDetached(action: CommandName, args: BackendArguments): { pid?: number; command: string } {
+  const command = textOfCall(action, masked(args))
   console.log('[Python detached]', command)
   const pid = startDetachedBackend(backendCommandLine(action, args))
   return pid === undefined ? { command } : { pid, command }
@@ -119,7 +112,7 @@ export function normalizeObjectPayload(input: unknown): UnknownRecord | unknown[
 }
 
 export function withOptsJson(payload: unknown, baseArgs: BackendArguments = {}): BackendArguments {
-  return { ...baseArgs, opts_json: JSON.stringify(normalizeObjectPayload(payload)) }
+  return { ...baseArgs, opts_json: normalizeObjectPayload(payload) }
 }
 
 function limitOf(action: string, milliseconds = 0): AbortSignal {
@@ -131,7 +124,7 @@ function limitOf(action: string, milliseconds = 0): AbortSignal {
 
 function resultOf(action: string, exitCode: number | null, output: string, reason: string): unknown {
   const result = resultIn(output)
-  if (result !== undefined) return adaptUnifiedResponse(result)
+  if (result !== undefined) return result
   if (exitCode !== 0) {
     log().error(`[${action}] stderr:`, reason)
     throw new Error(reason || `Python进程退出，代码: ${exitCode}`)
@@ -149,18 +142,19 @@ function resultIn(output: string): unknown {
   }
 }
 
-function logStart(action: string, args: BackendArguments): void {
+function logStart(action: CommandName, args: BackendArguments): void {
   const { pythonBackend, pythonWorkDir } = CONFIG
-  log().info('[Python] 执行:', shownCommand(action, args))
+  const shown = masked(args)
+  log().info('[Python] 执行:', textOfCall(action, shown))
   log().info('[Python] 工作目录:', pythonWorkDir)
   console.log('[Python] 程序存在:', existsSync(pythonBackend), '工作目录存在:', existsSync(pythonWorkDir))
-  for (const [key, value] of Object.entries(masked(args))) {
+  for (const [key, value] of Object.entries(shown)) {
     if (typeof value !== 'boolean') console.log(`[Python] ${key} (${typeof args[key]}):`, value)
   }
 }
 
-function shownCommand(action: string, args: BackendArguments): string {
-  const { program, items } = backendCommandLine(action, masked(args))
+function textOfCall(action: CommandName, args: BackendArguments): string {
+  const { program, items } = backendCommandLine(action, args)
   return [program, ...items].join(' ')
 }
 

@@ -1,5 +1,4 @@
-import { isRecord } from '../../shared/records.ts'
-import { errorText, payloadOf, succeeded } from '../../shared/results.ts'
+import { errorText, type Result } from '../../shared/results.ts'
 import { endAttachedBackends } from './backend-process.ts'
 import { finishWorks } from './last-works.ts'
 import { callPython } from './python-bridge.ts'
@@ -27,9 +26,8 @@ export async function finishAfterWindow(): Promise<void> {
 async function mayRuntimeStay(): Promise<boolean> {
   try {
     const args = { mount: driveSetting(), vts: state.currentVtsRoot || Registry.getVtsPath() }
-    const answer = await callPython('runtime-mount-status', args, { timeoutMs: 8000 })
-    if (!succeeded(answer)) throw new Error(reasonOf(answer) || 'no status')
-    const status = payloadOf(answer)
+    const status = await callPython('runtime-mount-status', args, { timeoutMs: 8000 })
+    if (!status.success) throw new Error(reasonOf(status) || 'no status')
     if (status.watchdog_active === true) return true
     if (status.runtime_released === true && status.launcher_runtime_evidence !== true) return true
     const { runtime_released, launcher_runtime_evidence, mount_path_exists } = status
@@ -62,10 +60,8 @@ async function stopRuntime(): Promise<void> {
   }
 }
 
-function reasonOf(result: unknown): string {
-  const inner = payloadOf(result)
-  const envelope = isRecord(result) ? result : {}
-  return String(inner.error || inner.message || envelope.error || envelope.message || '')
+function reasonOf({ error, message }: Result): string {
+  return error || message || ''
 }
 
 function driveSetting(): string {

@@ -6,7 +6,7 @@ import { state } from './shared.ts'
 export type ControlRequest =
   | { readonly ask: 'evaluate'; readonly expression: string }
   | { readonly ask: 'screenshot' }
-  | { readonly ask: 'click'; readonly x: number; readonly y: number }
+  | { readonly ask: 'click'; readonly x: number; readonly y: number; readonly times?: number }
   | { readonly ask: 'drop'; readonly x: number; readonly y: number; readonly files: readonly string[] }
   | { readonly ask: 'type'; readonly text: string }
   | { readonly ask: 'press'; readonly key: string }
@@ -51,7 +51,7 @@ async function act(request: ControlRequest): Promise<unknown> {
     case 'screenshot':
       return Buffer.from(await window.screenshot()).toString('base64')
     case 'click':
-      return window.click(request.x, request.y)
+      return window.click(request.x, request.y, request.times)
     case 'drop':
       return window.dropFiles(request.x, request.y, request.files)
     case 'type':

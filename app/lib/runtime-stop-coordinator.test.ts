@@ -1,11 +1,12 @@
 import { describe, expect, test, vi } from 'vitest'
+import type { AnyAnswer } from '../../shared/results.ts'
 import { createRuntimeStopCoordinator, fallbackCacheState, isVerifiedStop } from './runtime-stop-coordinator.ts'
 
 describe('one stop for all who ask', () => {
   test('callers share it, an expired wait leaves it running, the next one starts afresh', async () => {
     vi.useFakeTimers()
-    const settle: ((result: unknown) => void)[] = []
-    const runStop = vi.fn(() => new Promise(resolve => settle.push(resolve)))
+    const settle: ((result: AnyAnswer) => void)[] = []
+    const runStop = vi.fn(() => new Promise<AnyAnswer>(resolve => settle.push(resolve)))
     const stops = createRuntimeStopCoordinator(runStop)
 
     const page = stops.wait({ vts: 'A' })
@@ -46,9 +47,7 @@ test.each([
   [{ success: true, ...saved, vfsUnmounted: false }, false],
   [{ success: true, runtimeWasActive: true, runtimeRecovered: true, vfsUnmounted: true }, true],
   [{ success: true, runtimeRecovered: true, vfsUnmounted: false }, false],
-  [{ success: true, data: { success: false, ...saved } }, false],
   [{ success: false, ...saved }, false],
-  [undefined, false],
 ])('%j is verified: %s', (result, verified) => {
   expect(isVerifiedStop(result)).toBe(verified)
 })

@@ -1,7 +1,7 @@
 import { SingleFlight } from '../../shared/async/single-flight.ts'
 import { withTimeLimit } from '../../shared/async/time-limit.ts'
 import { isRecord, type UnknownRecord } from '../../shared/records.ts'
-import { payloadOf, succeeded } from '../../shared/results.ts'
+import type { AnyAnswer } from '../../shared/results.ts'
 import { type BackendArguments, callPython } from './python-bridge.ts'
 
 /** Code of a caller's expired wait. The stop itself goes on. */
@@ -12,14 +12,14 @@ export interface WaitOptions {
   readonly timeoutMessage?: string
 }
 
-type RunStop = (args: BackendArguments) => Promise<unknown>
+type RunStop = (args: BackendArguments) => Promise<AnyAnswer>
 
 /** At most one stop runs; everybody who asks meanwhile shares its outcome, and nobody who stops waiting ends it. */
 export function createRuntimeStopCoordinator(runStop: RunStop) {
   if (typeof runStop !== 'function') throw new TypeError('runStop must be a function')
-  const stop = new SingleFlight<unknown>()
+  const stop = new SingleFlight<AnyAnswer>()
 
-  function getOrStart(stopArgs: BackendArguments): Promise<unknown> {
+  function getOrStart(stopArgs: BackendArguments): Promise<AnyAnswer> {
     const args = { ...stopArgs }
     const outcome = stop.run(() => runStop(args))
     outcome.catch(() => {})
@@ -28,7 +28,7 @@ export function createRuntimeStopCoordinator(runStop: RunStop) {
 
   return {
     getOrStart,
-    wait(stopArgs: BackendArguments, options: WaitOptions = {}): Promise<unknown> {
+    wait(stopArgs: BackendArguments, options: WaitOptions = {}): Promise<AnyAnswer> {
       const outcome = getOrStart(stopArgs)
       const { timeoutMs, timeoutMessage } = options
       if (typeof timeoutMs !== 'number' || !Number.isFinite(timeoutMs) || timeoutMs <= 0) return outcome
@@ -40,7 +40,7 @@ export function createRuntimeStopCoordinator(runStop: RunStop) {
   }
 }
 
-const shared = createRuntimeStopCoordinator(args => callPython('stop', args, { outlivesLauncher: true }))
+const shared = createRuntimeStopCoordinator(args => callPython('stop', args))
 
 /** Waits for the one graceful stop of the encrypted runtime, starting it when none runs. */
 export const waitForRuntimeStop = shared.wait
@@ -49,9 +49,8 @@ export const waitForRuntimeStop = shared.wait
  * The runtime is known to be down with nothing lost: it was not active, or its cache was saved and the drive unmounted,
  * or an unusable runtime was discarded and the drive unmounted.
  */
-export function isVerifiedStop(result: unknown): boolean {
-  if (!succeeded(result)) return false
-  const stop = payloadOf(result)
+export function isVerifiedStop(stop: AnyAnswer): boolean {
+  if (!stop.success) return false
   if (stop.runtimeWasActive === false) return true
   if (stop.vfsUnmounted !== true) return false
   return (stop.runtimeWasActive === true && stop.cacheCommitted === true) || stop.runtimeRecovered === true

@@ -64,17 +64,14 @@ test.each<[string, Step[], (string | undefined)[]]>([
 
 test.each([
   [{ success: true, active: true, owned_vfs_process: true }, null],
-  [{ success: true, data: { active: true, slow_runtime_present: true } }, null],
+  [{ success: true, active: true, slow_runtime_present: true }, null],
   [{ success: true, active: true, launcher_projection_present: true }, 'no_launcher_runtime_side_effect'],
   [{ success: true, active: false, owned_vfs_process: true }, 'no_launcher_runtime_side_effect'],
   [{ success: false, active: true, owned_vfs_process: true }, 'runtime_status_unavailable'],
-  [{ success: true, data: { success: false, active: true, owned_vfs_process: true } }, 'runtime_status_unavailable'],
 ])('the status %j has the fault %s', (status, fault) => expect(faultInStatus(status)).toBe(fault))
 
 test.each([
   [{ success: true, vts_running: true }, true],
-  [{ success: true, data: { vts_running: true } }, true],
   [{ success: true, vts_running: 'true' }, false],
   [{ success: false, vts_running: true }, false],
-  [undefined, false],
 ])('from %j VTube Studio runs: %s', (answer, isRunning) => expect(isVtsRunning(answer)).toBe(isRunning))

@@ -1,4 +1,4 @@
-import { payloadOf, succeeded } from '../../shared/results.ts'
+import type { AnyAnswer } from '../../shared/results.ts'
 
 /** Decides for which runtime a watchdog may start, out of the order in which actions and stops have arrived. */
 
@@ -69,13 +69,13 @@ export function targetAfterFailedStop(history: RuntimeHistory, stop: StopContext
 }
 
 /** Only a runtime of this launcher counts. Projected folders alone prove nothing: another installation has such too. */
-export function faultInStatus(answer: unknown) {
-  if (!succeeded(answer)) return 'runtime_status_unavailable'
-  const { active, owned_vfs_process, slow_runtime_present } = payloadOf(answer)
+export function faultInStatus(answer: AnyAnswer) {
+  if (!answer.success) return 'runtime_status_unavailable'
+  const { active, owned_vfs_process, slow_runtime_present } = answer
   const isOurs = active === true && (owned_vfs_process === true || slow_runtime_present === true)
   return isOurs ? null : 'no_launcher_runtime_side_effect'
 }
 
-export function isVtsRunning(answer: unknown): boolean {
-  return succeeded(answer) && payloadOf(answer).vts_running === true
+export function isVtsRunning(answer: AnyAnswer): boolean {
+  return answer.success && answer.vts_running === true
 }

@@ -38,7 +38,11 @@ beforeEach(async () => {
   shared = await import('./shared.ts')
 })
 
-function after(result: unknown, context = watchdog.captureRuntimeWatchdogAction('D:\\VTS', true), probe = false) {
+function after(
+  result: { success: boolean },
+  context = watchdog.captureRuntimeWatchdogAction('D:\\VTS', true),
+  probe = false,
+) {
   const options = { actionContext: context, probeRuntimeOnSuccess: probe }
   return watchdog.ensureRuntimeWatchdogAfterRuntimeAction(result, context.vtsRoot, context.globalEdition, options)
 }
@@ -157,10 +161,8 @@ test('a stop keeps to the folder and letter of its beginning, and ends the reuse
   expect(await after(done)).not.toHaveProperty('reused')
 })
 
-test.each([
-  ['envelope denies', { success: false, error: 'in use' }],
-  ['data denies', { success: true, data: { success: false } }],
-])('a failed stop brings the watchdog back: %s', async (_, result) => {
+test('a failed stop brings the watchdog back', async () => {
+  const result = { success: false, error: 'in use' }
   const stop = watchdog.beginRuntimeStopAction('D:\\VTS', true)
   watchdog.finishRuntimeStopAction(result)
   shared.state.launcherSettings.virtualDrive = 'X'

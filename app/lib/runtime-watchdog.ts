@@ -1,4 +1,4 @@
-import { errorText, failure, payloadOf, succeeded } from '../../shared/results.ts'
+import { type AnyAnswer, errorText, failure, type Result } from '../../shared/results.ts'
 import { type BackendArguments, callPython, spawnPythonDetached } from './python-bridge.ts'
 import {
   type ActionContext,
@@ -56,15 +56,15 @@ let ensuring: { target: ActionContext; outcome: Promise<WatchdogOutcome> } | nul
  * Runs an action that can bring up a runtime, for the runtime that was meant when the action arrived, and sees to the
  * watchdog afterwards, also when the action fails.
  */
-export async function underRuntimeWatchdog<Result>(
+export async function underRuntimeWatchdog<Answer extends Result>(
   vtsRoot: string | null,
   globalEdition: boolean,
   options: { readonly probeRuntimeOnSuccess?: boolean },
-  run: (context: ActionContext) => Promise<Result>,
-): Promise<Result> {
+  run: (context: ActionContext) => Promise<Answer>,
+): Promise<Answer> {
   const actionContext = captureRuntimeWatchdogAction(vtsRoot, globalEdition)
   underWay += 1
-  const follow = (result: unknown) =>
+  const follow = (result: Result) =>
     ensureRuntimeWatchdogAfterRuntimeAction(result, vtsRoot, globalEdition, { ...options, actionContext })
   try {
     const result = await run(actionContext)
@@ -101,7 +101,7 @@ export function captureRuntimeWatchdogAction(
 
 /** Call this when the action has ended, with its result or a failure. Never throws; a problem becomes a reason. */
 export async function ensureRuntimeWatchdogAfterRuntimeAction(
-  result: unknown,
+  result: Result,
   vtsRoot: string | null | undefined,
   globalEdition: boolean,
   options: { readonly probeRuntimeOnSuccess?: boolean; readonly actionContext?: ActionContext } = {},
@@ -110,7 +110,7 @@ export async function ensureRuntimeWatchdogAfterRuntimeAction(
   const context = validTarget(given)
   if (!context) return notStarted('launcher_stopping')
   // A failed action may have mounted the drive before its later step failed.
-  if (!succeeded(result) || options.probeRuntimeOnSuccess) return ensureForActiveRuntime(context)
+  if (!result.success || options.probeRuntimeOnSuccess) return ensureForActiveRuntime(context)
   return started(startWatchdog(context), 'watchdog_started_after_success')
 }
 
@@ -130,8 +130,8 @@ export function runtimeStopBackendArgs(stop: StopContext, extra: BackendArgument
   }
 }
 
-export function finishRuntimeStopAction(result: unknown): void {
-  if (succeeded(result)) {
+export function finishRuntimeStopAction(result: Result): void {
+  if (result.success) {
     launchSeq += 1
     lastStarted = null
     state.runtimeWatchdogStarted = false
@@ -140,8 +140,8 @@ export function finishRuntimeStopAction(result: unknown): void {
 }
 
 /** A failed stop leaves a runtime that may still be active and needs its watchdog back. */
-export async function recoverRuntimeWatchdogAfterFailedStop(result: unknown, stop: StopContext): Promise<void> {
-  if (succeeded(result) || isEnding()) return
+export async function recoverRuntimeWatchdogAfterFailedStop(result: Result, stop: StopContext): Promise<void> {
+  if (result.success || isEnding()) return
   const target = targetAfterFailedStop(history, stop)
   if (!target) return
   const { vtsRoot, globalEdition, mountLetter } = target
@@ -158,7 +158,7 @@ function isEnding(): boolean {
 }
 
 async function ensureForActiveRuntime(context: ActionContext): Promise<WatchdogOutcome> {
-  let answer: unknown
+  let answer: AnyAnswer
   try {
     const args = { vts: context.vtsRoot || state.currentVtsRoot, mount: context.mountLetter }
     answer = await callPython('runtime-mount-status', args, { timeoutMs: 8000 })
@@ -170,7 +170,7 @@ async function ensureForActiveRuntime(context: ActionContext): Promise<WatchdogO
   const fault = faultInStatus(answer)
   if (fault) return notStarted(fault)
   // Our own backend lets a second one end at once, and to start it takes longer than all that a click on a model asks for
-  const isGuarded = CONFIG.isOwnBackend && payloadOf(answer).watchdog_active === true
+  const isGuarded = CONFIG.isOwnBackend && answer.watchdog_active === true
   if (isGuarded) return { started: true, reason: 'watchdog_ensured', reused: true }
   console.log('[runtime-watchdog] launcher runtime is active; ensuring watchdog ownership')
   return ensureForRunningVts(context)

@@ -1,4 +1,4 @@
-import { isRecord, type UnknownRecord } from '../../shared/records.ts'
+import type { CommandName } from '../../backend/commands/index.ts'
 import { errorText, type Result } from '../../shared/results.ts'
 import type { Handlers } from '../bridge/request.ts'
 import type { ServiceRequest } from '../bridge/service-request.ts'
@@ -30,27 +30,16 @@ export function askOrRefuse(
   { command, fallback, timeoutMs }: AnyRequest,
   args: () => BackendArguments,
 ): Promise<Result> {
-  return orRefusal(command, () => askBackend(command, args(), { timeoutMs, reasonIn: ['error'] }), fallback)
+  return orRefusal(command, () => askBackend(command, args(), { timeoutMs }), fallback)
 }
-
-/** Where the reason of a failure inside `data` may stand. */
-export type ReasonIn = readonly ('error' | 'message')[]
 
 /** Runs a command that speaks to a service of the maker. Its answer has the type that backend and page share. */
-export async function askBackend<Reply extends Result>(
-  command: string,
+export function askBackend<Reply extends Result>(
+  command: CommandName,
   args: BackendArguments,
-  options: CallOptions & { readonly reasonIn: ReasonIn } = { reasonIn: ['error'] },
+  options?: CallOptions,
 ): Promise<Reply> {
-  return flatAnswer(await callPython(command, args, options), options.reasonIn) as Reply
-}
-
-/** Lays the members of `data` over the answer; a failure on either level is a failure. */
-export function flatAnswer(result: unknown, reasonIn: ReasonIn): unknown {
-  if (!isRecord(result) || !isRecord(result.data)) return result
-  const inner: UnknownRecord = result.data
-  const error = reasonIn.map(member => inner[member]).find(Boolean) || result.error
-  return { ...result, ...inner, success: result.success === true && inner.success !== false, error }
+  return callPython(command, args, options) as Promise<Result> as Promise<Reply>
 }
 
 /** Never rejects: whatever goes wrong becomes an answer with the members that its page reads. */

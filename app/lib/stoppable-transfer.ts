@@ -1,5 +1,4 @@
-import type { PanelAnswer } from '../../backend/vts/action.ts'
-import { failure } from '../../shared/results.ts'
+import { type Answer, failure } from '../../shared/results.ts'
 import { endingWith } from './live-bridge/exclusive-commands.ts'
 import { invoke } from './panel-routes.ts'
 
@@ -8,8 +7,8 @@ import { invoke } from './panel-routes.ts'
 let transfer = new AbortController()
 
 export async function untilStopped<Members extends object>(
-  run: () => Promise<PanelAnswer<Members>>,
-): Promise<PanelAnswer<Members>> {
+  run: () => Promise<Answer<Members>>,
+): Promise<Answer<Members>> {
   transfer = new AbortController()
   const { signal } = transfer
   const answer = await endingWith(signal, run).catch(error => {
@@ -22,7 +21,7 @@ export async function untilStopped<Members extends object>(
   return { success: false, cancelled: true }
 }
 
-export async function stopTransfer(): Promise<PanelAnswer> {
+export async function stopTransfer(): Promise<Answer> {
   transfer.abort(new Error('Ended by the user'))
   return { success: true }
 }

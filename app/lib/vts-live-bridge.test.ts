@@ -46,5 +46,6 @@ test('after the end of the launcher every call is refused', async () => {
     success: false,
     error: 'VTS live bridge is closed',
     code: 'BRIDGE_CLOSED',
+    reason: 'connection',
   })
 })

@@ -1,3 +1,5 @@
+import type { LiveActions } from '../../backend/vts/actions/index.ts'
+import { commandLimits, liveLimitOf } from '../../shared/live-limits.ts'
 import type { UnknownRecord } from '../../shared/records.ts'
 import { MODEL_STYLE_REQUEST_TIMEOUT_MS, VtsLiveBridgeClient } from './live-bridge/client.ts'
 
@@ -11,25 +13,26 @@ export const sharedVtsLiveBridge = new VtsLiveBridgeClient('shared')
  * only `runExclusiveOneShot` passes on what its operation throws.
  */
 export const vtsLiveBridge = {
-  call(action: string, payload: UnknownRecord = {}, budgetMs = 2500): Promise<unknown> {
-    return sharedVtsLiveBridge.request('call', { ...payload, action }, budgetMs)
+  call(action: keyof LiveActions, payload: UnknownRecord = {}, budgetMs?: number): Promise<unknown> {
+    const request = { ...payload, action }
+    return sharedVtsLiveBridge.request('call', request, budgetMs ?? liveLimitOf('call', request))
   },
 
   moveItem(payload: UnknownRecord): Promise<unknown> {
     const item = String(payload.instanceId || payload.item_instance_id || 'item')
-    return sharedVtsLiveBridge.requestLatest('move_item', item, payload, 1000)
+    return sharedVtsLiveBridge.requestLatest('move_item', item, payload, commandLimits.move_item)
   },
 
   moveModel(payload: UnknownRecord): Promise<unknown> {
-    return sharedVtsLiveBridge.requestLatest('move_model', 'model', payload, 1000)
+    return sharedVtsLiveBridge.requestLatest('move_model', 'model', payload, commandLimits.move_model)
   },
 
   getModelStyleCatalog(): Promise<unknown> {
-    return sharedVtsLiveBridge.request('model_style_catalog', {}, 12_000)
+    return sharedVtsLiveBridge.request('model_style_catalog', {}, commandLimits.model_style_catalog)
   },
 
   getModelStyleStatus(): Promise<unknown> {
-    return sharedVtsLiveBridge.request('model_style_status', {}, 2500)
+    return sharedVtsLiveBridge.request('model_style_status', {}, commandLimits.model_style_status)
   },
 
   reapplyModelStyles(options?: unknown): Promise<unknown> {

@@ -3,6 +3,7 @@ import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { ZipFile } from 'yazl'
 import { renamePatiently } from '../../platform/files.ts'
+import { isMusic, isPictureOrVideo } from '../../shared/media-files.ts'
 import { newFile, piecesOf } from '../large-files.ts'
 import { withUnfinished } from '../unfinished.ts'
 
@@ -86,5 +87,5 @@ export class NewArchive {
 
 /** Packing these again would take minutes and gain nothing. */
 function isCompressed(path: string): boolean {
-  return /\.(png|jpe?g|gif|webp|webm|mp4|mp3|ogg|m4a|aac|flac|zip|dat|sealed)$/i.test(path)
+  return isPictureOrVideo(path) || (isMusic(path) && !/\.wav$/i.test(path)) || /\.(zip|dat|sealed)$/i.test(path)
 }

@@ -1,3 +1,5 @@
+import { isPictureOrVideo, isSound } from '../../shared/media-files.ts'
+
 /**
  * What strangers put into a folder beside an asset's own files stays out of VTube Studio's folders: Windows would start some
  * of it at a double click, or look into it as soon as the folder is opened.
@@ -5,7 +7,7 @@
 
 /** To a Live2D model or item, or to an animation. */
 export function belongsToFigure(file: string): boolean {
-  return /\.(json|moc3|png|jpe?g|gif|webp|mp4|webm|wav|mp3|ogg|txt)$/i.test(file)
+  return isPictureOrVideo(file) || isSound(file) || /\.(json|moc3|txt)$/i.test(file)
 }
 
 /** To a page that VTube Studio shows as an item. */

@@ -1,11 +1,11 @@
 import { readFile, stat, writeFile } from 'node:fs/promises'
 import path from 'node:path'
+import { isBackgroundFile, isItemFile } from '../../shared/media-files.ts'
 import { isBoundless } from '../../shared/outside-records.ts'
 import { isRecord } from '../../shared/records.ts'
 import { parseForeignJson } from '../json-file.ts'
 import { readProduct } from '../models/encrypted-models.ts'
 import { DamagedFile } from '../models/sealed-file.ts'
-import { backgroundEndings } from '../vts/background-files.ts'
 import { presetEnding, renamedPreset } from '../vts/effect-presets.ts'
 import { ActionFailure } from '../vts/errors.ts'
 import type { Installation } from '../vts/installation.ts'
@@ -35,7 +35,7 @@ type Install = (staged: StagedAsset, rules: InstallRules, installation: Installa
 
 export const installBackground: Install = async (staged, rules, { backgrounds }) => {
   const { stem, ending } = wantedName(rules.targetName, staged.name)
-  if (!backgroundEndings.includes(ending)) throw wrongKind()
+  if (!isBackgroundFile(ending)) throw wrongKind()
   const placed = await place(staged.path, { folder: backgrounds, stem, ending, ignoresEndings: true }, rules)
   return imported(placed, path.parse(placed.name).name, stem + ending)
 }
@@ -80,10 +80,6 @@ export function imported(placed: Placed, installedResourceId: string, requestedN
     ...renamed,
     ...(wasThere && { wasThere: true }),
   }
-}
-
-export function isItemFile(name: string): boolean {
-  return /\.(png|jpe?g|gif|mp4|webm)$/i.test(name)
 }
 
 /** VTube Studio does not look for the ending ".jpeg". A name that the caller wants keeps the ending of the file. */

@@ -2,13 +2,13 @@ import { randomBytes } from 'node:crypto'
 import { copyFile, mkdir, open, readdir } from 'node:fs/promises'
 import path from 'node:path'
 import * as v from 'valibot'
+import { isGif, isItemFile, isPhoto } from '../../shared/media-files.ts'
 import { unpackArchive, withArchive } from '../archives/read-archive.ts'
 import { isSealedFolder, isSealedPayload, unsealPayload } from '../protected/sealed-payload.ts'
 import { withUnfinished } from '../unfinished.ts'
 import { ActionFailure, type Text } from '../vts/errors.ts'
 import type { Installation } from '../vts/installation.ts'
 import { belongsToFigure } from './file-kinds.ts'
-import { isItemFile } from './install.ts'
 
 /** A file or folder that is to become an asset: a copy of our own, on the disk where it will have its place. */
 export interface StagedAsset {
@@ -98,7 +98,7 @@ async function itemsIn(folder: string, name: string): Promise<StagedAsset[]> {
 
 /** Pictures that differ only in their last number. */
 export function areFrames(files: readonly string[]): boolean {
-  const pictures = files.filter(file => /\.(png|jpe?g|gif)$/i.test(file))
+  const pictures = files.filter(file => isPhoto(file) || isGif(file))
   const names = new Set(pictures.map(file => file.replace(/\d+(?=\D*\.png$)/i, '#')))
   return pictures.length > 1 && names.size === 1
 }

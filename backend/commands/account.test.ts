@@ -4,37 +4,48 @@ import { expect, test } from 'vitest'
 import { backendStateFolder } from '../../platform/folders.ts'
 import { withServices } from '../../simulators/services/with-services.ts'
 import { readSession } from '../account/session.ts'
+import type { CommandName } from './index.ts'
 
 const place = withServices()
 const mail = 'xiaoman@stream.example'
 
 test('an account is made, signed out, signed in with a code, and gets a new password', async () => {
-  const registration = await ask('fast-login-init', { mail })
-  const confirmed = await ask('fast-login-verify', { ...registration, code: place.services.codes.codeFor(mail) })
+  const registration = await ask('account-fast-login-init', { mail })
+  const confirmed = await ask('account-fast-login-verify', {
+    ...registration,
+    code: place.services.codes.codeFor(mail),
+  })
   expect(confirmed).toEqual({ success: true, verified_token: expect.any(String) })
   const password = 'first secret'
-  expect(await ask('register-complete', { ...confirmed, password })).toMatchObject({ profile: { user: { mail } } })
+  expect(await ask('account-register-complete', { ...confirmed, password })).toMatchObject({
+    profile: { user: { mail } },
+  })
   expect(await place.run('account-me')).toMatchObject({ profile: { user: { mail } } })
 
   expect(await place.run('account-logout')).toEqual({ success: true })
   expect(await place.run('account-me')).toEqual({ success: true })
 
-  const signIn = await ask('email-login-init', { mail })
+  const signIn = await ask('account-email-login-init', { mail })
   const code = place.services.codes.codeFor(mail)
-  expect(await ask('email-login-verify', { ...signIn, code })).toMatchObject({ success: true, profile: {} })
+  expect(await ask('account-email-login-verify', { ...signIn, code })).toMatchObject({ success: true, profile: {} })
 
-  const reset = await ask('password-reset-init', { mail })
-  const allowed = await ask('password-reset-verify', { ...reset, code: place.services.codes.codeFor(mail) })
-  expect(await ask('password-reset-complete', { ...allowed, password: 'second secret' })).toEqual({ success: true })
+  const reset = await ask('account-password-reset-init', { mail })
+  const allowed = await ask('account-password-reset-verify', { ...reset, code: place.services.codes.codeFor(mail) })
+  expect(await ask('account-password-reset-complete', { ...allowed, password: 'second secret' })).toEqual({
+    success: true,
+  })
   // the reset has ended every session
   expect(await place.run('account-me')).toEqual({ success: true })
-  expect(await ask('login', { mail, password })).toMatchObject({ success: false, error: 'Invalid email or password' })
-  expect(await ask('login', { mail, password: 'second secret' })).toMatchObject({ success: true })
+  expect(await ask('account-login', { mail, password })).toMatchObject({
+    success: false,
+    error: 'Invalid email or password',
+  })
+  expect(await ask('account-login', { mail, password: 'second secret' })).toMatchObject({ success: true })
 })
 
 test('whoever registers an address that has an account is signed in, and the session stays in the backend', async () => {
-  const sent = await ask('fast-login-init', { mail })
-  const answer = await ask('fast-login-verify', { ...sent, code: place.services.codes.codeFor(mail) })
+  const sent = await ask('account-fast-login-init', { mail })
+  const answer = await ask('account-fast-login-verify', { ...sent, code: place.services.codes.codeFor(mail) })
   expect(answer).toMatchObject({ success: true, token: 'stored', profile: { user: { mail } } })
 })
 
@@ -50,28 +61,28 @@ test.each([
   ['wrong', 'CODE_WRONG'],
   ['too old', 'CODE_EXPIRED'],
 ])('a code that is %s is refused with the reason', async (fault, code) => {
-  const sent = await ask('email-login-init', { mail })
+  const sent = await ask('account-email-login-init', { mail })
   const right = place.services.codes.codeFor(mail)
   if (fault === 'too old') place.services.codes.expire()
   const given = fault === 'wrong' ? 'nonsense' : right
-  expect(await ask('email-login-verify', { ...sent, code: given })).toMatchObject({ success: false, code })
+  expect(await ask('account-email-login-verify', { ...sent, code: given })).toMatchObject({ success: false, code })
 })
 
 test('a web view is signed in once', async () => {
   const target = { targetUrl: `${place.services.origin}/ai/`, purpose: 'webview_sso', locale: 'zh-CN' }
-  const { redirect_url } = await ask('webview-ticket', target)
+  const { redirect_url } = await ask('account-webview-ticket', target)
   const visit = await fetch(String(redirect_url), { redirect: 'manual' })
   expect([visit.status, visit.headers.get('location')]).toEqual([302, target.targetUrl])
   expect((await fetch(String(redirect_url))).status).toBe(410)
 
   await place.run('account-logout')
-  expect(await ask('webview-ticket', target)).toMatchObject({ success: false, code: 'SIGNED_OUT' })
+  expect(await ask('account-webview-ticket', target)).toMatchObject({ success: false, code: 'SIGNED_OUT' })
 })
 
 test('a success without its members is a failure', async () => {
   place.services.faults.add('account/sign-in', { kind: 'lie', members: { session: undefined } })
   place.services.accounts.add({ mail: 'other@stream.example', password: 'long enough' })
-  const answer = await ask('login', { mail: 'other@stream.example', password: 'long enough' })
+  const answer = await ask('account-login', { mail: 'other@stream.example', password: 'long enough' })
   expect(answer).toMatchObject({ success: false, code: 'SERVICE_ANSWER_INVALID' })
   expect(await place.run('account-me')).toEqual({ success: true })
 })
@@ -79,9 +90,9 @@ test('a success without its members is a failure', async () => {
 test('no file and no answer holds a secret', async () => {
   const [password, error] = ['top secret', 'Wrong password: top secret']
   place.services.faults.add('account/sign-in', { kind: 'refusal', error })
-  expect(await ask('login', { mail, password })).toMatchObject({ error: 'Wrong password: ***' })
+  expect(await ask('account-login', { mail, password })).toMatchObject({ error: 'Wrong password: ***' })
 
-  await ask('login', { mail, password: 'second secret' })
+  await ask('account-login', { mail, password: 'second secret' })
   const session = await readSession()
   expect(session).toMatch(/^[\w-]{20,}$/)
   const entries = readdirSync(backendStateFolder(), { recursive: true, withFileTypes: true })
@@ -94,12 +105,15 @@ test('no file and no answer holds a secret', async () => {
 test('without an address the user reads why', async () => {
   const address = process.env.QUOREL_ACCOUNT_SERVICE
   process.env.QUOREL_ACCOUNT_SERVICE = ''
-  expect(await ask('login', { mail, password: 'x' })).toMatchObject({ success: false, code: 'SERVICE_NOT_SET' })
+  expect(await ask('account-login', { mail, password: 'x' })).toMatchObject({ success: false, code: 'SERVICE_NOT_SET' })
   process.env.QUOREL_ACCOUNT_SERVICE = 'http://outside.example/account'
-  expect(await ask('login', { mail, password: 'x' })).toMatchObject({ success: false, code: 'SERVICE_NOT_SECURE' })
+  expect(await ask('account-login', { mail, password: 'x' })).toMatchObject({
+    success: false,
+    code: 'SERVICE_NOT_SECURE',
+  })
   process.env.QUOREL_ACCOUNT_SERVICE = address
 })
 
-function ask(command: string, record: object) {
-  return place.run(`account-${command}`, { opts_json: record })
+function ask(command: CommandName, record: object) {
+  return place.run(command, { opts_json: record })
 }

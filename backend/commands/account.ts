@@ -8,8 +8,8 @@ import type {
   SignedIn,
   WebviewTicket,
 } from '../../shared/account.ts'
-import type { Answer } from '../../shared/answers.ts'
 import type { UnknownRecord } from '../../shared/records.ts'
+import type { Answer } from '../../shared/results.ts'
 import { forgetSession, readSession, storeSession } from '../account/session.ts'
 import type { CommandContext } from '../command.ts'
 import { ask } from '../services/ask.ts'

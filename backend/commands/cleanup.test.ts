@@ -34,7 +34,7 @@ test('removes only what the launcher has left, and only when nobody can be using
   const installer = path.join(place('vessarine-update'), 'update-setup.exe')
   writeFileSync(installer, '')
 
-  const args = new CommandArguments([])
+  const args = new CommandArguments({})
   expect(await cleanupTemp({ args, progress: () => {}, log: () => {} })).toMatchObject({ success: true })
   expect([...old, installer].filter(existsSync)).toEqual([])
   expect(kept.filter(existsSync)).toEqual(kept)

@@ -3,15 +3,15 @@ import path from 'node:path'
 import { zipSync } from 'fflate'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import type { UnknownRecord } from '../../shared/records.ts'
+import type { AnyAnswer } from '../../shared/results.ts'
 import { type SimulatedVts, startSimulatedVts } from '../../simulators/vts/index.ts'
 import { nameFromBytes } from '../archives/file-names.ts'
 import { CommandArguments } from '../arguments.ts'
 import { areFrames } from '../assets/staging.ts'
-import type { CommandResult } from '../command.ts'
 import { sealedPayload } from '../protected/sealed-payload.ts'
 import { useOwnApplicationData } from '../vts/fixtures/bridge.ts'
 import { inky } from '../vts/fixtures/sample-models.ts'
-import { commands } from './index.ts'
+import { type CommandName, commands } from './index.ts'
 
 let vts: SimulatedVts
 let removeData: () => void
@@ -29,15 +29,13 @@ afterAll(async () => {
 })
 
 async function run(
-  name: string,
+  name: CommandName,
   items: Readonly<Record<string, string>>,
   record?: UnknownRecord,
-): Promise<CommandResult> {
-  const given = Object.entries(items).flatMap(([key, value]) => [`--${key}`, value])
-  const json = record ? ['--opts_json', JSON.stringify(record)] : []
-  const args = new CommandArguments([...given, '--vts', vts.folder, '--mount', 'O', ...json])
-  const command = await commands[name]?.()
-  const result = await command?.({ args, progress: () => {}, log: () => {} })
+): Promise<AnyAnswer> {
+  const args = new CommandArguments({ ...items, vts: vts.folder, mount: 'O', opts_json: record })
+  const command = await commands[name]()
+  const result = await command({ args, progress: () => {}, log: () => {} })
   if (!result) throw new Error(`${name} gave no result`)
   return result
 }
@@ -102,7 +100,7 @@ describe('files of the panel', () => {
     expect(existsSync(inFolder('backgrounds', 'night city.png'))).toBe(false)
   })
 
-  test.each([
+  test.each<[CommandName, Record<string, string>]>([
     ['cp-get-item-anim-frames', { item_file_name: '../Backgrounds' }],
     ['cp-copy-item-asset', { item_file_name: '../Backgrounds/beach.png' }],
     ['cp-copy-item-asset', { item_file_name: '..\\Backgrounds\\beach.png' }],

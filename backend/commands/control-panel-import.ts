@@ -3,6 +3,7 @@ import * as v from 'valibot'
 import { isInside } from '../../platform/files.ts'
 import { backendStateFolder } from '../../platform/folders.ts'
 import { flag, listOf, text } from '../../shared/outside-records.ts'
+import type { Answer } from '../../shared/results.ts'
 import { tooLarge } from '../archives/read-archive.ts'
 import {
   type Imported,
@@ -20,7 +21,7 @@ import { failedOne } from '../disk-faults.ts'
 import { sha256Of } from '../large-files.ts'
 import { storeFolder } from '../packages/location.ts'
 import { removeAbandoned } from '../unfinished.ts'
-import type { Failure, PanelAnswer } from '../vts/action.ts'
+import type { Failure } from '../vts/action.ts'
 import { ActionFailure, failed, type Text } from '../vts/errors.ts'
 import type { Installation } from '../vts/installation.ts'
 import { folderCommand } from './control-panel.ts'
@@ -37,7 +38,7 @@ export interface ImportedAssets {
   readonly skipped: readonly ImportOutcome[]
 }
 
-export type ImportOutcome = { readonly source_path: string } & PanelAnswer<Imported>
+export type ImportOutcome = { readonly source_path: string } & Answer<Imported>
 
 const importSource = v.pipe(
   v.union([
@@ -148,7 +149,7 @@ function nothingInside(wanted: Text): ActionFailure {
   })
 }
 
-function summary(outcomes: readonly ImportOutcome[]): PanelAnswer<ImportedAssets> {
+function summary(outcomes: readonly ImportOutcome[]): Answer<ImportedAssets> {
   const failures = outcomes.filter(outcome => !outcome.success)
   const skipped = outcomes.filter(outcome => outcome.success && outcome.isKept)
   const results = outcomes.filter(outcome => !skipped.includes(outcome))

@@ -32,7 +32,7 @@ async function start(settings: SimulatedVtsOptions['settings'] = {}): Promise<vo
   vts = await startSimulatedVts({ settings: { modelLoadTime: 50, modelLoadPause: 0, ...settings } })
 }
 function run(command: Command, options: UnknownRecord = {}) {
-  const args = new CommandArguments(['--vts', vts.folder, '--opts_json', JSON.stringify(options)])
+  const args = new CommandArguments({ vts: vts.folder, opts_json: options })
   return command({ args, progress: () => {}, log: () => {} })
 }
 const sync = (options: UnknownRecord = {}) => run(syncModelConfig, { reload_wait: 4.5, use_steam: false, ...options })

@@ -1,17 +1,16 @@
-import { failure } from '../../shared/results.ts'
+import { type Answer, failure } from '../../shared/results.ts'
 import type { Command, CommandContext } from '../command.ts'
 import { diskFailureOf } from '../disk-faults.ts'
-import type { PanelAnswer } from '../vts/action.ts'
 import { failed, failureOf, stackOf, texts } from '../vts/errors.ts'
 import { type Installation, installationAt } from '../vts/installation.ts'
 
 /** Makes a command of the control panel: what VTube Studio or the disk refuses becomes a result with a text for the user. */
 export function panelCommand<Members extends object>(
-  run: (context: CommandContext) => Promise<PanelAnswer<Members>>,
+  run: (context: CommandContext) => Promise<Answer<Members>>,
 ): Command {
   return async context => {
     try {
-      const answer: PanelAnswer = await run(context)
+      const answer: Answer = await run(context)
       return answer
     } catch (error) {
       const known = failureOf(error) ?? diskFailureOf(error)
@@ -23,7 +22,7 @@ export function panelCommand<Members extends object>(
 
 /** As `panelCommand`, for work in the VTube Studio folder that the caller names. */
 export function folderCommand<Members extends object>(
-  run: (installation: Installation, context: CommandContext) => Promise<PanelAnswer<Members>>,
+  run: (installation: Installation, context: CommandContext) => Promise<Answer<Members>>,
 ): Command {
   return panelCommand(async context => {
     const folder = context.args.vtsFolder

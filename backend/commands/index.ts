@@ -1,7 +1,10 @@
+import type { commandNeeds } from '../../shared/backend-commands.ts'
 import type { Command } from '../command.ts'
 
+type Load = () => Promise<Command>
+
 /** Every command by the name that callers use. A family is loaded only when one of its commands runs. */
-export const commands: Readonly<Record<string, () => Promise<Command>>> = {
+export const commands = {
   'cleanup-temp': async () => (await import('./cleanup.ts')).cleanupTemp,
   detect: async () => (await import('./vts.ts')).detect,
   'check-vts': async () => (await import('./vts.ts')).checkVts,
@@ -91,4 +94,10 @@ export const commands: Readonly<Record<string, () => Promise<Command>>> = {
   'official-live-preset-list': async () => (await import('./live-presets.ts')).livePresetList,
   'official-live-preset-detail': async () => (await import('./live-presets.ts')).livePresetDetail,
   'official-live-preset-workflow': async () => (await import('./live-presets.ts')).livePresetWorkflow,
+} satisfies Readonly<Record<string, Load> & Record<keyof typeof commandNeeds, Load>>
+
+export type CommandName = keyof typeof commands
+
+export function isCommand(name: string): name is CommandName {
+  return Object.hasOwn(commands, name)
 }

@@ -4,7 +4,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type SimulatedVts, startSimulatedVts } from '../../simulators/vts/index.ts'
 import { CommandArguments } from '../arguments.ts'
 import { useOwnApplicationData } from '../vts/fixtures/bridge.ts'
-import { commands } from './index.ts'
+import { type CommandName, commands } from './index.ts'
 import type { SceneLayers } from './item-scene-editor.ts'
 
 let vts: SimulatedVts
@@ -19,10 +19,10 @@ afterAll(async () => {
 })
 
 const sceneFile = (name: string) => path.join(vts.folders.itemScenes, `${name}.itemscene.json`)
-async function run(name: string, record: object) {
-  const items = ['--vts', vts.folder, '--mount', 'O', '--opts_json', JSON.stringify(record)]
-  const command = await commands[name]?.()
-  return command?.({ args: new CommandArguments(items), progress: () => {}, log: () => {} })
+async function run(name: CommandName, record: object) {
+  const args = new CommandArguments({ vts: vts.folder, mount: 'O', opts_json: record })
+  const command = await commands[name]()
+  return command({ args, progress: () => {}, log: () => {} })
 }
 const open = async (sceneKey: string) => (await run('cp-get-item-scene-editor', { sceneKey })) as unknown as SceneLayers
 

@@ -2,6 +2,7 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import { withServices } from '../../simulators/services/with-services.ts'
+import type { CommandName } from './index.ts'
 
 const place = withServices()
 const letter = { order_id: '4021883622', character: '琥珀狐' }
@@ -80,6 +81,6 @@ async function records() {
   return (await run('get-auth-records', { order_id: letter.order_id })).records
 }
 
-function run(command: string, args: Record<string, string>) {
+function run(command: CommandName, args: Record<string, string>) {
   return place.run(command, { vts: place.vts, ...args })
 }

@@ -5,14 +5,14 @@ import { isSamePath } from '../../platform/files.ts'
 import { runningVtsFolders } from '../../platform/vts-search.ts'
 import { LatestWins } from '../../shared/async/latest-wins.ts'
 import { withTimeLimit } from '../../shared/async/time-limit.ts'
-import { liveLimitOf } from '../../shared/live-limits.ts'
+import { type actionLimits, type commandLimits, liveLimitOf } from '../../shared/live-limits.ts'
 import { isRecord, textOf, type UnknownRecord } from '../../shared/records.ts'
-import { errorText } from '../../shared/results.ts'
+import { type Answer, errorText } from '../../shared/results.ts'
 import { normalizeVirtualDrive } from '../../shared/virtual-drive.ts'
 import type { Command } from '../command.ts'
 import { diskFailureOf } from '../disk-faults.ts'
 import { takeWarnings } from '../notices.ts'
-import type { Action, ActionContext, PanelAnswer } from '../vts/action.ts'
+import type { Action, ActionContext } from '../vts/action.ts'
 import { createActions } from '../vts/actions/index.ts'
 import { moveItem } from '../vts/actions/item-moves.ts'
 import { ModelStyles } from '../vts/actions/styles.ts'
@@ -115,13 +115,13 @@ export class LiveBridge {
     this.#write({ type: 'response', id, success: data.success, data })
   }
 
-  async #carryOut(command: string, payload: UnknownRecord): Promise<PanelAnswer> {
+  async #carryOut(command: string, payload: UnknownRecord): Promise<Answer> {
     const name = command === 'call' ? textOf(payload.action) : command
     const work = this.#workAt(payload)
     const known = command === 'call' ? work.actions : work.commands
     const action = Object.hasOwn(known, name) ? known[name] : undefined
     if (!action) return failed(texts.unknownAction, { code: 'UNKNOWN_ACTION' })
-    const milliseconds = liveLimitOf(name, payload) - wayBack
+    const milliseconds = liveLimitOf(command, payload) - wayBack
     const error = () => new ConnectionLost(`${name} has not ended in time`)
     try {
       return await withTimeLimit(action(this.#contextFor(work, payload, milliseconds)), { milliseconds, error })
@@ -176,8 +176,12 @@ export class LiveBridge {
       if (place) await restoreWaitingKeys(place.models, modelID, log)
     })
     const styles = new ModelStyles({ session, installation, wanted, log })
-    const actions = createActions(session)
-    const commands = { ...styles.actions, move_model: actions.move_model, move_item: newestMoves() }
+    const actions = createActions(session) satisfies Readonly<Record<keyof typeof actionLimits, Action>>
+    const commands: Readonly<Record<keyof typeof commandLimits, Action>> = {
+      ...styles.actions,
+      move_model: actions.move_model,
+      move_item: newestMoves(),
+    }
     return { folder, session, styles, actions, commands }
   }
 }
@@ -196,11 +200,11 @@ async function installationOf(folder: string): Promise<Installation> {
 
 /** While an item is dragged, one move is on its way and the newest waits; those between are never sent. */
 function newestMoves(): Action {
-  const items = new Map<string, LatestWins<ActionContext, PanelAnswer>>()
+  const items = new Map<string, LatestWins<ActionContext, Answer>>()
   return async context => {
     const item = textOf(context.payload.instanceId) || textOf(context.payload.item_instance_id)
     const superseded = () => ({ success: true, skipped: true, superseded: true }) as const
-    const moves = items.get(item) ?? new LatestWins<ActionContext, PanelAnswer>({ run: moveItem, superseded })
+    const moves = items.get(item) ?? new LatestWins<ActionContext, Answer>({ run: moveItem, superseded })
     items.set(item, moves)
     try {
       return await moves.submit(context)

@@ -1,7 +1,7 @@
 import * as v from 'valibot'
 import { remotePackageNeedsUpdate } from '../../shared/live-preset-updates.ts'
 import { listOf, text } from '../../shared/outside-records.ts'
-import { errorText } from '../../shared/results.ts'
+import { type Answer, errorText } from '../../shared/results.ts'
 import type { Command, CommandContext } from '../command.ts'
 import { type Catalogue, catalogueEntry, catalogueRequest, readCatalogue } from '../packages/catalogue.ts'
 import { type ExportedPackage, exportPackage, exportRequest } from '../packages/export.ts'
@@ -18,7 +18,6 @@ import {
 import { clearStore, downloadPackage, downloadRequest, prunePackages } from '../packages/remote.ts'
 import { readStore, type StoredPackage } from '../packages/store.ts'
 import { removeAbandoned } from '../unfinished.ts'
-import type { PanelAnswer } from '../vts/action.ts'
 import { panelCommand } from './control-panel.ts'
 
 export type { Catalogue, ExportedPackage, PresetList, PresetWorkflow, StoragePlace, StoredPackage }
@@ -126,9 +125,7 @@ export const livePresetDetail = storeCommand<PresetDetail>(async ({ args, log })
 })
 
 /** A command on the store of live-preset packages. */
-function storeCommand<Members extends object>(
-  run: (context: CommandContext) => Promise<PanelAnswer<Members>>,
-): Command {
+function storeCommand<Members extends object>(run: (context: CommandContext) => Promise<Answer<Members>>): Command {
   return panelCommand(async context => {
     await removeAbandoned()
     return run(context)

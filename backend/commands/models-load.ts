@@ -1,5 +1,6 @@
 import type { ModelCatalogEntry } from '../../shared/model-catalog.ts'
-import type { Command, CommandResult } from '../command.ts'
+import type { AnyAnswer } from '../../shared/results.ts'
+import type { Command } from '../command.ts'
 import { scanCatalogue } from '../models/catalogue.ts'
 import { fileStamp } from '../models/encrypted-models.ts'
 import { isDriveUp } from '../runtime/drive.ts'
@@ -51,7 +52,7 @@ async function idInRuntime(entry: ModelCatalogEntry, letter: string, vtsFolder: 
 }
 
 /** Looks for the name only when VTube Studio does not know the id. */
-async function loadListed(session: Session, id: string | undefined, name: string | undefined): Promise<CommandResult> {
+async function loadListed(session: Session, id: string | undefined, name: string | undefined): Promise<AnyAnswer> {
   if (!(await session.connected(3000))) return notConnected
   const { availableModels } = await session.request('AvailableModelsRequest')
   const model =
@@ -80,7 +81,7 @@ const notListed = failed(refusalText(152), { code: 'MODEL_NOT_AVAILABLE_IN_VTS' 
 const rejected = failed(refusalText(154), { code: 'MODEL_LOAD_REJECTED_BY_VTS' })
 
 /** Only an answer from VTube Studio ends the caller's patience. */
-function describeFailure(error: unknown): CommandResult {
+function describeFailure(error: unknown): AnyAnswer {
   const failure = failureOf(error)
   if (!failure) throw error
   return { ...failure, code: error instanceof VtsRefusal ? 'MODEL_LOAD_REJECTED_BY_VTS' : 'VTS_API_NOT_READY' }

@@ -81,6 +81,6 @@ function broken(): Buffer {
 }
 
 function repair(file: string) {
-  const args = new CommandArguments(['--vts', vts, '--mount', 'O', '--dat', file])
+  const args = new CommandArguments({ vts, mount: 'O', dat: file })
   return repairModel({ args, progress: () => {}, log: () => {} })
 }

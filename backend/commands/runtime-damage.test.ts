@@ -2,16 +2,16 @@ import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSy
 import os from 'node:os'
 import path from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import type { AnyAnswer } from '../../shared/results.ts'
 import { makeSampleModels } from '../../simulators/models/index.ts'
 import { type SimulatedVts, startSimulatedVts } from '../../simulators/vts/index.ts'
-import { CommandArguments } from '../arguments.ts'
-import type { CommandResult } from '../command.ts'
+import { argumentsIn } from '../command-line.ts'
 import { seal } from '../models/sealed-file.ts'
 import { takeWarnings } from '../notices.ts'
 import { driveClaim, endHolder } from '../runtime/claim.ts'
 import { hotkeysOf, withTriggers } from '../vts/hotkey-plan.ts'
 import { changeModelFile, listModelFiles } from '../vts/model-file.ts'
-import { commands } from './index.ts'
+import { type CommandName, commands } from './index.ts'
 
 const home = mkdtempSync(path.join(os.tmpdir(), 'runtime-damage-'))
 const state = path.join(home, 'TavrinLauncher')
@@ -158,9 +158,9 @@ test('keys that were changed on stage outlast a stop, but not a reset', async ()
   expect(keys()[0]).toEqual(first?.Triggers)
 })
 
-async function run(command: string, ...items: string[]): Promise<CommandResult> {
-  const args = new CommandArguments(['--vts', vts.folder, '--mount', 'O', ...items])
-  const result = await (await commands[command]?.())?.({ args, progress: () => {}, log: () => {} })
+async function run(command: CommandName, ...items: string[]): Promise<AnyAnswer> {
+  const args = argumentsIn(['--vts', vts.folder, '--mount', 'O', ...items])
+  const result = await (await commands[command]())({ args, progress: () => {}, log: () => {} })
   if (!result) throw new Error(`${command} gave no result`)
   return result
 }

@@ -1,4 +1,5 @@
-import type { Command, CommandContext, CommandResult } from '../command.ts'
+import type { AnyAnswer } from '../../shared/results.ts'
+import type { Command, CommandContext } from '../command.ts'
 import { findNamedModels } from '../models/encrypted-models.ts'
 import { cleanHotkeys, resetAllModels, resetOneModel, restorePreviousModels } from '../runtime/reset.ts'
 import { type StopRequest, stopRuntime } from '../runtime/stop.ts'
@@ -34,8 +35,8 @@ export const restorePrevious: Command = context =>
 function afterStop(
   context: CommandContext,
   message: string,
-  change: (context: CommandContext) => Promise<CommandResult>,
-): Promise<CommandResult> {
+  change: (context: CommandContext) => Promise<AnyAnswer>,
+): Promise<AnyAnswer> {
   context.progress({ message, percent: 10 })
   return stopRuntime(requestOf(context), async () => {
     const result = await change(context)

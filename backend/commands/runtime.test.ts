@@ -21,15 +21,15 @@ import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { driveExists, driveRoot } from '../../platform/drives.ts'
 import { startupFile } from '../../platform/startup-entry.ts'
 import { delay } from '../../shared/async/time-limit.ts'
+import type { AnyAnswer } from '../../shared/results.ts'
 import { makeSampleModels } from '../../simulators/models/index.ts'
 import { type SimulatedVts, startSimulatedVts } from '../../simulators/vts/index.ts'
-import { CommandArguments } from '../arguments.ts'
-import type { CommandResult } from '../command.ts'
+import { argumentsIn } from '../command-line.ts'
 import { scanCatalogue } from '../models/catalogue.ts'
 import { driveClaim, endHolder, isClaimed } from '../runtime/claim.ts'
 import { projectedFolders } from '../runtime/record.ts'
 import { launcherHotkeyID } from '../vts/hotkey-marks.ts'
-import { commands } from './index.ts'
+import { type CommandName, commands } from './index.ts'
 
 const home = mkdtempSync(path.join(os.tmpdir(), 'runtime-'))
 process.env.APPDATA = home
@@ -401,7 +401,7 @@ test('all models go back to their state before the last session or before a rese
 
 const quickly = ['--watchdog_poll_seconds', '0.05', '--watchdog_interval', '0.3', '--watchdog_settle_seconds', '0.1']
 
-function start(command: string, ...items: string[]): ChildProcess {
+function start(command: CommandName, ...items: string[]): ChildProcess {
   const main = fileURLToPath(new URL('../main.ts', import.meta.url))
   const child = spawn(process.execPath, [main, command, '--vts', vts.folder, '--mount', 'O', ...items], {
     stdio: ['ignore', 'pipe', 'pipe'],
@@ -415,10 +415,9 @@ async function endOf(child: ChildProcess): Promise<void> {
 }
 
 /** In this process, which is many times faster than a new one for each command. */
-async function run(command: string, ...items: string[]): Promise<CommandResult> {
-  const load = commands[command]
-  const args = new CommandArguments(['--vts', vts.folder, '--mount', 'O', ...items])
-  const result = await (await load?.())?.({ args, progress: () => {}, log: () => {} })
+async function run(command: CommandName, ...items: string[]): Promise<AnyAnswer> {
+  const args = argumentsIn(['--vts', vts.folder, '--mount', 'O', ...items])
+  const result = await (await commands[command]())({ args, progress: () => {}, log: () => {} })
   if (!result) throw new Error(`${command} gave no result`)
   return result
 }

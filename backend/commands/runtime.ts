@@ -1,6 +1,7 @@
 import path from 'node:path'
 import { isVtsFolder } from '../../platform/vts-search.ts'
-import type { Command, CommandContext, CommandResult, Progress } from '../command.ts'
+import type { AnyAnswer } from '../../shared/results.ts'
+import type { Command, CommandContext, Progress } from '../command.ts'
 import { stemOf } from '../models/encrypted-models.ts'
 import { throwDamaged } from '../runtime/damaged-models.ts'
 import { RuntimeFailure, resultOf } from '../runtime/failures.ts'
@@ -52,7 +53,7 @@ const notAnInstallation = new RuntimeFailure('VTS_FOLDER_INVALID', {
   ja: 'このフォルダーには VTube Studio がありません',
 })
 
-function describe({ runtime, damaged, heldFile }: Prepared): CommandResult {
+function describe({ runtime, damaged, heldFile }: Prepared): AnyAnswer {
   return {
     success: true,
     slow_mode: runtime?.mode === 'slow',

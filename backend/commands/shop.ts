@@ -1,6 +1,6 @@
 import * as v from 'valibot'
-import type { Answer } from '../../shared/answers.ts'
 import type { UnknownRecord } from '../../shared/records.ts'
+import type { Answer } from '../../shared/results.ts'
 import type {
   ModelDelivery,
   OrderCodeSent,

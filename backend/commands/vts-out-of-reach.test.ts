@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { makeSampleModels } from '../../simulators/models/index.ts'
 import { type SimulatedVts, startSimulatedVts } from '../../simulators/vts/index.ts'
-import { CommandArguments } from '../arguments.ts'
+import { argumentsIn } from '../command-line.ts'
 import { useOwnApplicationData } from '../vts/fixtures/bridge.ts'
 import { commands } from './index.ts'
 
@@ -26,8 +26,8 @@ afterAll(async () => {
 })
 
 async function run(name: keyof typeof commands, ...items: string[]) {
-  const command = await commands[name]?.()
-  const args = new CommandArguments(['--vts', vts.folder, ...items])
+  const command = await commands[name]()
+  const args = argumentsIn(['--vts', vts.folder, ...items])
   return command?.({ args, progress: () => {}, log: () => {} })
 }
 

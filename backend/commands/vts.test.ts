@@ -5,8 +5,8 @@ import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { writeRegistryText } from '../../platform/registry.ts'
 import { librariesIn } from '../../platform/vts-search.ts'
 import { type SimulatedVts, startSimulatedVts } from '../../simulators/vts/index.ts'
-import { CommandArguments } from '../arguments.ts'
 import type { Command, Progress } from '../command.ts'
+import { argumentsIn } from '../command-line.ts'
 import { useOwnApplicationData } from '../vts/fixtures/bridge.ts'
 import { checkVts, detect, ensureVtsReady } from './vts.ts'
 
@@ -25,7 +25,7 @@ afterAll(async () => {
 
 const progress: Progress[] = []
 const run = (command: Command, ...items: string[]) =>
-  command({ args: new CommandArguments(items), progress: step => progress.push(step), log: () => {} })
+  command({ args: argumentsIn(items), progress: step => progress.push(step), log: () => {} })
 
 test('VTube Studio is found where it was chosen and counts as running only in its own folder', async () => {
   mkdirSync(path.join(process.env.APPDATA ?? '', 'TavrinVessarine'), { recursive: true })

@@ -1,5 +1,6 @@
 import path from 'node:path'
 import { commandLineOf, findPrograms, type RunningProcess } from '../../platform/processes.ts'
+import { needsOf } from '../../shared/backend-commands.ts'
 import { type Kind, keyOf, kindsIn, ownedPrograms } from './owned-programs.ts'
 import type { Parameters } from './parameters.ts'
 import { fullPath, namesOf } from './paths.ts'
@@ -30,22 +31,11 @@ export async function inventoryOf(parameters: Parameters): Promise<() => Promise
   }
 }
 
-const runtimeCommands = [
-  'launch',
-  'launch-all',
-  'stop',
-  'runtime-watchdog',
-  'runtime-autostart',
-  'prepare-encrypted-runtime',
-  'reset',
-  'reset-model',
-]
-
 /** True when the process may hold up encrypted models. One that cannot be looked into may. */
 export function ownsRuntime({ kind, commandLine }: Pick<OwnedProcess, 'kind' | 'commandLine'>): boolean {
   if (kind === 'vfs') return true
   const words = commandLine.join(' ').toLowerCase().split(/\s+/).filter(Boolean)
-  return kind === 'backend' && (words.length === 0 || words.some(word => runtimeCommands.includes(word)))
+  return kind === 'backend' && (words.length === 0 || words.some(word => needsOf(word).holdsRuntime))
 }
 
 /** As the installer's log shows a process. */

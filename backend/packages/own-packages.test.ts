@@ -3,13 +3,15 @@ import path from 'node:path'
 import { strToU8, unzipSync, zipSync } from 'fflate'
 import { expect, test } from 'vitest'
 import { withServices } from '../../simulators/services/with-services.ts'
+import type { CommandName } from '../commands/index.ts'
 import type { PresetList } from '../commands/live-presets.ts'
 import { installationAt } from '../vts/installation.ts'
 
 /** A package that a streamer makes, and what the VTube Studio of another one gets from it. */
 
 const place = withServices()
-const run = (command: string, record: object) => place.run(command, { opts_json: record, vts: place.vts, mount: 'O' })
+const run = (command: CommandName, record: object) =>
+  place.run(command, { opts_json: record, vts: place.vts, mount: 'O' })
 
 const manifest = {
   schema: 'official_live_preset_package',

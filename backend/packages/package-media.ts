@@ -1,5 +1,6 @@
 import { stat } from 'node:fs/promises'
 import path from 'node:path'
+import { isPictureOrVideo } from '../../shared/media-files.ts'
 import type { NewArchive } from '../archives/write-archive.ts'
 import type { PackagedPreset } from './manifest.ts'
 
@@ -34,7 +35,7 @@ export class PackageMedia {
   async #pack(file: string): Promise<string | undefined> {
     const known = this.#packed.get(file)
     if (known) return known
-    const isUsable = /\.(png|jpe?g|webp|gif|mp4|webm)$/i.test(file) && (await stat(file).catch(() => null))?.isFile()
+    const isUsable = isPictureOrVideo(file) && (await stat(file).catch(() => null))?.isFile()
     if (!isUsable) {
       if (!this.missing.includes(file)) this.missing.push(file)
       return undefined

@@ -7,10 +7,11 @@ import { beforeEach, describe, expect, test } from 'vitest'
 import type { UnknownRecord } from '../../shared/records.ts'
 import type { Fault } from '../../simulators/services/faults.ts'
 import { withServices } from '../../simulators/services/with-services.ts'
+import type { CommandName } from '../commands/index.ts'
 import type { PresetList, StoredPackage } from '../commands/live-presets.ts'
 
 const place = withServices()
-const run = (command: string, record: object = {}) => place.run(command, { opts_json: record })
+const run = (command: CommandName, record: object = {}) => place.run(command, { opts_json: record })
 
 beforeEach(async () => {
   await place.services.releases.ready()

@@ -1,11 +1,11 @@
 import { readFile } from 'node:fs/promises'
 import * as v from 'valibot'
 import { withoutMusicPlaces } from '../../shared/foreign-music.ts'
+import { isGif, isStillPicture, isVideo } from '../../shared/media-files.ts'
 import { isBoundless, text } from '../../shared/outside-records.ts'
 import type { UnknownRecord } from '../../shared/records.ts'
 import { errorText } from '../../shared/results.ts'
 import { parseForeignJson } from '../json-file.ts'
-import { isVideo } from '../vts/asset-pictures.ts'
 import { ActionFailure } from '../vts/errors.ts'
 import { InstalledPackage } from './installed-package.ts'
 import { boundlessPackage, type PackageAsset, type PackagedPreset, payloadPathOf } from './manifest.ts'
@@ -167,8 +167,8 @@ function mediaOf(paths: readonly (string | undefined)[], installed: InstalledPac
   const encrypted = installed.manifest.assets.filter(({ payload }) => payload.encrypted).map(payloadPathOf)
   const visible = paths.filter(relative => relative !== undefined && !encrypted.includes(relative))
   const files = visible.flatMap(relative => installed.resolve(relative ?? '') ?? [])
-  const image = files.find(file => /\.(png|jpe?g|webp)$/i.test(file))
-  const gif = files.find(file => /\.gif$/i.test(file))
+  const image = files.find(isStillPicture)
+  const gif = files.find(isGif)
   const video = files.find(isVideo)
   return { ...(image && { image }), ...(gif && { gif }), ...(video && { video }) }
 }

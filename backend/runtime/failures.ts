@@ -1,13 +1,12 @@
-import { failure } from '../../shared/results.ts'
+import { type AnyAnswer, failure } from '../../shared/results.ts'
 import type { Text } from '../../shared/text.ts'
-import type { CommandResult } from '../command.ts'
 import { failureOf } from '../vts/errors.ts'
 
 export type { Text }
 
 /** Ends a runtime command with a result of its own. */
 export class RuntimeFailure extends Error {
-  readonly result: CommandResult
+  readonly result: AnyAnswer
 
   constructor(code: string, { zh, en, ja }: Text, members: Readonly<Record<string, unknown>> = {}) {
     super(en)
@@ -24,14 +23,14 @@ export function fileInUse(file: string): RuntimeFailure {
 }
 
 /** The result of an operation. Whatever goes wrong becomes a record with its reason in all languages. */
-export async function resultOf(operation: () => Promise<CommandResult>): Promise<CommandResult> {
+export async function resultOf(operation: () => Promise<AnyAnswer>): Promise<AnyAnswer> {
   const result = await operation().catch(describeError)
   if (result.success) return result
   const { error_en = result.error, error_ja = error_en, message = error_en } = result
   return { ...result, error_en, error_ja, message }
 }
 
-function describeError(error: unknown): CommandResult {
+function describeError(error: unknown): AnyAnswer {
   if (error instanceof RuntimeFailure) return error.result
   const { code, path = '' } = error as NodeJS.ErrnoException
   if (code === 'EBUSY') return fileInUse(path).result

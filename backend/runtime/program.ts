@@ -2,6 +2,7 @@ import path from 'node:path'
 import { isSea } from 'node:sea'
 import { fileURLToPath } from 'node:url'
 import { startDetached } from '../../platform/processes.ts'
+import type { CommandName } from '../commands/index.ts'
 
 /** The file by which this backend program is known: itself when packed, else its entry script. */
 export function ownProgram(): string {
@@ -14,12 +15,12 @@ export function resourcesFolder(): string {
 }
 
 /** How a command of this program is started. */
-export function startOf(command: string, ...items: readonly string[]) {
+export function startOf(command: CommandName, ...items: readonly string[]) {
   return { program: process.execPath, items: [...(isSea() ? [] : [ownProgram()]), command, ...items] }
 }
 
 /** Starts a command of this program that goes on alone. Gives its process id. */
-export function startOwnCommand(command: string, ...items: readonly string[]): Promise<number> {
+export function startOwnCommand(command: CommandName, ...items: readonly string[]): Promise<number> {
   const start = startOf(command, ...items)
   return startDetached(start.program, start.items, { folder: resourcesFolder(), hasWindow: false })
 }

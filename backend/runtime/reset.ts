@@ -1,7 +1,6 @@
 import { ownFileName } from '../../platform/files.ts'
 import { isRecord, textOf } from '../../shared/records.ts'
-import { errorText } from '../../shared/results.ts'
-import type { CommandResult } from '../command.ts'
+import { type AnyAnswer, errorText } from '../../shared/results.ts'
 import { parseForeignJson } from '../json-file.ts'
 import { findModelFiles, stemOf } from '../models/encrypted-models.ts'
 import { configurationEnding } from '../models/plain-models.ts'
@@ -15,7 +14,7 @@ import { backUpChanges, changedModels, forgetChanges, loadChanges, restoreBefore
 /** These follow a stop: no runtime is up, and all changes are in the cache. */
 
 /** Models of the previous launcher stay: the user may be on the way back to it. */
-export async function resetAllModels(): Promise<CommandResult> {
+export async function resetAllModels(): Promise<AnyAnswer> {
   const models = await changedModels()
   const backup = await backUpChanges('reset', models)
   await forgetKeys(models)
@@ -24,7 +23,7 @@ export async function resetAllModels(): Promise<CommandResult> {
 }
 
 /** The launcher may show several model files under one name; `names` are their stems. */
-export async function resetOneModel(vtsFolder: string, names: readonly string[]): Promise<CommandResult> {
+export async function resetOneModel(vtsFolder: string, names: readonly string[]): Promise<AnyAnswer> {
   const backup = await backUpChanges('reset-model', names)
   await forgetKeys(names)
   for (const name of names) await forgetChanges(name)
@@ -34,7 +33,7 @@ export async function resetOneModel(vtsFolder: string, names: readonly string[])
 }
 
 /** A reset is undone. Changed models without a state before the last session go back to their model files. */
-export async function restorePreviousModels(vtsFolder: string): Promise<CommandResult> {
+export async function restorePreviousModels(vtsFolder: string): Promise<AnyAnswer> {
   const files = await findModelFiles(vtsFolder)
   const changed = await changedModels()
   const models = files.map(stemOf).filter(name => changed.includes(ownFileName(name)))

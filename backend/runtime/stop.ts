@@ -1,5 +1,4 @@
-import { errorText } from '../../shared/results.ts'
-import type { CommandResult } from '../command.ts'
+import { type AnyAnswer, errorText } from '../../shared/results.ts'
 import { closeAllPrograms, installationAt, runningProgram } from '../vts/installation.ts'
 import { runtimeClaim, withClaim } from './claim.ts'
 import { resultOf } from './failures.ts'
@@ -22,10 +21,7 @@ export interface StopRequest {
  * Saves the users' changes, then takes the runtime away. Several at once do no harm: the later ones find nothing left.
  * `afterwards` may change what was saved and gives the result: nobody can bring the runtime up again before it is done.
  */
-export async function stopRuntime(
-  request: StopRequest,
-  afterwards?: () => Promise<CommandResult>,
-): Promise<CommandResult> {
+export async function stopRuntime(request: StopRequest, afterwards?: () => Promise<AnyAnswer>): Promise<AnyAnswer> {
   const { vtsFolder, letter, keepVts, log } = request
   const result = await resultOf(async () => {
     const folder = vtsFolder || (await findRuntime(letter))?.vtsFolder
@@ -56,7 +52,7 @@ async function releaseLeftovers(): Promise<void> {
 
 const nothingToStop = { success: true, runtimeWasActive: false, cacheCommitted: true, vfsUnmounted: true }
 
-function describeStop({ saved, discarded }: Kept): CommandResult {
+function describeStop({ saved, discarded }: Kept): AnyAnswer {
   tellDiscarded(discarded)
   return {
     success: true,

@@ -1,8 +1,8 @@
 import path from 'node:path'
 import { waitForEnd } from '../../platform/processes.ts'
 import { delay } from '../../shared/async/time-limit.ts'
+import type { AnyAnswer } from '../../shared/results.ts'
 import type { Progress } from '../command.ts'
-import type { ActionResult } from '../vts/action.ts'
 import { type Installation, installationAt, programOnPort, runningProgram } from '../vts/installation.ts'
 import { readModelFile, waitUntilQuiet } from '../vts/model-file.ts'
 import { loadModel } from '../vts/model-file-reload.ts'
@@ -37,7 +37,7 @@ async function restartUnlessListed(
   installation: Installation,
   modelIDs: readonly string[],
   options: StageOptions,
-): Promise<ActionResult> {
+): Promise<AnyAnswer> {
   const session = <Result>(use: (session: Session) => Promise<Result>) =>
     withOneShotSession(installation, options.log, use)
   const onStage = await session(async vts => {

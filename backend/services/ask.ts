@@ -1,6 +1,6 @@
 import * as v from 'valibot'
-import type { Success } from '../../shared/answers.ts'
 import { isRecord, textOf, type UnknownRecord } from '../../shared/records.ts'
+import type { Success } from '../../shared/results.ts'
 import { addressOf, type ServiceName } from './addresses.ts'
 import { ServiceFailure } from './failures.ts'
 

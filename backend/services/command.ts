@@ -1,5 +1,5 @@
-import { errorText, type Result } from '../../shared/results.ts'
-import type { Command, CommandContext, CommandResult } from '../command.ts'
+import { type AnyAnswer, errorText, type Result } from '../../shared/results.ts'
+import type { Command, CommandContext } from '../command.ts'
 import { AnswerStatus } from '../downloads/web.ts'
 import { failureOf } from '../vts/errors.ts'
 import { ServiceFailure } from './failures.ts'
@@ -27,7 +27,7 @@ function resultOf(error: unknown): Result {
   return { ...explained, message: explained.error }
 }
 
-function printable({ success, ...members }: Result): CommandResult {
+function printable({ success, ...members }: Result): AnyAnswer {
   return { success, ...members }
 }
 

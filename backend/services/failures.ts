@@ -1,4 +1,4 @@
-import type { Refused } from '../../shared/answers.ts'
+import type { Refused } from '../../shared/results.ts'
 
 /** Ends a command with a record for the user. Its texts never hold an address or anything else that was sent. */
 export class ServiceFailure extends Error {

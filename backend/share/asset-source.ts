@@ -3,6 +3,7 @@ import path from 'node:path'
 import * as v from 'valibot'
 import { insideFolder, isInside, isSamePath } from '../../platform/files.ts'
 import { isLocalPath } from '../../shared/local-path.ts'
+import { isItemFile, isMusic } from '../../shared/media-files.ts'
 import { flag, text } from '../../shared/outside-records.ts'
 import { findModelFiles, findNamedModels, stemOf } from '../models/encrypted-models.ts'
 import { isProtectedDomain, type ProtectedDomain, sealedFileOf } from '../protected/assets.ts'
@@ -44,7 +45,7 @@ export async function findAsset(asset: ListedAsset, installation: Installation):
   const isUsable = (file: string) => path.isAbsolute(file) && (isLocalPath(file) || isInside(installation.folder, file))
   const given = [asset.sourcePath, asset.path, asset.datPath].filter(isUsable)
   if (domain === 'models') return findModel(asset, given, installation)
-  if (domain === 'audio') return firstThere(given.filter(isAudio))
+  if (domain === 'audio') return firstThere(given.filter(isMusic))
   if (!isProtectedDomain(domain)) return null
   const folder = installation[domain]
   const usable = given.filter(file => isMedia(file) || isInside(folder, file))
@@ -107,10 +108,6 @@ async function firstThere(files: readonly string[], isSealed = false): Promise<A
   return null
 }
 
-export function isAudio(file: string): boolean {
-  return /\.(mp3|wav|ogg|m4a|aac|flac|opus)$/i.test(file)
-}
-
 function isMedia(file: string): boolean {
-  return /\.(png|jpe?g|gif|mp4|webm|effects\.json)$/i.test(file)
+  return isItemFile(file) || file.toLowerCase().endsWith(presetEnding)
 }

@@ -1,11 +1,11 @@
 import { isPlainFileName, removePatiently } from '../../platform/files.ts'
+import { isMusic } from '../../shared/media-files.ts'
 import { installBackground, installEffect, installItem, installModelFile } from '../assets/install.ts'
 import { installAudio } from '../assets/install-audio.ts'
 import { shareModel } from '../assets/install-model.ts'
 import { keepProtectedAsset } from '../protected/keep.ts'
 import { isSealedPayload } from '../protected/sealed-payload.ts'
 import type { Installation } from '../vts/installation.ts'
-import { isAudio } from './asset-source.ts'
 import { damagedBundle } from './bundle.ts'
 import { installPage } from './item-page.ts'
 import type { UnpackedAsset } from './unpack-assets.ts'
@@ -62,7 +62,7 @@ function isWhatItSays({ asset: { domain, isFolder, isSealed, entry, files }, sta
     const isPacked = files.some(file => file.path.split('/').slice(2).join('/') === `${staged.name}/${entry}`)
     return domain === 'items' && isFolder && !isSealed && isPage && isPacked
   }
-  if (domain === 'audio') return !isFolder && isAudio(staged.name)
+  if (domain === 'audio') return !isFolder && isMusic(staged.name)
   if (isSealed) return !isFolder
   return domain === 'items' || isFolder === (domain === 'models')
 }

@@ -1,4 +1,5 @@
-import { isItemFile, readPreset, requireModelFile } from '../assets/install.ts'
+import { isItemFile } from '../../shared/media-files.ts'
+import { readPreset, requireModelFile } from '../assets/install.ts'
 import { isSealedPayload } from '../protected/sealed-payload.ts'
 import type { AssetSource } from './asset-source.ts'
 

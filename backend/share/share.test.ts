@@ -6,7 +6,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { makeSampleModels } from '../../simulators/models/index.ts'
 import { type SimulatedVts, startSimulatedVts } from '../../simulators/vts/index.ts'
 import { CommandArguments } from '../arguments.ts'
-import { commands } from '../commands/index.ts'
+import { type CommandName, commands } from '../commands/index.ts'
 import type { ImportedShare } from '../commands/share.ts'
 import { sealedPayload } from '../protected/sealed-payload.ts'
 
@@ -32,11 +32,11 @@ async function newStreamer(): Promise<Streamer> {
   return { vts, data: path.join(vts.folder, 'AppData') }
 }
 
-async function run(name: string, { vts, data }: Streamer, record: object) {
+async function run(name: CommandName, { vts, data }: Streamer, record: object) {
   process.env.APPDATA = data
-  const args = new CommandArguments(['--vts', vts.folder, '--mount', 'O', '--opts_json', JSON.stringify(record)])
-  const command = await commands[name]?.()
-  const result = await command?.({ args, progress: () => {}, log: text => console.log(text) })
+  const args = new CommandArguments({ vts: vts.folder, mount: 'O', opts_json: record })
+  const command = await commands[name]()
+  const result = await command({ args, progress: () => {}, log: text => console.log(text) })
   return JSON.parse(JSON.stringify(result))
 }
 

@@ -1,5 +1,5 @@
 import type { UnknownRecord } from '../../shared/records.ts'
-import type { CommandResult } from '../command.ts'
+import type { Answer, Refused } from '../../shared/results.ts'
 import type { Installation } from './installation.ts'
 import type { Session } from './session.ts'
 
@@ -20,20 +20,11 @@ export interface ActionContext {
   log(text: string): void
 }
 
-export interface ActionResult extends CommandResult {
-  readonly error_en?: string
-  readonly error_ja?: string
-}
-
-export interface Failure extends ActionResult {
-  readonly success: false
-}
-
-/** What the control panel is answered. Unlike other failures, these may bring members of their own. */
-export type PanelAnswer<Members extends object = object> = (Members & { readonly success: true }) | Failure
+/** `errorID` is VTube Studio's own number for what it refuses. */
+export type Failure = Refused & { readonly errorID?: number }
 
 /**
  * Failures may be returned as a record or thrown: what VTube Studio refuses, a lost connection and `ActionFailure`
  * become failure records with our own texts (errors.ts).
  */
-export type Action<Members extends object = object> = (context: ActionContext) => Promise<PanelAnswer<Members>>
+export type Action<Members extends object = object> = (context: ActionContext) => Promise<Answer<Members>>

@@ -31,10 +31,6 @@ export async function dataAddress(file: string): Promise<string> {
   return `data:${mediaType(file) ?? 'application/octet-stream'};base64,${await readFile(file, 'base64')}`
 }
 
-export function isVideo(fileName: string): boolean {
-  return /\.(mp4|webm)$/i.test(fileName)
-}
-
 /** Artists of the assets that come with VTube Studio are named in the file name, as in `Ribbon (@name).png`. */
 export function isBuiltinAsset(fileName: string): boolean {
   return /\(@[^()]+\)(\.\w+)?$/.test(fileName)

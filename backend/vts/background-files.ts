@@ -1,6 +1,6 @@
 import { lstat, readdir, stat } from 'node:fs/promises'
 import path from 'node:path'
-import { isVideo } from './asset-pictures.ts'
+import { isBackgroundFile, isVideo, withoutBackgroundEnding } from '../../shared/media-files.ts'
 
 export interface BackgroundFile {
   readonly fileName: string
@@ -12,12 +12,9 @@ export interface BackgroundFile {
   readonly createdAt: number
 }
 
-/** The endings that VTube Studio takes. */
-export const backgroundEndings = ['.png', '.jpg', '.mp4', '.webm']
-
 export async function readBackgrounds(folder: string): Promise<readonly BackgroundFile[]> {
   const names = await readdir(folder).catch(() => [])
-  const wanted = names.filter(name => backgroundEndings.includes(path.extname(name).toLowerCase()))
+  const wanted = names.filter(isBackgroundFile)
   const files = await Promise.all(
     wanted.map(async fileName => {
       const file = path.join(folder, fileName)
@@ -39,5 +36,5 @@ export async function readBackgrounds(folder: string): Promise<readonly Backgrou
 /** Names come with folders, endings and in any case; this is what makes two of them the same background. */
 export function backgroundKey(name: string): string {
   const last = name.trim().split(/[\\/]/).at(-1) ?? ''
-  return last.replace(/\.(png|jpe?g|mp4|webm)$/i, '').toLowerCase()
+  return withoutBackgroundEnding(last).toLowerCase()
 }

@@ -1,4 +1,4 @@
-import { permissionQuestion, permissionRefusal } from '../../shared/permission-question.ts'
+import { permissionQuestion } from '../../shared/permission-question.ts'
 import { errorText } from '../../shared/results.ts'
 import { inBoth, type Text } from '../../shared/text.ts'
 import type { Failure } from './action.ts'
@@ -23,7 +23,7 @@ export class SessionClosed extends ConnectionLost {}
 export class ActionFailure extends Error {
   readonly result: Failure
 
-  constructor(text: Text, members: Readonly<Record<string, unknown>> = {}) {
+  constructor(text: FailureText, members: Readonly<Record<string, unknown>> = {}) {
     super(text.en)
     this.result = failed(text, members)
   }
@@ -31,14 +31,20 @@ export class ActionFailure extends Error {
 
 export type { Text }
 
-export function failed(text: Text, members: Readonly<Record<string, unknown>> = {}): Failure {
-  return { success: false, error: inBoth(text), error_en: text.en, error_ja: text.ja, ...members }
+/** Why something failed, in words, and as the `reason` that callers decide by. */
+export interface FailureText extends Text {
+  readonly reason?: string
+}
+
+export function failed(text: FailureText, members: Readonly<Record<string, unknown>> = {}): Failure {
+  const { en, ja, reason } = text
+  return { success: false, error: inBoth(text), error_en: en, error_ja: ja, ...(reason ? { reason } : {}), ...members }
 }
 
 /** The record for whatever an action has thrown; null for a fault of our own. */
 export function failureOf(error: unknown): Failure | null {
   if (error instanceof ActionFailure) return error.result
-  if (error instanceof ConnectionLost) return failed(texts.connectionLost, { reason: 'connection' })
+  if (error instanceof ConnectionLost) return failed(texts.connectionLost)
   if (error instanceof VtsRefusal) return failed(refusalText(error.errorID), { errorID: error.errorID })
   return null
 }
@@ -48,19 +54,26 @@ export function stackOf(error: unknown): string {
   return (error instanceof Error && error.stack) || errorText(error)
 }
 
-/**
- * Callers compare these texts, in lower case. "connection", "timed out", "timeout" and "websocket" mean a lost
- * connection and lead to a second road; "no model" means a healthy VTube Studio without a model. Use them for nothing else.
- */
 export const texts = {
   connectionLost: {
+    reason: 'connection',
     zh: 'VTube Studio 未连接或没有及时回应',
     en: 'VTube Studio connection lost or timed out',
     ja: 'VTube Studio との接続が切れたか、応答が間に合いませんでした',
   },
-  noModel: { zh: '当前没有加载模型', en: 'No model loaded', ja: 'モデルが読み込まれていません' },
-  permissionAsked: permissionQuestion,
-  permissionRefused: permissionRefusal,
+  noModel: {
+    reason: 'no_model',
+    zh: '当前没有加载模型',
+    en: 'No model loaded',
+    ja: 'モデルが読み込まれていません',
+  },
+  permissionAsked: { reason: 'permission_asked', ...permissionQuestion },
+  permissionRefused: {
+    reason: 'permission_refused',
+    zh: 'VTube Studio 中已拒绝本启动器的插件权限。请从启动器重新启动模型或重新进入控制面板，并点击“允许”',
+    en: 'The launcher was denied plugin access in VTube Studio. Open the control panel again and click "Allow"',
+    ja: 'VTube Studio でランチャーのプラグインアクセスが拒否されています。コントロールパネルを開き直し、「許可」をクリックしてください',
+  },
   folderUnknown: {
     zh: '尚未选择 VTube Studio 文件夹',
     en: 'The VTube Studio folder is not known yet',
@@ -72,7 +85,7 @@ export const texts = {
     en: 'This did not work; the log says why',
     ja: '操作に失敗しました。詳細はログをご覧ください',
   },
-} as const satisfies Record<string, Text>
+} as const satisfies Record<string, FailureText>
 
 const windowsOpen: Text = {
   zh: 'VTube Studio 中有打开的设置或提示窗口，请先关闭',
@@ -110,7 +123,7 @@ const badValue: Text = {
   ja: 'VTube Studio はこの値を受け付けません',
 }
 
-const byError: Readonly<Record<number, Text>> = {
+const byError: Readonly<Record<number, FailureText>> = {
   1: texts.connectionLost,
   7: tooOld,
   8: texts.permissionAsked,
@@ -201,7 +214,7 @@ const byError: Readonly<Record<number, Text>> = {
   },
 }
 
-export function refusalText(errorID: number): Text {
+export function refusalText(errorID: number): FailureText {
   return (
     byError[errorID] ?? {
       zh: `VTube Studio 拒绝了该操作，代码 ${errorID}`,

@@ -2,9 +2,9 @@ import { open, readdir, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { insideFolder } from '../../platform/files.ts'
+import { isPhoto, isSound, isVideo } from '../../shared/media-files.ts'
 import { isRecord, textOf } from '../../shared/records.ts'
 import { readJsonFile } from '../json-file.ts'
-import { isVideo } from './asset-pictures.ts'
 
 export type ItemClass = 'live2d' | 'anime' | 'png' | 'video'
 
@@ -52,7 +52,7 @@ export function framesOf(files: readonly string[]): string[] {
 async function folderPicture(folder: string, files: readonly string[]): Promise<string | null> {
   const configuration = files.find(file => file.endsWith('.vtube.json'))
   const icon = configuration ? await iconOf(path.join(folder, configuration)) : ''
-  const named = files.find(file => /icon.*\.(png|jpe?g)$/i.test(file))
+  const named = files.find(file => /icon/i.test(file) && isPhoto(file))
   const picture = [icon, named, framesOf(files)[0]].find(file => file && files.includes(file))
   return insideFolder(folder, picture)
 }
@@ -61,10 +61,6 @@ async function iconOf(configuration: string): Promise<string> {
   const content = await readJsonFile(configuration)
   const references = isRecord(content) ? content.FileReferences : null
   return isRecord(references) ? textOf(references.Icon) : ''
-}
-
-function isSound(file: string): boolean {
-  return /\.(wav|mp3|ogg)$/i.test(file)
 }
 
 /** MP4 files name the handler of their sound track, WebM files its codec, near the beginning or the end. */

@@ -1,5 +1,5 @@
 import { delay } from '../../shared/async/time-limit.ts'
-import type { PanelAnswer } from './action.ts'
+import type { Answer } from '../../shared/results.ts'
 import { readSides } from './actions/reload-status.ts'
 import { ConnectionLost, failed, type Text } from './errors.ts'
 import type { ModelChange } from './hotkey-plan.ts'
@@ -30,7 +30,7 @@ export interface SyncedModelFile {
 }
 
 /** Brings the model's file and the running VTube Studio to what is wanted, with one reload or one restart for all of it. */
-export async function syncModelFile(options: SyncOptions): Promise<PanelAnswer<SyncedModelFile>> {
+export async function syncModelFile(options: SyncOptions): Promise<Answer<SyncedModelFile>> {
   const { session, installation, request } = options
   const sides = await readSides(session, installation)
   const status = compareSides(request, sides)
@@ -52,7 +52,7 @@ export async function syncModelFile(options: SyncOptions): Promise<PanelAnswer<S
   return done(options, restarted, { ...status, applyMode: 'restart' })
 }
 
-async function done(options: SyncOptions, message: Text, before: ReloadStatus): Promise<PanelAnswer<SyncedModelFile>> {
+async function done(options: SyncOptions, message: Text, before: ReloadStatus): Promise<Answer<SyncedModelFile>> {
   const { applyMode } = before
   const request = { ...options.request, restartFor: [] }
   const after =

@@ -1,8 +1,8 @@
 import type { ProcessIdentity } from '../../platform/processes.ts'
+import type { AnyAnswer } from '../../shared/results.ts'
 import { inBoth } from '../../shared/text.ts'
 import type { Progress } from '../command.ts'
-import type { ActionResult } from './action.ts'
-import { type Text, texts } from './errors.ts'
+import { type FailureText, failed, texts } from './errors.ts'
 import {
   closeProgram,
   type Installation,
@@ -29,7 +29,7 @@ const patience = 120_000
 const longestAbsence = 15_000
 
 /** Starts VTube Studio when it is closed, and waits until it answers and the user has let us in. */
-export async function makeReady(installation: Installation, options: ReadinessOptions): Promise<ActionResult> {
+export async function makeReady(installation: Installation, options: ReadinessOptions): Promise<AnyAnswer> {
   await forgetRefusal(installation.folder)
   const session = new LiveSession(installation, options.log)
   try {
@@ -56,7 +56,7 @@ async function waitForAnswer(
   session: LiveSession,
   installation: Installation,
   options: ReadinessOptions,
-): Promise<ActionResult> {
+): Promise<AnyAnswer> {
   let deadline = Date.now() + patience
   // Steam may first have to start, and to bring VTube Studio up to date
   let lastSeen = options.throughSteam ? deadline : Date.now()
@@ -91,8 +91,8 @@ async function waitForAnswer(
 }
 
 /** Callers of commands choose the language themselves. */
-function failure(code: string, { zh, en, ja }: Text): ActionResult {
-  return { success: false, code, error: zh, error_en: en, error_ja: ja }
+function failure(code: string, text: FailureText): AnyAnswer {
+  return failed(text, { code, error: text.zh })
 }
 
 const notReady = {

@@ -169,8 +169,8 @@ export class AppWindow implements ShellWindow {
     return Buffer.from(data, 'base64')
   }
 
-  click(x: number, y: number): Promise<void> {
-    return click(this.#browser.page, x, y)
+  click(x: number, y: number, times?: number): Promise<void> {
+    return click(this.#browser.page, x, y, times)
   }
 
   dropFiles(x: number, y: number, files: readonly string[]): Promise<void> {

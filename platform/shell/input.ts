@@ -1,10 +1,12 @@
 import type { ProtocolSession } from './protocol.ts'
 
-export async function click(page: ProtocolSession, x: number, y: number): Promise<void> {
-  const place = { x, y, button: 'left', clickCount: 1 } as const
+export async function click(page: ProtocolSession, x: number, y: number, times = 1): Promise<void> {
   await page.send('Input.dispatchMouseEvent', { type: 'mouseMoved', x, y })
-  await page.send('Input.dispatchMouseEvent', { type: 'mousePressed', ...place })
-  await page.send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...place })
+  for (let clickCount = 1; clickCount <= times; clickCount += 1) {
+    const place = { x, y, button: 'left', clickCount } as const
+    await page.send('Input.dispatchMouseEvent', { type: 'mousePressed', ...place })
+    await page.send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...place })
+  }
 }
 
 /** Files from outside, dropped as by a hand. */

@@ -81,8 +81,8 @@ export interface ShellWindow {
   evaluate(expression: string): Promise<unknown>
   /** A PNG picture of the page. */
   screenshot(): Promise<Uint8Array>
-  /** Real input, for tests. */
-  click(x: number, y: number): Promise<void>
+  /** Real input, for tests. Several times as quickly as in a double click. */
+  click(x: number, y: number, times?: number): Promise<void>
   dropFiles(x: number, y: number, files: readonly string[]): Promise<void>
   type(text: string): Promise<void>
   /** A key by its name, with modifiers before it: `Enter`, `Control+Shift+K`. */

@@ -3,8 +3,9 @@ import os from 'node:os'
 import path from 'node:path'
 import { afterAll, beforeAll, beforeEach } from 'vitest'
 import { CommandArguments } from '../../backend/arguments.ts'
-import type { CommandResult, Progress } from '../../backend/command.ts'
-import { commands } from '../../backend/commands/index.ts'
+import type { Progress } from '../../backend/command.ts'
+import { type CommandName, commands } from '../../backend/commands/index.ts'
+import type { AnyAnswer } from '../../shared/results.ts'
 import { type SimulatedServices, startServices } from './index.ts'
 
 /** The maker's services, a VTube Studio folder and a state folder of their own, for one test file. */
@@ -17,14 +18,14 @@ export function withServices() {
     log: [] as string[],
 
     /** Runs a command as its callers do. */
-    async run(name: string, args: Readonly<Record<string, string | boolean | object>> = {}): Promise<CommandResult> {
-      const command = await commands[name]?.()
+    async run(name: CommandName, args: Readonly<Record<string, string | boolean | object>> = {}): Promise<AnyAnswer> {
+      const command = await commands[name]()
       const context = {
-        args: new CommandArguments(itemsOf(args)),
+        args: new CommandArguments(args),
         progress: (progress: Progress) => place.progress.push(progress),
         log: (text: string) => place.log.push(text),
       }
-      const result = await command?.(context)
+      const result = await command(context)
       if (!result) throw new Error(`${name} gave no result`)
       return JSON.parse(JSON.stringify(result))
     },
@@ -48,11 +49,4 @@ export function withServices() {
     rmSync(folder, { recursive: true })
   })
   return place
-}
-
-function itemsOf(args: Readonly<Record<string, string | boolean | object>>): string[] {
-  return Object.entries(args).flatMap(([key, value]) => {
-    if (value === true) return [`--${key}`]
-    return [`--${key}`, typeof value === 'object' ? JSON.stringify(value) : String(value)]
-  })
 }

@@ -1,5 +1,6 @@
-import type { PanelAnswer } from '../../../backend/vts/action.ts'
+import type { CommandName } from '../../../backend/commands/index.ts'
 import type { LiveActions } from '../../../backend/vts/actions/index.ts'
+import type { Answer } from '../../../shared/results.ts'
 import type { Request } from '../request.ts'
 
 /**
@@ -11,7 +12,7 @@ export interface PanelRequest<
   Arguments extends readonly unknown[],
   Members extends object,
   Way extends Route | null,
-> extends Request<Form, Arguments, PanelAnswer<Members>> {
+> extends Request<Form, Arguments, Answer<Members>> {
   /** Null when a handler in `app/ipc` answers. */
   readonly route: Way
   /** What a call that fails still gives its caller. */
@@ -23,7 +24,7 @@ export type Route = LiveRoute | CommandRoute
 
 /** An action of the live bridge, which holds the connection to VTube Studio. For its time limit see `live-limits.ts`. */
 export interface LiveRoute {
-  readonly action: string
+  readonly action: keyof LiveActions
   readonly payload: Shape
   /** Callers that ask the same at the same moment share one answer. */
   readonly isShared: boolean
@@ -32,7 +33,7 @@ export interface LiveRoute {
 
 /** A backend command, for work on files. */
 export interface CommandRoute {
-  readonly command: string
+  readonly command: CommandName
   readonly payload: Shape
   /** Each member as an argument, or all as one record; `alone` as a record while the live bridge stands still. */
   readonly travels: 'arguments' | 'record' | 'alone'
@@ -52,7 +53,7 @@ interface LiveOptions<Arguments extends readonly unknown[], Members> {
 
 /** Misspelt actions do not compile, nor those that answer something else. */
 type ActionAnswering<Members extends object> = {
-  [Name in keyof LiveActions]: Awaited<ReturnType<LiveActions[Name]>> extends PanelAnswer<Members> ? Name : never
+  [Name in keyof LiveActions]: Awaited<ReturnType<LiveActions[Name]>> extends Answer<Members> ? Name : never
 }[keyof LiveActions]
 
 export function live<Arguments extends readonly unknown[], Members extends object = object>(
@@ -72,7 +73,7 @@ export function liveWith<Given extends object, Members extends object = object>(
 }
 
 export function command<Arguments extends readonly unknown[], Members extends object = object>(
-  name: string,
+  name: CommandName,
   payload: (...args: Arguments) => object = nothing,
 ): PanelRequest<'positional', Arguments, Members, CommandRoute> {
   return { form: 'positional', defaults: [], fallback: {}, route: { command: name, payload, travels: 'arguments' } }
@@ -80,7 +81,7 @@ export function command<Arguments extends readonly unknown[], Members extends ob
 
 /** Takes one record. */
 export function commandWith<Given extends object, Members extends object = object>(
-  name: string,
+  name: CommandName,
   payload: (given: Given) => object = given => given,
   travels: 'record' | 'alone' = 'record',
 ): PanelRequest<'record', [given?: Given], Members, CommandRoute> {
@@ -104,10 +105,3 @@ export function handledWith<Given extends object, Members extends object = objec
 function nothing(): object {
   return {}
 }
-
-export type ArgumentsOf<Row> =
-  Row extends PanelRequest<infer _Form, infer Arguments, infer _Members, infer _Way> ? Arguments : never
-
-/** What an answer brings on success. */
-export type MembersOf<Row> =
-  Row extends PanelRequest<infer _Form, infer _Arguments, infer Members, infer _Way> ? Members : never

@@ -4,6 +4,7 @@ import path from 'node:path'
 import { desktopFolder } from '../../../platform/desktop-folder.ts'
 import { isInside } from '../../../platform/files.ts'
 import type { ReportImageFile } from '../../../shared/filing.ts'
+import { isPhoto } from '../../../shared/media-files.ts'
 import { letterPrefix, nameInFolder } from '../letter-folder.ts'
 import { rememberApproved } from './approved-images.ts'
 
@@ -69,14 +70,13 @@ export async function readFolderImages(folder: string): Promise<readonly ReportI
 }
 const asPeopleCount = new Intl.Collator('zh-CN', { numeric: true, sensitivity: 'base' })
 
-export const IMAGE_EXTENSIONS = ['.png', '.jpg', '.jpeg']
 const MAX_IMAGE_BYTES = 5 * 1024 * 1024
 
 /** Fails with what is wrong with the file. */
 export async function validateImageFile(file: string): Promise<ReportImageFile> {
   const image = path.resolve(file)
   const name = path.basename(image)
-  if (!IMAGE_EXTENSIONS.includes(path.extname(name).toLowerCase())) throw new Error(`只支持 .png / .jpg 图片：${name}`)
+  if (!isPhoto(name)) throw new Error(`只支持 .png / .jpg 图片：${name}`)
   const entry = await stat(image)
   if (!entry.isFile()) throw new Error(`不是有效文件：${name}`)
   if (entry.size === 0) throw new Error(`文件为空：${name}`)

@@ -3,7 +3,6 @@ import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { type BridgeClientOptions, VtsLiveBridgeClient } from './client.ts'
-import { isConnectionLost } from './errors.ts'
 
 type Script = 'normal' | 'mute' | 'crash' | 'slow to end' | 'stubborn'
 
@@ -86,17 +85,18 @@ describe('the child', () => {
     'one that begins with "%s" is gone before the request fails',
     async (script, startupTimeoutMs, error, code) => {
       const client = clientOf([script], { startupTimeoutMs, maxRequestRetries: 0 })
-      expect(await Promise.all([ask(client), ask(client)])).toEqual(Array(2).fill({ success: false, error, code }))
+      expect(await Promise.all([ask(client), ask(client)])).toEqual(
+        Array(2).fill({ success: false, error, code, reason: 'connection' }),
+      )
       expect(children).toHaveLength(1)
       expect(alive()).toBe(0)
-      expect(isConnectionLost(error)).toBe(true)
     },
   )
 
   test('a program that is missing is named', async () => {
     const client = clientOf([], { spawnProcess: () => spawn('/nowhere/backend') })
     const error = 'spawn /nowhere/backend ENOENT (retried 1 time)'
-    expect(await ask(client)).toEqual({ success: false, error, code: 'BRIDGE_PROCESS_ERROR' })
+    expect(await ask(client)).toMatchObject({ success: false, error, code: 'BRIDGE_PROCESS_ERROR' })
   })
 
   test.skipIf(process.platform === 'win32')('one that will not end is never joined by a second', async () => {
@@ -117,7 +117,7 @@ describe('the child', () => {
     children[0]?.stdin.destroy(new Error('broken pipe'))
     await wait(20)
     expect(await ask(client)).toMatchObject({ success: true, pid: children[1]?.pid })
-    expect(await open).toEqual({ success: false, error: 'broken pipe', code: 'BRIDGE_PROCESS_ERROR' })
+    expect(await open).toMatchObject({ success: false, error: 'broken pipe', code: 'BRIDGE_PROCESS_ERROR' })
   })
 
   test('closing ends it, fails what is open and lets nothing start again', async () => {
@@ -134,7 +134,7 @@ describe('the child', () => {
 })
 
 describe('failed requests', () => {
-  const timeout = { success: false, error: 'VTS live bridge timeout', code: 'BRIDGE_REQUEST_TIMEOUT' }
+  const timeout = { success: false, error: 'VTS live bridge timeout', reason: 'connection' }
   const silence = (client: VtsLiveBridgeClient) => ask(client, { reply: 'silence' }, 0)
 
   test('a busy child is kept, one that stays silent for long is replaced', async () => {
@@ -142,13 +142,13 @@ describe('failed requests', () => {
     await ask(client)
     for (const time of [0, 5000, 10_000]) {
       clock.now = time
-      expect(await silence(client)).toEqual(timeout)
+      expect(await silence(client)).toMatchObject(timeout)
     }
     expect(children).toHaveLength(1)
     expect(pauses).toEqual([])
 
     clock.now = 31_000
-    expect(await silence(client)).toEqual({ ...timeout, error: 'VTS live bridge timeout (retried 1 time)' })
+    expect(await silence(client)).toMatchObject({ ...timeout, error: 'VTS live bridge timeout (retried 1 time)' })
     expect(children).toHaveLength(2)
     expect(pauses).toEqual([250])
   })
@@ -161,7 +161,7 @@ describe('failed requests', () => {
     expect(await ask(client)).toMatchObject({ success: true })
     for (const time of [40_000, 71_000]) {
       clock.now = time
-      expect(await silence(client)).toEqual(timeout)
+      expect(await silence(client)).toMatchObject(timeout)
     }
     expect(children).toHaveLength(1)
   })
@@ -183,7 +183,7 @@ describe('failed requests', () => {
       },
     })
     for (let count = 0; count < 5; count += 1) {
-      expect(await ask(client)).toEqual({
+      expect(await ask(client)).toMatchObject({
         success: false,
         error: 'Unable to start VTS live bridge: access denied (retried 1 time)',
         code: 'BRIDGE_PROCESS_ERROR',

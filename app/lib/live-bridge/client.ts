@@ -3,11 +3,12 @@ import { ExclusiveGate } from '../../../shared/async/exclusive-gate.ts'
 import { LatestWins } from '../../../shared/async/latest-wins.ts'
 import { SingleFlight } from '../../../shared/async/single-flight.ts'
 import { delay } from '../../../shared/async/time-limit.ts'
+import { commandLimits } from '../../../shared/live-limits.ts'
 import { isRecord, type UnknownRecord } from '../../../shared/records.ts'
 import { errorText, failure } from '../../../shared/results.ts'
 import { sendToPage } from '../shared.ts'
 import { BridgeChild } from './child.ts'
-import { BRIDGE_ERROR, BridgeError, bridgeErrors } from './errors.ts'
+import { BRIDGE_ERROR, BridgeError, bridgeErrors, bridgeFailure, withReason } from './errors.ts'
 import { runExclusively } from './exclusive-commands.ts'
 import { afterFailure, afterTimeout, HEALTHY, type HealthRules, isLost } from './health.ts'
 import { spawnBridgeProcess, withLocation } from './launch.ts'
@@ -19,7 +20,7 @@ import {
   withSceneLighting,
 } from './model-styles.ts'
 
-export const MODEL_STYLE_REQUEST_TIMEOUT_MS = 30_000
+export const MODEL_STYLE_REQUEST_TIMEOUT_MS = commandLimits.model_style_sync
 
 export interface BridgeClientOptions extends HealthRules {
   readonly startupTimeoutMs: number
@@ -83,10 +84,11 @@ export class VtsLiveBridgeClient {
       let child: BridgeChild | undefined
       try {
         child = await this.#readyChild()
-        return await this.#send(child, command, payload, budgetMs)
+        return withReason(await this.#send(child, command, payload, budgetMs))
       } catch (cause) {
         const { error, final } = await this.#recoverFrom(cause, child ?? this.#child)
-        if (final || retries >= this.#options.maxRequestRetries) return failedRequest(error, retries)
+        if (final || retries >= this.#options.maxRequestRetries)
+          return bridgeFailure(error, retries > 0 ? ` (retried ${retries} time)` : '')
       }
     }
   }
@@ -277,10 +279,4 @@ export class VtsLiveBridgeClient {
     const reason = error || applyError || 'Model style hydration failed'
     console.warn(`[VTS Live ${this.label}] model style hydration failed:`, reason)
   }
-}
-
-function failedRequest(error: unknown, retries: number): UnknownRecord {
-  const suffix = retries > 0 ? ` (retried ${retries} time)` : ''
-  const code = error instanceof BridgeError ? error.code : 'BRIDGE_ERROR'
-  return { success: false, error: errorText(error) + suffix, code }
 }

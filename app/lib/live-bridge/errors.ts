@@ -1,4 +1,7 @@
+import type { Failure } from '../../../backend/vts/action.ts'
+import { isRecord, textOf } from '../../../shared/records.ts'
 import { errorText } from '../../../shared/results.ts'
+import { CONFIG } from '../shared.ts'
 
 /** The codes of everything that can go wrong between the launcher and its bridge child. */
 export const BRIDGE_ERROR = {
@@ -14,21 +17,6 @@ export const BRIDGE_ERROR = {
 
 export type BridgeErrorCode = (typeof BRIDGE_ERROR)[keyof typeof BRIDGE_ERROR]
 
-const texts = {
-  noAnswer: 'VTS live bridge timeout',
-  exited: 'VTS live bridge exited',
-  unavailable: 'VTS live bridge unavailable',
-}
-
-/** The last four are the backend's words for the same. */
-const lostConnection = [...Object.values(texts), 'websocket', 'connection', 'timed out', 'timeout']
-
-/** True when the way to VTube Studio failed, and not the request itself. */
-export function isConnectionLost(error: string): boolean {
-  const text = error.toLowerCase()
-  return lostConnection.some(part => text.includes(part.toLowerCase()))
-}
-
 export class BridgeError extends Error {
   readonly code: BridgeErrorCode
 
@@ -37,6 +25,29 @@ export class BridgeError extends Error {
     this.code = code
   }
 }
+
+/** What callers get in place of whatever went wrong with the bridge. */
+export function bridgeFailure(error: unknown, hint = ''): Failure {
+  const text = errorText(error) + hint
+  if (!(error instanceof BridgeError)) return { success: false, error: text, code: 'BRIDGE_ERROR' }
+  return { success: false, error: text, code: error.code, reason: 'connection' }
+}
+
+/** Another backend than our own says in words alone why something has failed. Here they become the `reason`. */
+export function withReason<Answer>(answer: Answer): Answer {
+  if (CONFIG.isOwnBackend || !isRecord(answer) || answer.success === true || answer.reason) return answer
+  const { error, error_en, message, data } = answer
+  const inner = isRecord(data) ? data.error : ''
+  const text = `${textOf(error) || textOf(message) || textOf(inner)} ${textOf(error_en)}`.toLowerCase()
+  const found = reasons.find(({ words }) => words.some(word => text.includes(word)))
+  return found ? { ...answer, reason: found.reason } : answer
+}
+
+const reasons = [
+  { reason: 'connection', words: ['websocket', 'connect', 'timeout', 'timed out', 'api连接', '断开'] },
+  { reason: 'no_model', words: ['no model', '当前没有加载模型'] },
+  { reason: 'refused', words: ['refused'] },
+]
 
 export const bridgeErrors = {
   isClosed: () => new BridgeError(BRIDGE_ERROR.CLOSED, 'VTS live bridge is closed'),
@@ -60,18 +71,21 @@ export const bridgeErrors = {
   exited: (code: number | null, signal: string | null, lastErrorOutput: readonly string[]) => {
     const details = [code === null ? '' : `code=${code}`, signal ? `signal=${signal}` : ''].filter(Boolean).join(' ')
     const output = lastErrorOutput.length > 0 ? `; stderr: ${lastErrorOutput.join(' | ')}` : ''
-    return new BridgeError(BRIDGE_ERROR.PROCESS_EXITED, `${texts.exited}${details ? ` (${details})` : ''}${output}`)
+    return new BridgeError(
+      BRIDGE_ERROR.PROCESS_EXITED,
+      `VTS live bridge exited${details ? ` (${details})` : ''}${output}`,
+    )
   },
 
   paused: () =>
     new BridgeError(BRIDGE_ERROR.PROCESS_EXITED, 'VTS live bridge paused for an exclusive one-shot operation'),
 
-  unavailable: () => new BridgeError(BRIDGE_ERROR.STDIN_UNAVAILABLE, texts.unavailable),
+  unavailable: () => new BridgeError(BRIDGE_ERROR.STDIN_UNAVAILABLE, 'VTS live bridge unavailable'),
 
   writeFailed: (cause: unknown) =>
     new BridgeError(BRIDGE_ERROR.WRITE_FAILED, `VTS live bridge write failed: ${errorText(cause)}`, cause),
 
-  noAnswerInTime: () => new BridgeError(BRIDGE_ERROR.REQUEST_TIMEOUT, texts.noAnswer),
+  noAnswerInTime: () => new BridgeError(BRIDGE_ERROR.REQUEST_TIMEOUT, 'VTS live bridge timeout'),
 
   cannotTerminate: (cause: unknown) =>
     new BridgeError(

@@ -1,5 +1,6 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
-import type { Result } from '../../../shared/results.ts'
+import type { CommandName } from '../../../backend/commands/index.ts'
+import type { AnyAnswer, Result } from '../../../shared/results.ts'
 import type { ExclusiveCommand } from '../../bridge/events.ts'
 import { sendToPage } from '../shared.ts'
 
@@ -25,9 +26,9 @@ export function endingWith<Answer>(signal: AbortSignal, operation: () => Answer)
 
 /** Takes every backend command; one outside of an exclusive operation holds nobody up. */
 export async function withExclusiveCommand(
-  name: string,
-  run: (ending: AbortSignal) => Promise<unknown>,
-): Promise<unknown> {
+  name: CommandName,
+  run: (ending: AbortSignal) => Promise<AnyAnswer>,
+): Promise<AnyAnswer> {
   const ending = new AbortController()
   if (!inside.getStore()) return run(endings.getStore() ?? ending.signal)
   lastId += 1
@@ -45,7 +46,7 @@ export async function withExclusiveCommand(
   }
 }
 
-const endedByUser = {
+const endedByUser: AnyAnswer = {
   success: false,
   cancelled: true,
   error: '用户取消',

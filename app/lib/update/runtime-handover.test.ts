@@ -12,8 +12,7 @@ test.each([
   ['was saved and is down', saved, 'released'],
   ['still holds the drive', { ...saved, vfsUnmounted: false }, 'blocked'],
   ['says nothing of having run', { success: true }, 'blocked'],
-  ['speaks only in the envelope', { ...saved, data: {} }, 'blocked'],
-  ['failed inside a successful envelope', { success: true, data: { ...saved, success: false } }, 'blocked'],
+  ['failed to stop', { ...saved, success: false }, 'blocked'],
   [
     'was recovered, and nothing older exists',
     { ...saved, runtimeRecovered: true, fallbackCache: { state: 'ABSENT ' } },

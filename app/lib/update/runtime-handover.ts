@@ -1,5 +1,5 @@
 import { isRecord, textOf, type UnknownRecord } from '../../../shared/records.ts'
-import { errorText, payloadOf, succeeded } from '../../../shared/results.ts'
+import { type AnyAnswer, errorText } from '../../../shared/results.ts'
 import { invokePythonSafe } from '../python-bridge.ts'
 import { Registry } from '../registry.ts'
 import { fallbackCacheState, waitForRuntimeStop } from '../runtime-stop-coordinator.ts'
@@ -40,9 +40,8 @@ export type StopVerdict =
   | { readonly kind: 'recovered'; readonly reason: string }
 
 /** Judges the backend's answer to a stop. Only what it says outright counts. */
-export function judgeStop(answer: unknown): StopVerdict {
-  const stop = payloadOf(answer)
-  const hasStopped = succeeded(answer)
+export function judgeStop(stop: AnyAnswer): StopVerdict {
+  const hasStopped = stop.success
   const reason = textOf(stop.error) || textOf(stop.message)
   if (hasStopped && stop.runtimeRecovered === true) {
     if (stop.vfsUnmounted !== true) {
@@ -55,8 +54,7 @@ export function judgeStop(answer: unknown): StopVerdict {
   const wasIdle = stop.runtimeWasActive === false
   const isSaved = stop.runtimeWasActive === true && stop.cacheCommitted === true && stop.vfsUnmounted === true
   if (hasStopped && (wasIdle || isSaved)) return { kind: 'released' }
-  const envelope = isRecord(answer) ? answer : {}
-  return { kind: 'blocked', reason: reason || textOf(envelope.error) || textOf(envelope.message) }
+  return { kind: 'blocked', reason }
 }
 
 /** Ends the encrypted runtime before its programs are replaced. Throws `RuntimeNotReleased` when that is not certain. */
@@ -67,18 +65,18 @@ export async function prepareRuntimeForUpdateVerified(): Promise<void> {
   const answer = await stopRuntime(vts)
   const verdict = judgeStop(answer)
   if (verdict.kind === 'released') {
-    log().info('[Update] Runtime cache commit verified', payloadOf(answer).cacheCommit ?? {})
+    log().info('[Update] Runtime cache commit verified', answer.cacheCommit ?? {})
     return
   }
-  const { error_en, error_ja }: Translations = { ...(isRecord(answer) ? answer : {}), ...payloadOf(answer) }
-  const decision = verdict.kind === 'recovered' ? await decisionOn(payloadOf(answer), verdict.reason) : undefined
+  const { error_en, error_ja } = answer
+  const decision = verdict.kind === 'recovered' ? await decisionOn(answer, verdict.reason) : undefined
   throw new RuntimeNotReleased(verdict.reason, { error_en, error_ja }, decision)
 }
 
 /** Where there surely is no runtime, nothing needs to be saved, and a show with other models goes on. */
-async function stopRuntime(vts: string): Promise<unknown> {
+async function stopRuntime(vts: string): Promise<AnyAnswer> {
   const mount = state.launcherSettings.virtualDrive || 'O'
-  const status = payloadOf(await invokePythonSafe('runtime-mount-status', { vts, mount }, { timeoutMs: 8000 }))
+  const status = await invokePythonSafe('runtime-mount-status', { vts, mount }, { timeoutMs: 8000 })
   const skip_vts = status.launcher_runtime_evidence === false ? true : null
   try {
     return await waitForRuntimeStop(

@@ -1,5 +1,6 @@
 import { startLauncher, startSimulatedVts } from '../../../e2e/launcher.ts'
 import { type Comparison, takeTurns } from './comparison.ts'
+import { timeOfDrawing } from './time-of-drawing.ts'
 
 const frame = 1000 / 60
 
@@ -31,13 +32,7 @@ const makeCards = `(async () => {
   tab.redraw()
   globalThis.turn = 0
   globalThis.nextInSight = () => 'model' + ((turn += 1) % 12)
-  globalThis.timeOfDrawing = async change => {
-    await new Promise(requestAnimationFrame)
-    const began = performance.now()
-    change()
-    document.body.getBoundingClientRect()
-    return performance.now() - began
-  }
+  ${timeOfDrawing}
 })()`
 
 const changeState = `timeOfDrawing(() => {

@@ -9,6 +9,7 @@ import { tune } from '../../../simulators/services/live-presets/tune.ts'
 import { openBareBrowser } from './bare-browser.ts'
 import { type Comparison, quantile, takeTurns } from './comparison.ts'
 import { workOf } from './process-tree.ts'
+import { timeOfDrawing } from './time-of-drawing.ts'
 
 const frame = 1000 / 60
 
@@ -116,13 +117,7 @@ const makeShow = `async musicAddress => {
   globalThis.turn = 0
   globalThis.fire = (Kind, type, target, more) =>
     target.dispatchEvent(new Kind(type, { bubbles: true, cancelable: true, pointerId: 1, ...more }))
-  globalThis.timeOfDrawing = async change => {
-    await new Promise(requestAnimationFrame)
-    const began = performance.now()
-    change()
-    document.body.getBoundingClientRect()
-    return performance.now() - began
-  }
+  ${timeOfDrawing}
 }`
 
 const dragClip = `() => {

@@ -68,7 +68,6 @@ export class Modal<Answer> implements ModalLayer {
     window.addEventListener('languageChanged', () => this.redraw(), { signal: life.signal })
     this.element.inert = false
     document.body.append(this.element)
-    holdSecondClick()
     openLayer(this)
     selectText()
     const { activeElement } = document
@@ -83,7 +82,6 @@ export class Modal<Answer> implements ModalLayer {
     if (!open) return
     this.#open = undefined
     open.life.abort()
-    holdSecondClick()
     closeLayer(this)
     this.element.inert = true
     this.element.classList.remove('active')
@@ -135,18 +133,6 @@ export class Modal<Answer> implements ModalLayer {
       if (event.target === this.element && pressedBeside) this.close()
     })
   }
-}
-
-/** Of a double click that opens or closes a box: it would press what lies there now. */
-function holdSecondClick(): void {
-  window.addEventListener('click', hold, { capture: true })
-}
-
-function hold(event: MouseEvent): void {
-  if (event.detail > 1) {
-    event.preventDefault()
-    event.stopImmediatePropagation()
-  } else window.removeEventListener('click', hold, { capture: true })
 }
 
 /** The first control that takes input, else the box, so that the keys are at hand and press nothing by themselves. */

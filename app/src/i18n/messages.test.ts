@@ -25,3 +25,10 @@ test('every Chinese message has its other languages in a texts.json', async () =
     )
   expect(left.map(({ name, text }) => `${text} (${name})`)).toEqual([])
 })
+
+test('what the page itself tells its user has a key', () => {
+  const told = /\b(?:show|open|update)[A-Z]\w*\([^\n]*\p{Script=Han}[^\n]*/gu
+  const sources = globSync('app/src/**/*.ts', { cwd: root }).filter(name => !onlyInChineseEdition.test(`/${name}`))
+  const left = sources.flatMap(name => readFileSync(path.join(root, name), 'utf8').match(told) ?? [])
+  expect(left).toEqual([])
+})

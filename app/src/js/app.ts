@@ -1,20 +1,25 @@
 import { SingleFlight } from '../../../shared/async/single-flight.ts'
-import { errorText, failure } from '../../../shared/results.ts'
+import { errorText } from '../../../shared/results.ts'
 import { features, type Language } from '../config/features.ts'
 import { accountPage } from '../pages/account/account-page.ts'
 import { artworkPage } from '../pages/artwork/artwork-page.ts'
 import { controlPanelPage } from '../pages/control-panel/control-panel-page.ts'
+import '../pages/control-panel/page-names.ts'
 import { offerUnfinishedImport } from '../pages/control-panel/share/unfinished-import.ts'
 import { freeModelsPage } from '../pages/free-models/free-models-page.ts'
 import { globalShopPage } from '../pages/global-shop/global-shop-page.ts'
 import { douyinPage } from '../pages/letters/letters-page.ts'
+import '../pages/letters/page-names.ts'
 import { livePresetsPage } from '../pages/live-presets/view/launcher-page.ts'
+import '../pages/live-presets/page-names.ts'
 import { modelsPage } from '../pages/models/models-page.ts'
+import '../pages/models/page-names.ts'
 import { globalModelOnboarding } from '../pages/onboarding/global-model-onboarding.ts'
 import { drawSettingsPage, initSettingsPage } from '../pages/settings/settings-page.ts'
+import '../pages/shop/page-names.ts'
 import { shopPage } from '../pages/shop/shop-page.ts'
 import { tutorialPage } from '../pages/tutorial/tutorial-page.ts'
-import { type Answer, apiService } from '../services/api-service.ts'
+import { apiService } from '../services/api-service.ts'
 import { configService } from '../services/config-service.ts'
 import { i18n } from '../services/i18n.ts'
 import { checkForUpdates } from '../updates/update-flow.ts'
@@ -22,7 +27,7 @@ import { showError, showWarning } from '../utils/toast.ts'
 import { Navigation } from './navigation.ts'
 import { pageContainer } from './page-containers.ts'
 import type { PageId } from './page-definitions.ts'
-import { cancelSlowMode, openLogFolder, type SlowModeStatus, switchSlowMode } from './support-tools.ts'
+import { cancelSlowMode, openLogFolder, type SlowMode, switchSlowMode } from './support-tools.ts'
 import { showStoredTheme, storeTheme } from './theme.ts'
 
 interface PageObject {
@@ -76,7 +81,7 @@ export class App extends Navigation {
     this.bindHotkeys()
 
     void this.displayVersion()
-    void attempt('updates', () => this.checkForUpdates())
+    void attempt('updates', checkForUpdates)
     void attempt('account', () => accountPage.init())
     void attempt('live presets', () => livePresetsPage.warmupLauncherRuntime())
     await attempt('models page', () => modelsPage.init())
@@ -105,7 +110,7 @@ export class App extends Navigation {
   async initCurrentPage(): Promise<void> {
     const pageId = this.currentPage
     try {
-      if (pageId === 'settings') await this.initSettingsPage()
+      if (pageId === 'settings') await initSettingsPage()
       else await this.pages[pageId].init()
     } catch (error) {
       console.error('[App]', pageId, error)
@@ -118,7 +123,7 @@ export class App extends Navigation {
       await controlPanelPage.enterControlPanel()
     } catch (error) {
       console.error('[App] control center:', error)
-      showError(errorText(error) || i18n.t('cp.enterFailed', 'Failed to enter the control center'))
+      showError(errorText(error) || i18n.t('cp.enterFailed'))
     }
   }
 
@@ -186,36 +191,34 @@ export class App extends Navigation {
     return this.#slowModeDialog.run(async () => switchSlowMode(await this.checkSlowModeStatus()))
   }
 
-  async checkSlowModeStatus(): Promise<SlowModeStatus> {
-    const answer: Answer = await apiService.checkSlowModeStatus().catch(failure)
-    if (!answer.success) return { enabled: false, active_models: [] }
-    const { enabled, active_models: models } = answer
-    return { enabled: enabled === true, active_models: Array.isArray(models) ? models : [] }
+  async checkSlowModeStatus(): Promise<SlowMode> {
+    const { success, enabled = false, active_models = [] } = await apiService.checkSlowModeStatus()
+    return success ? { enabled, active_models } : { enabled: false, active_models: [] }
   }
 
   async displayVersion(): Promise<void> {
     try {
-      const version = `v${await launcher.getAppVersion()}`
+      const version = `v${await apiService.getAppVersion()}`
       for (const label of document.querySelectorAll<HTMLElement>('#version-info, .sidebar-brand .version')) {
         delete label.dataset.i18n
         label.textContent = version
       }
       const button = document.querySelector<HTMLButtonElement>('#version-info')
       button?.toggleAttribute('disabled', false)
-      button?.addEventListener('click', () => void this.checkForUpdates({ manual: true }))
+      button?.addEventListener('click', () => void checkForUpdates({ manual: true }))
     } catch (error) {
       console.error('[App] version:', error)
     }
   }
 
   initBackendLogListener(): void {
-    launcher.onBackendLog(text => console.log('[Backend]', text))
+    apiService.onBackendLog(text => console.log('[Backend]', text))
   }
 
   async #pushSettings(): Promise<void> {
     await Promise.all([
-      launcher.setStopModelOnLauncherExit(configService.shouldStopModelOnLauncherExit()),
-      launcher.setPlainTextureFiles(configService.shouldUsePlainTextureFiles()),
+      apiService.setStopModelOnLauncherExit(configService.shouldStopModelOnLauncherExit()),
+      apiService.setPlainTextureFiles(configService.shouldUsePlainTextureFiles()),
     ])
   }
 
@@ -224,8 +227,7 @@ export class App extends Navigation {
       await globalModelOnboarding.maybeShowRuntimeAutostartOnStartup()
     } catch (error) {
       console.error('[App] Windows startup:', error)
-      const fallback = 'Could not update Windows startup settings.'
-      showWarning(errorText(error) || i18n.t('globalOnboarding.autostartFailed', fallback))
+      showWarning(errorText(error) || i18n.t('globalOnboarding.autostartFailed'))
     }
   }
 }

@@ -1,10 +1,12 @@
 // The shared style sheets come before those of the pages, which may refine them
 import '../styles/main.css'
 import '../services/saving-notice.ts'
-import '../utils/empty-state.ts'
+import '../utils/page-names.ts'
 import '../work-notice/work-notice.ts'
+import { takeDoubleClicksForOne } from '../components/double-click.ts'
 import { App } from './app.ts'
 
+takeDoubleClicksForOne()
 const app = new App()
 Object.assign(globalThis, { App, app })
 afterFirstFrame(() => void app.init())

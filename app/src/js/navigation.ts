@@ -1,4 +1,5 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html'
+import { icon } from '../components/icon.ts'
 import { bindNavDrag } from '../components/sidebar/nav-drag.ts'
 import { bindNavKeys } from '../components/sidebar/nav-keys.ts'
 import {
@@ -51,12 +52,12 @@ export abstract class Navigation {
 
   _renderNavEntry(entry: NavLayoutEntry<PageId>, definitions: Definitions): TemplateResult {
     if (entry.type === 'separator') return navSeparator(entry, this.#separatorLook)
-    const { icon, label, i18n: key } = definitions.get(entry.id) as PageDefinition
+    const { icon: emoji, picture, label, i18n: key } = definitions.get(entry.id) as PageDefinition
     const text = key ? this.#text(key, label) : label
     return html`
       <button class="nav-item" type="button" draggable="true" title=${text}
         data-page=${entry.id} data-cp-nav-entry-id=${navEntryDomId(entry)}>
-        <span class="icon" aria-hidden="true">${icon}</span>
+        ${icon(picture, emoji)}
         <span class="nav-label">${text}</span>
       </button>
       ${entry.id === 'live-presets' ? this._renderControlPanelNavEntry() : nothing}

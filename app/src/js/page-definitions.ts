@@ -2,15 +2,15 @@ import type { NavPlaces } from '../components/sidebar/nav-layout.ts'
 
 /** Every page that the sidebar can lead to. Each gets a container, named `page-` and its id. */
 const pages = [
-  { id: 'models', label: 'Models', i18n: 'nav.models', icon: '📦' },
-  { id: 'live-presets', label: 'Live Presets', i18n: 'nav.livePresets', icon: '🎬' },
-  { id: 'store', label: 'Shop', i18n: 'nav.shop', icon: '🛒' },
-  { id: 'free-models', label: 'Free Events', i18n: 'nav.freeModels', icon: '🎁' },
-  { id: 'tutorial', label: 'Tutorial', i18n: 'nav.tutorial', icon: '📖' },
-  { id: 'douyin', label: '申请授权书', icon: '🎥' },
-  { id: 'artwork', label: '周边插图', icon: '🎨' },
-  { id: 'settings', label: 'Settings', i18n: 'nav.settings', icon: '⚙️' },
-  { id: 'global-shop', label: 'Shop', i18n: 'nav.globalShop', icon: '🛍️' },
+  { id: 'models', label: 'Models', i18n: 'nav.models', icon: '📦', picture: 'users-round' },
+  { id: 'live-presets', label: 'Live Presets', i18n: 'nav.livePresets', icon: '🎬', picture: 'clapperboard' },
+  { id: 'store', label: 'Shop', i18n: 'nav.shop', icon: '🛒', picture: 'shopping-bag' },
+  { id: 'free-models', label: 'Free Events', i18n: 'nav.freeModels', icon: '🎁', picture: 'gift' },
+  { id: 'tutorial', label: 'Tutorial', i18n: 'nav.tutorial', icon: '📖', picture: 'book-open' },
+  { id: 'douyin', label: '申请授权书', icon: '🎥', picture: 'file-badge' },
+  { id: 'artwork', label: '周边插图', icon: '🎨', picture: 'heart' },
+  { id: 'settings', label: 'Settings', i18n: 'nav.settings', icon: '⚙️', picture: 'settings' },
+  { id: 'global-shop', label: 'Shop', i18n: 'nav.globalShop', icon: '🛍️', picture: 'shopping-bag' },
 ] as const
 
 export type PageId = (typeof pages)[number]['id']
@@ -22,6 +22,8 @@ export interface PageDefinition {
   /** Text key of the page's name. */
   readonly i18n?: string
   readonly icon: string
+  /** Of Lucide; it covers the emoji. */
+  readonly picture: string
 }
 
 export const navDefinitions: readonly PageDefinition[] = pages

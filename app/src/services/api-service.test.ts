@@ -16,6 +16,7 @@ function serviceAnswering(answer: unknown) {
   const names = ['resetAll', 'stopModel', 'accountMe', 'accountLogin', 'detectVts', 'selectVtsDir', 'scanModelCatalog']
   names.push('checkVtsRunning', 'prepareEncryptedRuntime', 'loadModelViaApi')
   names.push('verifyDouyinStreamerId', 'downloadAuthImages', 'checkSlowModeStatus', 'douyinReportHistory')
+  names.push('webViewLoad', 'getAppVersion')
   const launcher = Object.fromEntries(names.map(name => [name, operation(name)]))
   return { service: new ApiService(launcher as unknown as LauncherBridge), calls }
 }
@@ -55,7 +56,11 @@ describe('one shape for every answer', () => {
       message: 'ok',
       data: { success: false, error: 'e' },
     })
-    expect(await service._invokeData('stopModel', [])).toMatchObject({ success: false, error: 'e', code: 'OK' })
+    expect(await service._invokeData('stopModel', ['D:\\VTS', true])).toMatchObject({
+      success: false,
+      error: 'e',
+      code: 'OK',
+    })
   })
 
   test('a failed call is an answer with the members that callers read', async () => {
@@ -77,6 +82,26 @@ describe('one shape for every answer', () => {
   })
 })
 
+describe('requests as the table has them', () => {
+  test('a failed call is an answer, but where a bare value is asked for', async () => {
+    const { service } = serviceAnswering(new Error('handler gone'))
+    expect(await service.webViewLoad(3, 'https://a.b')).toEqual({ success: false, error: 'handler gone' })
+    await expect(service.getAppVersion()).rejects.toThrow('handler gone')
+  })
+
+  test('whoever hears of progress stops with its signal', () => {
+    const heard: unknown[] = []
+    const left: unknown[] = []
+    const launcher = { onProgress: (listener: unknown) => heard.push(listener), offProgress: left.push.bind(left) }
+    const service = new ApiService(launcher as unknown as LauncherBridge)
+    const life = new AbortController()
+    service.onProgress(() => {}, life.signal)
+    expect(left).toEqual([])
+    life.abort()
+    expect(left).toEqual([1])
+  })
+})
+
 test.each<[string, unknown, unknown[]]>([
   ['a list is several arguments', ['a', 1], ['a', 1]],
   ['an empty list is none', [], []],
@@ -84,7 +109,7 @@ test.each<[string, unknown, unknown[]]>([
   ['nothing is an empty record', undefined, [{}]],
 ])('arguments: %s', async (_case, given, sent) => {
   const { service, calls } = serviceAnswering(null)
-  await service._invokeData('accountLogin', given)
+  await service._invokeData('accountLogin', given as never)
   expect(calls).toEqual([['accountLogin', ...sent]])
 })
 

@@ -2,6 +2,7 @@ import { clamp } from '../../../shared/numbers.ts'
 import { isRecord, type UnknownRecord } from '../../../shared/records.ts'
 import { driveLetter, normalizeVirtualDrive } from '../../../shared/virtual-drive.ts'
 import { features } from '../config/features.ts'
+import { readStoredRecord } from './settings-file.ts'
 import { StoredRecord } from './stored-record.ts'
 
 /** The user's settings. Members that this version does not know stay in the record. */
@@ -125,7 +126,7 @@ export class ConfigService {
   /** The settings file's own record; null when there is none or it cannot be read. */
   readSharedConfig(): UnknownRecord | null {
     try {
-      const shared = globalThis.launcher?.readSharedStateSync(KEY)
+      const shared = readStoredRecord(KEY)
       return isRecord(shared) ? shared : null
     } catch (error) {
       console.warn('读取共享配置失败:', error)

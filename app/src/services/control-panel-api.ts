@@ -10,23 +10,18 @@ import {
   type ShareImport,
   type StyleLayer,
 } from '../../bridge/control-panel.ts'
-import type { ArgumentsOf, MembersOf } from '../../bridge/panel/request.ts'
-import type { ApiService, FlatAnswer } from './api-service.ts'
+import type { ArgumentsFor } from '../../bridge/table.ts'
+import type { ApiService } from './api-service.ts'
 import { cpStateStore } from './cp-state-store.ts'
-import { inUserLanguage } from './user-language.ts'
 
-type Name = keyof ControlPanelRequests
-type AnswerTo<Asked extends Name> = Promise<FlatAnswer<MembersOf<ControlPanelRequests[Asked]>>>
-
-/** The operations whose arguments differ from those of the request. All others are made from the table. */
-const shapedOperations = {
-  _cp<Asked extends Name>(this: ApiService, name: Asked, args: readonly unknown[] = []): AnswerTo<Asked> {
-    const { fallback } = controlPanelRequests[name]
-    return this._invokeData(name, args, fallback) as AnswerTo<Asked>
+/** The operations whose arguments differ from those of the request. */
+const operations = {
+  _cp<Asked extends keyof ControlPanelRequests>(this: ApiService, name: Asked, args: ArgumentsFor<Asked>) {
+    return this._invokeData(name, args, controlPanelRequests[name].fallback)
   },
 
-  _cpObject<Asked extends Name>(this: ApiService, name: Asked, payload: object = {}): AnswerTo<Asked> {
-    return this._cp(name, [payload])
+  _cpObject<Asked extends keyof ControlPanelRequests>(this: ApiService, name: Asked, given: ArgumentsFor<Asked>[0]) {
+    return this._invokeData(name, given, controlPanelRequests[name].fallback)
   },
 
   cpUpdateHotkeyTriggers(this: ApiService, hotkeyId: string, triggers: KeyTriggers) {
@@ -48,11 +43,11 @@ const shapedOperations = {
   /** VTube Studio's own files stay out of shared bundles unless the user or the caller wants them in. */
   cpExportShare(this: ApiService, share: ShareExport = {}) {
     const skipped = share.skip_builtin_assets ?? skipsBuiltinAssets()
-    return this._cpObject('cpExportShare', { ...withReadableTitle(share), skip_builtin_assets: skipped })
+    return this._cpObject('cpExportShare', { ...share, skip_builtin_assets: skipped })
   },
 
   cpImportShare(this: ApiService, share: ShareImport = {}) {
-    return this._cpObject('cpImportShare', this._withRuntimeWatchdogContext(withReadableTitle(share)))
+    return this._cpObject('cpImportShare', this._withRuntimeWatchdogContext(share))
   },
 
   cpInstallBundleAssets(this: ApiService, bundle: BundleInstallation) {
@@ -98,31 +93,15 @@ const modelMoveMembers = [
   'minIntervalSeconds',
 ] as const satisfies readonly (keyof ModelMove)[]
 
-type ShapedOperations = typeof shapedOperations
-type PlainOperations = {
-  [Asked in Exclude<Name, keyof ShapedOperations>]: (
-    ...args: ArgumentsOf<ControlPanelRequests[Asked]>
-  ) => AnswerTo<Asked>
-}
+export type ControlPanelOperations = typeof operations
 
 declare module './api-service.ts' {
-  interface ApiService extends PlainOperations, ShapedOperations {}
+  interface ApiService extends ControlPanelOperations {}
 }
 
 /** The control panel's part of the one service that all pages share. */
 export function installControlPanelApi(service: ApiService): void {
-  for (const name of Object.keys(controlPanelRequests) as Name[]) {
-    const operation = function (this: ApiService, ...args: readonly unknown[]) {
-      return this._cp(name, args)
-    }
-    Object.assign(service, { [name]: operation })
-  }
-  Object.assign(service, shapedOperations)
-}
-
-/** The system's own file dialog shows the title as it comes. */
-function withReadableTitle<Asked extends { readonly title?: string }>(asked: Asked): Asked {
-  return asked.title ? { ...asked, title: inUserLanguage(asked.title) } : asked
+  Object.assign(service, operations)
 }
 
 function skipsBuiltinAssets(): boolean {

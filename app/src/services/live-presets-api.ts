@@ -1,27 +1,26 @@
 import { livePresetRequests } from '../../bridge/live-presets.ts'
-import type { ArgumentsOf, MembersOf } from '../../bridge/panel/request.ts'
+import type { ArgumentsFor } from '../../bridge/table.ts'
 import { features } from '../config/features.ts'
-import type { ApiService, FlatAnswer } from './api-service.ts'
+import type { ApiService } from './api-service.ts'
 
-type Requests = typeof livePresetRequests
-type Name = keyof Requests
-
-/** As the requests of the same names, but no call rejects. */
-type Operations = {
-  [Asked in Name]: (...args: ArgumentsOf<Requests[Asked]>) => Promise<FlatAnswer<MembersOf<Requests[Asked]>>>
+const operations = {
+  /** For this edition, where the caller names none. */
+  officialLivePresetWorkflow(this: ApiService, wish: ArgumentsFor<'officialLivePresetWorkflow'>[0]) {
+    const { fallback } = livePresetRequests.officialLivePresetWorkflow
+    return this._invokeData(
+      'officialLivePresetWorkflow',
+      [wish && { edition: features.getEdition(), ...wish }],
+      fallback,
+    )
+  },
 }
 
+export type LivePresetOperations = typeof operations
+
 declare module './api-service.ts' {
-  interface ApiService extends Operations {}
+  interface ApiService extends LivePresetOperations {}
 }
 
 export function installLivePresetsApi(service: ApiService): void {
-  for (const name of Object.keys(livePresetRequests) as Name[]) {
-    const { form, fallback } = livePresetRequests[name]
-    const operation = function (this: ApiService, payload: object = {}) {
-      const edition = name === 'officialLivePresetWorkflow' ? { edition: features.getEdition() } : {}
-      return this._invokeData(name, form === 'record' ? [{ ...edition, ...payload }] : [], fallback)
-    }
-    Object.assign(service, { [name]: operation })
-  }
+  Object.assign(service, operations)
 }

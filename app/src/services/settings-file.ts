@@ -16,12 +16,17 @@ export function onSavingState(tell: (state: SavingState) => void): void {
   listener = tell
 }
 
+/** Null when there is nothing under the key. The page stands still meanwhile. Throws when the file cannot be read. */
+export function readStoredRecord(key: string): unknown {
+  return globalThis.launcher?.readSharedStateSync(key) ?? null
+}
+
 /**
  * Sends changes of stored records to the main process, which has them from then on. True when these and all before them
  * are on disk; if not, they are tried again until they are.
  */
 export async function storeChanges(changes: readonly Change[]): Promise<boolean> {
-  const { success } = await ask(changes)
+  const { success } = await send(changes)
   if (!success && !isTryingAgain) void tryAgain()
   return success
 }
@@ -29,19 +34,19 @@ export async function storeChanges(changes: readonly Change[]): Promise<boolean>
 async function tryAgain(): Promise<void> {
   isTryingAgain = true
   await delay(firstWait)
-  let answer = await ask([])
+  let answer = await send([])
   if (!answer.success) {
     listener(answer.code === 'ENOSPC' ? 'disk full' : 'fails')
     while (!answer.success) {
       await delay(laterWaits)
-      answer = await ask([])
+      answer = await send([])
     }
     listener('works')
   }
   isTryingAgain = false
 }
 
-async function ask(changes: readonly Change[]): Promise<Result> {
+async function send(changes: readonly Change[]): Promise<Result> {
   try {
     return await launcher.changeSharedState(changes)
   } catch (error) {

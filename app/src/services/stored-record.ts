@@ -1,7 +1,7 @@
 import { type Change, changesBetween, inside, withChanges } from '../../../shared/record-changes.ts'
 import { isRecord, type UnknownRecord } from '../../../shared/records.ts'
 import { LocalCopy, type LocalCopyMessages } from './local-copy.ts'
-import { storeChanges } from './settings-file.ts'
+import { readStoredRecord, storeChanges } from './settings-file.ts'
 
 export interface StoredRecordOptions<Content extends UnknownRecord> {
   /** Names the record in the settings file and in the page's local storage. */
@@ -89,7 +89,7 @@ export class StoredRecord<Content extends UnknownRecord> {
   /** Null when nothing is stored under the key, and while the file cannot be read. */
   #readShared(): unknown {
     try {
-      return globalThis.launcher?.readSharedStateSync(this.#key) ?? null
+      return readStoredRecord(this.#key)
     } catch (error) {
       console.warn(this.#messages.sharedReadFailed, error)
       return null

@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { inBoth } from '../../../shared/text.ts'
 import { joinTexts } from '../../scripts/texts.ts'
 import { i18n } from './i18n.ts'
-import { inUserLanguage, learnTexts, reasonOf } from './user-language.ts'
+import { inUserLanguage, learnTexts, reasonOf, tellsOfLostVts } from './user-language.ts'
 
 const { tables } = joinTexts([
   {
@@ -62,4 +62,15 @@ test('a Chinese user reads Chinese alone, a Japanese one English where Japanese 
     '起動失敗: No model',
     '起動失敗: 処理中',
   ])
+})
+
+test('a message that passes on a lost VTube Studio is known in each language, others are not', () => {
+  const lost = { zh: '未连接', en: 'Connection lost', ja: '接続が切れました' }
+  const offline = { zh: '请检查网络', en: 'Check your connection', ja: '接続を確認してください' }
+  const failureOf = ({ zh, en, ja }: typeof lost) => ({ error: `${zh} (${en})`, error_en: en, error_ja: ja })
+  learnTexts({ success: false, ...failureOf(lost), reason: 'connection' })
+  learnTexts({ success: false, ...failureOf(offline) })
+  for (const language of ['zh', 'en', 'ja'] as const) {
+    expect([lost, offline].map(texts => tellsOfLostVts(`!: ${texts[language]}`))).toEqual([true, false])
+  }
 })

@@ -50,7 +50,21 @@ export function learnTexts(answer: unknown): void {
       const name = /(.+)_en$/.exec(member)?.[1]
       if (name && isRecord(record)) learnText(textOf(record[name]), textOf(english), textOf(record[`${name}_ja`]))
     }
+    if (isRecord(record) && record.reason === 'connection') learnLoss(record)
   }
+}
+
+/** Words for a lost VTube Studio, in each language that they came in. */
+const losses = new Set<string>()
+
+function learnLoss({ error, error_en, error_ja }: UnknownRecord): void {
+  const texts = [textOf(error).replace(` (${error_en})`, ''), textOf(error_en), textOf(error_ja)]
+  for (const text of texts) if (text) losses.add(text)
+}
+
+/** Whether a message, as the user reads it, passes on that VTube Studio cannot be reached. */
+export function tellsOfLostVts(message: string): boolean {
+  return [...losses].some(text => message.includes(text))
 }
 
 interface LearnedText {
@@ -66,14 +80,6 @@ function learnText(text: string, english: string, japanese: string): void {
   // Names and paths make ever new ones
   if (learned.size >= 500) learned.clear()
   learned.set(text, { chinese: text.replace(` (${english})`, ''), english, japanese })
-}
-
-/** What stands in a message in another language, as English has it. */
-export function englishIn(message: string): readonly string[] {
-  const isIn = (text: string) => text !== '' && message.includes(text)
-  return [...learned.values()].flatMap(({ chinese, english, japanese }) =>
-    isIn(chinese) || isIn(japanese) ? english : [],
-  )
 }
 
 function translationOf(text: string): string | undefined {

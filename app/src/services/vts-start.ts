@@ -1,4 +1,4 @@
-import type { BackendResult } from '../../bridge/models.ts'
+import type { AnyAnswer } from '../../../shared/results.ts'
 import { features } from '../config/features.ts'
 import { apiService } from './api-service.ts'
 import { configService } from './config-service.ts'
@@ -21,7 +21,7 @@ export class VtsStart {
    * Starts VTube Studio where it does not run, and waits until it answers. `mayRestart` is asked about one that runs and
    * lets no plugins in.
    */
-  async ensureVtsReady(mayRestart: () => Promise<boolean>): Promise<BackendResult> {
+  async ensureVtsReady(mayRestart: () => Promise<boolean>): Promise<AnyAnswer> {
     const ask = (keepsOpen: boolean) => apiService.ensureVtsReady(this.folder, this.#useSteam, this.isGlobal, keepsOpen)
     const result = await ask(true)
     return result.code === 'VTS_API_OFF' && (await mayRestart()) ? ask(false) : result

@@ -12,7 +12,7 @@ export type CleanupAction = 'expressions' | 'items' | 'postfx' | 'camera'
 /** Why a reset did not work, or null when it did. */
 export type ResetFault = string | null
 
-export async function reset(panel: Panel, action: CleanupAction): Promise<ResetFault> {
+export async function takeOffStage(panel: Panel, action: CleanupAction): Promise<ResetFault> {
   try {
     const result = await resets[action](panel)
     return !result || result.success ? null : reasonOf(result)

@@ -1,15 +1,14 @@
 import { html } from 'lit-html'
-import type { StopSign } from '../../../shared/async/stop-sign.ts'
 import { Modal } from '../components/modal.ts'
-import type { PlayableStep } from '../pages/control-panel/workflow/records.ts'
+import type { PlayableStep } from '../pages/control-panel/workflow/workflow-records.ts'
 import { i18n } from '../services/i18n.ts'
 import { inUserLanguage } from '../services/user-language.ts'
 
 /** Waits for the user in the middle of a show. To back out is to stop. */
-export async function askToContinue(step: PlayableStep, sign: StopSign): Promise<'continue' | 'stop'> {
-  if (sign.isUp) return 'stop'
+export async function askToContinue(step: PlayableStep, signal: AbortSignal): Promise<'continue' | 'stop'> {
+  if (signal.aborted) return 'stop'
   const dialog = new Modal<'continue'>({ layer: 'cp-dialog-overlay', content: box => view(step, box) })
-  sign.whenUp(() => dialog.close())
+  signal.addEventListener('abort', () => dialog.close())
   return (await dialog.open()) ?? 'stop'
 }
 

@@ -1,13 +1,13 @@
 import { ExclusiveGate } from '../../../shared/async/exclusive-gate.ts'
 import { delay } from '../../../shared/async/time-limit.ts'
 import { recordOf, type UnknownRecord } from '../../../shared/records.ts'
+import { isNobodyOnStage } from '../../../shared/results.ts'
 import type { SwitchResult } from '../pages/control-panel/models/models-tab.ts'
 import type { Panel } from '../pages/control-panel/panel.ts'
 import type { ColorOverlayTriggerResult } from '../pages/control-panel/postfx/overlay/color-overlay-panel.ts'
 import type { ExecutionAction, TabResource } from '../pages/control-panel/resource.ts'
-import type { PlayableStep } from '../pages/control-panel/workflow/records.ts'
+import type { PlayableStep } from '../pages/control-panel/workflow/workflow-records.ts'
 import { apiService } from '../services/api-service.ts'
-import { isNoModelResult } from '../services/late-answer.ts'
 import { strategyFor, targetIdOf } from './strategies.ts'
 
 interface StepWork {
@@ -100,7 +100,7 @@ async function bringModel(panel: Panel, id: string, isOver: () => boolean): Prom
 export async function modelOnStage(known: string): Promise<string> {
   const answer = await apiService.cpGetCurrentModel()
   if (answer.success) return answer.model.modelID
-  return isNoModelResult(answer) ? '' : known
+  return isNobodyOnStage(answer) ? '' : known
 }
 
 export function light(

@@ -1,5 +1,5 @@
 import type { ModelConfigReloadStatus } from '../pages/control-panel/reload-status.ts'
-import type { PlayableStep } from '../pages/control-panel/workflow/records.ts'
+import type { PlayableStep } from '../pages/control-panel/workflow/workflow-records.ts'
 
 /** Which of the model's settings a workflow depends on. VTube Studio takes them over only with a reload. */
 export interface ConfigDomains {

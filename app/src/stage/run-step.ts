@@ -1,4 +1,5 @@
-import type { PlayableStep } from '../pages/control-panel/workflow/records.ts'
+import { waitFor } from '../../../shared/async/exact-wait.ts'
+import type { PlayableStep } from '../pages/control-panel/workflow/workflow-records.ts'
 import { isVtsClosed } from '../services/late-answer.ts'
 import { showWarning } from '../utils/toast.ts'
 import { isLastModel, operationFor } from './operations.ts'
@@ -9,8 +10,8 @@ import { delaysOf, resourceOf, strategyFor, targetIdOf } from './strategies.ts'
 
 /** Runs one step with its delays and gives the answer of its tab. What has no target any more is passed over. */
 export async function executeStep(show: Show, step: PlayableStep): Promise<unknown> {
-  const { panel, sign } = show
-  if (step.type === 'wait') return show.follow(step, sign.waitFor(holdOf(step)))
+  const { panel, signal } = show
+  if (step.type === 'wait') return show.follow(step, waitFor(holdOf(step), signal))
   if (step.type === 'manual') return show.follow(step, show.waitForUser(step))
   const resource = resourceOf(panel, step)
   const operation = operationFor(panel, step, resource)
@@ -18,12 +19,12 @@ export async function executeStep(show: Show, step: PlayableStep): Promise<unkno
   const strategy = strategyFor(panel, step, resource)
   const delays = delaysOf(step, strategy)
 
-  await sign.waitFor(delays.before)
+  await waitFor(delays.before, signal)
   if (show.isOver) return undefined
   const work = operation.run({ panel, step, id: targetIdOf(step), isOver: () => show.isOver })
   const result = await show.follow(step, work, operation.holdsStage)
   if (strategy?.action === 'triggerHotkey' && hasFailed(result)) tellOfFailedKey(show, step, result)
-  await sign.waitFor(delays.after)
+  await waitFor(delays.after, signal)
   if (strategy?.action === 'switchModel' && !hasFailed(result)) await settleAfterModelSwitch(show, targetIdOf(step))
   return result
 }
@@ -50,12 +51,12 @@ function tellOfFailedKey(show: Show, step: PlayableStep, result: unknown): void 
 }
 
 /** Later steps need the new model's own keys. What it then lacks of the panel's settings is loaded into it. */
-async function settleAfterModelSwitch({ panel, script, sign }: Show, modelId: string): Promise<void> {
-  if (sign.isUp || !isLastModel(modelId)) return
+async function settleAfterModelSwitch({ panel, script, signal }: Show, modelId: string): Promise<void> {
+  if (signal.aborted || !isLastModel(modelId)) return
   const options = { timeoutMs: 15_000, notifyTabs: true, refreshConfigStatus: true, reason: 'workflow-model-switch' }
   await panel.waitForModelContext(modelId, options)
   const statusBefore = panel.getModelConfigReloadState()
-  if (sign.isUp || !scriptNeedsCachedModelConfigApply(script.steps, statusBefore)) return
+  if (signal.aborted || !scriptNeedsCachedModelConfigApply(script.steps, statusBefore)) return
   const reason = 'workflow-model-switch-config-apply'
   const result = await panel.applyUnifiedModelConfigReload({ reason, statusBefore })
   if (!result.success) console.warn('[Workflow] model config apply after the switch failed:', result.error)

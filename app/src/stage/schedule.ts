@@ -1,5 +1,6 @@
+import { waitFor, waitUntil } from '../../../shared/async/exact-wait.ts'
 import type { WorkflowExecutionStrategy } from '../pages/control-panel/resource.ts'
-import type { PlayableStep } from '../pages/control-panel/workflow/records.ts'
+import type { PlayableStep } from '../pages/control-panel/workflow/workflow-records.ts'
 import { executeStep, holdOf, passBarrier } from './run-step.ts'
 import type { Show } from './show.ts'
 import { delaysOf, resourceOf, strategyFor } from './strategies.ts'
@@ -9,10 +10,10 @@ export async function runTimeline(show: Show, steps: readonly PlayableStep[]): P
   const running = new RunningSteps()
   let begin = performance.now()
   for (const { step, startMs, isBarrier } of inTimeOrder(show, steps)) {
-    await show.sign.waitUntil(begin + startMs)
+    await waitUntil(begin + startMs, show.signal)
     if (isBarrier) await running.settled()
     if (show.isOver) break
-    if (step.type === 'wait') await show.sign.waitFor(holdOf(step) || step.durationMs || 0)
+    if (step.type === 'wait') await waitFor(holdOf(step) || step.durationMs || 0, show.signal)
     else if (step.type === 'manual') {
       // All later steps wait as long as the user does
       const pausedAt = performance.now()

@@ -1,6 +1,5 @@
-import { StopSign } from '../../../shared/async/stop-sign.ts'
 import type { Panel } from '../pages/control-panel/panel.ts'
-import type { PlayableStep, WorkflowScript } from '../pages/control-panel/workflow/records.ts'
+import type { PlayableStep, WorkflowScript } from '../pages/control-panel/workflow/workflow-records.ts'
 import { askToContinue } from './manual-dialog.ts'
 import { haltCamera } from './operations.ts'
 import { runTimeline } from './schedule.ts'
@@ -28,19 +27,19 @@ interface Music {
 /** The steps from a time on, which they count from. None when it lies behind the end. */
 export type StepsFrom = (playheadMs: number) => Promise<readonly PlayableStep[]>
 
-/** A wish for the stage, from the click on. Its sign goes up when it is given up, and at the end of its show. */
-export class Turn {
+/** A wish for the stage, from the click on. It is aborted when it is given up, and at the end of its show. */
+export class Turn extends AbortController {
   /** Empty for a workflow of the user's own. */
   readonly preset: string
-  readonly sign = new StopSign()
 
   constructor(preset = '') {
+    super()
     this.preset = preset
   }
 }
 
 /**
- * One play of one script. Whatever it has set going asks its sign, and ends with it: what a stopped show still waits for
+ * One play of one script. Whatever it has set going asks its signal, and ends with it: what a stopped show still waits for
  * touches nothing of the next one.
  */
 export class Show {
@@ -61,7 +60,7 @@ export class Show {
   constructor(piece: Piece, turn = new Turn()) {
     this.piece = piece
     this.turn = turn
-    this.sign.whenUp(() => this.#finish())
+    this.signal.addEventListener('abort', () => this.#finish())
   }
 
   get panel(): Panel {
@@ -72,12 +71,12 @@ export class Show {
     return this.piece.script
   }
 
-  get sign(): StopSign {
-    return this.turn.sign
+  get signal(): AbortSignal {
+    return this.turn.signal
   }
 
   get isOver(): boolean {
-    return this.sign.isUp
+    return this.signal.aborted
   }
 
   /** In milliseconds. */
@@ -121,7 +120,7 @@ export class Show {
   async waitForUser(step: PlayableStep): Promise<void> {
     const isTimed = this.#begin !== null
     this.#rest()
-    if ((await askToContinue(step, this.sign)) === 'stop') this.sign.raise()
+    if ((await askToContinue(step, this.signal)) === 'stop') this.turn.abort()
     else if (isTimed) this.#go(this.script.playheadMs)
   }
 
@@ -149,7 +148,7 @@ export class Show {
   /** Nothing goes on after it. Lighting that only could not be turned off leaves a show that has played. */
   fail(step: PlayableStep, result: unknown): void {
     this.end = tellOfFailedStep(step, result)
-    this.sign.raise()
+    this.turn.abort()
   }
 
   #finish(): void {

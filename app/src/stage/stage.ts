@@ -1,7 +1,9 @@
 import { ExclusiveGate } from '../../../shared/async/exclusive-gate.ts'
 import { delay } from '../../../shared/async/time-limit.ts'
 import { errorText } from '../../../shared/results.ts'
-import { showToast } from '../utils/toast.ts'
+import { i18n } from '../services/i18n.ts'
+import { inUserLanguage } from '../services/user-language.ts'
+import { showError } from '../utils/toast.ts'
 import { type Piece, Show, type StepsFrom, Turn } from './show.ts'
 
 export interface StagePiece extends Piece {
@@ -40,12 +42,12 @@ export class Stage {
 
   /** Plays it as soon as the stage is free. Never rejects. */
   async play(piece: StagePiece, turn = new Turn()): Promise<ShowEnd> {
-    if (turn.sign.isUp) return 'cancelled'
+    if (turn.signal.aborted) return 'cancelled'
     this.makeWayFor(turn)
     this.#next.delete(turn)
     const show = new Show(piece, turn)
     this.#show = show
-    turn.sign.whenUp(() => this.#leave(show))
+    turn.signal.addEventListener('abort', () => this.#leave(show))
     this.#tell(show)
     try {
       await this.untilClear()
@@ -68,17 +70,17 @@ export class Stage {
       return show.end
     } catch (error) {
       console.error('[Workflow] run failed:', error)
-      if (!show.isOver) showToast(`工作流运行失败: ${errorText(error)}`, 'error', 30_000)
+      if (!show.isOver) showError(i18n.t('workflow.endedEarly', { reason: inUserLanguage(errorText(error)) }))
       return 'failed'
     } finally {
-      turn.sign.raise()
+      turn.abort()
     }
   }
 
   /** At once, with playhead, music and a running camera move. False when nothing played. */
   stop(): boolean {
     const show = this.#show
-    show?.turn.sign.raise()
+    show?.turn.abort()
     return show !== null
   }
 
@@ -126,7 +128,7 @@ export class Stage {
   }
 
   withdraw(turn: Turn): void {
-    turn.sign.raise()
+    turn.abort()
     if (this.#next.delete(turn)) this.#tell()
   }
 

@@ -1,8 +1,8 @@
 import { isRecord } from '../../../shared/records.ts'
-import type { PlayableStep } from '../pages/control-panel/workflow/records.ts'
+import type { PlayableStep } from '../pages/control-panel/workflow/workflow-records.ts'
 import { i18n } from '../services/i18n.ts'
 import { reasonOf } from '../services/user-language.ts'
-import { showToast } from '../utils/toast.ts'
+import { showError, showToast } from '../utils/toast.ts'
 
 /** Operations without an answer have not failed. */
 export function hasFailed(result: unknown): boolean {
@@ -21,12 +21,12 @@ export function tellOfFailedStep(step: PlayableStep, result: unknown): 'failed' 
     showToast(reasonIn(result) || i18n.t('cp.playbackCleanup.colorOverlayStillBusy'), 'warning', 30_000)
     return 'completed'
   }
-  showToast(failureText(step, result), 'error', 30_000)
+  showError(failureText(step, result))
   return 'failed'
 }
 
 export function failureText({ targetName, targetId, type }: PlayableStep, result: unknown): string {
-  return reasonIn(result) || `${targetName || targetId || type || '工作流步骤'}执行失败`
+  return reasonIn(result) || i18n.t('workflow.stepFailed', { name: targetName || targetId || type })
 }
 
 function reasonIn(result: unknown): string {

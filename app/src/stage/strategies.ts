@@ -1,7 +1,7 @@
 import type { Panel, TabId } from '../pages/control-panel/panel.ts'
 import type { TabResource, WorkflowExecutionStrategy } from '../pages/control-panel/resource.ts'
 import type { CPTabBase } from '../pages/control-panel/tab-base.ts'
-import type { PlayableStep } from '../pages/control-panel/workflow/records.ts'
+import type { PlayableStep } from '../pages/control-panel/workflow/workflow-records.ts'
 
 export function targetIdOf({ targetId, resourceId }: PlayableStep): string {
   return targetId ?? resourceId ?? ''

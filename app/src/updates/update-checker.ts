@@ -27,7 +27,7 @@ export class UpdateChecker {
   isChecking = false
 
   async init(): Promise<void> {
-    this.currentVersion = await launcher.getAppVersion().catch(error => {
+    this.currentVersion = await apiService.getAppVersion().catch(error => {
       console.warn('[UpdateChecker]', error)
       return '0.0.0'
     })
@@ -51,7 +51,7 @@ export class UpdateChecker {
   /** Acts on the last completed check. */
   async downloadAndInstall(): Promise<UpdateDownloadResult> {
     if (this.downloadUrls.length === 0) throw new Error('没有可用的下载地址')
-    return launcher.downloadUpdate(this.downloadUrls, this.getReleasePageUrl(), features.isGlobal())
+    return apiService.downloadUpdate(this.downloadUrls, this.getReleasePageUrl(), features.isGlobal())
   }
 
   getReleasePageUrl(): string {

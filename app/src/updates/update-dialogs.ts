@@ -50,7 +50,7 @@ export async function showUpdateFallbackDialog(reason: string): Promise<boolean>
     paragraphs: [reasonText(reason) || i18n.t('update.failedSomehow'), i18n.t('update.byHand')],
     enter: true,
     choices: [
-      { answer: false, text: i18n.t('update.close'), look: 'btn-ghost' },
+      { answer: false, text: i18n.t('dialog.close'), look: 'btn-ghost' },
       { answer: true, text: i18n.t('update.inBrowser'), look: 'btn-primary' },
     ],
   }))

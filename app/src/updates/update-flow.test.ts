@@ -9,7 +9,7 @@ vi.mock('./update-dialogs.ts', () => ({
   showUpdateChoiceDialog: () => new Promise(resolve => answers.push(resolve)),
 }))
 vi.mock('../utils/loading-overlay.ts', () => ({ showLoading: () => {}, hideLoading: () => {} }))
-vi.mock('../utils/toast.ts', () => ({ showSuccess: () => {}, showError: () => {} }))
+vi.mock('../utils/toast.ts')
 
 import { useTexts } from '../i18n/use-texts.ts'
 import { updateChecker } from './update-checker.ts'
@@ -25,5 +25,5 @@ test('a release that two checks have found is offered once and downloaded once',
   expect(answers).toHaveLength(1)
   answers[0]?.('auto')
   await Promise.all(roads)
-  expect(bridge.journal).toEqual(['downloadUpdate'])
+  expect(bridge.journal).toEqual(['downloadUpdate', 'success Update downloaded'])
 })

@@ -2,6 +2,7 @@ import { SingleFlight } from '../../../shared/async/single-flight.ts'
 import { delay } from '../../../shared/async/time-limit.ts'
 import { errorText } from '../../../shared/results.ts'
 import type { UpdateDownloadResult } from '../../bridge/update.ts'
+import { apiService } from '../services/api-service.ts'
 import { i18n } from '../services/i18n.ts'
 import { inUserLanguage, reasonOf } from '../services/user-language.ts'
 import { hideLoading, showLoading } from '../utils/loading-overlay.ts'
@@ -51,10 +52,10 @@ let followsProgress = false
 
 /** Null when the installer is on its way, else why it isn't. */
 async function updateAutomatically(): Promise<string | null> {
-  const stop = () => launcher.stopUpdateDownload()
+  const stop = () => apiService.stopUpdateDownload()
   showLoading(i18n.t('update.downloading'), stop)
   if (!followsProgress) {
-    launcher.onUpdateProgress(({ message, percent }) =>
+    apiService.onUpdateProgress(({ message, percent }) =>
       showLoading(message || `${percent}%`, percent < 100 ? stop : null),
     )
   }
@@ -76,7 +77,7 @@ async function continueWithOlderSettings(result: UpdateDownloadResult): Promise<
   await showRuntimeUpdateDecisionDialog(result)
   showLoading(i18n.t('update.decision.continuing'))
   const { installerPath = '', backupPath = '' } = result
-  const answer = await launcher.continueUpdateAfterRuntimeBackup({ installerPath, backupPath })
+  const answer = await apiService.continueUpdateAfterRuntimeBackup({ installerPath, backupPath })
   return answer.success ? null : reasonOf(answer) || reasonOf(result)
 }
 

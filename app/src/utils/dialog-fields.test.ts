@@ -2,13 +2,8 @@ import { expect, test, vi } from 'vitest'
 import { collectFormValues, type DialogControls, type DialogField } from './dialog-fields.ts'
 import { validateEmail } from './validators.ts'
 
-const corner = vi.hoisted(() => new Set<string>())
-vi.mock('./toast.ts', () => ({
-  openToast(text: string) {
-    corner.add(text)
-    return () => corner.delete(text)
-  },
-}))
+const { bridge } = await vi.hoisted(() => import('../services/fake-bridge.ts'))
+vi.mock('./toast.ts')
 
 /** Controls as far as they are used here. */
 function controls(values: Record<string, string | boolean>): DialogControls {
@@ -39,14 +34,14 @@ test('every wrong field says so until its value is sound, and the first has the 
   expect(wrong()).toEqual([true, true, true])
   expect(focused).toBe('name')
   // What is plainly missing needs no message
-  expect([...corner]).toEqual(['Missing mail'])
+  expect(bridge.journal).toEqual(['warning Missing mail'])
 
   const change = (name: string, value: string) =>
     Object.assign(form[name] as HTMLInputElement, { value }).dispatchEvent(new Event('input'))
   change('name', 'x')
   change('mail', 'n')
   // Something else is wrong now
-  expect([wrong(), [...corner]]).toEqual([[true, true, true], []])
+  expect([wrong(), bridge.journal.at(-1)]).toEqual([[true, true, true], 'taken back: Missing mail'])
   change('mail', 'n@a.gi')
   expect(wrong()).toEqual([true, false, true])
 })

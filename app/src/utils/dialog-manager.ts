@@ -1,4 +1,5 @@
 import type { Modal } from '../components/modal.ts'
+import { apiService } from '../services/api-service.ts'
 import type { DialogValues } from './dialog-fields.ts'
 import { createFormDialog, type DialogContext, type DialogOptions } from './form-dialog.ts'
 
@@ -51,13 +52,8 @@ function callAfterRender(options: DialogOptions, context: DialogContext): void {
 
 /** Typing goes to the dialog even when the window was behind others. */
 async function focusWindow(modal: Modal<DialogValues>): Promise<void> {
-  try {
-    await globalThis.launcher?.focusInputWindow()
-    modal.resume()
-  } catch {
-    // The dialog can still be clicked
-  }
+  await apiService.focusInputWindow()
+  modal.resume()
 }
 
 export const dialogManager = new DialogManager()
-Object.assign(globalThis, { DialogManager, dialogManager })

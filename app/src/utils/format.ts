@@ -10,5 +10,3 @@ export function formatSize(bytes: number | null | undefined): string {
   if (bytes < GB) return `${(bytes / MB).toFixed(1)} MB`
   return `${(bytes / GB).toFixed(1)} GB`
 }
-
-Object.assign(globalThis, { formatSize })

@@ -1,7 +1,7 @@
 import { LatestWins } from '../../../shared/async/latest-wins.ts'
 import { Poll } from '../../../shared/async/poll.ts'
-import { failure } from '../../../shared/results.ts'
 import type { ViewPlace, ViewState, WebViewNews } from '../../bridge/web-views.ts'
+import { apiService } from '../services/api-service.ts'
 import { placeOfSite, seeWebview } from './lazy-webview-place.ts'
 import { whileSeen } from './while-seen.ts'
 
@@ -63,6 +63,7 @@ export class LazyWebview extends HTMLElement {
     if (this.#picture.isConnected) return
     this.#picture.alt = ''
     this.append(this.#picture)
+    this.dataset.eachClick = ''
     this.addEventListener('click', event => this.#passOn(event))
     // whatever covers the site next, the user is on the way there
     document.documentElement.addEventListener('mouseenter', () => void this.#pictures.submit(null))
@@ -77,22 +78,22 @@ export class LazyWebview extends HTMLElement {
 
   loadURL(address: string): void {
     this.#wanted = address
-    if (this.#contentsId) void launcher.webViewLoad(this.#contentsId, address)
+    if (this.#contentsId) void apiService.webViewLoad(this.#contentsId, address)
     else void this.#open()
   }
 
   /** Also brings back a site that failed, crashed or was closed. */
   reload(): void {
-    if (this.#contentsId) void launcher.webViewGo(this.#contentsId, 'reload')
+    if (this.#contentsId) void apiService.webViewGo(this.#contentsId, 'reload')
     else void this.#open()
   }
 
   goBack(): void {
-    void launcher.webViewGo(this.#contentsId, 'back')
+    void apiService.webViewGo(this.#contentsId, 'back')
   }
 
   goForward(): void {
-    void launcher.webViewGo(this.#contentsId, 'forward')
+    void apiService.webViewGo(this.#contentsId, 'forward')
   }
 
   hear(news: WebViewNews): void {
@@ -110,9 +111,7 @@ export class LazyWebview extends HTMLElement {
     this.#change(nothingYet)
     const { partition, allowpopups } = this.#options
     const address = this.#wanted
-    const answer = await launcher
-      .webViewOpen({ partition, address, popups: allowpopups === true })
-      .catch((error: unknown) => ({ ...failure(error), id: 0, state: nothingYet }))
+    const answer = await apiService.webViewOpen({ partition, address, popups: allowpopups === true })
     this.#isOpening = false
     if (!answer.id || !answer.state) return this.#change({ ...nothingYet, isLoading: false, trouble: 'failed' })
     this.#contentsId = answer.id
@@ -148,24 +147,23 @@ export class LazyWebview extends HTMLElement {
   async #lay(place: ViewPlace | null): Promise<void> {
     if (!this.#contentsId || JSON.stringify(place) === JSON.stringify(this.#place)) return
     this.#place = place
-    await launcher.webViewPlace(this.#contentsId, place)
+    await apiService.webViewPlace(this.#contentsId, place)
     if (place) await this.#pictures.submit(null)
   }
 
   async #showPicture(): Promise<void> {
     if (!this.#place) return
-    const { picture } = await launcher.webViewPicture(this.#contentsId)
+    const { picture } = await apiService.webViewPicture(this.#contentsId)
     if (picture) this.#picture.src = picture
   }
 
   /** Only a picture can be clicked here: the site comes to the front and gets the click. */
   async #passOn({ offsetX, offsetY }: MouseEvent): Promise<void> {
-    await launcher.webViewClick(this.#contentsId, offsetX, offsetY)
+    await apiService.webViewClick(this.#contentsId, offsetX, offsetY)
     await this.#pictures.submit(null)
   }
 }
 
 const opened = new Map<number, LazyWebview>()
 customElements.define('lazy-webview', LazyWebview)
-launcher.onWebView(news => opened.get(news.id)?.hear(news))
-Object.assign(globalThis, { ensureLazyWebview })
+apiService.onWebView(news => opened.get(news.id)?.hear(news))

@@ -33,5 +33,3 @@ function content(): TemplateResult {
     ${stop ? html`<button class="btn btn-sm" type="button" @click=${stop}>${i18n.t('dialog.cancel')}</button>` : nothing}
   `
 }
-
-Object.assign(globalThis, { showLoading, hideLoading })

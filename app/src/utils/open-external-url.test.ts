@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 
 const { bridge } = await vi.hoisted(() => import('../services/fake-bridge.ts'))
 
-vi.mock('./toast.ts', () => ({ showError: (text: string) => bridge.journal.push(text) }))
+vi.mock('./toast.ts')
 
 import { useTexts } from '../i18n/use-texts.ts'
 import { openExternalUrl } from './open-external-url.ts'
@@ -13,6 +13,6 @@ test('an address that nothing opens is told, and is tried in no other way', asyn
   for (const reason of ['Unsupported external URL: file:', 'gone']) {
     bridge.journal = []
     expect(await openExternalUrl('file:///etc/passwd')).toBe(false)
-    expect(bridge.journal).toEqual(['openExternal', expect.stringContaining(reason)])
+    expect(bridge.journal).toEqual(['openExternal', expect.stringMatching(`^error .*${reason}`)])
   }
 })

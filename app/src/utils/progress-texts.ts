@@ -72,5 +72,3 @@ const wholeTexts: ReadonlyMap<string, string> = new Map([
   ['重置完成！', 'progress.resetComplete'],
   ['重置中...', 'progress.resettingModel'],
 ])
-
-Object.assign(globalThis, { translateProgressMessage })

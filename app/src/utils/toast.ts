@@ -120,12 +120,3 @@ export function resolveToastDuration(type?: string, requestedDuration?: unknown)
   const requested = Number(requestedDuration)
   return Number.isFinite(requested) ? Math.max(requested, minimum) : minimum
 }
-
-Object.assign(globalThis, {
-  TOAST_MIN_DURATION_MS,
-  resolveToastDuration,
-  showToast,
-  showSuccess,
-  showWarning,
-  showError,
-})

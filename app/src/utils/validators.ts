@@ -28,5 +28,3 @@ export function validateOrderId(orderId: string): string | null {
 export function validateStreamerId(streamerId: string): string | null {
   return streamerId ? null : '主播ID不能为空'
 }
-
-Object.assign(globalThis, { validateEmail, validateOrderId, validateStreamerId })

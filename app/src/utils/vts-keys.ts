@@ -36,5 +36,3 @@ export const vtsShortcutKeys = Object.freeze({
     return String(value ?? '').trim()
   },
 })
-
-Object.assign(globalThis, { vtsShortcutKeys })

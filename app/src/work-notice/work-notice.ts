@@ -1,5 +1,5 @@
-import { failure } from '../../../shared/results.ts'
 import type { ExclusiveCommand } from '../../bridge/events.ts'
+import { apiService } from '../services/api-service.ts'
 import { i18n } from '../services/i18n.ts'
 import { showError, showTask } from '../utils/toast.ts'
 
@@ -10,7 +10,7 @@ let waiting: ReturnType<typeof setTimeout> | undefined
 let takeBack: (() => void) | undefined
 
 /** One piece of work has VTube Studio to itself, and everything else waits. If it hangs, the user can end it. */
-launcher.onExclusiveCommand(command => {
+apiService.onExclusiveCommand(command => {
   clearTimeout(waiting)
   takeBack?.()
   takeBack = undefined
@@ -19,7 +19,7 @@ launcher.onExclusiveCommand(command => {
 
 function offerEnd({ id }: ExclusiveCommand): void {
   const end = async () => {
-    const answer = await launcher.endExclusiveCommand(id).catch(failure)
+    const answer = await apiService.endExclusiveCommand(id)
     if (!answer.success) showError(answer.error || i18n.t('work.cannotEnd'))
   }
   takeBack = showTask(() => i18n.t('work.takesLong'), { text: () => i18n.t('work.end'), run: end })

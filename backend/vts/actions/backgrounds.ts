@@ -1,4 +1,5 @@
-import type { ActionContext, Failure, PanelAnswer } from '../action.ts'
+import type { Answer } from '../../../shared/results.ts'
+import type { ActionContext, Failure } from '../action.ts'
 import { isBuiltinAsset, type Picture, pictureOf } from '../asset-pictures.ts'
 import { type AssetSource, assetSource } from '../asset-source.ts'
 import { type BackgroundFile, readBackgrounds } from '../background-files.ts'
@@ -35,7 +36,7 @@ export interface BackgroundEntry extends Picture, AssetSource {
 }
 
 /** Without a model on stage the backgrounds are listed all the same; none of them can be switched to then. */
-async function listBackgrounds(context: ActionContext): Promise<PanelAnswer<BackgroundList>> {
+async function listBackgrounds(context: ActionContext): Promise<Answer<BackgroundList>> {
   const installation = await context.installation()
   const [files, compared] = await Promise.all([
     readBackgrounds(installation.backgrounds),

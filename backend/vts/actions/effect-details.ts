@@ -1,5 +1,6 @@
 import { textOf } from '../../../shared/records.ts'
-import type { ActionContext, PanelAnswer } from '../action.ts'
+import type { Answer } from '../../../shared/results.ts'
+import type { ActionContext } from '../action.ts'
 import { type EffectValues, readPreset, valuesOf } from '../effect-presets.ts'
 import { failed, refusalText } from '../errors.ts'
 import type { Effect, EffectConfig } from '../requests.ts'
@@ -34,7 +35,7 @@ export type PostProcessingConfigEntry = {
   | { readonly type: 'string'; readonly stringValue: string }
 )
 
-export async function effectsDetail(context: ActionContext): Promise<PanelAnswer<EffectList>> {
+export async function effectsDetail(context: ActionContext): Promise<Answer<EffectList>> {
   const { restrictedEffectsAllowed, postProcessingEffects, ...stage } = await listEffects(context.session)
   const preset = textOf(context.payload.presetName)
   const stored = preset === '' ? null : await storedValues(context, preset, postProcessingEffects)

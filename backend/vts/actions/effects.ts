@@ -1,6 +1,7 @@
 import { clamp } from '../../../shared/numbers.ts'
 import { isRecord, textOf } from '../../../shared/records.ts'
-import type { Action, ActionContext, PanelAnswer } from '../action.ts'
+import type { Answer } from '../../../shared/results.ts'
+import type { Action, ActionContext } from '../action.ts'
 import { presetFile, presetNames, writePreset } from '../effect-presets.ts'
 import { failed, refusalText, VtsRefusal } from '../errors.ts'
 import type { AnswerOf, DataOf } from '../requests.ts'
@@ -125,7 +126,7 @@ const restrictedRefused = 1206
 /** For when all values go back to their defaults: the list may not be empty. */
 const nothingOn = { configID: 'ColorGrading_Strength', configValue: '0' }
 
-async function savePreset(context: ActionContext): Promise<PanelAnswer> {
+async function savePreset(context: ActionContext): Promise<Answer> {
   const { effects } = await context.installation()
   const name = textOf(context.payload.pp_preset_name).trim()
   if (!presetFile(effects, name)) {

@@ -1,7 +1,8 @@
 import { versionOf } from '../../../platform/files.ts'
 import { delay } from '../../../shared/async/time-limit.ts'
 import { isRecord, textOf, type UnknownRecord } from '../../../shared/records.ts'
-import type { Action, ActionContext, PanelAnswer } from '../action.ts'
+import type { Answer } from '../../../shared/results.ts'
+import type { Action, ActionContext } from '../action.ts'
 import {
   activeExpressions,
   type CurrentModel,
@@ -76,18 +77,9 @@ const getHotkeys: Action<HotkeyList> = async ({ session, installation }) => {
 const triggerHotkey: Action = async ({ session, payload }) => {
   const hotkeyID = textOf(payload.hotkey_id)
   if (hotkeyID === '') return failed(refusalText(202))
-  try {
-    await fireHotkey(session, hotkeyID)
-    return { success: true }
-  } catch (error) {
-    const failure = failureOf(error)
-    if (!failure || brokenHotkey.has(Number(failure.errorID))) throw error
-    // Without this reason the panel restarts VTube Studio, on air, for a background that it seems not to know.
-    return { ...failure, reason: 'connection' }
-  }
+  await fireHotkey(session, hotkeyID)
+  return { success: true }
 }
-/** Unknown, without its file, or not to be run for another reason of its own. */
-const brokenHotkey = new Set([202, 204, 206])
 
 /** Sent a second time only when VTube Studio says that it has not carried out the first. */
 export async function fireHotkey(session: Session, hotkeyID: string): Promise<void> {
@@ -136,7 +128,7 @@ const updateMultipleHotkeyTriggers: Action = context => {
 }
 
 /** Valid once the model has been loaded again. */
-async function bindKeys(context: ActionContext, wanted: UnknownRecord): Promise<PanelAnswer> {
+async function bindKeys(context: ActionContext, wanted: UnknownRecord): Promise<Answer> {
   const updates = new Map(Object.entries(wanted).map(([id, keys]) => [id, keysOf(keys)]))
   if (updates.size === 0) return failed(refusalText(202))
   const { file, chosen } = await keysOnStage(context)

@@ -1,7 +1,8 @@
 import { delay } from '../../../shared/async/time-limit.ts'
 import { clamp } from '../../../shared/numbers.ts'
 import { textOf, type UnknownRecord } from '../../../shared/records.ts'
-import type { Action, PanelAnswer } from '../action.ts'
+import type { Answer } from '../../../shared/results.ts'
+import type { Action } from '../action.ts'
 import { failed, refusalText } from '../errors.ts'
 import { listItems } from '../items-on-stage.ts'
 import type { Session } from '../session.ts'
@@ -65,7 +66,7 @@ export function itemOrder(order: number): number {
   return clamp(Math.round(order), -30, 30) || 1
 }
 
-async function move(session: Session, wanted: Move): Promise<PanelAnswer<MovedItem>> {
+async function move(session: Session, wanted: Move): Promise<Answer<MovedItem>> {
   const refused = await send(session, wanted)
   if (refused === null) return { success: true, instanceID: wanted.instanceID }
   const other = await otherWay(session, wanted, refused)

@@ -1,7 +1,7 @@
 import path from 'node:path'
 import { ExclusiveGate } from '../../../shared/async/exclusive-gate.ts'
-import { errorText } from '../../../shared/results.ts'
-import type { Action, ActionContext, PanelAnswer } from '../action.ts'
+import { type Answer, errorText } from '../../../shared/results.ts'
+import type { Action, ActionContext } from '../action.ts'
 import { currentModel } from '../current-model.ts'
 import { failed, type Text } from '../errors.ts'
 import { sceneSlot } from '../hotkey-marks.ts'
@@ -47,7 +47,7 @@ export async function listItemScenes(
 }
 
 /** Nothing is touched before everything that can be checked has been. */
-async function prepareItemScene(context: ActionContext): Promise<PanelAnswer<PreparedItemScene>> {
+async function prepareItemScene(context: ActionContext): Promise<Answer<PreparedItemScene>> {
   const { session, payload, log } = context
   const installation = await context.installation()
   const model = await currentModel(session)

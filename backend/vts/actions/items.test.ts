@@ -1,8 +1,8 @@
 import { cpSync, existsSync, symlinkSync } from 'node:fs'
 import path from 'node:path'
 import { beforeEach, describe, expect, test, vi } from 'vitest'
+import type { AnyAnswer } from '../../../shared/results.ts'
 import { type SimulatedVts, startSimulatedVts } from '../../../simulators/vts/index.ts'
-import type { ActionResult } from '../action.ts'
 import { bridge, replaceBridge, useBridge } from '../fixtures/shared-bridge.ts'
 
 let vts: SimulatedVts
@@ -25,7 +25,7 @@ beforeEach(async () => {
 const load = (item_file_name: string, more = {}) =>
   bridge.call('load_item', { item_file_name, item_fade_time: 0, item_unique_instance: 'true', ...more })
 const onStage = async () => (await vts.state()).items
-const idOf = (result: ActionResult) => String(result.instanceID)
+const idOf = (result: AnyAnswer) => String(result.instanceID)
 
 interface Item {
   readonly fileName: string

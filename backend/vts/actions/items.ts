@@ -1,11 +1,12 @@
 import { lstat, readdir } from 'node:fs/promises'
 import { insideFolder, removePatiently } from '../../../platform/files.ts'
 import { delay } from '../../../shared/async/time-limit.ts'
+import { isVideo } from '../../../shared/media-files.ts'
 import { clamp } from '../../../shared/numbers.ts'
 import { textOf } from '../../../shared/records.ts'
-import { errorText } from '../../../shared/results.ts'
-import type { ActionContext, PanelAnswer } from '../action.ts'
-import { isBuiltinAsset, isVideo } from '../asset-pictures.ts'
+import { type Answer, errorText } from '../../../shared/results.ts'
+import type { ActionContext } from '../action.ts'
+import { isBuiltinAsset } from '../asset-pictures.ts'
 import { type AssetSource, assetSource } from '../asset-source.ts'
 import { ActionFailure, ConnectionLost, failed, refusalText, type Text, VtsRefusal } from '../errors.ts'
 import { type ItemAsset, type ItemClass, itemAsset, itemKind } from '../item-assets.ts'
@@ -83,7 +84,7 @@ export interface ItemState {
 type Instance = AnswerOf<'ItemListRequest'>['itemInstancesInScene'][number]
 
 /** Both kinds of read list every item and every scene; the light one takes the files as VTube Studio last named them. */
-async function getItems(context: ActionContext): Promise<PanelAnswer<ItemListResult>> {
+async function getItems(context: ActionContext): Promise<Answer<ItemListResult>> {
   const { session, payload } = context
   const lookAgain = payload.include_available_files === 'true'
   if (lookAgain) session.forget(itemFiles)
@@ -143,7 +144,7 @@ function joinItems(files: readonly ItemFile[], instances: readonly Instance[], o
   })
 }
 
-async function loadItem({ session, payload, remaining, log }: ActionContext): Promise<PanelAnswer<LoadedItem>> {
+async function loadItem({ session, payload, remaining, log }: ActionContext): Promise<Answer<LoadedItem>> {
   const fileName = textOf(payload.item_file_name)
   if (fileName === '') throw new ActionFailure(refusalText(750))
   if (isVideo(fileName)) throw new ActionFailure(videosAreWebItems)
@@ -230,7 +231,7 @@ function fullScene(limit: number): ActionFailure {
   })
 }
 
-async function unloadItem({ session, payload, remaining }: ActionContext): Promise<PanelAnswer<UnloadedItem>> {
+async function unloadItem({ session, payload, remaining }: ActionContext): Promise<Answer<UnloadedItem>> {
   const instanceID = textOf(payload.item_instance_id)
   const fileName = textOf(payload.item_file_name)
   if (instanceID === '' && fileName === '')
@@ -258,12 +259,12 @@ async function unloadItem({ session, payload, remaining }: ActionContext): Promi
 
 const longestFade = 2000
 
-async function unloadAllItems({ session, remaining }: ActionContext): Promise<PanelAnswer<UnloadedItems>> {
+async function unloadAllItems({ session, remaining }: ActionContext): Promise<Answer<UnloadedItems>> {
   const instanceIDs = await unloadItems(session, { unloadAllInScene: true }, remaining() - 500)
   return { success: true, unloadedCount: instanceIDs.length, instanceIDs }
 }
 
-async function updateItemState({ session, payload }: ActionContext): Promise<PanelAnswer<ItemState>> {
+async function updateItemState({ session, payload }: ActionContext): Promise<Answer<ItemState>> {
   const instanceID = textOf(payload.item_instance_id)
   const item = (await listInstances(session)).itemInstancesInScene.find(instance => instance.instanceID === instanceID)
   if (!item)
@@ -286,7 +287,7 @@ async function updateItemState({ session, payload }: ActionContext): Promise<Pan
   )
 }
 
-async function deleteItemAsset(context: ActionContext): Promise<PanelAnswer> {
+async function deleteItemAsset(context: ActionContext): Promise<Answer> {
   const { session, payload, remaining } = context
   const fileName = textOf(payload.item_file_name)
   const file = insideFolder((await context.installation()).items, fileName)

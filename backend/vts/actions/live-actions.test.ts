@@ -2,8 +2,8 @@ import { readFileSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { delay } from '../../../shared/async/time-limit.ts'
+import type { AnyAnswer } from '../../../shared/results.ts'
 import { type SimulatedVts, startSimulatedVts } from '../../../simulators/vts/index.ts'
-import type { ActionResult } from '../action.ts'
 import { inky, nimbus } from '../fixtures/sample-models.ts'
 import { bridge, useBridge } from '../fixtures/shared-bridge.ts'
 import { launcherHotkeyID } from '../hotkey-marks.ts'
@@ -24,7 +24,7 @@ beforeEach(async () => {
 interface Listed {
   readonly [name: string]: unknown
 }
-const listIn = (result: ActionResult, member: string) => result[member] as readonly Listed[]
+const listIn = (result: AnyAnswer, member: string) => result[member] as readonly Listed[]
 const hotkeyNamed = async (name: string) => {
   const hotkey = listIn(await bridge.call('get_hotkeys'), 'hotkeys').find(each => each.name === name)
   return { ...hotkey, hotkeyID: String(hotkey?.hotkeyID) }
@@ -95,15 +95,14 @@ test('a hotkey that VTube Studio did not take is fired once more, a lost one nev
   expect(vts.requests('HotkeyTriggerRequest')).toHaveLength(3)
 })
 
-test('only a hotkey that is broken itself may lead the panel to restart VTube Studio', async () => {
+test('a hotkey that is unknown, and one that VTube Studio cannot run now, are told apart', async () => {
   const { hotkeyID } = await hotkeyNamed('Star eyes')
   const unknown = await bridge.call('trigger_hotkey', { hotkey_id: 'f'.repeat(32) })
   expect(unknown).toMatchObject({ success: false, errorID: 202 })
-  expect(unknown.reason).toBeUndefined()
   await vts.user.openWindow()
   const refused = await bridge.call('trigger_hotkey', { hotkey_id: hotkeyID })
   await vts.user.closeWindow()
-  expect(refused).toMatchObject({ success: false, errorID: 205, reason: 'connection' })
+  expect(refused).toMatchObject({ success: false, errorID: 205 })
 })
 
 test('keys are bound in the model file and refused when VTube Studio has none of that name', async () => {

@@ -6,7 +6,7 @@ import { projectedFolders } from '../../runtime/record.ts'
 import type { Action, ActionContext } from '../action.ts'
 import { pictureOf } from '../asset-pictures.ts'
 import { currentModel, modelRecord, type StageModel } from '../current-model.ts'
-import { ConnectionLost, failed, refusalText, type Text, texts, VtsRefusal } from '../errors.ts'
+import { ConnectionLost, type FailureText, failed, refusalText, texts, VtsRefusal } from '../errors.ts'
 import type { ModelChange } from '../hotkey-plan.ts'
 import { listModelFiles, locationOf } from '../model-file.ts'
 import { type LoadOutcome, loadModel, reloadModelWithChanges } from '../model-file-reload.ts'
@@ -143,7 +143,7 @@ export async function reloadInTime(context: ActionContext, change?: ModelChange)
   }
 }
 
-export const loadFailures: Readonly<Record<Exclude<LoadOutcome, 'loaded'>, Text>> = {
+export const loadFailures: Readonly<Record<Exclude<LoadOutcome, 'loaded'>, FailureText>> = {
   loading: { zh: '模型仍在加载', en: 'The model is still being loaded', ja: 'モデルはまだ読み込み中です' },
   gone: texts.connectionLost,
   refused: refusalText(154),

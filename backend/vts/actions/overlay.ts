@@ -1,6 +1,7 @@
 import { isRecord, textOf } from '../../../shared/records.ts'
-import type { Action, ActionContext, PanelAnswer } from '../action.ts'
-import { failed, failureOf } from '../errors.ts'
+import type { Answer } from '../../../shared/results.ts'
+import type { Action, ActionContext } from '../action.ts'
+import { failed, refusalText, VtsRefusal } from '../errors.ts'
 import { launcherHotkeyID } from '../hotkey-marks.ts'
 import { compareSides, type ModelSides, reloadRequestOf, wantedChange } from '../model-file-status.ts'
 import { readOverlayPresets } from '../overlay-presets.ts'
@@ -65,14 +66,14 @@ const trigger: Action = async context => {
 }
 
 /** Callers wait for the state to change whatever we say, unless VTube Studio has clearly refused. */
-async function fire({ session }: ActionContext, presetId: string): Promise<PanelAnswer> {
+async function fire({ session }: ActionContext, presetId: string): Promise<Answer> {
   try {
     await fireHotkey(session, launcherHotkeyID('overlay', presetId))
     return { success: true }
   } catch (error) {
-    const failure = failureOf(error)
-    if (!failure || !refused.has(Number(failure.errorID))) throw error
-    return { ...failure, reason: 'invalid_hotkey' }
+    if (!(error instanceof VtsRefusal && refused.has(error.errorID))) throw error
+    const { errorID } = error
+    return failed(refusalText(errorID), { errorID, reason: 'invalid_hotkey' })
   }
 }
 /** No model, no such hotkey, a broken one, or a window open in VTube Studio. */
@@ -95,7 +96,7 @@ function overlayDomain(sides: ModelSides) {
   return compareSides(reloadRequestOf({}), sides).domains.colorOverlay
 }
 
-async function reload(context: ActionContext, sides: ModelSides): Promise<PanelAnswer> {
+async function reload(context: ActionContext, sides: ModelSides): Promise<Answer> {
   const outcome = await reloadInTime(context, wantedChange(reloadRequestOf({}), sides))
   return outcome === 'loaded' ? { success: true } : failed(loadFailures[outcome])
 }

@@ -3,7 +3,8 @@ import { LatestWins } from '../../../shared/async/latest-wins.ts'
 import { delay } from '../../../shared/async/time-limit.ts'
 import { clamp } from '../../../shared/numbers.ts'
 import type { UnknownRecord } from '../../../shared/records.ts'
-import type { Action, PanelAnswer } from '../action.ts'
+import type { Answer } from '../../../shared/results.ts'
+import type { Action } from '../action.ts'
 import { currentModel } from '../current-model.ts'
 import type { Session } from '../session.ts'
 import { pause } from './item-moves.ts'
@@ -32,7 +33,7 @@ interface PositionActions {
 export function positionActions(lasting: Session): PositionActions {
   const moves = new Generation()
   let rest = Promise.resolve()
-  const newest = new LatestWins<UnknownRecord, PanelAnswer<MovedModel>>({
+  const newest = new LatestWins<UnknownRecord, Answer<MovedModel>>({
     run: async payload => {
       await rest
       const run = moves.begin()

@@ -1,7 +1,7 @@
 import { LatestWins } from '../../../shared/async/latest-wins.ts'
 import { isRecord, textOf } from '../../../shared/records.ts'
-import { errorText } from '../../../shared/results.ts'
-import type { Action, ActionContext, PanelAnswer } from '../action.ts'
+import { type Answer, errorText } from '../../../shared/results.ts'
+import type { Action, ActionContext } from '../action.ts'
 import { currentModel } from '../current-model.ts'
 import { failed, failureOf, texts, VtsRefusal } from '../errors.ts'
 import type { Installation } from '../installation.ts'
@@ -29,10 +29,13 @@ export interface StyleStatus {
   readonly lastError: string
   readonly lastError_en?: string | undefined
   readonly lastError_ja?: string | undefined
+  readonly lastReason?: string | undefined
 }
 
 export interface AppliedStyles {
   readonly status: StyleStatus
+  /** Of a failure: its `error`. */
+  readonly applyError?: string
 }
 
 export interface ArtMeshGroupCatalog {
@@ -172,14 +175,14 @@ export class ModelStyles {
   }
 
   #statusAfter(error: unknown): StyleStatus {
-    const { error: lastError = errorText(error), error_en, error_ja } = failureOf(error) ?? {}
-    const reason = { lastError, lastError_en: error_en, lastError_ja: error_ja }
+    const { error: lastError = errorText(error), error_en, error_ja, reason: lastReason } = failureOf(error) ?? {}
+    const reason = { lastError, lastError_en: error_en, lastError_ja: error_ja, lastReason }
     if (error instanceof VtsRefusal && error.errorID === 7) return { state: 'unsupported', ...reason }
     if (error instanceof VtsRefusal && error.errorID === 250) return { state: 'waiting_model', lastError: '' }
     return { state: this.#options.session.state === 'connected' ? 'degraded' : 'disconnected', ...reason }
   }
 
-  async #catalog({ session }: ActionContext): Promise<PanelAnswer<ArtMeshGroupCatalog>> {
+  async #catalog({ session }: ActionContext): Promise<Answer<ArtMeshGroupCatalog>> {
     let model = await session.recall(this.#model)
     if (!model && (await currentModel(session))) model = await session.recall(this.#model)
     if (!model) return failed(texts.noModel)
@@ -195,10 +198,10 @@ interface StyleActions {
 }
 
 /** Colours that wait for VTube Studio or a model are on their way, not lost. */
-function answerFor(status: StyleStatus): PanelAnswer<AppliedStyles> {
+function answerFor(status: StyleStatus): Answer<AppliedStyles> {
   if (status.state !== 'degraded') return { success: true, status }
-  const { lastError: error, lastError_en: error_en, lastError_ja: error_ja } = status
-  return { success: false, status, error, error_en, error_ja, applyError: error }
+  const { lastError: error, lastError_en: error_en, lastError_ja: error_ja, lastReason: reason } = status
+  return { success: false, status, error, error_en, error_ja, reason, applyError: error }
 }
 
 export function catalogOf({

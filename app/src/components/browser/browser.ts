@@ -13,14 +13,16 @@ export interface BrowserButton {
   readonly title: string
   readonly id?: string
   readonly isDisabled?: boolean
+  /** Of clicks in quick succession, each counts. */
+  readonly takesEachClick?: boolean
   readonly onClick: () => unknown
 }
 
 export function browserButton(button: BrowserButton): TemplateResult {
-  const { title, id = nothing, isDisabled = false, onClick } = button
+  const { title, id = nothing, isDisabled = false, takesEachClick = false, onClick } = button
   return html`
     <button class="btn btn-ghost btn-icon" type="button" id=${id} title=${title} aria-label=${title}
-      ?disabled=${isDisabled} @click=${onClick}>${icon(button.icon, button.emoji)}</button>
+      ?disabled=${isDisabled} ?data-each-click=${takesEachClick} @click=${onClick}>${icon(button.icon, button.emoji)}</button>
   `
 }
 
@@ -34,6 +36,7 @@ export function stepButtons(webview: LazyWebview | null, ids?: string): Template
       emoji: '←',
       title: i18n.t('browser.back'),
       isDisabled: !canGoBack,
+      takesEachClick: true,
       onClick: () => webview?.goBack(),
     })}
     ${browserButton({
@@ -42,6 +45,7 @@ export function stepButtons(webview: LazyWebview | null, ids?: string): Template
       emoji: '→',
       title: i18n.t('browser.forward'),
       isDisabled: !canGoForward,
+      takesEachClick: true,
       onClick: () => webview?.goForward(),
     })}
   `

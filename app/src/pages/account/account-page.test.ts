@@ -10,12 +10,7 @@ vi.mock('../../config/features.ts', async original => {
   const { features, ...others } = await original<typeof import('../../config/features.ts')>()
   return { ...others, features: { ...features, isEnabled: () => true, isCN: () => true } }
 })
-vi.mock('../../utils/toast.ts', () => ({
-  showSuccess: (text: string) => bridge.journal.push(`success ${text}`),
-  showWarning: (text: string) => bridge.journal.push(`warning ${text}`),
-  showError: (text: string) => bridge.journal.push(`error ${text}`),
-  closeToasts: (text: string) => bridge.journal.push(`close ${text}`),
-}))
+vi.mock('../../utils/toast.ts')
 
 const mail = 'xiaoman@stream.example'
 const profile = { user: { username: '星野小满', mail } }
@@ -58,7 +53,7 @@ test('an account is made: the passwords are compared until the last click', asyn
   expect(await take('verifyRegisterCode', { confirm: 'moonlights' })).toContain('error 离线')
   expect(page).toMatchObject({ profile: null, message: { text: '离线', look: 'is-error' } })
   expect(await take('verifyRegisterCode')).toEqual(
-    expect.arrayContaining(['close 离线', 'success 注册成功，已自动登录']),
+    expect.arrayContaining(['taken back: 离线', 'success 注册成功，已自动登录']),
   )
   expect(bridge.calls.at(-1)).toEqual(['accountRegisterComplete', { verified_token: 'OK', password: 'moonlights' }])
   expect(page.profile).toEqual(profile)
@@ -161,7 +156,7 @@ test('a failure is not shown beside a later success', async () => {
   bridge.reset({ accountMe: [refused('连接超时'), signedIn], accountLogout: refused('服务器繁忙') })
   await page.refresh()
   await page.refresh()
-  expect(bridge.journal.slice(-3)).toEqual(['close 连接超时', 'accountMe', 'success 账号状态已刷新'])
+  expect(bridge.journal.slice(-3)).toEqual(['taken back: 连接超时', 'accountMe', 'success 账号状态已刷新'])
   await page.logout()
   await page.refresh()
   expect(page.message).toBeNull()

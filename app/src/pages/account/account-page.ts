@@ -95,14 +95,14 @@ export class AccountPage {
     if (answer.success) this.setProfile(answer.profile ?? null)
     this.renderModal()
     if (silent) return
-    if (answer.success) showSuccess('账号状态已刷新')
-    else this.showInlineError(reasonOf(answer) || '账号状态刷新失败')
+    if (answer.success) showSuccess(i18n.t('account.refreshed'))
+    else this.showInlineError(reasonOf(answer) || i18n.t('account.notRefreshed'))
   }
 
   async logout(): Promise<void> {
     this.clearAuthMessages()
     const answer = await apiService.accountLogout()
-    if (!answer.success) return this.showInlineError(reasonOf(answer) || '退出登录失败')
+    if (!answer.success) return this.showInlineError(reasonOf(answer) || i18n.t('account.notSignedOut'))
     this.setProfile(null, { reason: 'logout' })
     this.renderModal()
   }

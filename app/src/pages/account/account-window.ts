@@ -72,8 +72,7 @@ function waysIn({ signIn, message, loginReason }: AccountWindow, form: AuthForm)
       <p class="dialog-message">${i18n.t(form.hint)}</p>
       <div class="field-stack">${form.fields.map(field => html`<div>${fieldOf(signIn, field)}</div>`)}</div>
       <button class="btn btn-primary btn-lg" id=${form.action.id} type="submit"
-        aria-busy=${signIn.isWaiting(form.action.step)}
-        @click=${(event: MouseEvent) => isSecondClick(event) && event.preventDefault()}>${i18n.t(form.action.text)}</button>
+        aria-busy=${signIn.isWaiting(form.action.step)}>${i18n.t(form.action.text)}</button>
       <div class="account-ways">
         ${form.ways.map(
           ({ id, text, mode }) => html`
@@ -137,13 +136,8 @@ function passwordField(signIn: SignIn, { id, member }: AuthField & { kind: 'pass
 function resendButton(signIn: SignIn, { id, text, step }: AuthButton): TemplateResult {
   return html`
     <button class="btn btn-ghost btn-sm" id=${id} type="button" aria-busy=${signIn.isWaiting(step)}
-      @click=${(event: MouseEvent) => isSecondClick(event) || signIn.run(step)}>${i18n.t(text)}</button>
+      @click=${() => signIn.run(step)}>${i18n.t(text)}</button>
   `
-}
-
-/** A double click would send two codes, and only the later one is of use. */
-function isSecondClick({ detail }: MouseEvent): boolean {
-  return detail > 1
 }
 
 function typing(signIn: SignIn, member: keyof SignIn['registerDraft']) {

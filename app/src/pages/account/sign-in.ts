@@ -1,6 +1,7 @@
 import type { AccountProfile } from '../../../../shared/account.ts'
-import type { Answer, Refused } from '../../../../shared/answers.ts'
+import type { Answer, Refused } from '../../../../shared/results.ts'
 import { apiService } from '../../services/api-service.ts'
+import { i18n } from '../../services/i18n.ts'
 import { reasonOf } from '../../services/user-language.ts'
 import { showSuccess } from '../../utils/toast.ts'
 import type { AuthDraft, AuthMode, AuthStep } from './auth-forms.ts'
@@ -84,32 +85,34 @@ export class SignIn {
   async login(): Promise<void> {
     if (!this.#hasMail()) return
     const answer = await apiService.accountLogin({ mail: this.#mail, password: this.registerDraft.password })
-    if (this.#accepts(answer, '登录失败')) this.#completeAuth(answer.profile, '登录成功')
+    if (this.#accepts(answer, i18n.t('account.loginFailed')))
+      this.#completeAuth(answer.profile, i18n.t('account.loginDone'))
   }
 
   async sendLoginCode(): Promise<void> {
     if (!this.#hasMail()) return
     const answer = await apiService.accountEmailLoginInit({ mail: this.#mail })
-    if (!this.#accepts(answer, '验证码发送失败')) return
+    if (!this.#accepts(answer, i18n.t('account.codeNotSent'))) return
     this.#tokens = { ...this.#tokens, verifyToken: answer.verify_token }
     this.#show('code-login-code')
-    showSuccess('登录验证码已发送')
+    showSuccess(i18n.t('account.loginCodeSent'))
   }
 
   async verifyLoginCode(): Promise<void> {
     const { verifyToken } = this.#tokens
     if (!this.#hasCode(verifyToken)) return
     const answer = await apiService.accountEmailLoginVerify({ verify_token: verifyToken, code: this.#code })
-    if (this.#accepts(answer, '验证码错误')) this.#completeAuth(answer.profile, '登录成功')
+    if (this.#accepts(answer, i18n.t('account.wrongCode')))
+      this.#completeAuth(answer.profile, i18n.t('account.loginDone'))
   }
 
   async sendRegisterCode(): Promise<void> {
     if (!this.#hasMail() || !this.#hasNewPassword()) return
     const answer = await apiService.accountFastLoginInit({ mail: this.#mail })
-    if (!this.#accepts(answer, '验证码发送失败')) return
+    if (!this.#accepts(answer, i18n.t('account.codeNotSent'))) return
     this.#tokens = { ...this.#tokens, verifyToken: answer.verify_token }
     this.#show('register-code')
-    showSuccess('注册验证码已发送')
+    showSuccess(i18n.t('account.registerCodeSent'))
   }
 
   /** The passwords can still be edited here, so they are compared once more. */
@@ -118,29 +121,30 @@ export class SignIn {
     if (!this.#hasNewPassword() || !this.#hasCode(verifyToken)) return
     const { password } = this.registerDraft
     const confirmed = await apiService.accountFastLoginVerify({ verify_token: verifyToken, code: this.#code })
-    if (!this.#accepts(confirmed, '验证码错误')) return
-    if (confirmed.token !== undefined) return this.#completeAuth(confirmed.profile, '邮箱已验证，已直接登录')
+    if (!this.#accepts(confirmed, i18n.t('account.wrongCode'))) return
+    if (confirmed.token !== undefined) return this.#completeAuth(confirmed.profile, i18n.t('account.knownMail'))
     if (!confirmed.verified_token) {
-      return this.#owner.showInlineError('注册流程缺少有效的验证凭证，请重新发送验证码')
+      return this.#owner.showInlineError(i18n.t('account.noProof'))
     }
     const made = await apiService.accountRegisterComplete({ verified_token: confirmed.verified_token, password })
-    if (this.#accepts(made, '注册失败')) this.#completeAuth(made.profile, '注册成功，已自动登录')
+    if (this.#accepts(made, i18n.t('account.registerFailed')))
+      this.#completeAuth(made.profile, i18n.t('account.registered'))
   }
 
   async sendPasswordResetCode(): Promise<void> {
     if (!this.#hasMail()) return
     const answer = await apiService.accountPasswordResetInit({ mail: this.#mail })
-    if (!this.#accepts(answer, '发送失败')) return
+    if (!this.#accepts(answer, i18n.t('account.notSent'))) return
     this.#tokens = { ...this.#tokens, resetVerifyToken: answer.verify_token }
     this.#show('reset-code')
-    showSuccess('重置验证码已发送')
+    showSuccess(i18n.t('account.resetCodeSent'))
   }
 
   async verifyPasswordReset(): Promise<void> {
     const { resetVerifyToken } = this.#tokens
     if (!this.#hasCode(resetVerifyToken)) return
     const answer = await apiService.accountPasswordResetVerify({ verify_token: resetVerifyToken, code: this.#code })
-    if (!this.#accepts(answer, '验证码错误')) return
+    if (!this.#accepts(answer, i18n.t('account.wrongCode'))) return
     this.#tokens = { ...this.#tokens, resetToken: answer.reset_token }
     this.#show('reset-password')
   }
@@ -151,8 +155,8 @@ export class SignIn {
       reset_token: this.#tokens.resetToken,
       password: newPassword,
     })
-    if (!this.#accepts(answer, '重置失败')) return
-    showSuccess('密码已重置，请重新登录')
+    if (!this.#accepts(answer, i18n.t('account.resetFailed'))) return
+    showSuccess(i18n.t('account.passwordReplaced'))
     // The old password is of no use any more
     this.registerDraft = { ...emptyDraft, mail }
     this.switchAuthMode('login')
@@ -167,18 +171,18 @@ export class SignIn {
   }
 
   #hasMail(): boolean {
-    return validateMail(this.#mail) || this.#refuse('mail', '邮箱格式不正确')
+    return validateMail(this.#mail) || this.#refuse('mail', i18n.t('account.wrongMail'))
   }
 
   #hasNewPassword(): boolean {
     const { password, confirm } = this.registerDraft
-    if (password.length < 6) return this.#refuse('password', '密码至少需要 6 位')
-    return password === confirm || this.#refuse('confirm', '两次输入的密码不一致')
+    if (password.length < 6) return this.#refuse('password', i18n.t('account.shortPassword'))
+    return password === confirm || this.#refuse('confirm', i18n.t('account.passwordsDiffer'))
   }
 
   #hasCode(token: string): boolean {
-    if (!token) return this.#refuse('code', '请先发送邮箱验证码')
-    return this.#code !== '' || this.#refuse('code', '请输入邮箱验证码')
+    if (!token) return this.#refuse('code', i18n.t('account.noCodeSent'))
+    return this.#code !== '' || this.#refuse('code', i18n.t('account.codeMissing'))
   }
 
   #refuse(member: keyof AuthDraft, reason: string): false {

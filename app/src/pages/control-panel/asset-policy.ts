@@ -91,5 +91,3 @@ function layersOf(resource: UnknownRecord, descriptor: string): UnknownRecord {
   const found = [registry[descriptor], resource[descriptor], raw[descriptor]].find(Boolean)
   return isRecord(found) ? found : {}
 }
-
-Object.assign(globalThis, { CP_ASSET_SHARE_POLICY, CP_RESOURCE_EXPORT_MODE, CPAssetPolicy })

@@ -1,5 +1,5 @@
 import type { UnknownRecord } from '../../../../shared/records.ts'
-import type { FlatResult } from '../../services/api-service.ts'
+import type { AnyAnswer } from '../../../../shared/results.ts'
 import { getCardSizePresets } from './frame/view-settings.ts'
 import type {
   BundleImport,
@@ -20,9 +20,7 @@ import type { ModelConfigApplyOptions, ModelConfigApplyResult, ModelConfigReload
 import { exportPanel } from './share/panel/export-panel.ts'
 import { importPanel } from './share/panel/import-panel.ts'
 import type { CPTabBase } from './tab-base.ts'
-import { tabDefinitions } from './tabs.ts'
-import './publish/service.ts'
-import './workflow/page-names.ts'
+import { panelTabs } from './tabs.ts'
 import './control-panel.css'
 
 /** The full-screen panel that drives the running VTube Studio, as its tabs and other features see it. */
@@ -56,7 +54,7 @@ export class ControlPanelPage implements Panel {
   async init({ skipRefresh = false }: { readonly skipRefresh?: boolean } = {}): Promise<void> {
     if (!this._initialized) {
       this._initialized = true
-      for (const { id, labelKey, icon, Tab } of tabDefinitions) this.registerTab(id, labelKey, icon, new Tab(this))
+      for (const { id, labelKey, icon, Tab } of panelTabs) this.registerTab(id, labelKey, icon[1], new Tab(this))
       this.#parts.shell.bind(this)
     }
     if (!skipRefresh) await this.refresh()
@@ -99,15 +97,15 @@ export class ControlPanelPage implements Panel {
 
   // The model on stage
 
-  refresh(reason?: string): Promise<FlatResult> {
+  refresh(reason?: string): Promise<AnyAnswer> {
     return this.#parts.context.refresh(reason)
   }
 
-  refreshModelContext(options?: ContextRefreshOptions): Promise<FlatResult> {
+  refreshModelContext(options?: ContextRefreshOptions): Promise<AnyAnswer> {
     return this.#parts.context.refreshModelContext(options)
   }
 
-  waitForModelContext(expectedModelId?: string, options?: ModelWaitOptions): Promise<FlatResult> {
+  waitForModelContext(expectedModelId?: string, options?: ModelWaitOptions): Promise<AnyAnswer> {
     return this.#parts.context.waitForModelContext(expectedModelId, options)
   }
 
@@ -184,4 +182,3 @@ export class ControlPanelPage implements Panel {
 }
 
 export const controlPanelPage = new ControlPanelPage()
-Object.assign(globalThis, { ControlPanelPage, controlPanelPage })

@@ -171,5 +171,3 @@ function renumbered(folders: Folder[]): Folder[] {
 export function newFolderId(): string {
   return `f_${Date.now().toString(36)}${Math.random().toString(36).slice(2, 6)}`
 }
-
-Object.assign(globalThis, { CPFolderStore })

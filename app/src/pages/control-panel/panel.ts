@@ -1,20 +1,11 @@
 import type { UnknownRecord } from '../../../../shared/records.ts'
+import type { AnyAnswer } from '../../../../shared/results.ts'
 import type { KeyTriggers } from '../../../bridge/control-panel.ts'
-import type { FlatResult } from '../../services/api-service.ts'
 import type { ModelConfigApplyOptions, ModelConfigApplyResult, ModelConfigReloadStatus } from './reload-status.ts'
 import type { CPTabBase } from './tab-base.ts'
+import type { TabId } from './tab-definitions.ts'
 
-export type TabId =
-  | 'expressions'
-  | 'models'
-  | 'modelStyles'
-  | 'items'
-  | 'postfx'
-  | 'backgrounds'
-  | 'cameras'
-  | 'livePresets'
-  | 'workflow'
-  | 'settings'
+export type { TabId }
 
 /** The model that VTube Studio shows. */
 export interface LiveModel extends UnknownRecord {
@@ -107,9 +98,9 @@ export interface Panel {
   enterControlPanel(): Promise<void>
   exitControlPanel(): Promise<void>
 
-  refresh(reason?: string): Promise<FlatResult>
-  refreshModelContext(options?: ContextRefreshOptions): Promise<FlatResult>
-  waitForModelContext(expectedModelId?: string, options?: ModelWaitOptions): Promise<FlatResult>
+  refresh(reason?: string): Promise<AnyAnswer>
+  refreshModelContext(options?: ContextRefreshOptions): Promise<AnyAnswer>
+  waitForModelContext(expectedModelId?: string, options?: ModelWaitOptions): Promise<AnyAnswer>
 
   getModelConfigReloadState(): ModelConfigReloadStatus
   refreshModelConfigReloadState(options?: {

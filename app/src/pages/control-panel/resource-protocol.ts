@@ -101,5 +101,3 @@ function copyOf(value: unknown): UnknownRecord {
     return { ...value }
   }
 }
-
-Object.assign(globalThis, { CPResourceProtocol })

@@ -1,8 +1,5 @@
 import type { UnknownRecord } from '../../../../shared/records.ts'
 
-/** The tabs whose cards can be run, bound to keys, shared and put into workflows. */
-export type ResourceModuleId = 'expressions' | 'items' | 'cameras' | 'backgrounds' | 'postfx' | 'models' | 'modelStyles'
-
 export type ResourceKind = 'item' | 'folder' | 'special'
 
 /**

@@ -129,5 +129,3 @@ export abstract class CPTabBase {
   handleDoubleClick?(event: MouseEvent): boolean
   handleDragStart?(event: DragEvent): boolean
 }
-
-Object.assign(globalThis, { CPTabBase })

@@ -170,5 +170,3 @@ function listOf(value: unknown): readonly unknown[] {
 function trimmed(value: unknown): string {
   return String(value ?? '').trim()
 }
-
-Object.assign(globalThis, { CPUserData, cpUserData, CPResourceCatalog })

@@ -199,8 +199,11 @@ export class DouyinReportController {
     if (!this.isFiled) noteFiling(this.letter, 0)
     const error = answer.error || '自动提交失败'
     const isMarked = (await this.#highlightSubmit()) === ''
-    const advice = isMarked ? '已把「提交」按钮标出来，请您点击一下' : '请手动找到「提交」按钮点击'
-    showWarning(`自动提交没成功：${error}，${advice}`)
+    showWarning(
+      isMarked
+        ? `自动提交没成功：${error}，已把「提交」按钮标出来，请您点击一下`
+        : `自动提交没成功：${error}，请手动找到「提交」按钮点击`,
+    )
     return { outcome: 'stopped', stage: 'submit', error }
   }
 
@@ -236,9 +239,9 @@ export class DouyinReportController {
     this.#surroundings.onStep()
   }
 
-  async #onPage<Answer>(ask: (webContentsId: number) => Promise<Answer>) {
+  async #onPage<Answer>(work: (webContentsId: number) => Promise<Answer>) {
     try {
-      return await ask(await this.#surroundings.getWebContentsId())
+      return await work(await this.#surroundings.getWebContentsId())
     } catch (error) {
       return failure(error)
     }
@@ -254,5 +257,3 @@ export function uploadBlockReason(page: ReportPageState): string {
   if (page.loginModalVisible || !page.loggedIn) return '还没登录抖音，请先扫码登录'
   return page.uploadInputReady ? '' : '页面上找不到上传控件（抖音可能已改版），请手动上传'
 }
-
-Object.assign(globalThis, { DouyinReportController })

@@ -37,7 +37,7 @@ vi.mock('../../components/modal.ts', () => ({
     }
   },
 }))
-vi.mock('../../utils/toast.ts', () => ({ showSuccess: () => {}, showWarning: () => {}, showToast: () => {} }))
+vi.mock('../../utils/toast.ts')
 
 const image = { path: 'a.png', name: 'a.png', size: 1, mtimeMs: 0 }
 const kohaku = { folder: 'letter', characterName: '琥珀狐', orderId: '1' }
@@ -259,7 +259,7 @@ test.each([
   await vi.advanceTimersByTimeAsync(10_000)
   expect(panel.status.text).toMatch(`自动流程停在「${stage}」：页面已改版。图片文件夹已备好`)
   const acts = bridge.journal.slice(bridge.journal.indexOf(`douyinReport${step}`) + 1)
-  expect(acts.filter(act => act !== 'douyinReportState')).toEqual(after.map(act => `douyinReport${act}`))
+  expect(acts.filter(act => /^douyinReport(?!State)/.test(act))).toEqual(after.map(act => `douyinReport${act}`))
   expect(site.filed).toBe(0)
 })
 

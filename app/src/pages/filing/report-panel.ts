@@ -329,4 +329,4 @@ export class DouyinReportPanel {
 }
 
 export const douyinReportPanel = new DouyinReportPanel()
-Object.assign(globalThis, { DouyinReportPanel, douyinReportPanel })
+Object.assign(globalThis, { DouyinReportController, DouyinReportPanel, douyinReportPanel })

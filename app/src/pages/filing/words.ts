@@ -49,8 +49,10 @@ export function statusAfter(result: RunResult): Status {
       return { kind: 'warn', text: `暂时还不能自动上传：${result.error}（已切换为手动引导）` }
     case 'stopped': {
       const stage = stageNames[result.stage]
-      const advice = '图片文件夹已备好，也可以点「改成手动填报」自己填。'
-      return { kind: 'warn', text: `自动流程停在「${stage}」：${result.error}。${advice}` }
+      return {
+        kind: 'warn',
+        text: `自动流程停在「${stage}」：${result.error}。图片文件夹已备好，也可以点「改成手动填报」自己填。`,
+      }
     }
   }
 }

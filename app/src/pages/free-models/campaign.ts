@@ -1,5 +1,6 @@
 import type { FreeCampaign } from '../../../../shared/free-models.ts'
 import { addresses } from '../../config/addresses.ts'
+import { i18n } from '../../services/i18n.ts'
 
 const hourMs = 60 * 60 * 1000
 
@@ -25,7 +26,9 @@ export function getCountdown(campaign: FreeCampaign, now = Date.now()): string {
   const left = endOf(campaign) - now
   if (!(left > 0)) return ''
   const hours = Math.floor(left / hourMs)
-  return hours < 24 ? `剩余 ${hours}小时` : `剩余 ${Math.floor(hours / 24)}天${hours % 24}小时`
+  return hours < 24
+    ? i18n.t('freeModels.hoursLeft', { hours })
+    : i18n.t('freeModels.daysLeft', { days: Math.floor(hours / 24), hours: hours % 24 })
 }
 
 function endOf(campaign: FreeCampaign): number {
@@ -39,5 +42,5 @@ export function getCoverUrl({ cover_url, cover_small_path, product_id }: FreeCam
 }
 
 export function priceText({ activation_price }: FreeCampaign): string {
-  return `¥${activation_price ?? '原价'}`
+  return `¥${activation_price ?? i18n.t('freeModels.usualPrice')}`
 }

@@ -1,5 +1,6 @@
 import type { FreeModelDelivery } from '../../../../shared/free-models.ts'
 import { firstFilledText, recordOf, type UnknownRecord } from '../../../../shared/records.ts'
+import { i18n } from '../../services/i18n.ts'
 
 /** Where the user fetches a free model by hand. Empty texts are unknown. */
 export interface ExternalDownloadInfo {
@@ -30,7 +31,7 @@ export function getExternalDownloadInfo(answer: FreeModelDelivery): ExternalDown
   return {
     link: find(['download_url', 'url', 'link']),
     extractCode: find(['extract_code', 'extractCode', 'extraction_code', 'password', 'pwd']),
-    provider: find(['provider', 'platform', 'download_type', 'downloadType', 'type']) || '第三方网盘',
+    provider: find(['provider', 'platform', 'download_type', 'downloadType', 'type']) || i18n.t('freeModels.cloudDisk'),
     fileName: find([...fileNames, 'name'], fileNames),
     instructions: find([...instructions, 'tips'], [...instructions, 'message', 'error']),
   }
@@ -39,5 +40,5 @@ export function getExternalDownloadInfo(answer: FreeModelDelivery): ExternalDown
 /** Some texts of the service tell programs, not people, what to do with the link. */
 export function getExternalDownloadInstructions({ instructions }: ExternalDownloadInfo): string {
   const isForPrograms = instructions.includes('启动器') && /网盘|链接/.test(instructions)
-  return instructions && !isForPrograms ? instructions : '请复制链接到浏览器中打开并下载免费模型包。'
+  return instructions && !isForPrograms ? instructions : i18n.t('freeModels.openLinkOutside')
 }

@@ -1,4 +1,5 @@
 import type { ProgressMessage } from '../../../bridge/events.ts'
+import { i18n } from '../../services/i18n.ts'
 
 const megabyte = 1024 * 1024
 
@@ -7,11 +8,16 @@ export function downloadFigures({ downloaded = 0, total = 0, speed = 0 }: Progre
   if (!(speed > 0)) return ''
   const rate = speed > megabyte ? `${inMegabytes(speed, 2)} MB/s` : `${(speed / 1024).toFixed(1)} KB/s`
   const seconds = Math.max(0, Math.ceil((total - downloaded) / speed))
-  return `${inMegabytes(downloaded, 2)} / ${inMegabytes(total, 2)} MB | ${rate} | 剩余 ${seconds}秒`
+  return i18n.t('freeModels.figures', {
+    downloaded: inMegabytes(downloaded, 2),
+    total: inMegabytes(total, 2),
+    speed: rate,
+    seconds,
+  })
 }
 
 export function formatFileSize(bytes: number | undefined): string {
-  return bytes ? `${inMegabytes(bytes, 1)} MB` : '未知'
+  return bytes ? `${inMegabytes(bytes, 1)} MB` : i18n.t('freeModels.unknownSize')
 }
 
 function inMegabytes(bytes: number, digits: number): string {

@@ -60,15 +60,16 @@ export class FreeModelsPage {
 
   async downloadFreeModel(campaign: FreeCampaign): Promise<void> {
     // the card may have been drawn while it was still free
-    if (getCampaignStatus(campaign) !== 'active') return showToast('活动已结束，无法免费下载')
+    if (getCampaignStatus(campaign) !== 'active') return showToast(i18n.t('freeModels.overAlready'))
     const dialog = new DownloadDialog(campaign)
     const id = campaignId(campaign)
-    const progress = launcher.onProgress(event => isProgressOf(event, 'free_model', id) && dialog.update(event))
+    const life = new AbortController()
+    apiService.onProgress(event => isProgressOf(event, 'free_model', id) && dialog.update(event), life.signal)
     const answer = await apiService.freeModelDownload({
       campaignId: id,
       characterName: campaign.character_name ?? '',
     })
-    launcher.offProgress(progress)
+    life.abort()
     dialog.close()
     if (answer.skipped || answer.already_owned || answer.existing_model) {
       const text = answer.message || i18n.t('freeModels.skippedText')

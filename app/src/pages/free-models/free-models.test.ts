@@ -1,5 +1,6 @@
 import { expect, it, vi } from 'vitest'
 import type { FreeModelDelivery } from '../../../../shared/free-models.ts'
+import { useTexts } from '../../i18n/use-texts.ts'
 import { campaignId, getCampaignStatus, getCountdown, getCoverUrl, priceText } from './campaign.ts'
 import {
   getExternalDownloadInfo,
@@ -11,6 +12,8 @@ import { downloadFigures } from './figures.ts'
 vi.mock('../../config/addresses.ts', () => ({
   addresses: { shopWebOrigin: 'https://shop.example', shopFileOrigin: 'https://files.example' },
 }))
+
+await useTexts('zh-CN')
 
 const at = (time: string) => new Date(`2027-01-10T${time}`).getTime()
 

@@ -1,5 +1,5 @@
-import { failure } from '../../../../shared/results.ts'
 import { addresses, isSet } from '../../config/addresses.ts'
+import { apiService } from '../../services/api-service.ts'
 import { openExternalUrl } from '../../utils/open-external-url.ts'
 
 /** How to file a letter by hand. */
@@ -10,8 +10,6 @@ export const hasFilingGuide = isSet(DOUYIN_TUTORIAL_URL)
 
 /** Beside the launcher, for whoever files by hand. Where that cannot be, the user's browser has to do. */
 export async function openGuideWindow(): Promise<void> {
-  const { success } = await launcher.douyinOpenGuide().catch(failure)
+  const { success } = await apiService.douyinOpenGuide()
   if (!success) await openExternalUrl(DOUYIN_TUTORIAL_URL)
 }
-
-Object.assign(globalThis, { DOUYIN_TUTORIAL_URL })

@@ -2,10 +2,7 @@ import { expect, test, vi } from 'vitest'
 
 const { bridge } = await vi.hoisted(() => import('../../services/fake-bridge.ts'))
 
-vi.mock('../../utils/toast.ts', () => ({
-  showWarning: (text: string) => bridge.journal.push(`warning ${text}`),
-  closeToasts: (text: string) => bridge.journal.push(`close ${text}`),
-}))
+vi.mock('../../utils/toast.ts')
 
 vi.mock('../filing/report-panel.ts', () => ({}))
 
@@ -23,6 +20,6 @@ test('letters whose state cannot be read are told, until it can', async () => {
   for (const _visit of [1, 2, 3]) await page.refresh()
   const warnings = ['gone', '超时'].map(reason => `没能读到全部授权状态：${reason}`)
   expect(bridge.journal.filter(line => line.includes('没能'))).toEqual(
-    warnings.flatMap(text => [`warning ${text}`, `close ${text}`]),
+    warnings.flatMap(text => [`warning ${text}`, `taken back: ${text}`]),
   )
 })

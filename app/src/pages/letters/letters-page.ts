@@ -16,9 +16,8 @@ import { downloadSingleAuth } from './download/download-letter.ts'
 import { showDownloadAuthDialog } from './download/find-letter.ts'
 import { letterForm } from './letter-form.ts'
 import { letterGuide } from './letter-guide.ts'
-import { buildRecordPreset, isLiveCompanionAuthorized, type ListedLetter, recordPresetAttributes } from './records.ts'
+import { buildRecordPreset, type ListedLetter } from './letter-records.ts'
 import { type RecordList, renderRecords } from './records-view.ts'
-import './apply-verification.ts'
 import './letters.css'
 
 /** The letters with which a model may go live: applying, where each stands, and what can be done with it. */
@@ -154,19 +153,3 @@ const actions: Readonly<Record<string, (button: HTMLElement) => unknown>> = {
 }
 
 export const douyinPage = new DouyinPage()
-
-export const DouyinRecords = Object.freeze({
-  LIVE_COMPANION_AUTHORIZED_STATE: 'authorized',
-  LIVE_COMPANION_AUTHORIZED_LABEL: '直播伴侣已授权',
-  LIVE_COMPANION_OPEN_LABEL: '开通直播伴侣',
-  LIVE_COMPANION_OPEN_ACTION: 'open-live-companion',
-  LIVE_COMPANION_OPEN_CLASS: 'btn-open-live-companion',
-  LIVE_COMPANION_DIALOG_INTENT: LIVE_COMPANION,
-  LIVE_COMPANION_REBIND_ACTION: 'rebind-streamer',
-  LIVE_COMPANION_REBIND_INTENT: REBIND,
-  isLiveCompanionAuthorized,
-  buildRecordPreset,
-  recordPresetAttributes,
-})
-
-Object.assign(globalThis, { DouyinPage, douyinPage, DouyinRecords })

@@ -5,8 +5,8 @@ import { keepsStreamer, normalizeEditPreset } from './apply/preset.ts'
 import { charactersIn } from './characters.ts'
 import { describeDownloadAuthFailure } from './download/failure-text.ts'
 import { movedBy, wholeImage, zoomedByWheel, zoomedTo } from './guide/image-zoom.ts'
+import { liveCompanionTitle, rowOf } from './letter-records.ts'
 import { isDouyinPlatform, normalizePlatformOptionValue } from './platforms.ts'
-import { liveCompanionTitle, rowOf } from './records.ts'
 
 await vi.hoisted(() => import('../../services/fake-bridge.ts'))
 

@@ -6,7 +6,7 @@ import { icon } from '../../components/icon.ts'
 import type { LongList } from '../../components/long-list.ts'
 import { modelsPage } from '../models/models-page.ts'
 import { characterName } from './characters.ts'
-import { type ListedLetter, liveCompanionTitle, recordPresetAttributes, rowOf } from './records.ts'
+import { type ListedLetter, liveCompanionTitle, recordPresetAttributes, rowOf } from './letter-records.ts'
 
 /** `unread`: before the first visit. */
 export type RecordList =

@@ -145,7 +145,7 @@ export class PresetCatalogue {
   }
 
   /** The user chooses the file. */
-  async importPackage(successKey = 'livePresets.importSuccess'): Promise<void> {
+  async importPackage(): Promise<void> {
     this.#view.setLoading(true, i18n.t('livePresets.importingPackage'))
     try {
       const result = await apiService.officialPackageImport({ title: i18n.t('livePresets.importDialogTitle') })
@@ -156,8 +156,8 @@ export class PresetCatalogue {
       this.tellOthers()
       await this.load()
       const { total } = await this.#work.installBackgrounds(this.livePresets)
-      const suffix = total > 0 ? i18n.t('livePresets.importRegisteredSuffix', { count: total }) : ''
-      showSuccess(i18n.t(successKey) + suffix)
+      const text = total > 0 ? 'livePresets.importedWithAssets' : 'livePresets.importSuccess'
+      showSuccess(i18n.t(text, { count: total }))
     } catch (error) {
       this.#view.showError(errorText(error) || i18n.t('livePresets.importFailed'))
     } finally {

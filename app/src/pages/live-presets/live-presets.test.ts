@@ -15,10 +15,7 @@ import { isSyncDue } from './sync-plan.ts'
 const { bridge } = await vi.hoisted(() => import('../../services/fake-bridge.ts'))
 const answers = vi.hoisted(() => ({ agrees: true }))
 
-vi.mock('../../utils/toast.ts', () => ({
-  showSuccess: (text: string) => bridge.journal.push(`success ${text}`),
-  showWarning: (text: string) => bridge.journal.push(`warning ${text}`),
-}))
+vi.mock('../../utils/toast.ts')
 vi.mock('../../components/choice-dialog.ts', () => ({
   showChoices: async (describe: () => { readonly title: string }) => {
     bridge.journal.push(`asks ${describe().title}`)
@@ -141,7 +138,7 @@ test('only what has changed is downloaded, everything when the user asks; one fa
   expect(bridge.journal).toContain('warning remotePartialFailed 1')
   expect(status.map(text => text.split(' ').slice(0, 2).join(' '))).toEqual(
     expect.arrayContaining([
-      '32 officialUpdateFound',
+      '32 officialUpdatesFound',
       '35 downloadingPackageProgress',
       '58 downloadingPackageProgress',
     ]),
@@ -251,7 +248,7 @@ test('clearing asks first; a cancelled import says nothing', async () => {
   await catalogue.importPackage()
   expect(bridge.journal).toEqual(['officialPackageImport'])
   await catalogue.importPackage()
-  expect(bridge.journal).toContain('success importSuccessimportRegisteredSuffix 3')
+  expect(bridge.journal).toContain('success importedWithAssets 3')
 })
 
 test('what one page does with the store, the other one knows at once', async () => {

@@ -1,5 +1,5 @@
 import type { LivePresetSummary } from '../../../bridge/live-presets.ts'
-import type { WorkflowScript } from '../control-panel/workflow/records.ts'
+import type { WorkflowScript } from '../control-panel/workflow/workflow-records.ts'
 
 /** What the logic of the live presets asks of the page that shows them. */
 export interface PresetsView {

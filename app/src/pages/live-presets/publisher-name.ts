@@ -9,7 +9,7 @@ export function publisherDisplayName(preset: UnknownRecord, fallbackKey = 'liveP
   const packaged = isRecord(preset.package) ? preset.package : {}
   const publishers = [preset.publisher, packaged.publisher].filter(isRecord)
   const name = textOf(publishers[0]?.name).trim()
-  if (!features.isGlobal()) return name || i18n.t(fallbackKey, '官方')
+  if (!features.isGlobal()) return name || i18n.t(fallbackKey)
   const types = [...publishers.map(({ type }) => type), preset.publisherType, packaged.publisherType]
-  return types.includes('official') || brand.test(name) ? i18n.t(fallbackKey, 'Official') : name
+  return types.includes('official') || brand.test(name) ? i18n.t(fallbackKey) : name
 }

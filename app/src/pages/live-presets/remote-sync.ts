@@ -250,8 +250,8 @@ async function prune(offers: readonly CatalogueEntry[]): Promise<void> {
 function updateFoundText(wanted: readonly CatalogueEntry[], installed: readonly StoredPackage[]): string {
   const [first] = wanted
   const before = installed.find(({ packageId }) => packageId.trim() === first?.packageId.trim())
-  return i18n.t('livePresets.officialUpdateFound', {
-    suffix: wanted.length > 1 ? i18n.t('livePresets.morePackagesSuffix', { count: wanted.length }) : '',
+  return i18n.t(wanted.length > 1 ? 'livePresets.officialUpdatesFound' : 'livePresets.officialUpdateFound', {
+    count: wanted.length,
     title: first?.title || first?.packageId || i18n.t('livePresets.officialPackage'),
     from: before?.version || i18n.t('livePresets.notInstalled'),
     to: first?.version || i18n.t('livePresets.latest'),

@@ -1,18 +1,20 @@
 import { textOf } from '../../../../shared/records.ts'
+import { apiService } from '../../services/api-service.ts'
+import { i18n } from '../../services/i18n.ts'
 import { showError, showSuccess, showWarning } from '../../utils/toast.ts'
 import type { DokanText } from './dokan-texts.ts'
 import type { LaunchPage } from './launch-page.ts'
 
 /** Installs the missing driver of the virtual drive. `setup` is the installer as the backend names it. */
 export async function repairDokan(page: LaunchPage, text: DokanText, setup: string): Promise<void> {
-  page.showProgress('准备中...', 'waiting', {
+  page.showProgress(i18n.t('progress.preparing'), 'waiting', {
     title: () => text.install,
     name: 'Dokan 2.3.1',
     picture: 'assets/spot-plug.svg',
   })
-  const result = await launcher.repairMissingDokan().catch(() => null)
+  const result = await apiService.repairMissingDokan()
   page.hideProgress()
-  switch (result?.status) {
+  switch (result.status) {
     case 'reboot_required':
       return showWarning(text.reboot)
     case 'completed':
@@ -21,13 +23,13 @@ export async function repairDokan(page: LaunchPage, text: DokanText, setup: stri
     case 'visible_installer_opened':
       return showWarning(text.installerOpened)
     default:
-      showError(`${text.repairFailed}\n${setup || textOf(result?.setupPath)}`.trim())
+      showError(`${text.repairFailed}\n${setup || textOf(result.setupPath)}`.trim())
   }
 }
 
 /** Where the user removes an old driver. The launcher never does, since other programs may use it. */
 export async function showInstalledApps(text: DokanText): Promise<void> {
-  const result = await launcher.openDokanAppsSettings().catch(() => null)
-  if (result?.success) showWarning(text.appsOpened)
+  const result = await apiService.openDokanAppsSettings()
+  if (result.success) showWarning(text.appsOpened)
   else showError(text.appsFailed)
 }

@@ -1,5 +1,5 @@
 import { textOf } from '../../../../shared/records.ts'
-import type { BackendResult } from '../../../bridge/models.ts'
+import type { AnyAnswer } from '../../../../shared/results.ts'
 import type { ChoiceDialog } from '../../components/choice-dialog.ts'
 import type { Language } from '../../config/features.ts'
 import { pageObjects } from '../../js/page-objects.ts'
@@ -22,7 +22,7 @@ interface Help {
   run(page: LaunchPage): Promise<unknown> | undefined
 }
 
-export function guidanceFor(result: BackendResult, language: Language): Guidance {
+export function guidanceFor(result: AnyAnswer, language: Language): Guidance {
   const text = DOKAN_TEXT[language]
   switch (result.reason) {
     case 'dokan_not_installed':
@@ -48,7 +48,7 @@ export function guidanceFor(result: BackendResult, language: Language): Guidance
 }
 
 /** The backend names the reason, together with what would help. */
-function genericGuidance(result: BackendResult, language: Language): Guidance {
+function genericGuidance(result: AnyAnswer, language: Language): Guidance {
   const { failed, because } = driveTexts[language]
   const advice = textInLanguage(result, 'suggestion', language)
   const paragraphs = [failed, because + textInLanguage(result, 'error', language), advice].filter(Boolean)
@@ -61,7 +61,7 @@ const driveTexts = {
   'ja-JP': { failed: 'VFS 仮想ファイルシステムを起動できませんでした', because: '理由：' },
 } as const
 
-function linkBehind({ reason }: BackendResult): Help | undefined {
+function linkBehind({ reason }: AnyAnswer): Help | undefined {
   if (reason === 'drive_letter_in_use') {
     return { text: i18n.t('settings.pageTitle'), look: 'link', run: showDriveSetting }
   }

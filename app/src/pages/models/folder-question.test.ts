@@ -1,16 +1,16 @@
 import { expect, test, vi } from 'vitest'
-import type { ModelsPage } from './models-page.ts'
-import { modelsUpdateVtsPathDisplay } from './models-state.ts'
 
 await vi.hoisted(() => import('../../services/fake-bridge.ts'))
 const closed = vi.hoisted(() => vi.fn())
 vi.mock('../../utils/toast.ts', () => ({ closeToasts: closed }))
 
+import { modelsPage } from './models-page.ts'
+
 test('a message that asks for a folder goes as soon as there is one', () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
-  const elements = { vtsPathDisplay: {} } as ModelsPage['elements']
-  modelsUpdateVtsPathDisplay({ vtsPath: null, elements })
+  modelsPage.updateVtsPathDisplay()
   expect(closed).not.toHaveBeenCalled()
-  modelsUpdateVtsPathDisplay({ vtsPath: 'D:\\VTS', elements })
+  modelsPage.vtsPath = 'D:\\VTS'
+  modelsPage.updateVtsPathDisplay()
   expect(closed).toHaveBeenCalledWith('models.pleaseSetVts')
 })

@@ -1,6 +1,6 @@
 import { textOf } from '../../../../shared/records.ts'
-import type { Result } from '../../../../shared/results.ts'
-import type { BackendResult, ModelCatalogEntry } from '../../../bridge/models.ts'
+import type { Answer, AnyAnswer, Result } from '../../../../shared/results.ts'
+import type { ModelCatalogEntry } from '../../../bridge/models.ts'
 import type { LaunchPage } from './launch-page.ts'
 
 type Entries = readonly ModelCatalogEntry[]
@@ -77,9 +77,7 @@ const answersThatWaitingWillNotChange = [
   'ENCRYPTED_RUNTIME_NOT_READY',
 ]
 
-/** `cancelled`: the user has ended it, and wants no other try. */
-export type Answer = Result & { readonly cancelled?: unknown }
-
+/** Also when the user has ended it, who wants no other try. */
 export function isFinalAnswer({ code, cancelled }: Answer): boolean {
   return cancelled === true || answersThatWaitingWillNotChange.includes(code ?? '')
 }
@@ -126,20 +124,20 @@ export function isWorthAnotherStart({ success, code }: Result): boolean {
 }
 
 /** The other models are up; starting them again would not mend the file of this one. */
-export function isLeftOut({ corrupted_files: damaged }: BackendResult, models: Entries, productName: string): boolean {
+export function isLeftOut({ corrupted_files: damaged }: AnyAnswer, models: Entries, productName: string): boolean {
   const file = encryptedModel(models, productName)?.path
   return file !== undefined && Array.isArray(damaged) && damaged.includes(file)
 }
 
 /** The runtime is prepared for the other models too. A refusal or damaged files need not stop this one. */
-export function stopsLaunch(preparation: BackendResult): boolean {
+export function stopsLaunch(preparation: AnyAnswer): boolean {
   return !preparation.success && !preparation.cancelled && preparation.code !== 'ALL_DAT_CORRUPTED'
 }
 
 /** Why the encrypted models did not come up, as far as there is help for it. `user`: the user's own No. */
 export type Cause = 'user' | 'damaged files' | 'held file' | 'drive' | 'unknown'
 
-export function causeOf({ cancelled, code, reason }: BackendResult): Cause {
+export function causeOf({ cancelled, code, reason }: AnyAnswer): Cause {
   if (cancelled) return 'user'
   if (isDamage(code)) return 'damaged files'
   if (code === 'PROJECTION_FILE_IN_USE') return 'held file'

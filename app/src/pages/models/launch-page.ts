@@ -1,4 +1,5 @@
-import type { BackendResult, ModelCatalogEntry } from '../../../bridge/models.ts'
+import type { AnyAnswer } from '../../../../shared/results.ts'
+import type { ModelCatalogEntry } from '../../../bridge/models.ts'
 import type { Percent, Task } from './progress-box.ts'
 
 /** A model that VTube Studio has taken, whatever went wrong afterwards. */
@@ -23,5 +24,5 @@ export interface LaunchPage {
   /** VTube Studio shows another model now. */
   modelSwitched(): void
   /** `launched`: the model came on stage all the same. */
-  _showVfsFailureDialog(result: BackendResult, isGlobal: boolean, launched?: LaunchedModel): Promise<void>
+  _showVfsFailureDialog(result: AnyAnswer, isGlobal: boolean, launched?: LaunchedModel): Promise<void>
 }

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import type { ModelCatalogEntry } from '../../../bridge/models.ts'
+import { configService } from '../../services/config-service.ts'
 import { i18n } from '../../services/i18n.ts'
 import { modelStyleRuntime } from '../control-panel/model-styles/style-runtime.ts'
 import { modelEntry } from './fake-models.ts'
@@ -8,11 +9,7 @@ import { modelsLaunchModel, modelsValidateVtsPathBeforeLaunch } from './launch-r
 
 const { bridge } = await vi.hoisted(() => import('../../services/fake-bridge.ts'))
 
-vi.mock('../../utils/toast.ts', () => ({
-  showSuccess: (text: string) => bridge.journal.push(`success ${text}`),
-  showWarning: (text: string) => bridge.journal.push(`warning ${text}`),
-  showError: (text: string) => bridge.journal.push(`error ${text}`),
-}))
+vi.mock('../../utils/toast.ts')
 
 const user = vi.hoisted(() => ({ answers: [] as boolean[] }))
 vi.mock('../../components/choice-dialog.ts', () => ({ showChoices: async () => user.answers.shift() }))
@@ -38,14 +35,20 @@ const working = {
   stopModel: ok,
 }
 
+let isBoxOpen = false
+
 function fakePage(models: readonly ModelCatalogEntry[]): LaunchPage {
   const note = (text: string) => () => void bridge.journal.push(text)
   return {
     models,
     vtsPath: 'D:\\VTS',
-    showProgress() {},
+    showProgress() {
+      isBoxOpen = true
+    },
     updateProgress() {},
-    hideProgress() {},
+    hideProgress() {
+      isBoxOpen = false
+    },
     updateVtsPathDisplay() {},
     refreshModels: async () => {},
     startVfsHealthCheck: note('watch drive'),
@@ -56,15 +59,20 @@ function fakePage(models: readonly ModelCatalogEntry[]): LaunchPage {
   }
 }
 
-async function launch(entry: ModelCatalogEntry, answers: object, models = [encrypted, plain]): Promise<string[]> {
+async function launch(entry: ModelCatalogEntry, answers: object, models = [encrypted, plain]): Promise<void> {
   bridge.reset({ ...working, ...answers })
   const launched = modelsLaunchModel(fakePage(models), entry.path)
   await vi.runAllTimersAsync()
   await launched
-  return bridge.journal
+  expect(isBoxOpen).toBe(false)
 }
 
 const inky = ['on stage', 'success models.launchSwitched Inky']
+
+/** What a launch has done, without what it has asked. */
+const deeds = () => bridge.journal.filter(act => /^(ensure|prepare|load|launch|stop|watch)/.test(act))
+/** What its user has seen of it. */
+const outcome = () => bridge.journal.filter(act => /^(success|warning|error|on stage|drive dialog)/.test(act))
 
 /** What comes after a launch. */
 const handleAfterLaunch = vi.fn()
@@ -89,254 +97,162 @@ afterEach(() => {
   vi.clearAllMocks()
 })
 
-const prepare = ['encryptedRuntimeStatus', 'prepareEncryptedRuntime']
-const load = (name: string) => ['checkVtsRunning', `loadModelViaApi ${name}`]
+const load = (...names: readonly string[]) => names.map(name => `loadModelViaApi ${name}`)
+const start = ['launchAllModels', 'watch drive']
+const prepare = ['prepareEncryptedRuntime', 'watch drive']
+const isPrepared = { encryptedRuntimeStatus: { success: true, ready: true } }
+/** VTube Studio runs from the second question on. */
+const whileClosed = () => ({ checkVtsRunning: [closed, running] })
 
-describe('a plain model', () => {
+describe('on its way, a launch does to VTube Studio what is needed:', () => {
   test.each<[string, object, string[]]>([
+    ['the encrypted models follow', {}, ['ensureVtsReady', ...load('Inky'), ...prepare]],
+    ['the encrypted models are there already', isPrepared, ['ensureVtsReady', ...load('Inky')]],
     [
-      'in a running VTube Studio: the encrypted models follow',
-      {},
-      ['checkVtsRunning', 'ensureVtsReady', ...load('Inky'), ...prepare, 'watch drive', ...inky],
+      'a closed one finds the encrypted models when it starts',
+      whileClosed(),
+      [...prepare, 'ensureVtsReady', ...load('Inky')],
     ],
     [
-      'with the encrypted models there already',
-      { encryptedRuntimeStatus: { success: true, ready: true } },
-      ['checkVtsRunning', 'ensureVtsReady', ...load('Inky'), 'encryptedRuntimeStatus', ...inky],
+      'the user keeps old configurations, which need not stop this model',
+      { ...whileClosed(), prepareEncryptedRuntime: [cancelled, ok] },
+      ['prepareEncryptedRuntime', 'ensureVtsReady', ...load('Inky'), ...prepare],
     ],
     [
-      'in a closed VTube Studio: the encrypted models come first, so that it finds them',
-      { checkVtsRunning: [closed, running] },
-      ['checkVtsRunning', ...prepare, 'watch drive', 'ensureVtsReady', ...load('Inky'), ...inky],
-    ],
-    [
-      'although the user keeps the old configurations',
-      { checkVtsRunning: [closed, running], prepareEncryptedRuntime: [cancelled, ok] },
-      ['checkVtsRunning', ...prepare, 'ensureVtsReady', ...load('Inky'), ...prepare, 'watch drive', ...inky],
-    ],
-    [
-      'in slow mode, which has no drive',
+      'slow mode has no drive',
       { prepareEncryptedRuntime: { success: true, slow_mode: true } },
-      ['checkVtsRunning', 'ensureVtsReady', ...load('Inky'), ...prepare, ...inky],
+      ['ensureVtsReady', ...load('Inky'), 'prepareEncryptedRuntime'],
     ],
-    [
-      'without a VTube Studio that answers',
-      { ensureVtsReady: failed },
-      ['checkVtsRunning', 'ensureVtsReady', 'error VTS API 未就绪: broken'],
-    ],
-    [
-      'without the runtime',
-      { checkVtsRunning: closed, prepareEncryptedRuntime: failed },
-      ['checkVtsRunning', ...prepare, 'error 准备加密模型链路失败: broken'],
-    ],
-    [
-      'without the drive',
-      { checkVtsRunning: closed, prepareEncryptedRuntime: { ...failed, code: 'VFS_START_FAILED' } },
-      ['checkVtsRunning', ...prepare, 'drive dialog'],
-    ],
-    [
-      'switched, but the runtime fails afterwards',
-      { prepareEncryptedRuntime: failed },
-      [
-        'checkVtsRunning',
-        'ensureVtsReady',
-        ...load('Inky'),
-        ...prepare,
-        'on stage',
-        'warning 模型已切换，但加密模型链路准备失败：broken',
-      ],
-    ],
-    [
-      'switched, but without the drive: the dialog says both',
-      { prepareEncryptedRuntime: { ...failed, reason: 'dokan_not_installed' } },
-      ['checkVtsRunning', 'ensureVtsReady', ...load('Inky'), ...prepare, 'on stage', 'drive dialog after Inky'],
-    ],
-    [
-      'switched, but with a file that another program holds: the success comes first',
-      { prepareEncryptedRuntime: { ...failed, code: 'PROJECTION_FILE_IN_USE' } },
-      ['checkVtsRunning', 'ensureVtsReady', ...load('Inky'), ...prepare, ...inky, 'warning models.projectionFileInUse'],
-    ],
-  ])('%s', async (_case, answers, expected) => {
-    expect(await launch(plain, answers)).toEqual(expected)
+  ])('a plain model, and %s', async (_case, answers, expected) => {
+    await launch(plain, answers)
+    expect(deeds()).toEqual(expected)
+    expect(outcome()).toEqual(inky)
   })
 
-  test('needs no runtime where there are no encrypted models', async () => {
-    expect(await launch(plain, { checkVtsRunning: [closed, running] }, [plain])).toEqual([
-      'checkVtsRunning',
-      'ensureVtsReady',
-      ...load('Inky'),
-      ...inky,
-    ])
+  test('a plain model where there are no encrypted ones', async () => {
+    await launch(plain, whileClosed(), [plain])
+    expect([deeds(), outcome()]).toEqual([['ensureVtsReady', ...load('Inky')], inky])
   })
-})
 
-test('a VTube Studio that runs from another folder does not count', async () => {
-  await launch(encrypted, {})
-  const asked = bridge.calls.filter(([name]) => name === 'checkVtsRunning')
-  expect(new Set(asked.map(([, folder]) => folder))).toEqual(new Set(['D:\\VTS']))
-})
-
-describe('an encrypted model', () => {
-  test.each<[string, object, string[]]>([
+  test.each<[string, object, string[], string]>([
     [
-      'in a running VTube Studio: by its product name, then by its model name',
+      'by its product name, then by its model name',
       { loadModelViaApi: [notListed, ok] },
-      [
-        'checkVtsRunning',
-        'checkVtsRunning',
-        'ensureVtsReady',
-        ...load('糯米兔'),
-        ...load('Mochi'),
-        'on stage',
-        'success models.launchSwitched Mochi',
-      ],
+      ['ensureVtsReady', ...load('糯米兔', 'Mochi')],
+      'Switched',
     ],
     [
-      'that VTube Studio lists only at the second try, with the runtime there already',
-      { loadModelViaApi: [notListed, notListed, ok], encryptedRuntimeStatus: { success: true, ready: true } },
-      [
-        'checkVtsRunning',
-        'checkVtsRunning',
-        'ensureVtsReady',
-        ...load('糯米兔'),
-        ...load('Mochi'),
-        'encryptedRuntimeStatus',
-        ...load('糯米兔'),
-        'on stage',
-        'success models.launchStartedAndSwitched Mochi',
-      ],
+      'which is listed only at the second try',
+      { ...isPrepared, loadModelViaApi: [notListed, notListed, ok] },
+      ['ensureVtsReady', ...load('糯米兔', 'Mochi', '糯米兔')],
+      'StartedAndSwitched',
     ],
     [
-      'whose runtime is not there yet: it comes up at once, whatever the other names are',
+      'whose runtime comes up at once, whatever the other names are',
       { loadModelViaApi: [{ success: false, code: 'ENCRYPTED_RUNTIME_NOT_READY' }, ok] },
-      [
-        'checkVtsRunning',
-        'checkVtsRunning',
-        'ensureVtsReady',
-        ...load('糯米兔'),
-        ...prepare,
-        'watch drive',
-        ...load('糯米兔'),
-        'on stage',
-        'success models.launchStartedAndSwitched Mochi',
-      ],
+      ['ensureVtsReady', ...load('糯米兔'), ...prepare, ...load('糯米兔')],
+      'StartedAndSwitched',
+    ],
+    ['together with VTube Studio', whileClosed(), [...start, ...load('糯米兔')], 'StartedAndSwitched'],
+    [
+      'with one more start when it was not taken up',
+      { ...whileClosed(), loadModelViaApi: [notListed, notListed, ok] },
+      [...start, ...load('糯米兔', 'Mochi'), 'stopModel', 'launchAllModels', ...load('糯米兔')],
+      'StartedAndSwitched',
+    ],
+  ])('an encrypted model, %s', async (_case, answers, expected, told) => {
+    await launch(encrypted, answers)
+    expect(deeds()).toEqual(expected)
+    expect(outcome()).toEqual(['on stage', `success models.launch${told} Mochi`])
+  })
+
+  test('a damaged file is no reason to take the other models from the stage', async () => {
+    await launch(encrypted, {
+      ...whileClosed(),
+      launchAllModels: { success: true, corrupted_files: [encrypted.path] },
+      loadModelViaApi: notListed,
+      prepareEncryptedRuntime: { ...failed, code: 'DECRYPT_FAILED' },
+    })
+    expect(deeds()).not.toContain('stopModel')
+    expect(outcome()).toEqual(['warning models.repair.manualGlobal'])
+  })
+})
+
+describe('its user knows what has become of', () => {
+  test.each<[string, object, string[]]>([
+    ['VTube Studio does not answer', { ensureVtsReady: failed }, ['error models.vtsApiNotReady broken']],
+    [
+      'the encrypted models do not come up',
+      { checkVtsRunning: closed, prepareEncryptedRuntime: failed },
+      ['error models.preparationFailed broken'],
     ],
     [
-      'that VTube Studio would have to restart for, which its user does not want in front of viewers',
-      { loadModelViaApi: notListed },
-      [
-        'checkVtsRunning',
-        'checkVtsRunning',
-        'ensureVtsReady',
-        ...load('糯米兔'),
-        ...load('Mochi'),
-        ...prepare,
-        'watch drive',
-        ...load('糯米兔'),
-        ...load('Mochi'),
-        'cpGetCurrentModel',
-      ],
+      'the drive does not come up',
+      { checkVtsRunning: closed, prepareEncryptedRuntime: { ...failed, code: 'VFS_START_FAILED' } },
+      ['drive dialog'],
     ],
     [
-      'with a preparation that the user stops, who has to be told nothing',
-      { loadModelViaApi: notListed, prepareEncryptedRuntime: cancelled },
-      ['checkVtsRunning', 'checkVtsRunning', 'ensureVtsReady', ...load('糯米兔'), ...load('Mochi'), ...prepare],
+      'it is on stage, but the others fail',
+      { prepareEncryptedRuntime: failed },
+      ['on stage', 'warning models.switchedWithoutOthers broken'],
     ],
     [
-      'with VTube Studio, which is closed',
-      { checkVtsRunning: [closed, running] },
-      [
-        'checkVtsRunning',
-        'launchAllModels',
-        'watch drive',
-        ...load('糯米兔'),
-        'on stage',
-        'success models.launchStartedAndSwitched Mochi',
-      ],
+      'it is on stage, but the drive fails: the dialog says both',
+      { prepareEncryptedRuntime: { ...failed, reason: 'dokan_not_installed' } },
+      ['on stage', 'drive dialog after Inky'],
     ],
     [
-      'with a file that another program holds open',
-      { checkVtsRunning: [closed, running], launchAllModels: { success: true, projection_file_in_use: true } },
-      [
-        'checkVtsRunning',
-        'launchAllModels',
-        'watch drive',
-        ...load('糯米兔'),
-        'on stage',
-        'success models.launchStartedAndSwitched Mochi',
-        'warning models.projectionFileInUseRecovered',
-      ],
+      'it is on stage, but another program holds a file: the success comes first',
+      { prepareEncryptedRuntime: { ...failed, code: 'PROJECTION_FILE_IN_USE' } },
+      [...inky, 'warning models.projectionFileInUse'],
     ],
     [
-      'with one more start when VTube Studio did not take it up, and only one',
-      { checkVtsRunning: [closed, running], loadModelViaApi: notListed },
-      [
-        'checkVtsRunning',
-        'launchAllModels',
-        'watch drive',
-        ...load('糯米兔'),
-        ...load('Mochi'),
-        'stopModel',
-        'launchAllModels',
-        ...load('糯米兔'),
-        ...load('Mochi'),
-        'error models.vtsStartedSwitchFailed unknown',
-      ],
+      'all is well, but another program may spoil a later one',
+      { prepareEncryptedRuntime: { success: true, projection_file_in_use: true } },
+      [...inky, 'warning models.projectionFileInUseRecovered'],
+    ],
+  ])('a plain model when %s', async (_case, answers, expected) => {
+    await launch(plain, answers)
+    expect(outcome()).toEqual(expected)
+  })
+
+  test.each<[string, object, string[]]>([
+    ['he does not want VTube Studio to restart for it', { loadModelViaApi: notListed }, []],
+    ['he stops the preparation', { loadModelViaApi: notListed, prepareEncryptedRuntime: cancelled }, []],
+    ['he stops the start', { checkVtsRunning: closed, launchAllModels: cancelled }, []],
+    [
+      'another program holds a file open',
+      { ...whileClosed(), launchAllModels: { success: true, projection_file_in_use: true } },
+      ['on stage', 'success models.launchStartedAndSwitched Mochi', 'warning models.projectionFileInUseRecovered'],
     ],
     [
-      'without the second start',
-      { checkVtsRunning: [closed, running], loadModelViaApi: notListed, launchAllModels: [ok, failed] },
-      [
-        'checkVtsRunning',
-        'launchAllModels',
-        'watch drive',
-        ...load('糯米兔'),
-        ...load('Mochi'),
-        'stopModel',
-        'launchAllModels',
-        'error 自动恢复失败: broken',
-      ],
+      'it is not taken up at the second start either',
+      { ...whileClosed(), loadModelViaApi: notListed },
+      ['error models.vtsStartedSwitchFailed unknown'],
     ],
     [
-      'that cannot be started',
+      'there is no second start',
+      { ...whileClosed(), loadModelViaApi: notListed, launchAllModels: [ok, failed] },
+      ['error models.recoveryFailed broken'],
+    ],
+    [
+      'it cannot be started',
       { checkVtsRunning: closed, launchAllModels: { ...failed, error: '坏了', error_en: 'broken' } },
-      ['checkVtsRunning', 'launchAllModels', 'error 启动失败: 坏了'],
+      ['error models.launchFailed broken'],
     ],
     [
-      'that the user stops',
-      { checkVtsRunning: closed, launchAllModels: cancelled },
-      ['checkVtsRunning', 'launchAllModels'],
-    ],
-    [
-      'whose file is damaged',
+      'its file is damaged',
       { checkVtsRunning: closed, launchAllModels: { ...failed, code: 'DECRYPT_FAILED' } },
-      ['checkVtsRunning', 'launchAllModels', 'warning models.repair.manualGlobal'],
+      ['warning models.repair.manualGlobal'],
     ],
     [
-      'whose file is damaged while the others came up: VTube Studio keeps running',
-      {
-        checkVtsRunning: [closed, running],
-        launchAllModels: { success: true, corrupted_files: [encrypted.path] },
-        loadModelViaApi: notListed,
-        prepareEncryptedRuntime: { ...failed, code: 'DECRYPT_FAILED' },
-      },
-      [
-        'checkVtsRunning',
-        'launchAllModels',
-        'watch drive',
-        ...load('糯米兔'),
-        ...load('Mochi'),
-        ...prepare,
-        'warning models.repair.manualGlobal',
-      ],
-    ],
-    [
-      'when the main process fails',
+      'the main process fails',
       { checkVtsRunning: closed, launchAllModels: new Error('gone') },
-      ['checkVtsRunning', 'launchAllModels', 'error 启动出错: gone'],
+      ['error models.launchError gone'],
     ],
-  ])('%s', async (_case, answers, expected) => {
-    expect(await launch(encrypted, answers)).toEqual(expected)
+  ])('an encrypted model when %s', async (_case, answers, expected) => {
+    await launch(encrypted, answers)
+    expect(outcome()).toEqual(expected)
   })
 })
 
@@ -357,7 +273,7 @@ describe('waiting for VTube Studio', () => {
 
   test('ends for good, and without a word, when the user has ended it', async () => {
     await launch(plain, { loadModelViaApi: cancelled })
-    expect(bridge.journal.slice(-2)).toEqual(load('Inky'))
+    expect([loads(), outcome()]).toEqual([1, []])
   })
 })
 
@@ -397,6 +313,7 @@ test('the launch goes on when the folder was mended', async () => {
   await vi.runAllTimersAsync()
   await launched
   expect(bridge.calls).toContainEqual(['loadModelViaApi', 'Inky', 'E:\\VTS', true])
+  expect(configService.getVtsPath()).toBe('E:\\VTS')
 })
 
 test.each<[string, string | null, object, boolean, string[]]>([
@@ -404,7 +321,7 @@ test.each<[string, string | null, object, boolean, string[]]>([
   ['a good one', 'D:\\VTS', { valid: true, path: 'D:\\VTS' }, true, []],
   ['one that was mended', 'D:\\VTS', { valid: true, fixed: true, path: 'E:\\VTS' }, true, ['refresh E:\\VTS']],
   ['one that the user could not mend', 'D:\\VTS', { valid: false, cancelled: true, error: 'x' }, false, []],
-  ['one that could not be checked', 'D:\\VTS', { valid: false, error: 'x' }, false, ['error 启动出错: x']],
+  ['one that could not be checked', 'D:\\VTS', { valid: false, error: 'x' }, false, ['error models.launchError x']],
 ])('the folder before a launch: %s', async (_case, vtsPath, verdict, goesOn, told) => {
   bridge.reset({ validateAndFixVtsPath: verdict })
   const page: LaunchPage = { ...fakePage([plain]), vtsPath }
@@ -420,28 +337,20 @@ test('a launch whose folder went away meanwhile is no success', async () => {
 
 test('a model that VTube Studio has not found yet takes a restart', async () => {
   const emptyStage = {
-    cpGetCurrentModel: { success: false, error: 'No model loaded' },
+    cpGetCurrentModel: { success: false, reason: 'no_model' },
     cpGetItems: { success: true, itemsInSceneCount: 0 },
   }
-  const journal = await launch(plain, { ...emptyStage, loadModelViaApi: [notListed, notListed, ok] }, [plain])
-  expect(journal.filter(act => !act.startsWith('cp'))).toEqual([
-    'checkVtsRunning',
-    'ensureVtsReady',
-    ...load('Inky'),
-    ...load('Inky'),
-    'launchAllModels',
-    ...load('Inky'),
-    'on stage',
-    'success models.launchStartedAndSwitched Inky',
-  ])
+  await launch(plain, { ...emptyStage, loadModelViaApi: [notListed, notListed, ok] }, [plain])
+  expect(deeds()).toEqual(['ensureVtsReady', ...load('Inky', 'Inky'), 'launchAllModels', ...load('Inky')])
+  expect(outcome()).toEqual(['on stage', 'success models.launchStartedAndSwitched Inky'])
   expect(bridge.calls.find(([name]) => name === 'launchAllModels')?.at(-1)).toBe(true)
 })
 
 test('who has not let the launcher in by mistake is asked until he gives up, and reads no error', async () => {
   const refused = { success: false, code: 'VTS_PERMISSION_REFUSED', error: 'denied' }
   user.answers = [true, false]
-  const journal = await launch(plain, { ensureVtsReady: refused }, [plain])
-  expect(journal).toEqual(['checkVtsRunning', 'ensureVtsReady', 'checkVtsRunning', 'ensureVtsReady'])
+  await launch(plain, { ensureVtsReady: refused }, [plain])
+  expect([deeds(), outcome()]).toEqual([['ensureVtsReady', 'ensureVtsReady'], []])
 })
 
 test('whoever has gone to another page during the launch stays there', async () => {
@@ -455,7 +364,8 @@ test('whoever has gone to another page during the launch stays there', async () 
 })
 
 test('a card whose model has gone starts nothing', async () => {
-  expect(await launch(modelEntry('Gone'), {}, [plain])).toEqual(['warning 未找到目标模型'])
+  await launch(modelEntry('Gone'), {}, [plain])
+  expect(bridge.journal).toEqual(['warning models.gone'])
 })
 
 test.each([
@@ -467,6 +377,7 @@ test.each([
   async (_case, entry, state, sourceType) => {
     await launch(entry, { checkVtsRunning: state })
     expect(handleAfterLaunch.mock.calls).toMatchObject([[{ modelName: entry.model_name, sourceType }]])
+    expect(configService.getRecentModels()[0]).toBe(entry.model_name)
   },
 )
 

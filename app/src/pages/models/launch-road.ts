@@ -1,14 +1,15 @@
 import { delay } from '../../../../shared/async/time-limit.ts'
-import { errorText, type Result } from '../../../../shared/results.ts'
-import type { BackendResult } from '../../../bridge/models.ts'
+import { type AnyAnswer, failure, type Result } from '../../../../shared/results.ts'
 import { showChoices } from '../../components/choice-dialog.ts'
+import { features } from '../../config/features.ts'
 import { apiService } from '../../services/api-service.ts'
 import { configService } from '../../services/config-service.ts'
 import { i18n } from '../../services/i18n.ts'
 import { showError, showSuccess, showWarning } from '../../utils/toast.ts'
 import { askBeforeRestart } from '../control-panel/live/ask-before-restart.ts'
+import { storeVtsFolder } from '../settings/windows-startup.ts'
 import { modelsEnterControlPanelAfterSuccessfulLaunch } from './after-launch.ts'
-import { isRefusal, Launch } from './launch.ts'
+import { isPermissionRefused, Launch } from './launch.ts'
 import {
   afterDirectSwitch,
   type Cause,
@@ -27,12 +28,12 @@ import {
 } from './launch-decisions.ts'
 import type { LaunchedModel, LaunchPage } from './launch-page.ts'
 import { afterPreparation, afterStart, directly, type Wait, waitAndLoadModelViaApi } from './model-switch.ts'
-import { modelsVts } from './models-vts.ts'
 import {
   modelsHandleProjectionFileInUse,
   modelsHandleProjectionFileInUseWarning,
   modelsMaybeHandleDatRepair,
 } from './repair.ts'
+import { modelsResultReason } from './result-reason.ts'
 
 /** From a click on a card to the model in VTube Studio. Reports its outcome itself. */
 export async function modelsLaunchModel(page: LaunchPage, path: string): Promise<Result | undefined> {
@@ -40,7 +41,7 @@ export async function modelsLaunchModel(page: LaunchPage, path: string): Promise
   if (!(await modelsValidateVtsPathBeforeLaunch(page))) return
   const entry = findAgain(page.models, path, clicked)
   if (!entry) {
-    showWarning('未找到目标模型')
+    showWarning(i18n.t('models.gone'))
     return
   }
   const launch = entry.source_type === 'plain' ? launchPlainModel : launchEncryptedModel
@@ -53,14 +54,14 @@ export async function modelsValidateVtsPathBeforeLaunch(page: LaunchPage): Promi
     showWarning(i18n.t('models.pleaseSetVts'))
     return false
   }
-  const verdict = await modelsVts.modelsValidateAndMaybeFixPath(page.vtsPath)
+  const verdict = await apiService.validateAndFixVtsPath(page.vtsPath, features.isGlobal())
   if (!verdict.valid) {
-    if (verdict.error && !verdict.cancelled) showError(`启动出错: ${verdict.error}`)
+    if (verdict.error && !verdict.cancelled) showFault(verdict)
     return false
   }
   if (verdict.fixed && verdict.path) {
     page.vtsPath = verdict.path
-    modelsVts.modelsSaveVtsPath(verdict.path)
+    void storeVtsFolder(verdict.path)
     page.updateVtsPathDisplay()
     await page.refreshModels()
   }
@@ -87,10 +88,10 @@ export async function launchModelWithRuntimeFallback(
   modelName: string,
   sourceType: SourceType,
 ): Promise<Result> {
-  return run(page, () => {
+  return launchBy(page, () => {
     const arrival = takeDirectRoad(new Launch(page, { productName, modelName, sourceType }))
     // The first question is on its way while the box is drawn
-    page.showProgress('正在启动模型...', 5)
+    page.showProgress(i18n.t('progress.loadingModel'), 5)
     return arrival
   })
 }
@@ -101,27 +102,31 @@ export async function launchEncryptedModelFull(
   productName: string,
   modelName: string,
 ): Promise<Result> {
-  return run(page, () => {
+  return launchBy(page, () => {
     const launch = new Launch(page, { productName, modelName, sourceType: 'encrypted' })
-    page.showProgress('准备启动加密模型...', 0)
+    page.showProgress(i18n.t('progress.preparingEncryptedModel'), 0)
     return takeFullRoad(launch)
   })
 }
 
-async function run(page: LaunchPage, road: () => Promise<Result>): Promise<Result> {
+async function launchBy(page: LaunchPage, road: () => Promise<Result>): Promise<Result> {
   if (!(await modelsValidateVtsPathBeforeLaunch(page))) return { success: false }
   try {
     for (;;) {
       const result = await road()
-      if (!isRefusal(result) || !(await wantsAnotherTry())) return result
+      if (!isPermissionRefused(result) || !(await wantsAnotherTry())) return result
     }
   } catch (error) {
     console.error('[Models] launch:', error)
     page.hideProgress()
-    const reason = errorText(error)
-    showError(`启动出错: ${reason}`)
-    return { success: false, error: reason }
+    const result = failure(error)
+    showFault(result)
+    return result
   }
+}
+
+function showFault(result: object): void {
+  showError(i18n.t('models.launchError', { reason: modelsResultReason(result) }))
 }
 
 /** Who has clicked "Deny" by mistake need not begin anew. */
@@ -144,13 +149,13 @@ async function takeDirectRoad(launch: Launch): Promise<Result> {
   // It takes up encrypted models when it starts. Another VTube Studio may run for a second streamer
   const { vts_running: isRunning } = await apiService.checkVtsRunning(launch.start.folder)
   const prepared = isRunning || !hasEncryptedModels ? null : await prepareEncryptedRuntimeIfNeeded(launch, 20)
-  if (prepared && stopsLaunch(prepared)) return reportRuntimeFailure(launch, prepared, '准备加密模型链路失败: ')
+  if (prepared && stopsLaunch(prepared)) return reportRuntimeFailure(launch, prepared, 'models.preparationFailed')
 
-  page.updateProgress('检查 VTS API 状态...', 10)
+  page.updateProgress(i18n.t('progress.checkingVtsApi'), 10)
   const ready = await launch.start.ensureVtsReady(() => askBeforeRestart('pluginApi'))
-  if (!ready.success) return launch.failInChinese(ready, showError, 'VTS API 未就绪: ')
+  if (!ready.success) return launch.fail(ready, showError, 'models.vtsApiNotReady')
 
-  page.updateProgress('尝试直接切换模型...', 20)
+  page.updateProgress(i18n.t('progress.switchingModelDirect'), 20)
   const switched = await switchModel(launch, directly)
   const { sourceType } = target
   switch (afterDirectSwitch({ switched, sourceType, hasEncryptedModels, isPrepared: prepared?.success === true })) {
@@ -173,9 +178,7 @@ async function prepareTheOthers(launch: Launch, switched: Result): Promise<Resul
   if (!stopsLaunch(preparation)) return succeed(launch, switched, 'models.launchSwitched')
   launch.arrive()
   const cause = causeOf(preparation)
-  if (cause === 'unknown') {
-    return launch.failInChinese(preparation, showWarning, '模型已切换，但加密模型链路准备失败：')
-  }
+  if (cause === 'unknown') return launch.fail(preparation, showWarning, 'models.switchedWithoutOthers')
   if (cause !== 'drive') showSuccess(i18n.t('models.launchSwitched', { model: launch.displayName }))
   await explain(launch, preparation, cause, launch.launchedModel)
   return preparation
@@ -183,10 +186,10 @@ async function prepareTheOthers(launch: Launch, switched: Result): Promise<Resul
 
 async function prepareAndSwitch(launch: Launch): Promise<Result> {
   const { page } = launch
-  page.updateProgress('目标未就绪，正在准备加密模型和受保护素材链路...', 50)
+  page.updateProgress(i18n.t('progress.targetNotReadyPreparingRuntime'), 50)
   const preparation = await prepareEncryptedRuntimeIfNeeded(launch, 50)
-  if (!preparation.success) return reportRuntimeFailure(launch, preparation, '启动加密模型链路失败: ')
-  page.updateProgress('加密链路已准备，正在切换目标模型...', 85)
+  if (!preparation.success) return reportRuntimeFailure(launch, preparation, 'models.runtimeStartFailed')
+  page.updateProgress(i18n.t('progress.encryptedRuntimeReadySwitching'), 85)
   const loaded = await switchModel(launch, afterPreparation)
   if (loaded.success) return succeed(launch, loaded, 'models.launchStartedAndSwitched')
   if (isNewToVts(loaded)) return restartForModel(launch, loaded)
@@ -198,9 +201,9 @@ async function restartForModel(launch: Launch, missing: Result): Promise<Result>
   const { page, start } = launch
   page.hideProgress()
   if (!(await askBeforeRestart('newModels'))) return missing
-  page.showProgress('模型未加载，重启 VTS...', 50)
+  page.showProgress(i18n.t('progress.startingVts'), 50)
   const restarted = await start.restartVts()
-  if (!restarted.success) return reportRuntimeFailure(launch, restarted, '启动失败: ')
+  if (!restarted.success) return reportRuntimeFailure(launch, restarted, 'models.launchFailed')
   if (pageHasEncryptedModels(page)) watchDrive(launch, restarted)
   const loaded = await switchAfterStart(launch)
   if (loaded.success) return succeed(launch, loaded, 'models.launchStartedAndSwitched')
@@ -209,7 +212,7 @@ async function restartForModel(launch: Launch, missing: Result): Promise<Result>
 
 async function takeFullRoad(launch: Launch): Promise<Result> {
   const started = await launchAll(launch)
-  if (!started.success) return reportRuntimeFailure(launch, started, '启动失败: ')
+  if (!started.success) return reportRuntimeFailure(launch, started, 'models.launchFailed')
   watchDrive(launch, started)
 
   let loaded = await switchAfterStart(launch)
@@ -218,25 +221,25 @@ async function takeFullRoad(launch: Launch): Promise<Result> {
     return prepareAndSwitch(launch)
   }
   if (isWorthAnotherStart(loaded)) {
-    launch.page.updateProgress('检测到模型未进入 VTS 列表，自动重试启动链路...', 94)
+    launch.page.updateProgress(i18n.t('progress.modelNotInVtsRetrying'), 94)
     await apiService.stopModel(launch.start.folder)
     await delay(1500)
     const restarted = await launchAll(launch)
-    if (!restarted.success) return reportRuntimeFailure(launch, restarted, '自动恢复失败: ', ['drive'])
+    if (!restarted.success) return reportRuntimeFailure(launch, restarted, 'models.recoveryFailed', ['drive'])
     loaded = await switchAfterStart(launch)
   }
   if (loaded.success) return succeed(launch, loaded, 'models.launchStartedAndSwitched')
   return launch.fail(loaded, showError, 'models.vtsStartedSwitchFailed')
 }
 
-async function launchAll(launch: Launch): Promise<BackendResult> {
+async function launchAll(launch: Launch): Promise<AnyAnswer> {
   const result = await launch.start.launchAllModels()
   if (result.success) launch.noticeHeldFile(result)
   return result
 }
 
 function switchAfterStart(launch: Launch): Promise<Result> {
-  launch.page.updateProgress('等待 VTS 完全就绪并切换目标加密模型...', 90)
+  launch.page.updateProgress(i18n.t('progress.waitingEncryptedModelSwitch'), 90)
   return switchModel(launch, afterStart)
 }
 
@@ -250,13 +253,13 @@ async function switchModel(launch: Launch, wait: Wait): Promise<Result> {
   return result
 }
 
-async function prepareEncryptedRuntimeIfNeeded(launch: Launch, percent: number): Promise<BackendResult> {
+async function prepareEncryptedRuntimeIfNeeded(launch: Launch, percent: number): Promise<AnyAnswer> {
   const { page, start } = launch
   if (!pageHasEncryptedModels(page)) return { success: true, skipped: true, reason: 'no_encrypted_models' }
   const status = await apiService.encryptedRuntimeStatus(start.folder)
   if (status.success && status.ready) return { success: true, already_prepared: true, status }
 
-  page.updateProgress('正在准备加密模型和受保护素材...', percent)
+  page.updateProgress(i18n.t('progress.preparingEncryptedRuntime'), percent)
   const result = await start.prepareEncryptedRuntime()
   if (result.success) watchDrive(launch, result)
   launch.noticeHeldFile(result)
@@ -264,7 +267,7 @@ async function prepareEncryptedRuntimeIfNeeded(launch: Launch, percent: number):
 }
 
 /** In slow mode there is no drive. */
-function watchDrive({ page }: Launch, started: BackendResult): void {
+function watchDrive({ page }: Launch, started: AnyAnswer): void {
   if (!started.slow_mode) page.startVfsHealthCheck(configService.getVirtualDrive())
 }
 
@@ -279,15 +282,15 @@ async function succeed(launch: Launch, loaded: Result, text: string): Promise<Re
   return loaded
 }
 
-/** Whoever can help explains the failure; `opening` is for all others, and for causes that are `unhelped` here. */
+/** Whoever can help explains the failure; `text` is for all others, and for causes that are `unhelped` here. */
 async function reportRuntimeFailure(
   launch: Launch,
-  result: BackendResult,
-  opening: string,
+  result: AnyAnswer,
+  text: string,
   unhelped: readonly Cause[] = [],
 ): Promise<Result> {
   const cause = causeOf(result)
-  if (cause === 'unknown' || unhelped.includes(cause)) return launch.failInChinese(result, showError, opening)
+  if (cause === 'unknown' || unhelped.includes(cause)) return launch.fail(result, showError, text)
   await explain(launch, result, cause)
   return result
 }
@@ -295,7 +298,7 @@ async function reportRuntimeFailure(
 /** Nobody has to be told of his own No. */
 async function explain(
   { page, start }: Launch,
-  result: BackendResult,
+  result: AnyAnswer,
   cause: Exclude<Cause, 'unknown'>,
   launched?: LaunchedModel,
 ): Promise<void> {

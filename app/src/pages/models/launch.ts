@@ -1,14 +1,14 @@
-import type { Result } from '../../../../shared/results.ts'
+import type { Answer, Result } from '../../../../shared/results.ts'
 import type { ModelCatalogEntry } from '../../../bridge/models.ts'
 import { features } from '../../config/features.ts'
 import { pageObjects } from '../../js/page-objects.ts'
 import { configService } from '../../services/config-service.ts'
 import { i18n } from '../../services/i18n.ts'
 import { VtsStart } from '../../services/vts-start.ts'
-import { type Answer, type LaunchTarget, modelsLaunchDisplayName, modelsNameMatches } from './launch-decisions.ts'
+import { type LaunchTarget, modelsLaunchDisplayName, modelsNameMatches } from './launch-decisions.ts'
 import type { LaunchedModel, LaunchPage } from './launch-page.ts'
 import { modelsFindProjectionFileInUseWarning } from './repair.ts'
-import { modelsPlainReason, modelsResultReason } from './result-reason.ts'
+import { modelsResultReason } from './result-reason.ts'
 
 /** One launch: what is wanted, and how it begins. */
 export class Launch {
@@ -51,21 +51,14 @@ export class Launch {
   }
 
   /** Ends the launch with a message that names the reason. Nobody has to be told that he has ended it himself. */
-  fail<Failed extends Answer>(result: Failed, show: (message: string) => void, text: string): Failed {
+  fail(result: Answer, show: (message: string) => void, text: string): Answer {
     this.page.hideProgress()
-    if (result.cancelled !== true && !isRefusal(result)) show(i18n.t(text, { reason: modelsResultReason(result) }))
-    return result
-  }
-
-  /** The same with a message that begins in Chinese; its user reads it in another language. */
-  failInChinese<Failed extends Result>(result: Failed, show: (message: string) => void, opening: string): Failed {
-    this.page.hideProgress()
-    if (!isRefusal(result)) show(opening + modelsPlainReason(result))
+    if (!result.cancelled && !isPermissionRefused(result)) show(i18n.t(text, { reason: modelsResultReason(result) }))
     return result
   }
 }
 
 /** The user has not let the launcher in. He is asked about that, whatever the launch had got to. */
-export function isRefusal({ code }: Result): boolean {
+export function isPermissionRefused({ code }: Result): boolean {
   return code === 'VTS_PERMISSION_REFUSED'
 }

@@ -2,10 +2,11 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 
 const { bridge } = await vi.hoisted(() => import('../../services/fake-bridge.ts'))
 
+import { apiService } from '../../services/api-service.ts'
 import { LiveModelWatch } from './live-model.ts'
 
 const shown = { success: true, model: { modelID: 'fox', modelName: 'Fox' } }
-const silent = { success: false, error: 'VTube Studio connection lost or timed out' }
+const silent = { success: false, reason: 'connection' }
 const running = (vts_running: boolean) => ({ success: true, vts_running })
 
 beforeEach(() => {
@@ -22,7 +23,7 @@ afterEach(() => {
 test.each([
   ['answers too late', [silent], running(true), 'Fox'],
   ['has been closed', [silent], running(false), undefined],
-  ['shows nobody', [{ success: false, error: 'No model loaded' }], running(true), undefined],
+  ['shows nobody', [{ success: false, reason: 'no_model' }], running(true), undefined],
 ])('the model on stage keeps its mark while VTube Studio is there: one that %s', async (_what, later, state, name) => {
   bridge.reset({ cpGetCurrentModel: [shown, ...later], checkVtsRunning: state })
   const { watch, see } = watchOfPage()
@@ -59,8 +60,7 @@ function watchOfPage() {
       observe() {}
     },
   )
-  const onVtsChange = vi.fn<typeof launcher.onVtsChange>()
-  vi.stubGlobal('launcher', { onVtsChange })
+  const onVtsChange = vi.spyOn(apiService, 'onVtsChange')
   const watch = new LiveModelWatch(() => {})
   watch.watchOver({} as HTMLElement)
   return {

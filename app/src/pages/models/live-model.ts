@@ -1,8 +1,8 @@
 import { Poll } from '../../../../shared/async/poll.ts'
-import { isRecord, textOf } from '../../../../shared/records.ts'
+import { isNobodyOnStage } from '../../../../shared/results.ts'
 import type { ModelCatalogEntry } from '../../../bridge/models.ts'
 import { apiService } from '../../services/api-service.ts'
-import { isNoModelResult, isVtsClosed } from '../../services/late-answer.ts'
+import { isVtsClosed } from '../../services/late-answer.ts'
 import { whileSeen } from '../../utils/while-seen.ts'
 
 /** The model that VTube Studio shows now. */
@@ -12,6 +12,7 @@ export interface LiveModel {
 }
 
 const endingMs = 2000
+const noModel = { modelID: '', modelName: '' }
 
 /** Follows which model VTube Studio shows, as long as somebody can see the answer. */
 export class LiveModelWatch {
@@ -30,7 +31,7 @@ export class LiveModelWatch {
 
   /** Looks only while this is in sight, and at once when VTube Studio tells that something is new. */
   watchOver(page: HTMLElement): void {
-    launcher.onVtsChange(({ isConnected }) => {
+    apiService.onVtsChange(({ isConnected }) => {
       // The launcher has been let in, so looking makes VTube Studio ask nobody any more
       if (isConnected) this.#isFollowing = true
       this.#decide()
@@ -69,14 +70,13 @@ export class LiveModelWatch {
   }
 
   async #look(): Promise<void> {
-    const answer = await apiService._invokeData('cpGetCurrentModel', [])
+    const answer = await apiService.cpGetCurrentModel()
     // A VTube Studio that is busy still shows the model
-    const isSilent = !answer.success && !isNoModelResult(answer)
+    const isSilent = !answer.success && !isNobodyOnStage(answer)
     if (isSilent && (this.current === null || !(await isVtsClosed()))) return
-    const shown = answer.success && isRecord(answer.model) ? answer.model : {}
-    const next = { id: textOf(shown.modelID), name: textOf(shown.modelName) }
-    if (next.id === (this.current?.id ?? '') && isSilent === this.isClosed) return
-    this.current = next.id ? next : null
+    const { modelID: id, modelName: name } = answer.success ? answer.model : noModel
+    if (id === (this.current?.id ?? '') && isSilent === this.isClosed) return
+    this.current = id ? { id, name } : null
     this.isClosed = isSilent
     this.#onChange()
   }

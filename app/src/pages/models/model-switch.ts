@@ -2,6 +2,7 @@ import { delay } from '../../../../shared/async/time-limit.ts'
 import { textOf } from '../../../../shared/records.ts'
 import type { Result } from '../../../../shared/results.ts'
 import { apiService } from '../../services/api-service.ts'
+import { i18n } from '../../services/i18n.ts'
 import type { Launch } from './launch.ts'
 import { isFinalAnswer } from './launch-decisions.ts'
 
@@ -26,7 +27,7 @@ export async function waitAndLoadModelViaApi(launch: Launch, name: string, wait:
     const seconds = (Date.now() - startedAt) / 1000
     if (seconds >= timeoutSeconds) return { success: false, ...(lastFailure ?? notReadyInTime) }
     const percent = progressBase + Math.floor(progressSpan * (seconds / timeoutSeconds))
-    launch.page.updateProgress(`等待 VTS API 就绪并加载模型... (${Math.floor(seconds)}s)`, percent)
+    launch.page.updateProgress(i18n.t('progress.waitingVtsApiModel', { seconds: Math.floor(seconds) }), percent)
 
     const { vts_running: isRunning, error } = await apiService.checkVtsRunning(launch.start.folder)
     if (isRunning) {

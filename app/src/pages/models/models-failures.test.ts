@@ -8,6 +8,7 @@ import { guidanceFor } from './drive-guidance.ts'
 import type { LaunchPage } from './launch-page.ts'
 import { modelsShowVfsFailureDialog } from './models-failures.ts'
 import { modelsPage } from './models-page.ts'
+import './page-names.ts'
 import { modelsPromptV1V2Coexist } from './v1-coexistence.ts'
 import { switchToV1 } from './v1-switch.ts'
 
@@ -16,11 +17,7 @@ const note = (kind: string) => (text: string) => void bridge.journal.push(`${kin
 
 vi.mock('../../components/choice-dialog.ts', () => ({ showChoices: vi.fn() }))
 vi.mock('../../utils/loading-overlay.ts', () => ({ showLoading: () => {}, hideLoading: () => {} }))
-vi.mock('../../utils/toast.ts', () => ({
-  showSuccess: (text: string) => note('success')(text),
-  showWarning: (text: string) => note('warning')(text),
-  showError: (text: string) => note('error')(text),
-}))
+vi.mock('../../utils/toast.ts')
 
 const page = { vtsPath: 'D:\\VTS', showProgress() {}, hideProgress() {} } as unknown as LaunchPage
 const text = DOKAN_TEXT['en-US']
@@ -41,6 +38,7 @@ beforeEach(() => {
   bridge.reset({ fetchV1Launcher: done, resetAll: done, switchToV1Launcher: done })
   vi.spyOn(i18n, 'getLanguage').mockReturnValue('en-US')
   vi.spyOn(features, 'isGlobal').mockReturnValue(true)
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
 })
 
 test.each([

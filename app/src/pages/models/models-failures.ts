@@ -1,18 +1,17 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
-import type { BackendResult } from '../../../bridge/models.ts'
+import type { AnyAnswer } from '../../../../shared/results.ts'
 import { type Choice, showChoices } from '../../components/choice-dialog.ts'
 import { i18n } from '../../services/i18n.ts'
 import { DOKAN_TEXT, type DokanText } from './dokan-texts.ts'
 import { type Guidance, guidanceFor } from './drive-guidance.ts'
 import { modelsFailureLanguage } from './failure-language.ts'
 import type { LaunchedModel, LaunchPage } from './launch-page.ts'
-import { modelsPromptV1V2Coexist } from './v1-coexistence.ts'
 import { switchToV1 } from './v1-switch.ts'
 
 /** Explains why the virtual drive is not there, and helps as far as the launcher can. */
 export async function modelsShowVfsFailureDialog(
   page: LaunchPage,
-  result: BackendResult,
+  result: AnyAnswer,
   isGlobal: boolean,
   launched?: LaunchedModel,
 ): Promise<void> {
@@ -22,15 +21,15 @@ export async function modelsShowVfsFailureDialog(
   if (answer === 'primary') await guide().help?.run(page)
 }
 
-type Answer = 'primary' | 'v1' | 'cancel'
+type GuidanceAnswer = 'primary' | 'v1' | 'cancel'
 
 /** The user may change the language before he answers. */
 async function modelsFailureChoice(
   guide: () => Guidance,
   isGlobal: boolean,
   launched: LaunchedModel | undefined,
-): Promise<Answer> {
-  const answer = await showChoices<Answer>(dialog => {
+): Promise<GuidanceAnswer> {
+  const answer = await showChoices<GuidanceAnswer>(dialog => {
     const { help, ...guidance } = guide()
     const link = html`<button class="link" type="button" @click=${() => dialog.close('primary')}>${help?.text}</button>`
     return {
@@ -46,7 +45,7 @@ async function modelsFailureChoice(
 }
 
 /** Where there is nothing to do but to read, "Later" would stand twice: the first one is the cross. */
-function choicesOf(help: Guidance['help'], text: DokanText): readonly Choice<Answer>[] {
+function choicesOf(help: Guidance['help'], text: DokanText): readonly Choice<GuidanceAnswer>[] {
   return help?.look === 'button'
     ? [
         { answer: 'cancel', text: text.later, look: 'btn-ghost' },
@@ -68,6 +67,3 @@ function headAbout({ name, picture }: LaunchedModel): TemplateResult {
     </div>
   `
 }
-
-export const modelsFailures = { modelsShowVfsFailureDialog, switchToV1, modelsPromptV1V2Coexist }
-Object.assign(globalThis, { modelsFailures })

@@ -35,7 +35,7 @@ test.each<[string, object, number, number]>([
   ['comes back in time', { checkDriveExists: [gone, here, gone, here], checkVtsRunning: running }, 0, 10],
   [
     'went together with VTube Studio',
-    { checkDriveExists: gone, checkVtsRunning: { success: true, data: { vts_running: false } } },
+    { checkDriveExists: gone, checkVtsRunning: { success: true, vts_running: false } },
     0,
     1,
   ],

@@ -1,6 +1,5 @@
-import { isRecord } from '../../../../shared/records.ts'
-import { payloadOf } from '../../../../shared/results.ts'
 import { showMessageBox } from '../../components/message-box.ts'
+import { apiService } from '../../services/api-service.ts'
 import { i18n } from '../../services/i18n.ts'
 import { raiseWindow } from '../../utils/raise-window.ts'
 import type { ModelsPage } from './models-page.ts'
@@ -78,18 +77,13 @@ function follow(page: WatchingPage, watch: Watch, state: DriveState): void {
 type DriveState = 'present' | 'released' | 'missing'
 
 async function stateOf({ driveLetter, folder }: Watch): Promise<DriveState> {
-  const { exists } = await launcher.checkDriveExists(driveLetter)
+  const { exists } = await apiService.checkDriveExists(driveLetter)
   if (exists) return 'present'
-  const answer: unknown = await launcher.checkVtsRunning(folder)
-  const state = payloadOf(answer)
-  const isKnown = isRecord(answer) && answer.success !== false && state.success !== false
-  return isKnown && state.vts_running === false ? 'released' : 'missing'
+  const { success, vts_running: isRunning } = await apiService.checkVtsRunning(folder)
+  return success && !isRunning ? 'released' : 'missing'
 }
 
 export async function modelsShowVfsDriveDropWarning(driveLetter: string): Promise<void> {
   void raiseWindow()
   await showMessageBox({ text: i18n.t('models.driveLost', { letter: driveLetter }) })
 }
-
-export const modelsHealth = { modelsShowVfsDriveDropWarning }
-Object.assign(globalThis, { modelsHealth })

@@ -1,28 +1,31 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
+import type { AnyAnswer } from '../../../../shared/results.ts'
 import type { ProgressMessage } from '../../../bridge/events.ts'
-import type { BackendResult, ModelCatalogEntry } from '../../../bridge/models.ts'
+import type { ModelCatalogEntry } from '../../../bridge/models.ts'
 import { icon } from '../../components/icon.ts'
 import { showView } from '../../components/show-view.ts'
 import { pageContainer } from '../../js/page-containers.ts'
 import { apiService } from '../../services/api-service.ts'
 import { configService } from '../../services/config-service.ts'
 import { i18n } from '../../services/i18n.ts'
-import { showToast } from '../../utils/toast.ts'
+import { closeToasts, showToast } from '../../utils/toast.ts'
 import { vtsBar } from '../../vts-away/vts-away.ts'
 import { startVts } from '../control-panel/live/readiness.ts'
+import { bindCardButtons } from './card-buttons.ts'
 import type { Entries } from './catalogue-cache.ts'
 import { CurrentLaunch } from './current-launch.ts'
 import { downloadFigures } from './download-figures.ts'
 import { findAgain } from './launch-decisions.ts'
 import type { LaunchedModel, LaunchPage } from './launch-page.ts'
+import { modelsLaunchModel } from './launch-road.ts'
 import { LiveModelWatch } from './live-model.ts'
 import { type ListContent, ModelList } from './model-list.ts'
-import { modelsActions } from './models-actions.ts'
-import { modelsFailures } from './models-failures.ts'
+import { modelsShowVfsFailureDialog } from './models-failures.ts'
 import { startVfsHealthCheck, stopVfsHealthCheck, type Timer } from './models-health.ts'
-import { modelsState, type RefreshResult } from './models-state.ts'
-import { modelsUI } from './models-ui.ts'
+import { modelsLoadVtsPath, modelsRefreshModels, modelsSelectVtsDirectory, type RefreshResult } from './models-state.ts'
 import { type Percent, ProgressBox, type Task } from './progress-box.ts'
+import { modelsResetAll, modelsResetModelCache, modelsRestorePrevious } from './reset.ts'
+import { modelsPromptV1V2Coexist } from './v1-coexistence.ts'
 import './launch.css'
 import './models.css'
 
@@ -85,7 +88,7 @@ export class ModelsPage implements LaunchPage {
     // The shell has just drawn itself; the cards get a frame of their own
     await new Promise(resolve => requestIdleCallback(resolve, { timeout: 50 }))
     try {
-      await this.loadVtsPath()
+      await modelsLoadVtsPath(this)
     } catch (error) {
       console.warn('[Models]', error)
     }
@@ -122,7 +125,7 @@ export class ModelsPage implements LaunchPage {
   async _maybePromptV1V2Coexist(): Promise<void> {
     if (this.#launch.running) return
     try {
-      await modelsFailures.modelsPromptV1V2Coexist(this)
+      await modelsPromptV1V2Coexist(this)
     } catch (error) {
       console.warn('[Models] V1/V2 coexist prompt skipped:', error)
     }
@@ -133,37 +136,31 @@ export class ModelsPage implements LaunchPage {
     btnSelectVts.addEventListener('click', () => this.selectVtsDirectory())
     btnRefresh.addEventListener('click', () => this.refreshModels())
     btnReset.addEventListener('click', () => this.resetModels())
-    this.bindModelListEvents()
+    bindCardButtons(this)
     apiService.onProgress(event => {
       if (this.shouldHandleProgress(event)) this.updateProgress(event.message, event.percent, downloadFigures(event))
     })
-    window.addEventListener('languageChanged', () => {
-      this.updateVtsPathDisplay()
-      this.renderModelList()
-    })
+    window.addEventListener('languageChanged', () => this.renderModelList())
   }
 
   shouldHandleProgress(event: ProgressMessage | undefined): event is ProgressMessage & { readonly message: string } {
     return Boolean(event?.message) && progressScopes.includes(String(event?.scope ?? '').trim())
   }
 
-  loadVtsPath(): Promise<void> {
-    return modelsState.modelsLoadVtsPath(this)
-  }
-
   async selectVtsDirectory(): Promise<void> {
-    await modelsState.modelsSelectVtsDirectory(this)
+    await modelsSelectVtsDirectory(this)
     void this._maybePromptV1V2Coexist()
   }
 
   updateVtsPathDisplay(): void {
-    modelsState.modelsUpdateVtsPathDisplay(this)
+    this.#redrawFrame()
+    if (this.vtsPath) closeToasts(i18n.t('models.pleaseSetVts'))
   }
 
   async refreshModels(): Promise<RefreshResult | undefined> {
     this.#countScans(1)
     try {
-      return await modelsState.modelsRefreshModels(this)
+      return await modelsRefreshModels(this)
     } finally {
       this.#countScans(-1)
     }
@@ -174,15 +171,11 @@ export class ModelsPage implements LaunchPage {
     this.#list.draw(this.#content())
   }
 
-  bindModelListEvents(): void {
-    modelsUI.modelsBindModelListEvents(this)
-  }
-
   /** While one runs, every further call gets its result, whichever model it names. */
   launchModel(path: string): Promise<unknown> {
     if (this.#isResetting) return Promise.resolve(this.progress.reopen())
     if (!(this.#launch.isOf(path) && this.progress.reopen())) this.namesRunningWork()
-    return this._runLaunchOnce(() => modelsActions.modelsLaunchModel(this, path), findAgain(this.models, path))
+    return this._runLaunchOnce(() => modelsLaunchModel(this, path), findAgain(this.models, path))
   }
 
   _runLaunchOnce(operation: () => Promise<unknown>, entry?: ModelCatalogEntry): Promise<unknown> {
@@ -199,15 +192,15 @@ export class ModelsPage implements LaunchPage {
   }
 
   resetModelCache(modelName: string): Promise<void> {
-    return this.#reset(() => modelsActions.modelsResetModelCache(this, modelName))
+    return this.#reset(() => modelsResetModelCache(this, modelName))
   }
 
   resetModels(): Promise<void> {
-    return this.#reset(() => modelsActions.modelsResetAll(this))
+    return this.#reset(() => modelsResetAll(this))
   }
 
   restorePreviousModels(options: { readonly skipConfirmation?: boolean } = {}): Promise<void> {
-    return this.#reset(() => modelsActions.modelsRestorePrevious(this, options))
+    return this.#reset(() => modelsRestorePrevious(this, options))
   }
 
   modelSwitched(): void {
@@ -217,17 +210,17 @@ export class ModelsPage implements LaunchPage {
 
   showProgress(text: string, percent: Percent, task?: Task): void {
     if (!task) this.#launch.tryAgain()
-    modelsUI.modelsShowProgress(this, text, percent, task ?? this.#launch.task)
+    this.progress.show(text, percent, task ?? this.#launch.task)
   }
 
   updateProgress(text: string, percent?: number, figures?: string): void {
     const wasAsking = this.progress.isAsking
-    modelsUI.modelsUpdateProgress(this, text, percent, figures)
+    this.progress.update(text, percent, figures)
     if (this.progress.isAsking !== wasAsking) this.renderModelList()
   }
 
   hideProgress(): void {
-    modelsUI.modelsHideProgress(this)
+    this.progress.hide()
     this.#launch.settle()
   }
 
@@ -239,8 +232,8 @@ export class ModelsPage implements LaunchPage {
     stopVfsHealthCheck(this)
   }
 
-  _showVfsFailureDialog(result: BackendResult, isGlobal: boolean, launched?: LaunchedModel): Promise<void> {
-    return modelsFailures.modelsShowVfsFailureDialog(this, result, isGlobal, launched)
+  _showVfsFailureDialog(result: AnyAnswer, isGlobal: boolean, launched?: LaunchedModel): Promise<void> {
+    return modelsShowVfsFailureDialog(this, result, isGlobal, launched)
   }
 
   #content(): ListContent {
@@ -255,13 +248,13 @@ export class ModelsPage implements LaunchPage {
   }
 
   #frame(): TemplateResult {
-    const isMissing = this.isVtsMissing
+    const { isVtsMissing: isMissing, vtsPath: folder } = this
     return html`
       ${this.#liveModel.isClosed ? vtsBar('closed', () => void startVts()) : nothing}
       <header class="page-header has-subline">
         <h1 class="page-title">${i18n.t('models.pageTitle')}</h1>
         <div class="page-subline">
-          <span id="vts-path"></span>
+          <span id="vts-path" title=${folder ?? ''}>${i18n.t('models.vtsPath')}: ${folder || i18n.t('models.vtsNotSet')}</span>
           <button class="link" id="btn-select-vts" type="button" ?hidden=${isMissing}>${i18n.t('models.selectVts')}</button>
         </div>
         <div class="action-bar">
@@ -318,4 +311,3 @@ export class ModelsPage implements LaunchPage {
 const progressScopes = ['', 'model', 'models', 'vfs', 'encrypted_model', 'encrypted_runtime']
 
 export const modelsPage = new ModelsPage()
-Object.assign(globalThis, { ModelsPage, modelsPage })

@@ -1,7 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import type { ModelCatalogEntry } from '../../../bridge/models.ts'
-import { markupOf } from '../../components/markup-of.ts'
 import { features } from '../../config/features.ts'
 import { i18n } from '../../services/i18n.ts'
 import { formatSize } from '../../utils/format.ts'
@@ -53,13 +52,13 @@ function isPlainModel(entry: ModelCatalogEntry): boolean {
   return entry.source_type === 'plain'
 }
 
-function modelCard(entry: ModelCatalogEntry, flags: DisplayFlags, state: CardState): TemplateResult {
+export function modelCard(entry: ModelCatalogEntry, flags: DisplayFlags, state: CardState): TemplateResult {
   if (entry.corrupted) return corruptedCard(entry)
   if (isPlainModel(entry)) return plainCard(entry, flags, state)
   return flags.isCN ? detailedCard(entry, flags, state) : basicCard(entry, flags, state)
 }
 
-function corruptedCard(entry: ModelCatalogEntry): TemplateResult {
+export function corruptedCard(entry: ModelCatalogEntry): TemplateResult {
   const reasons = { 'zh-CN': entry.corrupt_error, 'en-US': entry.corrupt_error_en, 'ja-JP': entry.corrupt_error_ja }
   const reason = reasons[i18n.getLanguage()] || i18n.t('models.fileCorrupted')
   return cardFrame(entry, 'model-corrupted', {
@@ -71,7 +70,7 @@ function corruptedCard(entry: ModelCatalogEntry): TemplateResult {
   })
 }
 
-function plainCard(entry: ModelCatalogEntry, flags: DisplayFlags, state: CardState): TemplateResult {
+export function plainCard(entry: ModelCatalogEntry, flags: DisplayFlags, state: CardState): TemplateResult {
   return cardFrame(entry, 'model-plain', {
     state,
     placeholder: 'VTS',
@@ -82,7 +81,7 @@ function plainCard(entry: ModelCatalogEntry, flags: DisplayFlags, state: CardSta
 }
 
 /** An encrypted model in the global edition. */
-function basicCard(entry: ModelCatalogEntry, flags: DisplayFlags, state: CardState): TemplateResult {
+export function basicCard(entry: ModelCatalogEntry, flags: DisplayFlags, state: CardState): TemplateResult {
   return cardFrame(entry, 'model-encrypted', {
     state,
     placeholder: 'DAT',
@@ -97,7 +96,7 @@ function basicCard(entry: ModelCatalogEntry, flags: DisplayFlags, state: CardSta
 }
 
 /** An encrypted model in the Chinese edition. */
-function detailedCard(entry: ModelCatalogEntry, flags: DisplayFlags, state: CardState): TemplateResult {
+export function detailedCard(entry: ModelCatalogEntry, flags: DisplayFlags, state: CardState): TemplateResult {
   return cardFrame(entry, 'model-encrypted', {
     state,
     placeholder: 'DAT',
@@ -245,20 +244,3 @@ function resetButton(entry: ModelCatalogEntry, name: string, hint: string): Temp
     </button>
   `
 }
-
-/** The cards as text, for whoever has no place to draw them yet. */
-export const modelsRenderers = {
-  getModelsFeatureFlags,
-  buildModelCardHtml: (entry: ModelCatalogEntry) => markupOf(modelCard(entry, getModelsFeatureFlags(), 'idle')),
-  buildCorruptedModelCard: (entry: ModelCatalogEntry) => markupOf(corruptedCard(entry)),
-  buildPlainModelCard: (entry: ModelCatalogEntry, flags: DisplayFlags) => markupOf(plainCard(entry, flags, 'idle')),
-  buildBasicModelCard: (entry: ModelCatalogEntry, flags: DisplayFlags) => markupOf(basicCard(entry, flags, 'idle')),
-  buildDetailedModelCard: (entry: ModelCatalogEntry, flags: DisplayFlags) =>
-    markupOf(detailedCard(entry, flags, 'idle')),
-  renderModelListHtml(models?: Entries | null): { empty: boolean; html: string } {
-    const empty = !models?.length
-    return { empty, html: empty ? '' : markupOf(modelSections(models.filter(Boolean), models.length, () => 'idle')) }
-  },
-}
-
-Object.assign(globalThis, { modelsRenderers })

@@ -17,7 +17,7 @@ vi.mock('./small-icon.ts', () => ({
     return `small ${icon.slice(0, 1)}`
   },
 }))
-vi.mock('../../utils/toast.ts', () => ({ showWarning: (text: string) => bridge.journal.push(`warning ${text}`) }))
+vi.mock('../../utils/toast.ts')
 
 let isLaunching = false
 

@@ -3,14 +3,15 @@ import { delay } from '../../../../shared/async/time-limit.ts'
 import { isRecord } from '../../../../shared/records.ts'
 import { errorText } from '../../../../shared/results.ts'
 import type { VtsPathValidation } from '../../../bridge/vts-folder.ts'
+import { features } from '../../config/features.ts'
 import { apiService } from '../../services/api-service.ts'
 import { configService } from '../../services/config-service.ts'
 import { i18n } from '../../services/i18n.ts'
-import { closeToasts, showWarning } from '../../utils/toast.ts'
+import { showWarning } from '../../utils/toast.ts'
+import { storeVtsFolder } from '../settings/windows-startup.ts'
 import { type Entries, modelsLoadCachedEntries, modelsSaveCachedEntries } from './catalogue-cache.ts'
 import { modelsMergeLocalScanWithVisibleState } from './catalogue-merge.ts'
 import type { ModelsPage } from './models-page.ts'
-import { modelsVts } from './models-vts.ts'
 
 /** What the routines for the folder and its models need of the page. */
 export type CataloguePage = Pick<
@@ -40,13 +41,13 @@ export async function modelsLoadVtsPath(page: CataloguePage): Promise<void> {
   page.updateVtsPathDisplay()
   showKnownModels(page)
   if (saved) {
-    const verdict = await modelsVts.modelsValidateAndMaybeFixPath(saved)
+    const verdict = await apiService.validateAndFixVtsPath(saved, features.isGlobal())
     // The question to the user may stay open while he chooses another folder here
     if (page.vtsPath !== saved) return
-    if (isRefusal(verdict)) return useNoFolder(page)
+    if (foundNoVts(verdict)) return useNoFolder(page)
     if (verdict.valid && verdict.fixed && verdict.path) useFolder(page, verdict.path)
   } else {
-    const found = await modelsVts.modelsDetectVtsPath()
+    const found = await apiService.detectVts()
     if (page.vtsPath) return
     if (!found.success || !found.path) return useNoFolder(page)
     useFolder(page, found.path)
@@ -66,25 +67,18 @@ async function chooseFolder(page: CataloguePage): Promise<boolean> {
   if (page.namesRunningWork()) return false
   const before = page.vtsPath
   if (before) {
-    const chosen = await modelsVts.modelsSelectVtsDir()
+    const chosen = await apiService.selectVtsDir(features.isGlobal())
     // A launch may have begun meanwhile
     if (!chosen || page.namesRunningWork()) return false
     showFolder(page, chosen)
   }
   const folder = page.vtsPath
-  const verdict = await modelsVts.modelsValidateAndMaybeFixPath(folder ?? '')
+  const verdict = await apiService.validateAndFixVtsPath(folder, features.isGlobal())
   if (page.vtsPath !== folder) return false
-  if (!isRefusal(verdict)) useFolder(page, (verdict.valid && verdict.path) || folder)
+  if (!foundNoVts(verdict)) useFolder(page, (verdict.valid && verdict.path) || folder)
   else if (before) showFolder(page, before)
   else useNoFolder(page)
   return page.vtsPath !== null
-}
-
-export function modelsUpdateVtsPathDisplay({ vtsPath, elements }: Pick<ModelsPage, 'vtsPath' | 'elements'>): void {
-  const folder = vtsPath || modelsVts.modelsGetVtsNotSetLabel()
-  elements.vtsPathDisplay.textContent = `${modelsVts.modelsGetVtsPathLabel()}: ${folder}`
-  elements.vtsPathDisplay.title = vtsPath ?? ''
-  if (vtsPath) closeToasts(i18n.t('models.pleaseSetVts'))
 }
 
 /** Shows what is known of the folder at once, then what a scan finds. Only the newest scan counts. */
@@ -102,7 +96,7 @@ export async function modelsRefreshModels(page: CataloguePage): Promise<RefreshR
   page.scanFailure = ''
   showKnownModels(page)
   try {
-    const result = await apiService.scanModelCatalog(folder, modelsVts.modelsIsGlobalEdition())
+    const result = await apiService.scanModelCatalog(folder, features.isGlobal())
     // Reading a long answer has taken most of this frame
     await delay(0)
     if (!isCurrent()) return { success: false, skipped: true }
@@ -132,7 +126,7 @@ function reportFailure(page: CataloguePage, reason: string): RefreshResult | und
 
 /** Takes a folder into use and keeps that for the next start. */
 function useFolder(page: CataloguePage, folder: string | null): void {
-  modelsVts.modelsSaveVtsPath(folder)
+  void storeVtsFolder(folder ?? '')
   showFolder(page, folder)
 }
 
@@ -175,18 +169,9 @@ async function keepForNextStart(folder: string, models: Entries): Promise<void> 
 }
 
 /** The user was asked and found no VTube Studio. A check that could not be made says nothing about the folder. */
-function isRefusal(verdict: VtsPathValidation): boolean {
+function foundNoVts(verdict: VtsPathValidation): boolean {
   if (verdict.valid) return false
   if (verdict.cancelled || !verdict.error) return true
   console.warn('[Models] the folder could not be checked:', verdict.error)
   return false
 }
-
-export const modelsState = {
-  modelsLoadVtsPath,
-  modelsSelectVtsDirectory,
-  modelsUpdateVtsPathDisplay,
-  modelsRefreshModels,
-}
-
-Object.assign(globalThis, { modelsState })

@@ -7,11 +7,7 @@ import { modelsFindProjectionFileInUseWarning, modelsMaybeHandleDatRepair } from
 const { bridge } = await vi.hoisted(() => import('../../services/fake-bridge.ts'))
 
 vi.mock('../../components/choice-dialog.ts', () => ({ showChoices: vi.fn() }))
-vi.mock('../../utils/toast.ts', () => ({
-  showSuccess: (text: string) => bridge.journal.push(`success ${text}`),
-  showWarning: (text: string) => bridge.journal.push(`warning ${text}`),
-  showError: (text: string) => bridge.journal.push(`error ${text}`),
-}))
+vi.mock('../../utils/toast.ts')
 
 const page = { vtsPath: 'D:\\VTS', refreshModels: async () => bridge.journal.push('refresh') }
 const file = (name: string, members = {}) => ({

@@ -10,11 +10,7 @@ import { modelsResetAll, modelsResetModelCache } from './reset.ts'
 const { bridge } = await vi.hoisted(() => import('../../services/fake-bridge.ts'))
 
 vi.mock('../../components/message-box.ts', () => ({ showMessageBox: vi.fn() }))
-vi.mock('../../utils/toast.ts', () => ({
-  showSuccess: (text: string) => bridge.journal.push(`success ${text}`),
-  showWarning: (text: string) => bridge.journal.push(`warning ${text}`),
-  showError: (text: string) => bridge.journal.push(`error ${text}`),
-}))
+vi.mock('../../utils/toast.ts')
 
 const page = {
   vtsPath: 'D:\\VTS',
@@ -55,7 +51,7 @@ test.each<[string, boolean, object, string[]]>([
         'models.reset.backup D:\\backup\n\nmodels.reset.launchAgain',
     ],
   ],
-  ['with a failure', true, { success: false, error: '占用' }, ['resetModel', 'warning toast.resetFailed: 占用']],
+  ['with a failure', true, { success: false, error: '占用' }, ['resetModel', 'warning models.reset.failed 占用']],
 ])('resets one model: %s', async (_case, agrees, answer, expected) => {
   bridge.reset({ resetModel: answer })
   vi.mocked(showMessageBox).mockResolvedValue(agrees)

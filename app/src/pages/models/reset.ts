@@ -1,8 +1,8 @@
 import { delay } from '../../../../shared/async/time-limit.ts'
 import { isRecord, textOf } from '../../../../shared/records.ts'
-import { errorText } from '../../../../shared/results.ts'
+import type { AnyAnswer } from '../../../../shared/results.ts'
 import { showMessageBox } from '../../components/message-box.ts'
-import { apiService, type FlatResult } from '../../services/api-service.ts'
+import { apiService } from '../../services/api-service.ts'
 import { i18n } from '../../services/i18n.ts'
 import { dialogManager } from '../../utils/dialog-manager.ts'
 import { raiseWindow } from '../../utils/raise-window.ts'
@@ -24,9 +24,9 @@ export async function modelsResetModelCache(page: LaunchPage, model: string): Pr
     cancelText: i18n.t('dialog.cancel'),
   })
   if (!agreed) return
-  await work(page, {
+  await resetInSight(page, {
     task: { title: () => i18n.t('model.resetCache'), name, picture: entry?.iconBase64 },
-    text: '正在重置模型缓存...',
+    text: i18n.t('progress.resettingModel'),
     percent: 20,
     run: folder => apiService.resetModel(model, folder),
     describe: result => [
@@ -37,7 +37,7 @@ export async function modelsResetModelCache(page: LaunchPage, model: string): Pr
       backupIn(result),
       i18n.t('models.reset.launchAgain'),
     ],
-    failed: i18n.t('toast.resetFailed'),
+    failed: 'models.reset.failed',
     showFailure: showWarning,
   })
 }
@@ -65,13 +65,13 @@ export async function modelsResetAll(page: LaunchPage): Promise<void> {
   if (!answer) return
   if (answer.dialogAction === 'restorePrevious') return modelsRestorePrevious(page, { skipConfirmation: true })
   page.stopVfsHealthCheck()
-  await work(page, {
+  await resetInSight(page, {
     task: { title: () => i18n.t('models.reset.title') },
-    text: '重置中...',
+    text: i18n.t('progress.resettingModel'),
     percent: 50,
     run: folder => apiService.resetAll(folder, answer.cleanVtubeHotkeys === true),
     describe: result => [i18n.t('models.reset.allDone'), backupIn(result), cleanedHotkeysIn(result)],
-    failed: i18n.t('toast.resetFailed'),
+    failed: 'models.reset.failed',
     showFailure: showError,
   })
 }
@@ -87,44 +87,39 @@ export async function modelsRestorePrevious(page: LaunchPage, { skipConfirmation
     }))
   if (!agreed) return
   page.stopVfsHealthCheck()
-  await work(page, {
+  await resetInSight(page, {
     task: { title: () => i18n.t('models.reset.restorePrevious') },
     text: i18n.t('models.reset.restoring'),
     percent: 40,
     run: folder => apiService.restorePreviousModels(folder),
     describe: result => [restoredIn(result)],
-    failed: i18n.t('models.reset.restoreFailed'),
+    failed: 'models.reset.restoreFailed',
     showFailure: showError,
   })
 }
 
-interface Work {
+interface Reset {
   readonly task: Task
   readonly text: string
   readonly percent: number
-  run(folder: string): Promise<FlatResult>
+  run(folder: string): Promise<AnyAnswer>
   /** The parts of the message about a success. */
-  describe(result: FlatResult): readonly string[]
+  describe(result: AnyAnswer): readonly string[]
+  /** The message about a failure. */
   readonly failed: string
   showFailure(message: string): void
 }
 
-async function work(
-  page: LaunchPage,
-  { task, text, percent, run, describe, failed, showFailure }: Work,
-): Promise<void> {
-  page.showProgress(text, percent, task)
-  try {
-    const result = await run(page.vtsPath ?? '')
-    if (!result.success) throw new Error(modelsResultReason(result))
+async function resetInSight(page: LaunchPage, reset: Reset): Promise<void> {
+  page.showProgress(reset.text, reset.percent, reset.task)
+  const result = await reset.run(page.vtsPath ?? '')
+  if (result.success) {
     page.updateProgress(i18n.t('progress.resetComplete'), 100)
     await delay(500)
-    page.hideProgress()
-    showSuccess(describe(result).filter(Boolean).join('\n\n'))
-  } catch (error) {
-    page.hideProgress()
-    showFailure(`${failed}: ${errorText(error)}`)
   }
+  page.hideProgress()
+  if (result.success) showSuccess(reset.describe(result).filter(Boolean).join('\n\n'))
+  else reset.showFailure(i18n.t(reset.failed, { reason: modelsResultReason(result) }))
 }
 
 function confirmHotkeyCleanup(): Promise<boolean> {
@@ -135,11 +130,11 @@ function confirmHotkeyCleanup(): Promise<boolean> {
   })
 }
 
-function backupIn({ recovery_backup: backup }: FlatResult): string {
+function backupIn({ recovery_backup: backup }: AnyAnswer): string {
   return textOf(backup) && i18n.t('models.reset.backup', { path: textOf(backup) })
 }
 
-function cleanedHotkeysIn({ vtube_hotkeys_cleaned: cleaned }: FlatResult): string {
+function cleanedHotkeysIn({ vtube_hotkeys_cleaned: cleaned }: AnyAnswer): string {
   if (!isRecord(cleaned)) return ''
   const { removed, changed, errors } = cleaned
   const text = i18n.t('models.reset.hotkeysCleaned', { removed: Number(removed ?? 0), changed: Number(changed ?? 0) })
@@ -147,7 +142,7 @@ function cleanedHotkeysIn({ vtube_hotkeys_cleaned: cleaned }: FlatResult): strin
   return count > 0 ? `${text}\n${i18n.t('models.reset.hotkeysLeft', { count })}` : text
 }
 
-function restoredIn({ mode, restored_count, reset_count }: FlatResult): string {
+function restoredIn({ mode, restored_count, reset_count }: AnyAnswer): string {
   const counts = { restored: Number(restored_count ?? 0), reset: Number(reset_count ?? 0) }
   if (mode === 'full_reset_fallback') return i18n.t('models.reset.nothingToRestore')
   if (mode === 'previous_restored_partial') return i18n.t('models.reset.partlyRestored', counts)

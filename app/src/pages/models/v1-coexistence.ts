@@ -1,6 +1,6 @@
-import { textOf } from '../../../../shared/records.ts'
 import { showChoices } from '../../components/choice-dialog.ts'
 import { features } from '../../config/features.ts'
+import { apiService } from '../../services/api-service.ts'
 import { readStored, writeStored } from '../../services/stored-json.ts'
 import { DOKAN_TEXT, type DokanText } from './dokan-texts.ts'
 import { modelsFailureLanguage } from './failure-language.ts'
@@ -31,13 +31,8 @@ export async function modelsPromptV1V2Coexist(page: PromptedPage): Promise<boole
 }
 
 async function findV1Launcher(folder: string): Promise<string | null> {
-  try {
-    const { exists, path } = await launcher.checkV1LauncherExists(folder)
-    return exists === true ? textOf(path) : null
-  } catch (error) {
-    console.warn('[V1V2] check V1 launcher failed:', error)
-    return null
-  }
+  const { exists, path = '' } = await apiService.checkV1LauncherExists(folder)
+  return exists ? path : null
 }
 
 /** Staying here is the safe way on. */

@@ -1,4 +1,3 @@
-import { failure } from '../../../../shared/results.ts'
 import type { V1SwitchResult } from '../../../bridge/update.ts'
 import { showChoices } from '../../components/choice-dialog.ts'
 import { pageObjects } from '../../js/page-objects.ts'
@@ -24,25 +23,22 @@ export async function switchToV1(
   if (!folder) return showWarning(text.setVts)
   if (!skipConfirm && !(await confirmSwitch(text))) return
   // Without it the models would lose their settings for nothing
-  const fetched = await followed(text, () => launcher.fetchV1Launcher(folder, !isGlobal))
+  const fetched = await followed(text, () => apiService.fetchV1Launcher(folder, !isGlobal))
   if (!fetched.success) return showError(fetched.error || text.repairFailed)
   if (!(await resetModels(folder, isGlobal, text))) return
-  const result = await followed(text, () => launcher.switchToV1Launcher(folder, !isGlobal))
+  const result = await followed(text, () => apiService.switchToV1Launcher(folder, !isGlobal))
   if (result.success) showSuccess(result.message || text.v1Ready)
   else await offerWayBack(result, text)
 }
 
 async function followed(text: DokanText, step: () => Promise<V1SwitchResult>): Promise<V1SwitchResult> {
   showLoading(text.v1Preparing)
-  const stopListening = launcher.onV1DownloadProgress(({ message, percent }) => showLoading(message || `${percent}%`))
-  try {
-    return await step()
-  } catch (error) {
-    return failure(error)
-  } finally {
-    stopListening()
-    hideLoading()
-  }
+  const stepEnd = new AbortController()
+  apiService.onV1DownloadProgress(({ message, percent }) => showLoading(message || `${percent}%`), stepEnd.signal)
+  const result = await step()
+  stepEnd.abort()
+  hideLoading()
+  return result
 }
 
 async function confirmSwitch(text: DokanText): Promise<boolean> {
@@ -84,7 +80,7 @@ async function offerWayBack(result: V1SwitchResult, text: DokanText): Promise<vo
     ],
   }))
   if (answer === 'folder') {
-    await launcher.openFolder(folderPath ?? '')
+    await apiService.openFolder(folderPath ?? '')
     return offerWayBack(result, text)
   }
   if (answer === 'restore') await pageObjects.modelsPage.restorePreviousModels({ skipConfirmation: true })

@@ -10,7 +10,6 @@ const page = vi.hoisted(() => ({
   launchResult: undefined as unknown,
   isBusy: false,
   mayRestart: true,
-  journal: [] as string[],
 }))
 
 vi.mock('../models/models-page.ts', () => ({
@@ -21,16 +20,16 @@ vi.mock('../models/models-page.ts', () => ({
     get isBusy() {
       return page.isBusy
     },
-    showProgress: () => page.journal.push('progress'),
-    hideProgress: () => page.journal.push('done'),
+    showProgress: () => bridge.journal.push('progress'),
+    hideProgress: () => bridge.journal.push('done'),
     launchModel: async (path: string) => {
-      page.journal.push(`launch ${path}`)
+      bridge.journal.push(`launch ${path}`)
       return page.launchResult
     },
   },
 }))
 vi.mock('../control-panel/live/ask-before-restart.ts', () => ({ askBeforeRestart: async () => page.mayRestart }))
-vi.mock('../../utils/toast.ts', () => ({ showSuccess: (text: string) => page.journal.push(text) }))
+vi.mock('../../utils/toast.ts')
 
 const { enableRuntimeAndLaunchModel, setRuntimeAutostart } = await import('./runtime-autostart.ts')
 const { pickLightModeLaunchModel } = await import('./launcher-models.ts')
@@ -49,7 +48,6 @@ beforeEach(() => {
   page.models = [mochi, yuzu]
   page.isBusy = false
   page.mayRestart = true
-  page.journal = []
 })
 
 test('without a folder nothing is asked of Windows, and a refusal changes no setting', async () => {
@@ -60,7 +58,7 @@ test('without a folder nothing is asked of Windows, and a refusal changes no set
   configService.setVtsPath('D:\\VTS')
   bridge.answers.setRuntimeAutostart = { success: false, error: 'denied' }
   await expect(enableRuntimeAndLaunchModel()).rejects.toThrow('denied')
-  expect(page.journal).toEqual(['progress', 'done'])
+  expect(bridge.journal).toEqual(['progress', 'setRuntimeAutostart', 'done'])
   expect(configService.isRuntimeAutostartEnabled()).toBe(false)
   expect(configService.isRuntimeAutostartReminderDismissed()).toBe(false)
 })
@@ -72,7 +70,7 @@ test.each([
 ])('Light Mode tells the truth about %s', async (_case, result, launched) => {
   page.launchResult = result
   expect(await enableRuntimeAndLaunchModel()).toEqual({ success: true, launched, model: mochi })
-  expect(page.journal).toEqual(['progress', `launch ${mochi.path}`, 'done'])
+  expect(bridge.journal).toEqual(['progress', 'setRuntimeAutostart', `launch ${mochi.path}`, 'done'])
   expect(configService.isRuntimeAutostartEnabled()).toBe(true)
   expect(configService.isRuntimeAutostartReminderDismissed()).toBe(true)
 })
@@ -80,20 +78,25 @@ test.each([
 test('a launch or a reset that runs already keeps its progress box', async () => {
   page.isBusy = true
   expect(await enableRuntimeAndLaunchModel()).toEqual({ success: true, launched: false })
-  expect(page.journal).toEqual([])
+  expect(bridge.journal).toEqual(['setRuntimeAutostart'])
   expect(configService.isRuntimeAutostartEnabled()).toBe(true)
 })
 
 test('whoever keeps his model on stage finds everything as it was', async () => {
   page.mayRestart = false
   expect(await enableRuntimeAndLaunchModel()).toBeNull()
-  expect([page.journal, bridge.calls, configService.isRuntimeAutostartEnabled()]).toEqual([[], [], false])
+  expect([bridge.journal, configService.isRuntimeAutostartEnabled()]).toEqual([[], false])
 })
 
 test('without encrypted models there is nothing to launch', async () => {
   page.models = [modelEntry('Inky')]
   expect(await enableRuntimeAndLaunchModel()).toEqual({ success: true, launched: false })
-  expect(page.journal).toEqual(['progress', 'done', 'globalOnboarding.runtimeEnabledHint'])
+  expect(bridge.journal).toEqual([
+    'progress',
+    'setRuntimeAutostart',
+    'done',
+    'success globalOnboarding.runtimeEnabledHint',
+  ])
 })
 
 test('the model that was used last is launched, by any of its names', () => {

@@ -3,9 +3,10 @@ import type { Result } from '../../../../shared/results.ts'
 import type { ModelCatalogEntry } from '../../../bridge/models.ts'
 import type { RuntimeAutostartAnswer } from '../../../bridge/system.ts'
 import { features } from '../../config/features.ts'
+import { apiService } from '../../services/api-service.ts'
 import { configService } from '../../services/config-service.ts'
 import { i18n } from '../../services/i18n.ts'
-import { inUserLanguage } from '../../services/user-language.ts'
+import { reasonOf } from '../../services/user-language.ts'
 import { showSuccess } from '../../utils/toast.ts'
 import { askBeforeRestart } from '../control-panel/live/ask-before-restart.ts'
 import { modelsPage } from '../models/models-page.ts'
@@ -19,7 +20,7 @@ export async function setRuntimeAutostart(enabled: boolean): Promise<RuntimeAuto
   if (enabled && !vtsPath) throw new Error(i18n.t('globalOnboarding.vtsPathRequired'))
   const edition = features.getEdition()
   const updateApiUrl = features.getConfig('updateApiUrl')
-  const answer = await launcher.setRuntimeAutostart({
+  const answer = await apiService.setRuntimeAutostart({
     enabled,
     edition,
     vtsPath,
@@ -28,9 +29,7 @@ export async function setRuntimeAutostart(enabled: boolean): Promise<RuntimeAuto
     updateApiUrl,
     updateToken: '',
   })
-  if (!answer?.success) {
-    throw new Error(inUserLanguage(answer?.error ?? '') || i18n.t('globalOnboarding.autostartFailed'))
-  }
+  if (!answer.success) throw new Error(reasonOf(answer) || i18n.t('globalOnboarding.autostartFailed'))
   configService.setRuntimeAutostartEnabled(enabled, { edition, updateApiUrl })
   return answer
 }

@@ -6,10 +6,7 @@ const { bridge } = await vi.hoisted(() => import('../../services/fake-bridge.ts'
 const startup = vi.hoisted(() => ({ renew: vi.fn(async () => {}) }))
 
 Object.assign(globalThis, { globalModelOnboarding: { setRuntimeAutostart: startup.renew } })
-vi.mock('../../utils/toast.ts', () => ({
-  showWarning: (text: string) => bridge.journal.push(`warning ${text}`),
-  showError: (text: string) => bridge.journal.push(`error ${text}`),
-}))
+vi.mock('../../utils/toast.ts')
 
 const { changeVirtualDrive, followMainProcess } = await import('./virtual-drive-setting.ts')
 const { setPlainTextureFiles } = await import('./setting-changes.ts')

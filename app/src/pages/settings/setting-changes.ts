@@ -1,16 +1,17 @@
 import { pageObjects } from '../../js/page-objects.ts'
+import { apiService } from '../../services/api-service.ts'
 import { configService } from '../../services/config-service.ts'
 import { renewWindowsStartup } from './windows-startup.ts'
 
 /** The main process acts on it when the launcher closes. */
 export function setStopModelOnLauncherExit(stop: boolean): void {
   configService.setStopModelOnLauncherExit(stop)
-  void launcher.setStopModelOnLauncherExit(stop)
+  void apiService.setStopModelOnLauncherExit(stop)
 }
 
 export async function setPlainTextureFiles(enabled: boolean): Promise<void> {
   configService.setPlainTextureFiles(enabled)
-  await launcher.setPlainTextureFiles(enabled)
+  await apiService.setPlainTextureFiles(enabled)
   await renewWindowsStartup()
 }
 

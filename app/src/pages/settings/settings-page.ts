@@ -6,7 +6,6 @@ import { features } from '../../config/features.ts'
 import { pageContainer } from '../../js/page-containers.ts'
 import { configService } from '../../services/config-service.ts'
 import { i18n } from '../../services/i18n.ts'
-import { inUserLanguage } from '../../services/user-language.ts'
 import { checkForUpdates } from '../../updates/update-flow.ts'
 import { advancedSettings } from './advanced-settings.ts'
 import { hideGlobalShop, setPlainTextureFiles, setStopModelOnLauncherExit } from './setting-changes.ts'
@@ -60,10 +59,10 @@ const appearance = () => html`
     <div class="setting-row">
       <span class="setting-text">${i18n.t('settings.theme')}</span>
       <div class="segmented">
-        <button type="button" data-theme-choice="light" title=${inUserLanguage('浅色主题')}>
+        <button type="button" data-theme-choice="light" title=${i18n.t('settings.lightTheme')}>
           ${icon('sun', '☀️')}${i18n.t('settings.themeLight')}
         </button>
-        <button type="button" data-theme-choice="dark" title=${inUserLanguage('深色主题')}>
+        <button type="button" data-theme-choice="dark" title=${i18n.t('settings.darkTheme')}>
           ${icon('moon', '🌙')}${i18n.t('settings.themeDark')}
         </button>
       </div>

@@ -3,8 +3,8 @@ import { icon } from '../../components/icon.ts'
 import { features } from '../../config/features.ts'
 import { configService } from '../../services/config-service.ts'
 import { i18n } from '../../services/i18n.ts'
-import { modelsFailures } from '../models/models-failures.ts'
 import { modelsPage } from '../models/models-page.ts'
+import { switchToV1 } from '../models/v1-switch.ts'
 
 let isSwitching = false
 
@@ -28,7 +28,7 @@ async function switchLauncher(redraw: () => void): Promise<void> {
   isSwitching = true
   redraw()
   try {
-    await modelsFailures.switchToV1({ vtsPath: configService.getVtsPath() }, features.isGlobal())
+    await switchToV1({ vtsPath: configService.getVtsPath() }, features.isGlobal())
   } finally {
     isSwitching = false
     redraw()

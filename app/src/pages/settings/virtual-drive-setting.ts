@@ -1,7 +1,7 @@
 import { html, type TemplateResult } from 'lit-html'
 import { driveLetter } from '../../../../shared/virtual-drive.ts'
-import type { VirtualDriveAnswer } from '../../../bridge/system.ts'
 import { select } from '../../components/select.ts'
+import { apiService } from '../../services/api-service.ts'
 import { configService } from '../../services/config-service.ts'
 import { i18n } from '../../services/i18n.ts'
 import { showError, showWarning } from '../../utils/toast.ts'
@@ -27,19 +27,15 @@ export function virtualDriveRow(redraw: () => void): TemplateResult {
 
 /** The main process knows best which letter is in use. */
 export async function followMainProcess(): Promise<void> {
-  try {
-    const { success, mount = '' } = await launcher.getVirtualDrive()
-    const letter = success === false ? null : driveLetter(mount)
-    if (letter && letter !== configService.getVirtualDrive()) configService.setVirtualDrive(letter)
-  } catch (error) {
-    console.warn('[Settings] virtual drive:', error)
-  }
+  const answer = await apiService.getVirtualDrive()
+  const letter = answer.success ? driveLetter(answer.mount ?? '') : null
+  if (letter && letter !== configService.getVirtualDrive()) configService.setVirtualDrive(letter)
 }
 
 /** A refused letter leaves the setting as it was. */
 export async function changeVirtualDrive(letter: string): Promise<void> {
   if (modelsPage.namesRunningWork()) return
-  const answer = await launcher.setVirtualDrive(letter).catch((): VirtualDriveAnswer => ({ success: false }))
+  const answer = await apiService.setVirtualDrive(letter)
   if (!answer.success) {
     const isRunning = answer.code === 'VIRTUAL_DRIVE_RUNTIME_ACTIVE'
     return showError(i18n.t(isRunning ? 'settings.virtualDriveRuntimeActive' : 'settings.virtualDriveChangeFailed'))

@@ -2,7 +2,6 @@ import { html, nothing, type TemplateResult } from 'lit-html'
 import { icon } from '../../components/icon.ts'
 import { configService } from '../../services/config-service.ts'
 import { i18n } from '../../services/i18n.ts'
-import { inUserLanguage } from '../../services/user-language.ts'
 import { modelsPage } from '../models/models-page.ts'
 
 /** Without a folder, choosing one is the next step. */
@@ -13,7 +12,7 @@ export function vtsFolderRow(): TemplateResult {
     <div class="setting-row is-wide">
       <label for="setting-vts-path">${i18n.t('settings.vtsPath')}</label>
       <input class="input" id="setting-vts-path" readonly title=${folder} .value=${folder}
-        placeholder=${inUserLanguage('点击选择VTS目录')} @click=${folder ? nothing : choose} />
+        placeholder=${i18n.t('settings.chooseVtsFolder')} @click=${folder ? nothing : choose} />
       <button class="btn ${folder ? '' : 'btn-primary'}" type="button" @click=${choose}>
         ${icon('folder-open', '📁')}${i18n.t('settings.browse')}
       </button>

@@ -1,4 +1,5 @@
 import { firstFilledText, recordOf, type UnknownRecord } from '../../../../shared/records.ts'
+import { i18n } from '../../services/i18n.ts'
 
 /** Where the user fetches a bought model by hand. Empty texts are unknown. */
 export interface ExternalDownloadInfo {
@@ -18,7 +19,7 @@ export function getShopExternalDownloadInfo(answer: object): ExternalDownloadInf
     firstFilledText(...sources.flatMap(source => names.map(name => source[name])))
   return {
     type: find('download_type', 'downloadType'),
-    provider: find('provider') || '第三方网盘',
+    provider: find('provider') || i18n.t('shop.cloudDisk'),
     url: find('download_url', 'download_link', 'url', 'link'),
     fileName: find('file_name', 'fileName'),
     extractCode: find('extract_code', 'extractCode', 'extraction_code', 'password', 'pwd'),

@@ -206,8 +206,8 @@ function detail(name: string, value: string, className = ''): TemplateResult {
 
 async function copyLink(url: string): Promise<void> {
   await navigator.clipboard.writeText(url).then(
-    () => showSuccess('链接已复制'),
-    () => showWarning('复制失败，请手动选中链接复制'),
+    () => showSuccess(i18n.t('shop.linkCopied')),
+    () => showWarning(i18n.t('shop.linkNotCopied')),
   )
 }
 

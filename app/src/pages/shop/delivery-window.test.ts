@@ -6,7 +6,7 @@ vi.mock('../../components/modal.ts', () => ({
     redraw() {}
   },
 }))
-vi.mock('../../utils/toast.ts', () => ({ showWarning: () => {} }))
+vi.mock('../../utils/toast.ts')
 vi.mock('./delivery-view.ts', () => ({}))
 vi.mock('./shop-dialog.ts', () => ({}))
 

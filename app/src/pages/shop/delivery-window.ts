@@ -1,6 +1,7 @@
 import type { TemplateResult } from 'lit-html'
 import type { ShopProduct } from '../../../../shared/shop.ts'
 import { Modal } from '../../components/modal.ts'
+import { i18n } from '../../services/i18n.ts'
 import { showWarning } from '../../utils/toast.ts'
 import { type DeliveryStage, deliveryView, type NextPage } from './delivery-view.ts'
 import { shopDialog } from './shop-dialog.ts'
@@ -73,7 +74,7 @@ class DeliveryModal extends Modal<void> {
   }
 
   override close(): void {
-    if (this.#delivery.isDownloading) showWarning('下载进行中，请勿关闭窗口')
+    if (this.#delivery.isDownloading) showWarning(i18n.t('shop.stayOpen'))
     else super.close()
   }
 }

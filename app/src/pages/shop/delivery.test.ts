@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import { useTexts } from '../../i18n/use-texts.ts'
 import { apiService } from '../../services/api-service.ts'
 import { configService } from '../../services/config-service.ts'
 import { modelsPage } from '../models/models-page.ts'
@@ -7,6 +8,8 @@ import type { DeliveryStage } from './delivery-view.ts'
 import { syncRemotePurchases } from './purchase-records.ts'
 
 const { bridge } = await vi.hoisted(() => import('../../services/fake-bridge.ts'))
+
+await useTexts('zh-CN')
 
 /** The windows that were opened, each with what it has shown. */
 const windows = vi.hoisted(() => [] as FakeWindow[])
@@ -46,11 +49,7 @@ vi.mock('./delivery-window.ts', () => ({
     }
   },
 }))
-vi.mock('../../utils/toast.ts', () => ({
-  showSuccess: (text: string) => bridge.journal.push(`success ${text}`),
-  showWarning: (text: string) => bridge.journal.push(`warning ${text}`),
-  showError: (text: string) => bridge.journal.push(`error ${text}`),
-}))
+vi.mock('../../utils/toast.ts')
 
 const product = { product_id: 212, product_name: '云朵绵羊' }
 const payment = { payment_method: 'alipay', pay_url: 'https://pay.example/1', session_token: 'S' }

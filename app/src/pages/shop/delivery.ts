@@ -73,12 +73,12 @@ export class Delivery {
       if (!this.#sought.has(product_id)) return
       if (!configService.isProductPurchased(product_id)) continue
       this.#sought.delete(product_id)
-      return showSuccess(`${product_name} 已支付成功，可以在商城中点「重新下载」获取模型`)
+      return showSuccess(i18n.t('shop.foundPaid', { name: product_name }))
     }
   }
 
   async redownloadProduct(product: ShopProduct, record: PurchaseRecord): Promise<void> {
-    if (this.isDownloading) return showWarning('已有模型正在下载，请等待完成后再试')
+    if (this.isDownloading) return showWarning(i18n.t('shop.otherDownload'))
     this.#sought.delete(product.product_id)
     const stage = { kind: 'download', isRepeated: true, progress: { percent: 0, text: '' } } as const
     const window = new DeliveryWindow({ title: i18n.t('shop.downloadAgain'), product, stage, goTo })
@@ -108,7 +108,7 @@ export class Delivery {
   }
 
   async #missCredential(window: DeliveryWindow, product: ShopProduct): Promise<void> {
-    window.show({ kind: 'failed', reason: '支付成功，但服务器没有返回下载凭证，请联系客服处理' })
+    window.show({ kind: 'failed', reason: i18n.t('shop.noCredential') })
     await this.#findPurchase(product)
   }
 
@@ -136,7 +136,7 @@ function characterOf({ character_name, product_name }: ShopProduct): string {
 
 /** How a download has ended whose window is gone. */
 function tell(name: string, end: DownloadEnd): void {
-  if (end.kind === 'delivered') showSuccess(`${name} 已下载，可以在「模型管理」中启动`)
-  if (end.kind === 'cloud-disk') showWarning(`${name} 需要从网盘下载，请在商城中点击「重新下载」获取链接`)
-  if (end.kind === 'failed') showError(`${name} 下载失败：${end.reason}。您可以在商城中重新下载`)
+  if (end.kind === 'delivered') showSuccess(i18n.t('shop.hasCome', { name }))
+  if (end.kind === 'cloud-disk') showWarning(i18n.t('shop.waitsOnDisk', { name }))
+  if (end.kind === 'failed') showError(i18n.t('shop.hasNotCome', { name, reason: end.reason }))
 }

@@ -1,4 +1,5 @@
 import type { ProgressMessage } from '../../../bridge/events.ts'
+import { i18n } from '../../services/i18n.ts'
 
 const KB = 1024
 const MB = 1024 * KB
@@ -42,7 +43,7 @@ function speedText(speed: number): string {
 /** Rounded before it is split, or a minute could have 60 seconds. */
 function timeText(time: number): string {
   const seconds = Math.ceil(time)
-  if (seconds < 60) return `剩余 ${seconds} 秒`
-  if (seconds < 3600) return `剩余 ${Math.floor(seconds / 60)}分${seconds % 60}秒`
-  return `剩余 ${(seconds / 3600).toFixed(1)} 小时`
+  if (seconds < 60) return i18n.t('shop.secondsLeft', { seconds })
+  if (seconds < 3600) return i18n.t('shop.minutesLeft', { minutes: Math.floor(seconds / 60), seconds: seconds % 60 })
+  return i18n.t('shop.hoursLeft', { hours: (seconds / 3600).toFixed(1) })
 }

@@ -3,6 +3,7 @@ import { delay } from '../../../../shared/async/time-limit.ts'
 import type { ModelDelivery, ModelDownload } from '../../../../shared/shop.ts'
 import type { ProgressMessage } from '../../../bridge/events.ts'
 import { apiService } from '../../services/api-service.ts'
+import { i18n } from '../../services/i18n.ts'
 import { reasonOf } from '../../services/user-language.ts'
 import { isProgressOf } from '../../utils/download-progress.ts'
 import { type ExternalDownloadInfo, getShopExternalDownloadInfo, isShopExternalDownloadResult } from './cloud-disk.ts'
@@ -40,19 +41,20 @@ export class ModelDownloads {
 
   /** Waits until an earlier one has ended: what was paid for just now arrives all the same. */
   run(download: ModelDownload, show: (progress: DownloadProgress) => void): Promise<DownloadEnd> {
-    if (this.isDownloading) show({ percent: 0, text: '等待上一个模型下载完成...' })
+    if (this.isDownloading) show({ percent: 0, text: i18n.t('shop.waitingForOther') })
     return this.#oneByOne.run(() => this.#run(download, show))
   }
 
   async #run(download: ModelDownload, show: (progress: DownloadProgress) => void): Promise<DownloadEnd> {
-    const progress = { percent: 0, text: '准备下载...' }
+    const progress = { percent: 0, text: i18n.t('shop.preparing') }
     const running = { productId: download.productId, meter: new DownloadMeter(), progress, show }
     this.#running = running
     show(progress)
     const answer = await this.#fetch(download, running)
     this.#running = null
     console.log('[Shop] download:', answer.success)
-    if (!answer.success) return { kind: 'failed', reason: withoutCode(reasonOf(answer)) || '下载失败' }
+    if (!answer.success)
+      return { kind: 'failed', reason: withoutCode(reasonOf(answer)) || i18n.t('shop.downloadFailed') }
     if (!isShopExternalDownloadResult(answer)) return { kind: 'delivered' }
     return { kind: 'cloud-disk', info: getShopExternalDownloadInfo(answer) }
   }

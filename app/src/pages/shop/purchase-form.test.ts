@@ -1,12 +1,12 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { ShopProduct } from '../../../../shared/shop.ts'
+import { useTexts } from '../../i18n/use-texts.ts'
 import { type PurchaseDraft, PurchaseForm } from './purchase-form.ts'
 
 const { bridge } = await vi.hoisted(() => import('../../services/fake-bridge.ts'))
-vi.mock('../../utils/toast.ts', () => ({
-  showWarning: (text: string) => bridge.journal.push(`warning ${text}`),
-  showError: (text: string) => bridge.journal.push(`error ${text}`),
-}))
+vi.mock('../../utils/toast.ts')
+
+await useTexts('zh-CN')
 
 const mail = 'xiaoman@stream.example'
 const sent = { success: true, captcha_id: 'C1' }

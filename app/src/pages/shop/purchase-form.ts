@@ -5,7 +5,7 @@ import { i18n } from '../../services/i18n.ts'
 import { reasonOf } from '../../services/user-language.ts'
 import { showError, showWarning } from '../../utils/toast.ts'
 import { failureText } from './failure-text.ts'
-import { ShopAuthorizationPricing } from './shop-pricing.ts'
+import { requiresAuthorizationInfo } from './shop-pricing.ts'
 import { ShopStreamerIdVerifier } from './shop-streamer-id-verify.ts'
 
 export type Platform = 'other' | '抖音' | 'TT语音'
@@ -43,9 +43,6 @@ export interface EmailStatus {
   readonly kind: '' | 'pending' | 'ok' | 'error'
 }
 
-/** What the one dark button is doing. */
-type Busy = '' | '正在验证主播ID...' | '正在发送验证码...' | '正在验证邮箱...' | '正在创建订单...'
-
 /** The way from a product to its order: platform, letter, proved address, payment. */
 export class PurchaseForm {
   draft: PurchaseDraft = {
@@ -57,11 +54,12 @@ export class PurchaseForm {
     email: '',
     emailCode: '',
   }
-  emailStatus: EmailStatus = { text: '请先验证邮箱，确保能收到订单邮件。', kind: '' }
+  emailStatus: EmailStatus = { text: i18n.t('shop.proveEmailFirst'), kind: '' }
   purchaseEmailVerified = false
   isSendingCode = false
   isVerifyingCode = false
-  busy: Busy = ''
+  /** What the one dark button is doing, or empty. */
+  busy = ''
   readonly product: ShopProduct
   readonly streamerIdVerifier: ShopStreamerIdVerifier
   readonly #owner: PurchaseFormOwner
@@ -88,7 +86,7 @@ export class PurchaseForm {
   }
 
   get needsLetter(): boolean {
-    return ShopAuthorizationPricing.requiresAuthorizationInfo(this.product, this.draft.platform)
+    return requiresAuthorizationInfo(this.product, this.draft.platform)
   }
 
   /** A code proves only the address that it went to. */
@@ -99,7 +97,7 @@ export class PurchaseForm {
     this.isSendingCode = false
     this.#sentCode = null
     this.purchaseEmailVerified = false
-    if (this.#hasAskedForCode) this.#setStatus('邮箱已修改，请重新发送并验证验证码。')
+    if (this.#hasAskedForCode) this.#setStatus(i18n.t('shop.emailChanged'))
   }
 
   /** True when a code is on its way. */
@@ -116,53 +114,53 @@ export class PurchaseForm {
   confirmPurchase(): Promise<void> {
     return this.#confirming.run(async () => {
       await this.#confirm(this.draft)
-      if (this.purchaseEmailVerified) this.#setStatus('邮箱已验证。', 'ok')
+      if (this.purchaseEmailVerified) this.#setStatus(i18n.t('shop.emailProved'), 'ok')
     })
   }
 
   async #confirm(draft: PurchaseDraft): Promise<void> {
     const withLetter = this.needsLetter
     if (withLetter && !(await this.#isLetterReady(draft))) return
-    if (!this.#isEmailGiven('请填写邮箱地址')) return
+    if (!this.#isEmailGiven(i18n.t('shop.emailMissing'))) return
     if (!this.#sentCode) {
-      await this.#whileBusy('正在发送验证码...', () => this.sendPurchaseEmailCode())
+      await this.#whileBusy(i18n.t('shop.sendingCode'), () => this.sendPurchaseEmailCode())
       return
     }
-    const isProved = await this.#whileBusy('正在验证邮箱...', () => this.verifyPurchaseEmailCode())
+    const isProved = await this.#whileBusy(i18n.t('shop.checkingEmail'), () => this.verifyPurchaseEmailCode())
     if (isProved && this.#owner.isOpen()) {
-      await this.#whileBusy('正在创建订单...', () => this.#order(draft, withLetter))
+      await this.#whileBusy(i18n.t('shop.ordering'), () => this.#order(draft, withLetter))
     }
   }
 
   async #isLetterReady({ platform, streamerName, streamerId }: PurchaseDraft): Promise<boolean> {
     const isDouyin = platform === '抖音'
-    const missing = isDouyin ? '请填写主播名称和主播抖音ID' : '请填写主播名称'
+    const missing = isDouyin ? i18n.t('shop.nameAndIdMissing') : i18n.t('shop.nameMissing')
     if (!streamerName.trim()) return this.#miss('input-streamer-name', missing)
     if (isDouyin && !streamerId.trim()) return this.#miss('input-streamer-id', missing)
-    const verdict = await this.#whileBusy('正在验证主播ID...', () => this.streamerIdVerifier.ensureVerified())
+    const verdict = await this.#whileBusy(i18n.t('shop.checkingId'), () => this.streamerIdVerifier.ensureVerified())
     if (!this.#owner.isOpen() || verdict.allowed) return this.#owner.isOpen()
-    return this.#miss('input-streamer-id', `主播ID 校验未通过：${verdict.message}`)
+    return this.#miss('input-streamer-id', i18n.t('shop.idRefused', { reason: verdict.message }))
   }
 
   async #sendCode(): Promise<boolean> {
     const email = this.#email
-    if (!this.#isEmailGiven('请先填写邮箱地址')) return false
+    if (!this.#isEmailGiven(i18n.t('shop.emailMissingForCode'))) return false
     this.isSendingCode = true
     this.#hasAskedForCode = true
-    this.#setStatus('正在发送验证码...')
+    this.#setStatus(i18n.t('shop.sendingCode'))
     const answer = await apiService.shopSendEmailCode(email, i18n.getLanguage())
     if (email !== this.#email) return false
     this.isSendingCode = false
     this.#owner.redraw()
     if (!answer.success) {
-      this.#setStatus(reasonOf(answer) || '验证码发送失败，请稍后重试。', 'error')
-      showError(failureText('验证码发送失败', answer))
+      this.#setStatus(reasonOf(answer) || i18n.t('shop.codeNotSentTryLater'), 'error')
+      showError(failureText(i18n.t('shop.codeNotSent'), answer))
       return false
     }
     this.#sentCode = { id: answer.captcha_id }
     this.purchaseEmailVerified = false
     this.draft = { ...this.draft, emailCode: '' }
-    this.#setStatus('验证码已发送，请查看邮箱并输入验证码。', 'pending')
+    this.#setStatus(i18n.t('shop.codeSent'), 'pending')
     this.#owner.focus('input-email-code')
     return true
   }
@@ -170,8 +168,8 @@ export class PurchaseForm {
   async #verifyCode(): Promise<boolean> {
     const sent = this.#sentCode
     const code = this.draft.emailCode.trim()
-    if (!sent) return refuse('请先发送当前邮箱的验证码')
-    if (!code) return this.#miss('input-email-code', '请输入邮箱验证码')
+    if (!sent) return refuse(i18n.t('shop.noCodeSent'))
+    if (!code) return this.#miss('input-email-code', i18n.t('shop.codeMissing'))
     this.isVerifyingCode = true
     this.#owner.redraw()
     const answer = await apiService.shopVerifyEmailCode(sent.id, code)
@@ -179,10 +177,10 @@ export class PurchaseForm {
     this.#owner.redraw()
     if (sent !== this.#sentCode) return false
     this.purchaseEmailVerified = answer.success
-    if (answer.success) this.#setStatus('邮箱验证成功，正在创建支付订单...', 'ok')
+    if (answer.success) this.#setStatus(i18n.t('shop.emailProvedGoingOn'), 'ok')
     else {
-      this.#setStatus(reasonOf(answer) || '验证码错误或已过期，请重新确认。', 'error')
-      showWarning(reasonOf(answer) ? failureText('验证码验证失败', answer) : '验证码错误或已过期')
+      this.#setStatus(reasonOf(answer) || i18n.t('shop.codeRefusedTryAgain'), 'error')
+      showWarning(reasonOf(answer) ? failureText(i18n.t('shop.codeNotChecked'), answer) : i18n.t('shop.codeRefused'))
       this.#owner.focus('input-email-code')
     }
     return answer.success
@@ -193,7 +191,7 @@ export class PurchaseForm {
     if (!this.#owner.isOpen()) return
     if (isBought) {
       this.#owner.close()
-      return void showWarning('该商品已购买，无需再次付款，可以点「重新下载」获取模型')
+      return void showWarning(i18n.t('shop.alreadyBought'))
     }
     const letter = (text: string) => (withLetter ? text.trim() : '')
     const answer = await apiService.shopInitPayment({
@@ -206,10 +204,10 @@ export class PurchaseForm {
       partyName: letter(draft.partyName),
     })
     if (answer.success) return this.#owner.pay(answer.payment_info, withLetter)
-    showError(failureText('创建订单失败', answer))
+    showError(failureText(i18n.t('shop.orderFailed'), answer))
   }
 
-  async #whileBusy<Result>(busy: Busy, work: () => Promise<Result>): Promise<Result> {
+  async #whileBusy<Result>(busy: string, work: () => Promise<Result>): Promise<Result> {
     this.busy = busy
     this.#owner.redraw()
     const result = await work()
@@ -224,7 +222,7 @@ export class PurchaseForm {
 
   #isEmailGiven(missing: string): boolean {
     if (!this.#email) return this.#miss('input-email', missing)
-    return isValidEmail(this.#email) || this.#miss('input-email', '请输入正确的邮箱地址')
+    return isValidEmail(this.#email) || this.#miss('input-email', i18n.t('shop.wrongEmail'))
   }
 
   #miss(field: PurchaseField, message: string): false {

@@ -4,7 +4,7 @@ import type { PaymentMethod } from '../../../../shared/shop.ts'
 import { i18n } from '../../services/i18n.ts'
 import { coverOf, loseCover } from './product-cover.ts'
 import type { EmailStatus, Platform, PurchaseDraft, PurchaseForm } from './purchase-form.ts'
-import { getPriceDisplay, ShopAuthorizationPricing, yuan } from './shop-pricing.ts'
+import { getPriceDisplay, isAuthorizationPlatform, pricingOf, yuan } from './shop-pricing.ts'
 import type { StreamerIdHint } from './shop-streamer-id-verify.ts'
 
 interface PurchaseActs {
@@ -55,7 +55,7 @@ function orderedProduct({ product }: PurchaseForm, acts: PurchaseActs): Template
 }
 
 function platformSection(form: PurchaseForm): TemplateResult {
-  const { includesAuthorization } = ShopAuthorizationPricing.resolve(form.product)
+  const { includesAuthorization } = pricingOf(form.product)
   const hint = i18n.t(includesAuthorization ? 'shop.samePriceEverywhere' : 'shop.letterPlatforms')
   return html`
     <section>
@@ -199,8 +199,8 @@ function typing(form: PurchaseForm, member: Exclude<keyof PurchaseDraft, 'platfo
 }
 
 export function orderFooter(form: PurchaseForm, acts: PurchaseActs): TemplateResult {
-  const { basePrice, authorizationPrice } = ShopAuthorizationPricing.resolve(form.product)
-  const hasOwnPrice = ShopAuthorizationPricing.isAuthorizationPlatform(form.draft.platform)
+  const { basePrice, authorizationPrice } = pricingOf(form.product)
+  const hasOwnPrice = isAuthorizationPlatform(form.draft.platform)
   const sum = yuan(hasOwnPrice ? authorizationPrice : basePrice)
   const next = form.isCodeSent && !form.purchaseEmailVerified ? 'shop.verifyAndPay' : 'shop.confirmPayment'
   return html`

@@ -51,7 +51,7 @@ export class ShopPage {
     const answer = await apiService.shopGetProducts()
     if (!load.current) return
     this.#isLoading = false
-    this.#failure = answer.success ? '' : failureText('加载商品失败', answer)
+    this.#failure = answer.success ? '' : failureText(i18n.t('shop.loadFailed'), answer)
     // A list that could not be renewed is still of use
     if (this.#failure && this.products.length > 0) showWarning(this.#failure)
     if (answer.success) {
@@ -165,4 +165,3 @@ export class ShopPage {
 }
 
 export const shopPage = new ShopPage()
-Object.assign(globalThis, { ShopPage, shopPage })

@@ -15,49 +15,40 @@ export interface Pricing {
 
 const platformsWithLetter = ['douyin', 'ttyuyin', '抖音', 'tt语音']
 
+export function priceModeOf(value: unknown): PriceMode {
+  const mode = String(value || '')
+    .trim()
+    .toLowerCase()
+  return mode === 'unified' || mode === 'custom' ? mode : 'legacy_multiplier'
+}
+
+export function isAuthorizationPlatform(platform: string | undefined): boolean {
+  return platformsWithLetter.includes((platform ?? '').trim().toLowerCase())
+}
+
 /** What an order will cost on each platform. The shop itself sets the sum; this tells the buyer beforehand. */
-export const ShopAuthorizationPricing = Object.freeze({
-  LEGACY_MODE: 'legacy_multiplier',
-  CUSTOM_MODE: 'custom',
-  UNIFIED_MODE: 'unified',
+export function pricingOf(product: ProductPrices = {}): Pricing {
+  const mode = priceModeOf(product.authorization_price_mode)
+  const basePrice = moneyIn(product.product_price ?? product.price) ?? 0
+  if (mode === 'unified') {
+    const includesAuthorization = product.authorization_included_by_default !== false
+    return { mode, basePrice, authorizationPrice: basePrice, extraPrice: 0, includesAuthorization }
+  }
+  // A price that is missing or damaged never makes the letter free
+  const ownPrice = moneyIn(product.authorization_platform_price) || moneyIn(product.authorization_price)
+  const authorizationPrice = (mode === 'custom' && ownPrice) || 2 * basePrice
+  return {
+    mode,
+    basePrice,
+    authorizationPrice,
+    extraPrice: authorizationPrice - basePrice,
+    includesAuthorization: false,
+  }
+}
 
-  normalizeMode(value: unknown): PriceMode {
-    const mode = String(value || '')
-      .trim()
-      .toLowerCase()
-    return mode === 'unified' || mode === 'custom' ? mode : 'legacy_multiplier'
-  },
-
-  isAuthorizationPlatform(platform: string | undefined): boolean {
-    return platformsWithLetter.includes((platform ?? '').trim().toLowerCase())
-  },
-
-  resolve(product: ProductPrices = {}): Pricing {
-    const mode = ShopAuthorizationPricing.normalizeMode(product.authorization_price_mode)
-    const basePrice = moneyIn(product.product_price ?? product.price) ?? 0
-    if (mode === 'unified') {
-      const includesAuthorization = product.authorization_included_by_default !== false
-      return { mode, basePrice, authorizationPrice: basePrice, extraPrice: 0, includesAuthorization }
-    }
-    // A price that is missing or damaged never makes the letter free
-    const ownPrice = moneyIn(product.authorization_platform_price) || moneyIn(product.authorization_price)
-    const authorizationPrice = (mode === 'custom' && ownPrice) || 2 * basePrice
-    return {
-      mode,
-      basePrice,
-      authorizationPrice,
-      extraPrice: authorizationPrice - basePrice,
-      includesAuthorization: false,
-    }
-  },
-
-  requiresAuthorizationInfo(product: ProductPrices, platform: string): boolean {
-    return (
-      ShopAuthorizationPricing.isAuthorizationPlatform(platform) ||
-      ShopAuthorizationPricing.resolve(product).includesAuthorization
-    )
-  },
-})
+export function requiresAuthorizationInfo(product: ProductPrices, platform: string): boolean {
+  return isAuthorizationPlatform(platform) || pricingOf(product).includesAuthorization
+}
 
 /** Null for what is no amount of money. */
 function moneyIn(value: unknown): number | null {
@@ -74,5 +65,3 @@ export function yuan(amount: unknown): string {
 export function getPriceDisplay({ price_display, product_price }: ProductPrices & { price_display?: string }): string {
   return price_display || yuan(product_price)
 }
-
-Object.assign(globalThis, { ShopAuthorizationPricing })

@@ -1,9 +1,10 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { ProductPrices, ShopProduct } from '../../../../shared/shop.ts'
+import { useTexts } from '../../i18n/use-texts.ts'
 import { getShopExternalDownloadInfo, isShopExternalDownloadResult } from './cloud-disk.ts'
 import { DownloadMeter } from './download-meter.ts'
 import { coverAddresses, resolveProductShowcaseMedia } from './product-media.ts'
-import { getPriceDisplay, ShopAuthorizationPricing, yuan } from './shop-pricing.ts'
+import { getPriceDisplay, pricingOf, requiresAuthorizationInfo, yuan } from './shop-pricing.ts'
 
 vi.mock('../../config/addresses.ts', async original => ({
   ...(await original<typeof import('../../config/addresses.ts')>()),
@@ -13,6 +14,8 @@ vi.mock('../../config/addresses.ts', async original => ({
     videoPlayer: 'https://player.example/player.html',
   },
 }))
+
+await useTexts('zh-CN')
 
 beforeEach(() => {
   vi.useFakeTimers()
@@ -46,11 +49,11 @@ test.each<[string, ProductPrices, number, number, boolean]>([
   ['only the other price', { price: ' 50 ' }, 50, 100, false],
   ['a damaged price', { product_price: -5, price: 50 }, 0, 0, false],
 ])('%s', (_name, prices, basePrice, authorizationPrice, includesAuthorization) => {
-  const pricing = ShopAuthorizationPricing.resolve(prices)
+  const pricing = pricingOf(prices)
   expect(pricing).toMatchObject({ basePrice, authorizationPrice, includesAuthorization })
   expect(pricing.extraPrice).toBe(authorizationPrice - basePrice)
-  expect(ShopAuthorizationPricing.requiresAuthorizationInfo(prices, 'other')).toBe(includesAuthorization)
-  expect(ShopAuthorizationPricing.requiresAuthorizationInfo(prices, ' TT语音 ')).toBe(true)
+  expect(requiresAuthorizationInfo(prices, 'other')).toBe(includesAuthorization)
+  expect(requiresAuthorizationInfo(prices, ' TT语音 ')).toBe(true)
 })
 
 test('money has two decimals', () => {

@@ -1,8 +1,11 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { StreamerCheck } from '../../../../shared/letters.ts'
+import { useTexts } from '../../i18n/use-texts.ts'
 import { ShopStreamerIdVerifier } from './shop-streamer-id-verify.ts'
 
 const { bridge } = await vi.hoisted(() => import('../../services/fake-bridge.ts'))
+
+await useTexts('zh-CN')
 
 const check = (members: Partial<StreamerCheck>) => ({ success: true, valid: false, blocking: false, ...members })
 const valid = check({ valid: true, nickname: '小明' })

@@ -1,6 +1,7 @@
 import { Generation } from '../../../../shared/async/generation.ts'
 import type { StreamerCheck } from '../../../../shared/letters.ts'
 import { apiService } from '../../services/api-service.ts'
+import { i18n } from '../../services/i18n.ts'
 
 export const ShopStreamerIdVerifyContract = Object.freeze({
   /** The only platform whose IDs are looked up. */
@@ -82,7 +83,7 @@ export class ShopStreamerIdVerifier {
     if (!this.#isDouyin || !value) return { allowed: true }
     const answer = value === this.#settled?.value ? this.#settled.answer : await this.#verify(value)
     if (platform !== this.#form.getPlatform() || value !== this.#form.getValue().trim()) {
-      return { allowed: false, message: '授权资料已变化，请确认后重新提交' }
+      return { allowed: false, message: i18n.t('shop.detailsChanged') }
     }
     return answer.blocking === true ? { allowed: false, message: objectionOf(answer) } : { allowed: true }
   }
@@ -131,5 +132,3 @@ function hintFor(answer: StreamerCheck): StreamerIdHint {
 function objectionOf({ message }: StreamerCheck): string {
   return message?.trim() || UNKNOWN_BLOCK_MESSAGE
 }
-
-Object.assign(globalThis, { ShopStreamerIdVerifier, ShopStreamerIdVerifyContract })

@@ -4,24 +4,15 @@ import { icon } from '../../../components/icon.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { cardButton, favoriteButton } from '../cards/buttons.ts'
 import { type CardPlace, cornerButton, folderBadge, itemCard } from '../cards/card.ts'
-import type { CardKind } from '../cards/card-kind.ts'
 import { videoPicture } from '../items/video-picture.ts'
 import { shortcutButton } from '../shortcuts/shortcut-button.ts'
+import { cardKinds } from '../tab-definitions.ts'
 import { cpUserData } from '../user-data.ts'
 import { costOf, type SwitchCost } from './find-background.ts'
 
-export const backgroundKind: CardKind = {
-  tabId: 'backgrounds',
-  moduleLabel: '背景',
-  idKey: 'bgName',
-  itemType: 'background',
-  folderType: 'backgroundFolder',
-  source: 'vts',
-}
-
 export function backgroundCard(background: BackgroundEntry, place: CardPlace, isAwaited: boolean): TemplateResult {
   const { nameNoExt: id, fileName } = background
-  const card = { ...backgroundKind, id }
+  const card = { ...cardKinds.backgrounds, id }
   const name = cpUserData.getAlias('backgrounds', id) || id
   const cost = costOf(background)
   return itemCard(card, {

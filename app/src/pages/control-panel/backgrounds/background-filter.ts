@@ -1,4 +1,5 @@
 import { html, type TemplateResult } from 'lit-html'
+import { isBackgroundFile } from '../../../../../shared/media-files.ts'
 import type { BackgroundEntry } from '../../../../bridge/control-panel.ts'
 import { i18n } from '../../../services/i18n.ts'
 
@@ -15,7 +16,7 @@ export function matchesFilter(
   filter: BackgroundFilter,
 ): boolean {
   if (filter === 'all') return true
-  return filter === 'video' ? isVideo : !isVideo && /\.(png|jpg)$/i.test(fileName)
+  return filter === 'video' ? isVideo : !isVideo && isBackgroundFile(fileName)
 }
 
 export function filterBar(current: BackgroundFilter): TemplateResult {

@@ -2,9 +2,9 @@ import { LatestWins } from '../../../../../shared/async/latest-wins.ts'
 import { SingleFlight } from '../../../../../shared/async/single-flight.ts'
 import { delay } from '../../../../../shared/async/time-limit.ts'
 import { isRecord } from '../../../../../shared/records.ts'
-import { errorText, type Result } from '../../../../../shared/results.ts'
+import { errorText, isConnectionLost, type Refused } from '../../../../../shared/results.ts'
 import type { BackgroundEntry } from '../../../../bridge/control-panel.ts'
-import { apiService, type FlatFailure } from '../../../services/api-service.ts'
+import { apiService } from '../../../services/api-service.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { reasonOf } from '../../../services/user-language.ts'
 import { showSuccess, showWarning } from '../../../utils/toast.ts'
@@ -97,7 +97,7 @@ export class BackgroundSwitch {
   async #bring(background: BackgroundEntry, id: string, mayRestart: boolean): Promise<void> {
     const answer = await apiService.cpTriggerHotkey(background.hotkeyID)
     if (answer.success) return showSuccess(i18n.t('cp.bgSwitched'), 'stage')
-    if (isConnectionLost(answer)) return showWarning(reasonOf(answer) || 'VTS API 暂未连接，请稍后再试')
+    if (isConnectionLost(answer)) return showWarning(reasonOf(answer) || i18n.t('cp.backgrounds.notConnected'))
     if (isGone(background, await this.#parts.cp.refreshModelConfigReloadState({ notifyTabs: true }))) {
       return this.#tellOfLoss(background)
     }
@@ -105,7 +105,7 @@ export class BackgroundSwitch {
       return showWarning(reasonOf(answer) || i18n.t('cp.bgFailed'))
     }
     console.warn('[CP-BG] trigger failed, VTS restarts:', answer.error)
-    showWarning('背景热键触发失败，可能是 VTS 尚未识别新增背景，正在重启 VTS 应用背景')
+    showWarning(i18n.t('cp.backgrounds.restartsForNew'))
     await this.setUpAndBring(id, true)
   }
 
@@ -134,7 +134,7 @@ export class BackgroundSwitch {
       return false
     }
     const { applyMode, reloadDone, restartDone } = result
-    showSuccess(applyMode === 'restart' ? 'VTS 已重启，背景配置已生效' : i18n.t('cp.bgSetupDone'))
+    showSuccess(i18n.t(applyMode === 'restart' ? 'cp.backgrounds.restarted' : 'cp.bgSetupDone'))
     if (reloadDone || restartDone) {
       if (!(await isAnswering(applyMode))) return false
       await cp.refreshModelConfigReloadState({ notifyTabs: true })
@@ -145,9 +145,9 @@ export class BackgroundSwitch {
 }
 
 /** Whether VTube Studio may not have noticed the file. An open window of its own is nothing that a restart should mend. */
-function isUnknown({ data }: FlatFailure): boolean {
+function isUnknown({ reason, data }: Refused): boolean {
   const errorID = isRecord(data) ? data.errorID : undefined
-  return errorID === undefined || errorID === unknownHotkey || errorID === missingFile
+  return (errorID === undefined && !reason) || errorID === unknownHotkey || errorID === missingFile
 }
 const unknownHotkey = 202
 const missingFile = 204
@@ -164,22 +164,6 @@ async function isAnswering(applyMode: ApplyMode): Promise<boolean> {
     if ((await apiService.cpGetHotkeys()).success) return true
     await delay(lookAgainMs)
   }
-  showWarning(isRestart ? 'VTS 已重启，但 API 暂未恢复，请稍后再试' : '模型已重载，但 VTS API 暂未恢复，请稍后再试')
+  showWarning(i18n.t(isRestart ? 'cp.backgrounds.silentAfterRestart' : 'cp.backgrounds.silentAfterReload'))
   return false
-}
-
-const connectionWords = [
-  'websocket',
-  'connection',
-  'connect',
-  'timeout',
-  'timed out',
-  'api连接',
-  '断开',
-  'refused',
-] as const
-
-export function isConnectionLost({ reason, error, message }: Result & { readonly reason?: string }): boolean {
-  const text = (error || message || '').toLowerCase()
-  return reason?.toLowerCase() === 'connection' || connectionWords.some(word => text.includes(word))
 }

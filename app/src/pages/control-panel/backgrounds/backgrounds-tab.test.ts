@@ -9,10 +9,7 @@ import { CPBackgroundsTab } from './backgrounds-tab.ts'
 
 const { bridge } = await vi.hoisted(() => import('../../../services/fake-bridge.ts'))
 
-vi.mock('../../../utils/toast.ts', () => ({
-  showSuccess: (text: string) => bridge.journal.push(text),
-  showWarning: (text: string) => bridge.journal.push(`warning ${text}`),
-}))
+vi.mock('../../../utils/toast.ts')
 
 type Cost = 'ready' | 'reload' | 'restart'
 
@@ -101,7 +98,7 @@ const list = () => ({
   reloadStatus: status(),
 })
 const triggered = () => bridge.calls.filter(([name]) => name === 'cpTriggerHotkey').map(([, id]) => id)
-const said = () => bridge.journal.filter(text => !text.startsWith('cp') || text.startsWith('cp.'))
+const said = () => bridge.journal.filter(text => !text.startsWith('cp'))
 
 describe('one click', () => {
   test('brings a ready background, whatever name it is called by', async () => {
@@ -128,7 +125,11 @@ describe('one click', () => {
     expect(triggered()).toEqual([])
     await vi.advanceTimersByTimeAsync(1000)
     await switching
-    expect([panel.applied.length, triggered(), said()]).toEqual([1, ['key snow'], ['cp.bgSetupDone', 'cp.bgSwitched']])
+    expect([panel.applied.length, triggered(), said()]).toEqual([
+      1,
+      ['key snow'],
+      ['success cp.bgSetupDone', 'success cp.bgSwitched'],
+    ])
   })
 
   test('that comes during a setup is not lost: the last one counts', async () => {
@@ -141,8 +142,8 @@ describe('one click', () => {
   })
 
   test.each([
-    [20_000, { applyMode: 'reload' }, 'warning 模型已重载，但 VTS API 暂未恢复，请稍后再试'],
-    [60_000, { applyMode: 'restart', restartDone: true }, 'warning VTS 已重启，但 API 暂未恢复，请稍后再试'],
+    [20_000, { applyMode: 'reload' }, 'warning cp.backgrounds.silentAfterReload'],
+    [60_000, { applyMode: 'restart', restartDone: true }, 'warning cp.backgrounds.silentAfterRestart'],
   ] as const)('waits %i ms for a VTube Studio that has to come back', async (patience, result, warning) => {
     panel.result = result
     bridge.answers.cpGetHotkeys = { success: false }
@@ -168,9 +169,9 @@ describe('one click', () => {
 
 describe('a switch that VTube Studio refuses', () => {
   test.each([
-    ['lost', { success: false, error: 'WebSocket closed' }, 0],
-    ['lost, as its reason says', { success: false, error: 'x', reason: 'connection' }, 0],
+    ['lost', { success: false, error: 'x', reason: 'connection' }, 0],
     ['unknown', { success: false, error: 'No such hotkey' }, 1],
+    ['well, but a question open', { success: false, error: 'Click Allow', reason: 'permission_asked' }, 0],
     ['well, but a window open', { success: false, error: 'Close it', data: { errorID: 205 } }, 0],
   ])('connection %s: restarts VTube Studio at most once', async (_case, answer, restarts) => {
     bridge.answers.cpTriggerHotkey = answer

@@ -4,7 +4,8 @@ import type { Result } from '../../../../../shared/results.ts'
 import type { BackgroundEntry, BackgroundList } from '../../../../bridge/control-panel.ts'
 import { emptyState } from '../../../components/empty-state.ts'
 import { apiService } from '../../../services/api-service.ts'
-import { inUserLanguage, reasonOf } from '../../../services/user-language.ts'
+import { i18n } from '../../../services/i18n.ts'
+import { reasonOf } from '../../../services/user-language.ts'
 import { showSuccess, showWarning } from '../../../utils/toast.ts'
 import { addCard, type CardPlace } from '../cards/card.ts'
 import { cardResource } from '../cards/card-resources.ts'
@@ -23,7 +24,7 @@ import type { TabResource, WorkflowExecutionStrategy } from '../resource.ts'
 import type { ResourceConfig } from '../share/resource-configs.ts'
 import type { ClickMeta } from '../tab-base.ts'
 import { CPResourceCatalog, cpUserData } from '../user-data.ts'
-import { backgroundCard, backgroundKind, playUnderPointer } from './background-cards.ts'
+import { backgroundCard, playUnderPointer } from './background-cards.ts'
 import { type BackgroundFilter, filterBar, isBackgroundFilter, matchesFilter } from './background-filter.ts'
 import { backgroundStrategy } from './background-strategy.ts'
 import { BackgroundSwitch } from './background-switch.ts'
@@ -35,6 +36,7 @@ import { PhysicsWind } from './wind/physics-wind.ts'
 import { askForWind } from './wind/wind-dialog.ts'
 import { CP_PHYSICS_WIND_ID, windNamed } from './wind/wind-settings.ts'
 import './backgrounds.css'
+import { cardKinds } from '../tab-definitions.ts'
 
 declare module '../panel.ts' {
   interface PanelTabs {
@@ -60,7 +62,7 @@ export class CPBackgroundsTab extends CPCardTab<BackgroundEntry> {
 
   constructor(cp: Panel) {
     const folderStore = new CPFolderStore('backgrounds', { defaultTriggerEnabled: false })
-    super(cp, { kind: backgroundKind, folderStore, folderTexts: texts })
+    super(cp, { kind: cardKinds.backgrounds, folderStore, folderTexts: texts })
     this.#switch = new BackgroundSwitch({
       cp,
       find: id => findBackground(this._backgrounds, id),
@@ -194,14 +196,14 @@ export class CPBackgroundsTab extends CPCardTab<BackgroundEntry> {
   }
 
   async deleteBackgroundAsset(id: string): Promise<void> {
-    const question = inUserLanguage(`确定删除背景「${id}」吗？此操作不可恢复。`)
+    const question = this.t('cp.backgrounds.deleteConfirm', '', { name: id })
     const title = this.t('cp.backgrounds.deleteTitle')
     if (!id || !(await cpUtils.showConfirmDialog(this, title, question, this.t('cp.delete'), 'destroys'))) return
     const answer = await apiService.cpDeleteBackgroundAsset(id)
-    if (!answer.success) return showWarning(`删除失败: ${reasonOf(answer) || 'unknown error'}`)
+    if (!answer.success) return showWarning(i18n.t('cp.deleteFailed', { reason: reasonOf(answer) || 'unknown error' }))
     cpUserData.removeItem('backgrounds', id)
     await this._fetchBackgrounds({ force: true })
-    showSuccess('背景已删除')
+    showSuccess(i18n.t('cp.backgrounds.deleted'))
   }
 
   // What workflows and shares know of the backgrounds
@@ -212,7 +214,7 @@ export class CPBackgroundsTab extends CPCardTab<BackgroundEntry> {
 
   protected resourceOf(background: BackgroundEntry): TabResource {
     const { nameNoExt: id, hasBound, needsReload, needsRestart } = background
-    const resource = cardResource(backgroundKind, id, id, { ...background })
+    const resource = cardResource(cardKinds.backgrounds, id, id, { ...background })
     return { ...resource, canTrigger: hasBound, requiresReload: needsReload || needsRestart }
   }
 
@@ -233,7 +235,7 @@ export class CPBackgroundsTab extends CPCardTab<BackgroundEntry> {
     const raw = { ...wind, type: 'physicsWind' }
     return (
       wind && {
-        ...cardResource(backgroundKind, wind.id, wind.name, raw),
+        ...cardResource(cardKinds.backgrounds, wind.id, wind.name, raw),
         ...raw,
         resourceKind: 'item',
         source: 'builtin',
@@ -303,8 +305,6 @@ export class CPBackgroundsTab extends CPCardTab<BackgroundEntry> {
   protected folderCard(folder: Folder): TemplateResult {
     const count = this.getFolderMembers(folder.id).length
     const lines = [this.t('cp.backgrounds.folderCount', '', { count }), this.t('cp.folder.archiveOnly')]
-    return folderCard(backgroundKind, { folder, texts, lines, canRun: false })
+    return folderCard(cardKinds.backgrounds, { folder, texts, lines, canRun: false })
   }
 }
-
-Object.assign(globalThis, { CPBackgroundsTab })

@@ -1,7 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { icon } from '../../../components/icon.ts'
 import { i18n } from '../../../services/i18n.ts'
-import { inUserLanguage } from '../../../services/user-language.ts'
 import type { ModelConfigReloadStatus } from '../reload-status.ts'
 
 export type Pending =
@@ -48,9 +47,7 @@ function words(pending: Pending): { readonly text: string; readonly button: stri
     const button = html`${icon('refresh-cw', '🔧')}${i18n.t('cp.bgSetupBtn')}`
     return { text: i18n.t('cp.bgUnboundNotice', { count }), button }
   }
-  const [way, button] = pending.takesRestart ? ['重启 VTS', '统一重启 VTS'] : ['重载模型', '统一重载']
-  return {
-    text: inUserLanguage(`还有 ${count} 项模型配置待同步，点击一次即可统一${way}`),
-    button: inUserLanguage(button),
-  }
+  return pending.takesRestart
+    ? { text: i18n.t('cp.backgrounds.othersNeedRestart', { count }), button: i18n.t('cp.backgrounds.restartAll') }
+    : { text: i18n.t('cp.backgrounds.othersNeedReload', { count }), button: i18n.t('cp.backgrounds.reloadAll') }
 }

@@ -45,8 +45,8 @@ function view(
   change: Change,
   modal: Modal<BodyTypeAnswer>,
 ): TemplateResult {
-  const clear = () => modal.close({ adjustments: null, done: '已清除' })
-  const save = () => modal.close({ adjustments: adjustmentsOf(draft), done: '体型补偿已保存' })
+  const clear = () => modal.close({ adjustments: null, done: i18n.t('cp.cameras.bodyCleared') })
+  const save = () => modal.close({ adjustments: adjustmentsOf(draft), done: i18n.t('cp.cameras.bodySaved') })
   return html`
     <div class="cp-dialog" tabindex="-1">
       <header>
@@ -55,13 +55,13 @@ function view(
       </header>
       <p>${withEmphasis(note)}</p>
       <div class="field">
-        <span>${inUserLanguage('体型预设')}</span>
+        <span>${i18n.t('cp.cameras.bodyPreset')}</span>
         <div class="cp-body-presets">${bodyTypes.map(type => presetButton(type, draft, change))}</div>
-        <span class="field-hint">${inUserLanguage('可在预设基础上微调')}</span>
+        <span class="field-hint">${i18n.t('cp.cameras.bodyFineTune')}</span>
       </div>
       <div class="cp-dialog-values">${sliders.map(each => offsetSlider(each, draft, change))}</div>
       <div class="cp-dialog-buttons">
-        <button class="cp-dialog-btn btn-ghost cp-dialog-clear" type="button" @click=${clear}>${inUserLanguage('清除')}</button>
+        <button class="cp-dialog-btn btn-ghost cp-dialog-clear" type="button" @click=${clear}>${i18n.t('cp.cameras.bodyClear')}</button>
         <button class="cp-dialog-btn cancel" type="button" @click=${() => modal.close()}>${i18n.t('dialog.cancel')}</button>
         <button class="cp-dialog-btn primary" type="button" @click=${save}>${i18n.t('dialog.save')}</button>
       </div>
@@ -88,10 +88,10 @@ function presetButton(type: BodyType, draft: Draft, change: Change): TemplateRes
 }
 
 const sliders = [
-  { member: 'sizeOffset', label: '大小补偿', limit: 50 },
-  { member: 'yOffset', label: 'Y轴偏移', limit: 50 },
-  { member: 'xOffset', label: 'X轴偏移', limit: 50 },
-  { member: 'rotationOffset', label: '旋转补偿', limit: 90 },
+  { member: 'sizeOffset', label: 'cp.cameras.bodySize', limit: 50 },
+  { member: 'yOffset', label: 'cp.cameras.bodyUpDown', limit: 50 },
+  { member: 'xOffset', label: 'cp.cameras.bodyLeftRight', limit: 50 },
+  { member: 'rotationOffset', label: 'cp.cameras.bodyRotation', limit: 90 },
 ] as const
 
 function offsetSlider(
@@ -101,7 +101,7 @@ function offsetSlider(
 ): TemplateResult {
   return valueSlider({
     id: `cp-body-${member}`,
-    label: inUserLanguage(label),
+    label: i18n.t(label),
     min: -limit,
     max: limit,
     value: draft[member],

@@ -3,27 +3,19 @@ import { icon } from '../../../components/icon.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { type CardButton, cardButton, star } from '../cards/buttons.ts'
 import { type CardPlace, cornerButton, itemCard } from '../cards/card.ts'
-import type { CardKind, CardRef } from '../cards/card-kind.ts'
+import type { CardRef } from '../cards/card-kind.ts'
 import { shortcutButton } from '../shortcuts/shortcut-button.ts'
+import { cardKinds } from '../tab-definitions.ts'
 import { cpUserData } from '../user-data.ts'
 import { hasAdjustments } from './body-types.ts'
 import { cameraName } from './camera-name.ts'
 import { CAMERA_DEFAULT_TIME, type CameraRecord } from './camera-record.ts'
 
-export const cameraKind: CardKind = {
-  tabId: 'cameras',
-  moduleLabel: '镜头',
-  idKey: 'cameraId',
-  itemType: 'camera',
-  folderType: 'cameraFolder',
-  source: 'store',
-}
-
 /** Viewers see it now, or the model is on its way there. */
 export type CameraState = 'on air' | 'moving' | null
 
 export function cameraCard(camera: CameraRecord, place: CardPlace, state: CameraState): TemplateResult {
-  const card = { ...cameraKind, id: camera.id }
+  const card = { ...cardKinds.cameras, id: camera.id }
   const name = cameraName(camera)
   const placement = placementText(camera)
   return itemCard(card, {

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 
 const { bridge } = await vi.hoisted(() => import('../../../services/fake-bridge.ts'))
 
-vi.mock('../../../utils/toast.ts', () => ({ showWarning: (text: string) => bridge.journal.push(text) }))
+vi.mock('../../../utils/toast.ts')
 
 import { type CameraDesk, replacePlacement } from './camera-commands.ts'
 import { CameraStore } from './camera-store.ts'
@@ -14,6 +14,6 @@ test('a place that cannot be read is told once: by the one who asked silently, o
   const told = async (isSilent: boolean) => [await replacePlacement(desk, id, isSilent), bridge.journal.splice(0)]
   expect([await told(true), await told(false)]).toEqual([
     [null, []],
-    [null, ['获取当前镜头失败']],
+    [null, ['warning cp.cameras.replaceWithoutPlace']],
   ])
 })

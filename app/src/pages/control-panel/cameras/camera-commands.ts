@@ -9,13 +9,13 @@ import { cameraName, renaming } from './camera-name.ts'
 import { CAMERA_DEFAULT_TIME, type CameraRecord } from './camera-record.ts'
 import type { CameraStore } from './camera-store.ts'
 import { blankDraft, draftOf, type GuideDraft, guidePatch } from './guides/guide-draft.ts'
-import type { Stage } from './motion/stage.ts'
+import type { CameraStage } from './motion/camera-stage.ts'
 import type { ModelPlacement } from './placement.ts'
 
 /** What the user does with saved cameras, apart from moving the model. */
 export interface CameraDesk {
   readonly store: CameraStore
-  readonly stage: Stage
+  readonly stage: CameraStage
   readonly look: () => Promise<ModelPlacement | null>
   readonly redraw: () => void
   /** The folder whose cameras the user has before him. */
@@ -53,7 +53,7 @@ export async function saveCamera(
   try {
     const place = await look()
     if (!place) {
-      showWarning('获取角色位置失败: 未知错误')
+      showWarning(i18n.t('cp.cameras.saveWithoutPlace'))
       return null
     }
     const expressionIds = withExpressions ? ((await stage.activeExpressions()) ?? []) : []
@@ -68,7 +68,7 @@ export async function saveCamera(
     redraw()
     return camera
   } catch (error) {
-    warnOf(`保存镜头失败: ${errorText(error)}`, error)
+    warnOf(i18n.t('cp.cameras.saveFailed', { reason: inUserLanguage(errorText(error)) }), error)
     return null
   }
 }
@@ -107,13 +107,12 @@ function isComplete({ name, seconds }: CameraAnswer): boolean {
 export async function showPlacement({ look }: Pick<CameraDesk, 'look'>): Promise<void> {
   try {
     const place = await look()
-    if (!place) return showWarning('获取角色位置失败')
+    if (!place) return showWarning(i18n.t('cp.cameras.noPlace'))
     const { positionX, positionY, rotation, size } = place
-    showSuccess(
-      `当前: X:${positionX.toFixed(2)} Y:${positionY.toFixed(2)} 旋转:${rotation.toFixed(1)}° 大小:${size.toFixed(1)}`,
-    )
+    const [x, y] = [positionX.toFixed(2), positionY.toFixed(2)]
+    showSuccess(i18n.t('cp.cameras.place', { x, y, rotation: rotation.toFixed(1), size: size.toFixed(1) }))
   } catch (error) {
-    warnOf(`获取失败: ${errorText(error)}`, error)
+    warnOf(i18n.t('cp.cameras.placeFailed', { reason: inUserLanguage(errorText(error)) }), error)
   }
 }
 
@@ -127,14 +126,15 @@ export async function replacePlacement(
   try {
     const place = await look()
     const changed = place && store.updateCamera(cameraId, place)
-    if (!changed && !isSilent) showWarning('获取当前镜头失败')
+    if (!changed && !isSilent) showWarning(i18n.t('cp.cameras.replaceWithoutPlace'))
     if (!changed?.success) return null
     redraw()
     const { positionX, positionY } = changed.camera
-    if (!isSilent) showSuccess(`镜头已更新: X:${positionX.toFixed(1)} Y:${positionY.toFixed(1)}`)
+    const [x, y] = [positionX.toFixed(1), positionY.toFixed(1)]
+    if (!isSilent) showSuccess(i18n.t('cp.cameras.replaced', { x, y }))
     return changed.camera
   } catch (error) {
-    if (!isSilent) warnOf('更新失败', error)
+    if (!isSilent) warnOf(i18n.t('cp.cameras.replaceFailed'), error)
     return null
   }
 }
@@ -143,7 +143,7 @@ export async function askForCameraBodyType({ store, redraw }: CameraDesk, camera
   const camera = store.getCamera(cameraId)
   if (!camera) return
   const answer = await askForBodyType({
-    title: inUserLanguage('体型补偿'),
+    title: i18n.t('cp.cameras.bodyTitle'),
     subtitle: camera.name,
     note: i18n.t('cp.cameras.bodyNote'),
     adjustments: camera.bodyTypeAdjustments ?? store.getGlobalBodyType(),
@@ -156,7 +156,7 @@ export async function askForCameraBodyType({ store, redraw }: CameraDesk, camera
 
 export async function askForGlobalBodyType({ store, redraw }: CameraDesk): Promise<void> {
   const answer = await askForBodyType({
-    title: inUserLanguage('全局体型补偿'),
+    title: i18n.t('cp.cameras.globalBodyTitle'),
     note: i18n.t('cp.cameras.globalBodyNote'),
     adjustments: store.getGlobalBodyType(),
   })

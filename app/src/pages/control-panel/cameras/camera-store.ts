@@ -2,8 +2,8 @@ import { isRecord } from '../../../../../shared/records.ts'
 import type { CamerasState } from '../../../services/cp-state.ts'
 import { cpStateStore } from '../../../services/cp-state-store.ts'
 import { CPFolderStore, type Folder, type NewFolder } from '../folder-store.ts'
-import { BODY_TYPE_PRESETS, type BodyTypeAdjustments, hasAdjustments } from './body-types.ts'
-import { CAMERA_DEFAULT_TIME, type CameraRecord, newCameraId, normalizedCamera } from './camera-record.ts'
+import { type BodyTypeAdjustments, hasAdjustments } from './body-types.ts'
+import { type CameraRecord, newCameraId, normalizedCamera } from './camera-record.ts'
 
 export const CAMERA_FOLDER_KEY = 'cameras'
 
@@ -175,11 +175,3 @@ export class CameraStore {
 }
 
 export const cameraStoreInstance = new CameraStore()
-
-Object.assign(globalThis, {
-  BODY_TYPE_PRESETS,
-  CAMERA_DEFAULT_TIME,
-  CAMERA_FOLDER_KEY,
-  CameraStore,
-  cameraStoreInstance,
-})

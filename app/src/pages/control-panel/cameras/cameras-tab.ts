@@ -10,7 +10,7 @@ import type { Folder } from '../folder-store.ts'
 import type { Panel } from '../panel.ts'
 import type { TabResource, WorkflowExecutionStrategy } from '../resource.ts'
 import { cpUserData } from '../user-data.ts'
-import { cameraCard, cameraKind } from './camera-cards.ts'
+import { cameraCard } from './camera-cards.ts'
 import * as commands from './camera-commands.ts'
 import { cameraName } from './camera-name.ts'
 import { CAMERA_DEFAULT_TIME, type CameraRecord } from './camera-record.ts'
@@ -19,10 +19,11 @@ import { cameraStrategy } from './camera-strategy.ts'
 import { camerasToolbar } from './cameras-toolbar.ts'
 import type { GuideDraft } from './guides/guide-draft.ts'
 import { CameraMotion, type StopResult } from './motion/camera-motion.ts'
-import { liveStage } from './motion/stage.ts'
+import { liveCameraStage } from './motion/camera-stage.ts'
 import { splitCameras } from './official-cameras.ts'
 import { OfficialFold, officialSection } from './official-section.ts'
 import './cameras.css'
+import { cardKinds } from '../tab-definitions.ts'
 
 declare module '../panel.ts' {
   interface PanelTabs {
@@ -49,8 +50,8 @@ export class CPCamerasTab extends CPCardTab<CameraRecord> {
   #drawing: ReturnType<typeof setTimeout> | undefined
 
   constructor(cp: Panel) {
-    super(cp, { kind: cameraKind, folderStore: cameraStoreInstance._folderStore, folderTexts: texts })
-    const stage = liveStage(cp)
+    super(cp, { kind: cardKinds.cameras, folderStore: cameraStoreInstance._folderStore, folderTexts: texts })
+    const stage = liveCameraStage(cp)
     const motion = new CameraMotion({ store: this._store, stage, onChange: () => this.#redrawSoon() })
     this.#motion = motion
     this.#desk = {
@@ -186,7 +187,7 @@ export class CPCamerasTab extends CPCardTab<CameraRecord> {
   }
 
   protected resourceOf(camera: CameraRecord): TabResource {
-    return cardResource(cameraKind, camera.id, cameraName(camera), camera)
+    return cardResource(cardKinds.cameras, camera.id, cameraName(camera), camera)
   }
 
   override getWorkflowExecutionStrategy(resource: TabResource): WorkflowExecutionStrategy | null {
@@ -259,8 +260,6 @@ export class CPCamerasTab extends CPCardTab<CameraRecord> {
       runs ? this.t('cp.cameras.folderTriggerHint') : this.t('cp.folder.archiveOnly'),
     ]
     const isRunning = this.#motion.runningFolderId === folder.id
-    return folderCard(cameraKind, { folder, texts, lines, canRun: true, isRunning })
+    return folderCard(cardKinds.cameras, { folder, texts, lines, canRun: true, isRunning })
   }
 }
-
-Object.assign(globalThis, { CPCamerasTab })

@@ -4,7 +4,7 @@ import { i18n } from '../../../services/i18n.ts'
 import { readStored, writeStored } from '../../../services/stored-json.ts'
 import { scopeOf } from '../cards/card-hands.ts'
 import { heading } from '../cards/sections.ts'
-import { cameraKind } from './camera-cards.ts'
+import { cardKinds } from '../tab-definitions.ts'
 
 const storageKey = 'cp_cameras_official_collapsed'
 
@@ -36,7 +36,7 @@ export function officialSection(
     <div class="cp-grid-divider"></div>
     <section class="cp-grid-section">
       ${heading({ title: i18n.t('cp.cameras.officialPresets'), sign, count: cards.length })}
-      ${isCollapsed ? nothing : html`<div class="cp-grid-cards" id="cp-cameras-official-grid" data-cp-reorder-scope=${scopeOf(cameraKind)}>${cards}</div>`}
+      ${isCollapsed ? nothing : html`<div class="cp-grid-cards" id="cp-cameras-official-grid" data-cp-reorder-scope=${scopeOf(cardKinds.cameras)}>${cards}</div>`}
     </section>
   `
 }

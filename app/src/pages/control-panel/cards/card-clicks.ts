@@ -1,6 +1,7 @@
 import { errorText } from '../../../../../shared/results.ts'
 import { showError } from '../../../utils/toast.ts'
-import { type CardKind, selectorOf } from './card-kind.ts'
+import type { CardKind } from '../tab-definitions.ts'
+import { selectorOf } from './card-kind.ts'
 
 /** What names the action of a click. */
 export const ACTION_SELECTOR = '[data-cp-action]'

@@ -1,4 +1,5 @@
-import { type CardKind, selectorOf } from './card-kind.ts'
+import type { CardKind } from '../tab-definitions.ts'
+import { selectorOf } from './card-kind.ts'
 import { type CardSpot, type Drop, dropOf } from './drop.ts'
 
 const scopeType = 'application/x-cp-card-reorder-scope'

@@ -1,7 +1,7 @@
 import type { UnknownRecord } from '../../../../../shared/records.ts'
 import type { Folder } from '../folder-store.ts'
 import type { TabResource } from '../resource.ts'
-import type { CardKind } from './card-kind.ts'
+import type { CardKind } from '../tab-definitions.ts'
 
 /** What others learn of a card: workflows, key bindings and shares. */
 export function cardResource(kind: CardKind, id: string, name: string, raw: UnknownRecord): TabResource {

@@ -7,14 +7,15 @@ import type { Panel } from '../panel.ts'
 import type { TabResource } from '../resource.ts'
 import { CPCardShortcuts } from '../shortcuts/card-shortcuts.ts'
 import { type ClickMeta, CPTabBase, type TabShareImport } from '../tab-base.ts'
+import type { CardKind } from '../tab-definitions.ts'
 import { cpUserData } from '../user-data.ts'
 import { arrange } from './arrangement.ts'
 import type { CardPlace } from './card.ts'
 import { attempt, type CardActions, type CardClicks, workOfClick } from './card-clicks.ts'
 import { CardHands, scopeOf } from './card-hands.ts'
-import { type CardKind, folderDataKey } from './card-kind.ts'
+import { folderDataKey } from './card-kind.ts'
 import { folderResource } from './card-resources.ts'
-import { carryOut, type Drop } from './drop.ts'
+import { carryOutDrop, type Drop } from './drop.ts'
 import { askForFolder, askForFolderName, askToDeleteFolder, type FolderPlace } from './folder-dialogs.ts'
 import type { FolderTexts } from './folder-texts.ts'
 import { keepingFocus } from './keep-focus.ts'
@@ -184,7 +185,7 @@ export abstract class CPCardTab<Card> extends CPTabBase {
 
   // What the user does
 
-  /** A double click comes after its two clicks, which have been answered: a third would toggle once more. */
+  /** The first click of a double click has been answered: another would take back what it did. */
   override handleClick(event: MouseEvent, { doubleClick = false }: ClickMeta = {}): boolean {
     if (doubleClick) return false
     const work = workOfClick(event.target as HTMLElement, this.kind, this.#clicks())
@@ -253,7 +254,7 @@ export abstract class CPCardTab<Card> extends CPTabBase {
   #drop(drop: Drop, cardId: string, targetId: string, shownIds: readonly string[]): void {
     const { tabId } = this.kind
     const { _folderStore: folderStore, _activeFolderId: openFolderId } = this
-    carryOut(drop, cardId, targetId, { tabId, folderStore, folderKey: this.folderKey(), openFolderId, shownIds })
+    carryOutDrop(drop, cardId, targetId, { tabId, folderStore, folderKey: this.folderKey(), openFolderId, shownIds })
     this.redraw()
   }
 

@@ -3,7 +3,7 @@ import { blankState } from '../../../services/cp-state.ts'
 import { cpStateStore } from '../../../services/cp-state-store.ts'
 import { CPFolderStore } from '../folder-store.ts'
 import { cpUserData } from '../user-data.ts'
-import { type CardSpot, carryOut, dropOf } from './drop.ts'
+import { type CardSpot, carryOutDrop, dropOf } from './drop.ts'
 
 beforeEach(() => {
   Object.assign(cpStateStore.state, blankState())
@@ -34,8 +34,8 @@ test.each([
 test('a new order keeps the places of cards that are not shown', () => {
   cpUserData.setSortOrder('items', ['other-model', 'd', 'a'])
   const place = { tabId: 'items', folderStore: new CPFolderStore('items'), folderKey: '__global__', openFolderId: null }
-  carryOut('reorder', 'a', 'c', { ...place, shownIds: ['a', 'b', 'c', 'd', 'a'] })
+  carryOutDrop('reorder', 'a', 'c', { ...place, shownIds: ['a', 'b', 'c', 'd', 'a'] })
   expect(cpUserData.getSortOrder('items')).toEqual(['b', 'c', 'a', 'd', 'other-model'])
-  carryOut('reorder', 'a', 'gone', { ...place, shownIds: ['a', 'b'] })
+  carryOutDrop('reorder', 'a', 'gone', { ...place, shownIds: ['a', 'b'] })
   expect(cpUserData.getSortOrder('items')).toHaveLength(5)
 })

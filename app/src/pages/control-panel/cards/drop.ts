@@ -30,7 +30,7 @@ export interface DropPlace {
   readonly shownIds: readonly string[]
 }
 
-export function carryOut(drop: Drop, cardId: string, targetId: string, place: DropPlace): void {
+export function carryOutDrop(drop: Drop, cardId: string, targetId: string, place: DropPlace): void {
   const { tabId, folderStore, folderKey, openFolderId, shownIds } = place
   if (drop === 'reorder-folders') folderStore.moveFolder(folderKey, cardId, targetId)
   else if (drop === 'put-into-folder') folderStore.addMember(folderKey, targetId, cardId)

@@ -3,9 +3,10 @@ import { classMap } from 'lit-html/directives/class-map.js'
 import { i18n } from '../../../services/i18n.ts'
 import type { Folder } from '../folder-store.ts'
 import { shortcutButton } from '../shortcuts/shortcut-button.ts'
+import type { CardKind } from '../tab-definitions.ts'
 import { cpUserData } from '../user-data.ts'
 import { cardButton, star } from './buttons.ts'
-import { type CardKind, type CardRef, folderDataKey } from './card-kind.ts'
+import { type CardRef, folderDataKey } from './card-kind.ts'
 import type { FolderTexts } from './folder-texts.ts'
 
 export interface FolderCard {

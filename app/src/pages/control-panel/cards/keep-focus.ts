@@ -1,4 +1,4 @@
-import type { CardKind } from './card-kind.ts'
+import type { CardKind } from '../tab-definitions.ts'
 
 /**
  * Draws, and keeps the focus where the user works: on the same button of the same card, wherever the card stands now,

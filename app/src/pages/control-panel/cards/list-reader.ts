@@ -1,10 +1,9 @@
-import type { FlatAnswer, FlatSuccess } from '../../../services/api-service.ts'
-import { isTransportError } from '../../../services/late-answer.ts'
+import { type Answer, isConnectionLost, type Success } from '../../../../../shared/results.ts'
 import { reasonOf } from '../../../services/user-language.ts'
 
 export interface ListParts<Members extends object> {
-  readonly ask: () => Promise<FlatAnswer<Members>>
-  readonly take: (answer: Members & FlatSuccess) => void
+  readonly ask: () => Promise<Answer<Members>>
+  readonly take: (answer: Members & Success) => void
   readonly redraw: () => void
 }
 
@@ -78,7 +77,7 @@ export class ListReader<Members extends object> {
     if (answer.success) take(answer)
     redraw()
     clearTimeout(this.#nextTry)
-    const isSilent = !answer.success && isTransportError(answer)
-    if (isSilent && this.#isWatched) this.#nextTry = setTimeout(() => void this.read({ silent: true }), askAgainMs)
+    if (isConnectionLost(answer) && this.#isWatched)
+      this.#nextTry = setTimeout(() => void this.read({ silent: true }), askAgainMs)
   }
 }

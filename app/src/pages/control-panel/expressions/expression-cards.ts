@@ -3,19 +3,10 @@ import type { KeyTriggers } from '../../../../bridge/control-panel.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { cardButton, favoriteButton } from '../cards/buttons.ts'
 import { type CardPlace, cornerButton, itemCard } from '../cards/card.ts'
-import type { CardKind } from '../cards/card-kind.ts'
 import { renderShortcutTags } from '../cards/shortcut-tags.ts'
 import type { HotkeyRecord } from '../panel.ts'
+import { cardKinds } from '../tab-definitions.ts'
 import { cpUserData } from '../user-data.ts'
-
-export const expressionKind: CardKind = {
-  tabId: 'expressions',
-  moduleLabel: '表情',
-  idKey: 'hotkeyId',
-  itemType: 'expression',
-  folderType: 'expressionFolder',
-  source: 'store',
-}
 
 type NamedHotkey = Pick<HotkeyRecord, 'type' | 'name' | 'file' | 'hotkeyID'>
 
@@ -26,7 +17,7 @@ export function nameOfHotkey({ type, name, file, hotkeyID }: NamedHotkey): strin
 
 export function expressionCard(hotkey: HotkeyRecord, place: CardPlace, keys: KeyTriggers): TemplateResult {
   const { hotkeyID: id, file, active } = hotkey
-  const card = { ...expressionKind, id }
+  const card = { ...cardKinds.expressions, id }
   const name = nameOfHotkey(hotkey)
   const alias = cpUserData.getAlias('expressions', id)
   const button = (action: string, title: string, icon: readonly [string, string]) =>

@@ -1,9 +1,9 @@
 import { Poll } from '../../../../../shared/async/poll.ts'
-import type { Result } from '../../../../../shared/results.ts'
+import { type Answer, isConnectionLost, type Result } from '../../../../../shared/results.ts'
 import type { DeactivatedExpressions } from '../../../../bridge/control-panel.ts'
-import { apiService, type FlatAnswer } from '../../../services/api-service.ts'
+import { apiService } from '../../../services/api-service.ts'
 import { i18n } from '../../../services/i18n.ts'
-import { isTransportError, isVtsClosed, seenLate, untilHeard } from '../../../services/late-answer.ts'
+import { isVtsClosed, seenLate, untilHeard } from '../../../services/late-answer.ts'
 import { reasonOf } from '../../../services/user-language.ts'
 import { showError, showNoChange, showSuccess, showWarning } from '../../../utils/toast.ts'
 import type { HotkeyRecord, Panel } from '../panel.ts'
@@ -48,7 +48,7 @@ export class ExpressionLights {
   }
 
   /** Also what a folder would still turn on. Who asks tells the user of it. */
-  async endAll(): Promise<FlatAnswer<DeactivatedExpressions>> {
+  async endAll(): Promise<Answer<DeactivatedExpressions>> {
     this.timesAllOff += 1
     const answer = await this.#ahead(untilHeard(() => apiService.cpDeactivateAllExpressions()))
     const { success, failed = [] } = answer
@@ -118,7 +118,7 @@ export class ExpressionLights {
 
 /** Of several clicks in a row the last one shows. */
 async function confirmed(answer: Result, hotkey: HotkeyRecord): Promise<Result> {
-  const mayBeLate = !answer.success && isTransportError(answer) && hotkey.type === 'ToggleExpression'
+  const mayBeLate = isConnectionLost(answer) && hotkey.type === 'ToggleExpression'
   if (!mayBeLate || (await isVtsClosed())) return answer
   const look = async () => {
     const state = await apiService.cpGetExpressionState()

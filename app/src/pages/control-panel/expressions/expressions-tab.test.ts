@@ -12,13 +12,7 @@ const dialog = vi.hoisted(() => ({ keys: vi.fn(), confirms: true }))
 
 vi.mock('./keys-dialog.ts', () => ({ askForKeys: dialog.keys }))
 vi.mock('../cp-utils.ts', () => ({ showConfirmDialog: async () => dialog.confirms }))
-vi.mock('../../../utils/toast.ts', () => ({
-  showToast: (text: string) => bridge.journal.push(`info ${text}`),
-  showNoChange: (text: string) => bridge.journal.push(`info ${text}`),
-  showSuccess: (text: string) => bridge.journal.push(`success ${text}`),
-  showWarning: (text: string) => bridge.journal.push(`warning ${text}`),
-  showError: (text: string) => bridge.journal.push(`error ${text}`),
-}))
+vi.mock('../../../utils/toast.ts')
 
 const done = { success: true }
 const refused = { success: false, error: '未找到快捷键', error_en: 'No such hotkey' }
@@ -97,7 +91,7 @@ test('a card is lit by its click, and dark again when VTube Studio refuses', asy
 test('what VTube Studio does late is no failure', async () => {
   const stateOf = (on: boolean) => ({ success: true, expressionStates: { 'a.exp3.json': on } })
   bridge.answers = {
-    cpTriggerHotkey: { success: false, error: 'timed out' },
+    cpTriggerHotkey: { success: false, error: 'timed out', reason: 'connection' },
     checkVtsRunning: { success: true, vts_running: true },
     cpGetExpressionState: [stateOf(false), stateOf(true)],
   }
@@ -107,7 +101,7 @@ test('what VTube Studio does late is no failure', async () => {
   expect([lit(), bridge.journal.filter(entry => entry.startsWith('error'))]).toEqual(['a', []])
 
   const off = { success: true, deactivated: 1, failed: [] }
-  bridge.answers.cpDeactivateAllExpressions = [{ success: false, error: 'timed out' }, off]
+  bridge.answers.cpDeactivateAllExpressions = [{ success: false, error: 'timed out', reason: 'connection' }, off]
   const ended = tab.endExpressions()
   await vi.advanceTimersByTimeAsync(1000)
   expect([await ended, lit()]).toEqual([expect.objectContaining(off), ''])

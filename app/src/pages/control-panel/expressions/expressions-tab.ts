@@ -2,9 +2,9 @@ import { html, type TemplateResult } from 'lit-html'
 import { delay } from '../../../../../shared/async/time-limit.ts'
 import { isLauncherHotkeyID } from '../../../../../shared/launcher-hotkeys.ts'
 import { textOf, type UnknownRecord } from '../../../../../shared/records.ts'
+import type { Answer } from '../../../../../shared/results.ts'
 import type { DeactivatedExpressions } from '../../../../bridge/control-panel.ts'
 import { emptyState } from '../../../components/empty-state.ts'
-import type { FlatAnswer } from '../../../services/api-service.ts'
 import type { CardPlace } from '../cards/card.ts'
 import { cardResource, folderResource } from '../cards/card-resources.ts'
 import { type CardActions, CPCardTab } from '../cards/card-tab.ts'
@@ -17,8 +17,9 @@ import type { ModelConfigReloadStatus } from '../reload-status.ts'
 import type { TabResource, WorkflowExecutionStrategy } from '../resource.ts'
 import { vtsEngine } from '../settings/vts-engine.ts'
 import { askForResources, type ChosenResources } from '../share/tab-export.ts'
+import { cardKinds } from '../tab-definitions.ts'
 import { cpUserData } from '../user-data.ts'
-import { expressionCard, expressionKind, nameOfHotkey } from './expression-cards.ts'
+import { expressionCard, nameOfHotkey } from './expression-cards.ts'
 import { ExpressionLights } from './expression-lights.ts'
 import { expressionStrategy } from './expression-strategy.ts'
 import { expressionsToolbar } from './expressions-toolbar.ts'
@@ -53,7 +54,7 @@ export class CPExpressionsTab extends CPCardTab<HotkeyRecord> {
 
   constructor(cp: Panel) {
     const folderStore = new CPFolderStore('expressions', { modelScoped: true })
-    super(cp, { kind: expressionKind, folderStore, folderTexts: texts })
+    super(cp, { kind: cardKinds.expressions, folderStore, folderTexts: texts })
     this.#lights = new ExpressionLights(cp, () => this.redraw())
     this.#keys = new KeyChanges(this)
   }
@@ -105,7 +106,7 @@ export class CPExpressionsTab extends CPCardTab<HotkeyRecord> {
   }
 
   /** Also what a folder would still turn on. Who asks tells the user of it. */
-  endExpressions(): Promise<FlatAnswer<DeactivatedExpressions>> {
+  endExpressions(): Promise<Answer<DeactivatedExpressions>> {
     return this.#lights.endAll()
   }
 
@@ -212,11 +213,11 @@ export class CPExpressionsTab extends CPCardTab<HotkeyRecord> {
 
   protected resourceOf(hotkey: HotkeyRecord): TabResource {
     const { hotkeyID } = hotkey
-    return { ...cardResource(expressionKind, hotkeyID, nameOfHotkey(hotkey), hotkey), hotkeyId: hotkeyID }
+    return { ...cardResource(cardKinds.expressions, hotkeyID, nameOfHotkey(hotkey), hotkey), hotkeyId: hotkeyID }
   }
 
   protected override folderResource(folder: Folder): TabResource {
-    return { ...folderResource(expressionKind, folder), canTrigger: folder.triggerEnabled === true }
+    return { ...folderResource(cardKinds.expressions, folder), canTrigger: folder.triggerEnabled === true }
   }
 
   override _showShareSelectionDialog(
@@ -264,7 +265,7 @@ export class CPExpressionsTab extends CPCardTab<HotkeyRecord> {
     const areOn = this.#areOn(folder.id)
     const count = this.getFolderMembers(folder.id).length
     const runs = folder.triggerEnabled !== false
-    return folderCard(expressionKind, {
+    return folderCard(cardKinds.expressions, {
       folder,
       texts,
       lines: [
@@ -284,5 +285,3 @@ export class CPExpressionsTab extends CPCardTab<HotkeyRecord> {
 
 const allOn = 'cp.expressions.folderAllActive'
 const allOff = 'cp.expressions.folderAllInactive'
-
-Object.assign(globalThis, { CPExpressionsTab })

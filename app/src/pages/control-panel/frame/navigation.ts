@@ -1,4 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
+import { icon } from '../../../components/icon.ts'
 import {
   type DropPosition,
   isFoldedAway,
@@ -17,6 +18,7 @@ import { navSeparator, type SeparatorLook } from '../../../components/sidebar/se
 import { cpStateStore } from '../../../services/cp-state-store.ts'
 import { i18n } from '../../../services/i18n.ts'
 import type { TabId } from '../panel.ts'
+import { tabDefinitions } from '../tab-definitions.ts'
 import type { TabRegistry } from '../tab-registry.ts'
 import { isFormerDefault, navPlaces } from './nav-places.ts'
 
@@ -70,12 +72,14 @@ export class PanelNavigation {
     if (entry.type === 'separator') return navSeparator(entry, separatorLook())
     const tab = this.#registry.get(entry.id)
     const label = tab ? tabLabel(tab.labelKey) : ''
+    // Scripts of the page may register tabs of their own
+    const [picture = ''] = tabDefinitions[entry.id]?.icon ?? []
     const isCurrent = entry.id === currentTab
     return html`
       <button class="cp-nav-entry cp-tab ${isCurrent ? 'active' : ''}" type="button" draggable="true" title=${label}
         aria-current=${isCurrent ? 'page' : nothing}
         data-tab=${entry.id} data-cp-tab=${entry.id} data-cp-nav-entry-id=${navEntryDomId(entry)}>
-        <span class="icon" aria-hidden="true">${tab?.icon}</span>
+        ${icon(picture, tab?.icon)}
         <span class="nav-label">${label}</span>
       </button>
     `

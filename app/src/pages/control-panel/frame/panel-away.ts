@@ -1,8 +1,6 @@
 import { Poll } from '../../../../../shared/async/poll.ts'
-import { permissionQuestion, permissionRefusal } from '../../../../../shared/permission-question.ts'
-import { inBoth } from '../../../../../shared/text.ts'
 import { apiService } from '../../../services/api-service.ts'
-import { tellsOfLostVts } from '../../../services/late-answer.ts'
+import { tellsOfLostVts } from '../../../services/user-language.ts'
 import { closeToasts, tellElsewhere } from '../../../utils/toast.ts'
 import type { VtsAway } from '../../../vts-away/vts-away.ts'
 import { modelsPage } from '../../models/models-page.ts'
@@ -73,7 +71,7 @@ export class PanelAway {
     if (!isRunning) Object.assign(silence, { since: Date.now(), wasClosed: true })
     const before = this.reason
     this.reason = whyAway({
-      lastResult: this.#parts.recovery.lastResult ?? '',
+      lastReason: this.#parts.recovery.lastFailure?.reason,
       hasFolder: folder !== '' && isFound,
       isRunning,
       wasClosed: silence.wasClosed,
@@ -94,8 +92,8 @@ async function chooseOtherFolder(): Promise<boolean> {
 }
 
 export interface Silence {
-  /** What the backend said last, in both languages. */
-  readonly lastResult: string
+  /** Of the last failure. */
+  readonly lastReason: string | undefined
   readonly hasFolder: boolean
   readonly isRunning: boolean
   /** Somebody has started it since. */
@@ -107,11 +105,11 @@ export interface Silence {
 /** While it loads a model VTube Studio can be silent for a while, and until it has started for much longer. */
 const patienceMs = { loading: 15_000, starting: 90_000 }
 
-export function whyAway({ lastResult, hasFolder, isRunning, wasClosed, silentFor }: Silence): VtsAway | null {
+export function whyAway({ lastReason, hasFolder, isRunning, wasClosed, silentFor }: Silence): VtsAway | null {
   if (!hasFolder) return 'missing'
   if (!isRunning) return 'closed'
-  if (lastResult === inBoth(permissionQuestion)) return 'asks'
-  if (lastResult === inBoth(permissionRefusal)) return 'refused'
+  if (lastReason === 'permission_asked') return 'asks'
+  if (lastReason === 'permission_refused') return 'refused'
   if (wasClosed && silentFor < patienceMs.starting) return 'starting'
   return silentFor < patienceMs.loading ? null : 'off'
 }

@@ -1,7 +1,8 @@
 import { render } from 'lit-html'
+import { isConnectionLost, type Result } from '../../../../../shared/results.ts'
 import { emptyState } from '../../../components/empty-state.ts'
 import { i18n } from '../../../services/i18n.ts'
-import { isTransportError } from '../../../services/late-answer.ts'
+import { reasonOf } from '../../../services/user-language.ts'
 import { stage } from '../../../stage/stage.ts'
 import type { TabId } from '../panel.ts'
 import type { PanelParts } from '../panel-parts.ts'
@@ -55,7 +56,7 @@ export class PanelFrame {
       modelName: state.isStageEmpty || away.hasEnded ? '' : (state.modelInfo?.modelName ?? ''),
       isModelLive: state.isModelLive,
       isModelKnown: state.currentModelId !== null || recovery.isRunning,
-      lostBecause: recovery.lastResult,
+      lostBecause: recovery.lastFailure && reasonOf(recovery.lastFailure),
       lock: lock.notice,
       sidebar: { isCollapsed: view.sidebarCollapsed, width: view.sidebarWidth },
       entries: navigation.entries(state.currentTab),
@@ -99,8 +100,8 @@ export class PanelFrame {
     else if (this.#cover?.kind === 'loading') this.#showCover(null)
   }
 
-  showError(message: string): void {
-    this.#showCover({ kind: 'error', message })
+  showError(failure: Result): void {
+    this.#showCover({ kind: 'error', failure })
   }
 
   /** Why VTube Studio is away says more than the error that told of it, and is known in a moment. */
@@ -110,8 +111,7 @@ export class PanelFrame {
     const isBar = usableAlone.has(state.currentTab)
     if (away.reason) return { kind: 'away', reason: away.reason, isBar, help: () => void away.help() }
     if (isBar && cover?.kind === 'error') return null
-    const isLost = cover?.kind === 'error' && isTransportError(cover.message)
-    if (isLost) return { kind: 'loading', isPatient: false }
+    if (cover?.kind === 'error' && isConnectionLost(cover.failure)) return { kind: 'loading', isPatient: false }
     return cover ?? (state.isStageEmpty && tabsOfModel.has(state.currentTab) ? { kind: 'no-model' } : null)
   }
 

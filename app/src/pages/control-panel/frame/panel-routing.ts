@@ -8,7 +8,6 @@ type RoutedParts = Pick<PanelParts, 'root' | 'state' | 'registry' | 'lock' | 'sh
 export function bindRouting(parts: RoutedParts, panel: Panel): void {
   const { root, state, registry, lock } = parts
   const currentTab = () => registry.getTab(state.currentTab)
-  holdSecondClicks(root)
 
   root.addEventListener('click', event => {
     const target = event.target as HTMLElement
@@ -45,26 +44,6 @@ export function bindRouting(parts: RoutedParts, panel: Panel): void {
   }
   document.addEventListener('keydown', pressKey, { capture: true })
 }
-
-/**
- * The second click of a double click is meant for what the first has found, and that may have changed by then: other cards
- * and buttons can have come under the pointer. On a card it would take back what the first has done, and viewers would see
- * that.
- */
-function holdSecondClicks(root: HTMLElement): void {
-  let clicked: Element | null = null
-  const hold = (event: MouseEvent) => {
-    const control = (event.target as Element).closest('button, .cp-card, [role="button"]')
-    const isSecond = event.detail % 2 === 0 && event.type === 'click'
-    if (event.detail < 2) clicked = control
-    else if (control !== clicked || (isSecond && control?.closest(toggles))) event.stopPropagation()
-  }
-  root.addEventListener('click', hold, { capture: true })
-  root.addEventListener('dblclick', hold, { capture: true })
-}
-
-/** What is on or off, and takes two clicks for none. */
-const toggles = '.cp-card, [aria-pressed]'
 
 /** Tabs listen to these themselves. */
 const inputs = 'input, select, textarea'

@@ -1,15 +1,16 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { classMap } from 'lit-html/directives/class-map.js'
+import type { Result } from '../../../../../shared/results.ts'
 import { emptyState } from '../../../components/empty-state.ts'
 import { icon } from '../../../components/icon.ts'
 import { features } from '../../../config/features.ts'
 import { i18n } from '../../../services/i18n.ts'
-import { inUserLanguage } from '../../../services/user-language.ts'
+import { inUserLanguage, reasonOf } from '../../../services/user-language.ts'
 import { stage } from '../../../stage/stage.ts'
 import { type VtsAway, vtsAway, vtsBar } from '../../../vts-away/vts-away.ts'
 import { accountName } from '../../account/signed-in.ts'
 import { nameOf } from '../workflow/list/script-list.ts'
-import type { WorkflowScript } from '../workflow/records.ts'
+import type { WorkflowScript } from '../workflow/workflow-records.ts'
 import { sidebarWidth } from './view-settings.ts'
 
 /** What the frame of the panel shows at a moment. The tab draws itself into the content area. */
@@ -34,7 +35,7 @@ export interface PanelPicture {
 export type Cover =
   /** `isPatient`: there are cards to be seen, which a short wait would only make flicker. */
   | { readonly kind: 'loading'; readonly isPatient: boolean }
-  | { readonly kind: 'error'; readonly message: string }
+  | { readonly kind: 'error'; readonly failure: Result }
   | { readonly kind: 'no-model' }
   /** `isBar`: only over the lower edge of a tab that can be used all the same. */
   | { readonly kind: 'away'; readonly reason: VtsAway; readonly isBar: boolean; readonly help: () => void }
@@ -101,8 +102,7 @@ function topBar(picture: PanelPicture): TemplateResult {
 /** While VTube Studio is away, nobody knows what viewers see. */
 function stageBadge({ isModelLive, lostBecause }: PanelPicture): TemplateResult | typeof nothing {
   if (lostBecause !== null) {
-    const title = inUserLanguage(lostBecause)
-    return html`<span class="badge badge-warning" role="status" title=${title}><span class="spinner"></span>${i18n.t('cp.waitingForVts')}</span>`
+    return html`<span class="badge badge-warning" role="status" title=${lostBecause}><span class="spinner"></span>${i18n.t('cp.waitingForVts')}</span>`
   }
   return isModelLive ? html`<span class="badge badge-live">${i18n.t('cp.modelLoaded')}</span>` : nothing
 }
@@ -154,13 +154,14 @@ function coverView(cover: Cover, { lostBecause, playing }: PanelPicture): Templa
     const more = html`<small class="cp-vts-auto-retry cp-vts-auto-retry-detail">${i18n.t('cp.vtsAutoRetry')}</small>`
     return html`<div class="cp-cover">${vtsAway(cover.reason, cover.help, html`${waits ? more : nothing}${stop}`)}</div>`
   }
+  const text = reasonOf(cover.failure) || i18n.t('models.unknownError')
   return html`
     <div class="cp-cover">
       <div class="empty-state is-error">
         <span class="icon" aria-hidden="true">⚠️</span>
-        <span role="alert">${inUserLanguage(cover.message)}</span>
+        <span role="alert">${text}</span>
         <div class="cp-vts-auto-retry">
-          <span class="spinner"></span><span class="cp-vts-auto-retry-detail">${retryText(lostBecause === cover.message ? null : lostBecause)}</span>
+          <span class="spinner"></span><span class="cp-vts-auto-retry-detail">${retryText(lostBecause === text ? null : lostBecause)}</span>
         </div>
         <button class="btn cp-btn-refresh" type="button">
           <span class="icon" aria-hidden="true">🔄</span>${i18n.t('cp.retry')}
@@ -179,7 +180,6 @@ function stopButton(script: WorkflowScript): TemplateResult {
   `
 }
 
-function retryText(lastResult: string | null): string {
-  if (!lastResult) return i18n.t('cp.vtsAutoRetry')
-  return i18n.t('cp.vtsAutoRetryWithError', { error: inUserLanguage(lastResult) })
+function retryText(error: string | null): string {
+  return error ? i18n.t('cp.vtsAutoRetryWithError', { error }) : i18n.t('cp.vtsAutoRetry')
 }

@@ -6,9 +6,9 @@ import { type CardButton, cardButton, favoriteButton } from '../cards/buttons.ts
 import { type CardPlace, cornerButton, folderBadge, itemCard } from '../cards/card.ts'
 import type { CardRef } from '../cards/card-kind.ts'
 import { shortcutButton } from '../shortcuts/shortcut-button.ts'
+import { cardKinds } from '../tab-definitions.ts'
 import { cpUserData } from '../user-data.ts'
 import { isVideo } from './item-names.ts'
-import { itemKind } from './item-resources.ts'
 import { itemSigns } from './item-signs.ts'
 import { getLoadSettings, isKeptOffModel } from './load-settings.ts'
 import { perLanguage } from './per-language.ts'
@@ -17,7 +17,7 @@ import { videoPicture } from './video-picture.ts'
 /** `isAtWork`: it is on its way to the stage or from it. */
 export function itemCardAt(item: ItemRecord, place: CardPlace, isAtWork: boolean): TemplateResult {
   const { fileName, type, loadedCount } = item
-  const card = { ...itemKind, id: fileName }
+  const card = { ...cardKinds.items, id: fileName }
   const name = cpUserData.getAlias('items', fileName) || fileName
   const isFilm = isVideo(item)
   return itemCard(card, {

@@ -12,10 +12,11 @@ import type { KnownItems } from './known-items.ts'
 /** Makes a second item of the same file, with settings of its own. It stands beside the first. */
 export async function duplicateItem(fileName: string, known: KnownItems): Promise<void> {
   const answer = await apiService.cpCopyItemAsset(fileName)
-  if (!answer.success) return showWarning(`复制失败: ${reasonOf(answer) || 'unknown error'}`)
+  if (!answer.success)
+    return showWarning(i18n.t('cp.items.copyFailed', { reason: reasonOf(answer) || 'unknown error' }))
   placeBeside(fileName, answer.newFileName, known.items)
   await known.fetch({ force: true })
-  showSuccess('已复制为独立挂件')
+  showSuccess(i18n.t('cp.items.copied'))
 }
 
 /** All cards get a place in the user's order by this, or the new one would stand somewhere else after the next look. */
@@ -39,10 +40,10 @@ export async function deleteItem(asker: Pick<CPTabBase, 't'>, fileName: string, 
   )
   if (!isMeant) return
   const answer = await apiService.cpDeleteItemAsset(fileName)
-  if (!answer.success) return showWarning(`删除失败: ${reasonOf(answer) || 'unknown error'}`)
+  if (!answer.success) return showWarning(i18n.t('cp.deleteFailed', { reason: reasonOf(answer) || 'unknown error' }))
   cpUserData.removeItem('items', fileName)
   await known.fetch({ force: true })
-  showSuccess('挂件已删除')
+  showSuccess(i18n.t('cp.items.deleted'))
 }
 
 export function isCopy(fileName: string): boolean {

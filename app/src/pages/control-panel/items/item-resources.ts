@@ -1,21 +1,12 @@
 import type { ItemRecord } from '../../../../bridge/control-panel.ts'
-import type { CardKind } from '../cards/card-kind.ts'
 import { cardResource } from '../cards/card-resources.ts'
 import type { ExecutionAction, TabResource, WorkflowExecutionStrategy } from '../resource.ts'
-
-export const itemKind: CardKind = {
-  tabId: 'items',
-  moduleLabel: '挂件',
-  idKey: 'cardId',
-  itemType: 'item',
-  folderType: 'itemFolder',
-  source: 'store',
-}
+import { cardKinds } from '../tab-definitions.ts'
 
 /** Others know the file by one of three names, which are all the same today. */
 export function itemResource(item: ItemRecord): TabResource {
   const { fileName } = item
-  return cardResource(itemKind, fileName, fileName, { ...item, sourceFileName: fileName, cardId: fileName })
+  return cardResource(cardKinds.items, fileName, fileName, { ...item, sourceFileName: fileName, cardId: fileName })
 }
 
 export function itemStrategy({ id, type }: TabResource): WorkflowExecutionStrategy | null {

@@ -1,4 +1,5 @@
 import { SingleFlight } from '../../../../../shared/async/single-flight.ts'
+import type { Answer } from '../../../../../shared/results.ts'
 import type {
   ItemInstance,
   ItemListResult,
@@ -7,7 +8,7 @@ import type {
   LoadedItem,
   UnloadedItems,
 } from '../../../../bridge/control-panel.ts'
-import { apiService, type FlatAnswer } from '../../../services/api-service.ts'
+import { apiService } from '../../../services/api-service.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { untilHeard } from '../../../services/late-answer.ts'
 import { reasonOf } from '../../../services/user-language.ts'
@@ -27,7 +28,7 @@ export class ItemStage {
   readonly watch: StageWatch
   /** How often somebody wanted the stage empty. Who brings one item after the other stops then. */
   clearings = 0
-  readonly #removal = new SingleFlight<FlatAnswer<UnloadedItems>>()
+  readonly #removal = new SingleFlight<Answer<UnloadedItems>>()
   #isWatched = false
   /** Whether items that are to stay off the model are kept off it. */
   #isGuarding = false
@@ -52,7 +53,7 @@ export class ItemStage {
     )
   }
 
-  async fetch(read?: ItemRead): Promise<FlatAnswer<ItemListResult>> {
+  async fetch(read?: ItemRead): Promise<Answer<ItemListResult>> {
     const answer = await this.known.fetch(read)
     this.watch.plan()
     return answer
@@ -84,7 +85,7 @@ export class ItemStage {
     this.watch.plan()
   }
 
-  load(fileName: string, override: unknown, success: Success): Promise<FlatAnswer<LoadedItem>> {
+  load(fileName: string, override: unknown, success: Success): Promise<Answer<LoadedItem>> {
     return this.turn.take(fileName, async () => {
       const wish = itemLoad(fileName, override)
       const answer = await apiService.cpLoadItem(wish)
@@ -140,7 +141,7 @@ export class ItemStage {
   }
 
   /** Waits for its turn: an item that is just coming would stay. */
-  clear(): Promise<FlatAnswer<UnloadedItems>> {
+  clear(): Promise<Answer<UnloadedItems>> {
     this.clearings += 1
     return this.turn.take('', async () => {
       const answer = await untilHeard(() => apiService.cpUnloadAllItems())

@@ -4,12 +4,7 @@ import { cpUserData } from '../user-data.ts'
 
 const { bridge } = await vi.hoisted(() => import('../../../services/fake-bridge.ts'))
 
-vi.mock('../../../utils/toast.ts', () => ({
-  showToast: (text: string) => bridge.journal.push(`info ${text}`),
-  showNoChange: (text: string) => bridge.journal.push(`info ${text}`),
-  showSuccess: (text: string) => bridge.journal.push(`success ${text}`),
-  showWarning: (text: string) => bridge.journal.push(`warning ${text}`),
-}))
+vi.mock('../../../utils/toast.ts')
 
 import { instanceOf, itemOf, listOf, savedScene, startItemsTest } from './fake-items.ts'
 import { duplicateItem } from './item-files.ts'
@@ -178,9 +173,10 @@ test('the newest look counts, whichever answer comes first', async () => {
 test('a list that cannot be read again stays, and is asked for until it comes', async () => {
   await open(itemOf('fan.png'))
   tab.onActivate()
-  bridge.answers.cpGetItems = [{ success: false, error: 'busy' }, { success: false, error: 'busy' }, listOf()]
+  const busy = { success: false, error: 'busy' }
+  bridge.answers.cpGetItems = [busy, busy, listOf()]
   await tab._fetchItems({ force: true })
-  expect(bridge.journal.at(-1)).toBe('warning VTS 正在响应挂件状态，稍后自动同步：busy')
+  expect(bridge.journal.at(-1)).toBe('warning cp.items.readLater')
   expect(tab._items).toHaveLength(1)
   await vi.advanceTimersByTimeAsync(3700)
   expect(tab._items).toHaveLength(0)

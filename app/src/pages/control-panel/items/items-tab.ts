@@ -2,6 +2,7 @@ import { html, nothing, type TemplateResult } from 'lit-html'
 import { SingleFlightByKey } from '../../../../../shared/async/single-flight.ts'
 import type { ImportedShare, ItemRecord } from '../../../../bridge/control-panel.ts'
 import { emptyState } from '../../../components/empty-state.ts'
+import { i18n } from '../../../services/i18n.ts'
 import { showWarning } from '../../../utils/toast.ts'
 import { addCard, type CardPlace } from '../cards/card.ts'
 import { attempt } from '../cards/card-clicks.ts'
@@ -18,7 +19,6 @@ import { itemCardAt } from './item-card.ts'
 import { deleteItem, duplicateItem, importItems, makeVideoPage } from './item-files.ts'
 import { type ItemFilter, isItemFilter, matchesFilter } from './item-filter.ts'
 import { isVideo } from './item-names.ts'
-import { itemKind } from './item-resources.ts'
 import { filterBar, itemsToolbar } from './items-toolbar.ts'
 import { openLayerDialog } from './layer-dialog.ts'
 import { openLoadSettingsDialog } from './load-settings/load-settings-dialog.ts'
@@ -26,6 +26,7 @@ import { getLoadSettings, isKeptOffModel, setKeptOffModel, setLoadSettings } fro
 import { SceneCards } from './scenes/scene-cards.ts'
 import { CPWorkflowItemsTab, itemFolderTexts } from './workflow-items-tab.ts'
 import './items.css'
+import { cardKinds } from '../tab-definitions.ts'
 
 declare module '../panel.ts' {
   interface PanelTabs {
@@ -182,11 +183,7 @@ export class CPItemsTab extends CPWorkflowItemsTab {
     const locked = !getLoadSettings(fileName).locked
     setLoadSettings(fileName, { locked })
     this.redraw()
-    showWarning(
-      locked
-        ? '已保存为下次加载后锁定。VTS API 不支持运行中直接锁定当前拖动位置。'
-        : '已保存为下次加载后不锁定。当前已锁定挂件需重新加载后生效。',
-    )
+    showWarning(i18n.t(locked ? 'cp.items.lockedFromNextLoad' : 'cp.items.unlockedFromNextLoad'))
   }
 
   async toggleItemUnpin(fileName: string, instanceID: string): Promise<void> {
@@ -194,10 +191,10 @@ export class CPItemsTab extends CPWorkflowItemsTab {
     if (isKeptOffModel(fileName)) {
       setKeptOffModel(fileName, false)
       this.redraw()
-      return showWarning('已关闭防贴守护。当前挂件会保持现状；如需重新贴回模型，请在 VTS 中手动绑定或重新加载。')
+      return showWarning(i18n.t('cp.items.unpinGuardEnded'))
     }
     const reason = await this.stage.takeOffModel(fileName, instanceID)
-    if (reason) showWarning(`固定画面失败: ${reason}`)
+    if (reason) showWarning(i18n.t('cp.items.unpinFailed', { reason }))
   }
 
   protected override async afterShareImport(_share: ImportedShare): Promise<void> {
@@ -247,7 +244,7 @@ export class CPItemsTab extends CPWorkflowItemsTab {
     const count = this.t('cp.items.folderCount', '', { count: members.length })
     const runs = folder.triggerEnabled !== false
     const click = this.t(runs ? 'cp.items.folderTriggerHint' : 'cp.folder.archiveOnly')
-    return folderCard(itemKind, {
+    return folderCard(cardKinds.items, {
       folder,
       texts: itemFolderTexts,
       lines: [`${click} · ${count}`],
@@ -266,5 +263,3 @@ export class CPItemsTab extends CPWorkflowItemsTab {
     return { areOn, title: this.t(areOn ? 'cp.items.folderAllLoaded' : 'cp.items.folderAllUnloaded') }
   }
 }
-
-Object.assign(globalThis, { CPItemsTab })

@@ -1,6 +1,8 @@
 import { Generation } from '../../../../../shared/async/generation.ts'
+import type { Answer } from '../../../../../shared/results.ts'
 import type { ItemInstance, ItemListResult, ItemRecord, ItemSceneRecord } from '../../../../bridge/control-panel.ts'
-import { apiService, type FlatAnswer } from '../../../services/api-service.ts'
+import { apiService } from '../../../services/api-service.ts'
+import { i18n } from '../../../services/i18n.ts'
 import { reasonOf } from '../../../services/user-language.ts'
 import { showWarning } from '../../../utils/toast.ts'
 import { cpUserData } from '../user-data.ts'
@@ -35,7 +37,7 @@ export class KnownItems {
   readonly changes = new RecentChanges()
   readonly #reads = new Generation()
   readonly #onChange: () => void
-  #reading: Promise<FlatAnswer<ItemListResult>> | null = null
+  #reading: Promise<Answer<ItemListResult>> | null = null
 
   constructor(onChange: () => void) {
     this.#onChange = onChange
@@ -45,7 +47,7 @@ export class KnownItems {
     return this.#reading !== null
   }
 
-  fetch(read: ItemRead = {}): Promise<FlatAnswer<ItemListResult>> {
+  fetch(read: ItemRead = {}): Promise<Answer<ItemListResult>> {
     if (this.#reading && !read.force) {
       if (!read.silent) this.#await()
       return this.#reading
@@ -58,7 +60,7 @@ export class KnownItems {
   }
 
   /** Only the newest read counts, whichever answer comes first. */
-  async #read({ includeAvailableFiles = true, silent = false }: ItemRead): Promise<FlatAnswer<ItemListResult>> {
+  async #read({ includeAvailableFiles = true, silent = false }: ItemRead): Promise<Answer<ItemListResult>> {
     const read = this.#reads.begin()
     const asked = apiService.cpGetItems(includeAvailableFiles)
     if (!silent) this.#await()
@@ -101,7 +103,7 @@ export class KnownItems {
   #refuse(reason: string, silent: boolean): void {
     this.needsRefresh = true
     if (!this.hasFetched || this.items.length + this.scenes.length === 0) this.failure = reason
-    else if (!silent) showWarning(`VTS 正在响应挂件状态，稍后自动同步：${reason}`)
+    else if (!silent) showWarning(i18n.t('cp.items.readLater', { reason }))
   }
 
   find(name: string): ItemRecord | undefined {

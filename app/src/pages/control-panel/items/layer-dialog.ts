@@ -20,7 +20,7 @@ export async function openLayerDialog(stage: ItemStage, fileName: string): Promi
   await shown
   if (answer !== 'save') return subject.takeBack()
   const outcome = await subject.place()
-  if (outcome?.kind === 'failed') showWarning(`调整层级失败: ${outcome.reason}`)
+  if (outcome?.kind === 'failed') showWarning(i18n.t('cp.items.layerFailed', { reason: outcome.reason }))
 }
 
 /** The item whose layer is chosen. One that was not on stage is there only while he chooses, unless he saves. */

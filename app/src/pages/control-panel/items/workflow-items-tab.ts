@@ -1,15 +1,17 @@
 import { ExclusiveGate } from '../../../../../shared/async/exclusive-gate.ts'
 import type { UnknownRecord } from '../../../../../shared/records.ts'
+import type { Answer } from '../../../../../shared/results.ts'
 import type { ItemListResult, ItemRecord, ItemSceneRecord, UnloadedItems } from '../../../../bridge/control-panel.ts'
-import type { FlatAnswer } from '../../../services/api-service.ts'
+import { i18n } from '../../../services/i18n.ts'
 import { showWarning } from '../../../utils/toast.ts'
 import { CPCardTab } from '../cards/card-tab.ts'
 import { folderTexts } from '../cards/folder-texts.ts'
 import { CPFolderStore } from '../folder-store.ts'
 import type { Panel } from '../panel.ts'
 import type { TabResource, WorkflowExecutionStrategy } from '../resource.ts'
+import { cardKinds } from '../tab-definitions.ts'
 import { isNamed, isVideo, itemKey } from './item-names.ts'
-import { itemKind, itemResource, itemStrategy } from './item-resources.ts'
+import { itemResource, itemStrategy } from './item-resources.ts'
 import { ItemStage } from './item-stage.ts'
 import type { ItemRead } from './known-items.ts'
 import type { SceneOutcome } from './scenes/scene-outcome.ts'
@@ -36,7 +38,7 @@ export abstract class CPWorkflowItemsTab extends CPCardTab<ItemRecord> {
   #drawing: ReturnType<typeof setTimeout> | undefined
 
   constructor(cp: Panel) {
-    super(cp, { kind: itemKind, folderStore: new CPFolderStore('items'), folderTexts: itemFolderTexts })
+    super(cp, { kind: cardKinds.items, folderStore: new CPFolderStore('items'), folderTexts: itemFolderTexts })
     this.scenePlayer = new ScenePlayer(cp, () => void this.#lookAtStage())
   }
 
@@ -61,12 +63,12 @@ export abstract class CPWorkflowItemsTab extends CPCardTab<ItemRecord> {
     return this.stage.known.hasFetched
   }
 
-  _fetchItems(read?: ItemRead): Promise<FlatAnswer<ItemListResult>> {
+  _fetchItems(read?: ItemRead): Promise<Answer<ItemListResult>> {
     return this.stage.fetch(read)
   }
 
   /** Takes everything off the stage, also what is just coming. Who asks tells the user of it. */
-  clearStage(): Promise<FlatAnswer<UnloadedItems>> {
+  clearStage(): Promise<Answer<UnloadedItems>> {
     return this.scenePlayer.between(async () => {
       const answer = await this.stage.clear()
       void this.#lookAtStage()
@@ -80,7 +82,7 @@ export abstract class CPWorkflowItemsTab extends CPCardTab<ItemRecord> {
   loadItemForWorkflow(id: string, given: WorkflowItemLoad = {}): Promise<object> {
     return this.#loads.run(async () => {
       if (!(await this.stage.turn.isFreeWithin(8000))) {
-        showWarning('其他挂件操作尚未完成，已跳过一个挂件')
+        showWarning(i18n.t('cp.items.oneSkipped'))
         return { success: false, error: 'item tab busy' }
       }
       if (given.isOver?.()) return { success: false, error: 'workflow stopped' }
@@ -112,7 +114,7 @@ export abstract class CPWorkflowItemsTab extends CPCardTab<ItemRecord> {
     return (await this.#lookAtStage()).success
   }
 
-  #lookAtStage(): Promise<FlatAnswer<ItemListResult>> {
+  #lookAtStage(): Promise<Answer<ItemListResult>> {
     return this._fetchItems({ includeAvailableFiles: false, silent: true, force: true })
   }
 

@@ -49,5 +49,3 @@ export class CPLivePresetsTab extends CPTabBase {
     this.#page.destroy()
   }
 }
-
-Object.assign(globalThis, { CPLivePresetsTab })

@@ -1,4 +1,4 @@
-import { isTransportError } from '../../../services/late-answer.ts'
+import { isConnectionLost, type Result } from '../../../../../shared/results.ts'
 
 /**
  * While VTube Studio loads the model anew or restarts for us, its silence is nothing to worry about: the model monitor
@@ -28,7 +28,7 @@ export class ApplyGuard {
     this.#mutedUntil = Math.max(this.#mutedUntil, Date.now() + coolDown)
   }
 
-  mutes(error: string): boolean {
-    return Date.now() < this.#mutedUntil && isTransportError(error)
+  mutes(failure: Result): boolean {
+    return Date.now() < this.#mutedUntil && isConnectionLost(failure)
   }
 }

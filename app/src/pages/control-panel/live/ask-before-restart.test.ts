@@ -7,8 +7,8 @@ vi.mock('../../../components/choice-dialog.ts', () => ({ showChoices }))
 import { askBeforeRestart } from './ask-before-restart.ts'
 
 const model = { success: true, model: { modelID: 'fox' } }
-const noModel = { success: false, error: '当前没有加载模型 / No model loaded' }
-const silent = { success: false, error: 'connection lost' }
+const noModel = { success: false, reason: 'no_model' }
+const silent = { success: false, reason: 'connection' }
 const items = (itemsInSceneCount: number) => ({ success: true, items: [], itemsInSceneCount })
 
 test.each([

@@ -1,8 +1,9 @@
 import { html } from 'lit-html'
+import { isNobodyOnStage } from '../../../../../shared/results.ts'
 import { showChoices } from '../../../components/choice-dialog.ts'
 import { apiService } from '../../../services/api-service.ts'
 import { i18n } from '../../../services/i18n.ts'
-import { isNoModelResult, isVtsClosed } from '../../../services/late-answer.ts'
+import { isVtsClosed } from '../../../services/late-answer.ts'
 import { readStored, writeStored } from '../../../services/stored-json.ts'
 
 /** What takes VTube Studio or its model from the stage. */
@@ -38,7 +39,7 @@ const SILENCED_KEY = 'tvr_vts_restart_notice_dismissed_v1'
 async function isStageInUse(): Promise<boolean> {
   const model = await apiService.cpGetCurrentModel()
   if (model.success) return true
-  if (!isNoModelResult(model)) return !(await isVtsClosed())
+  if (!isNobodyOnStage(model)) return !(await isVtsClosed())
   const items = await apiService.cpGetItems(false)
   return items.success && items.itemsInSceneCount > 0
 }

@@ -1,9 +1,9 @@
 import { delay } from '../../../../../shared/async/time-limit.ts'
 import { isRecord, type UnknownRecord } from '../../../../../shared/records.ts'
+import { isConnectionLost, type Refused } from '../../../../../shared/results.ts'
 import type { SyncedModelFile } from '../../../../bridge/control-panel.ts'
-import { apiService, type FlatFailure } from '../../../services/api-service.ts'
+import { apiService } from '../../../services/api-service.ts'
 import { configService } from '../../../services/config-service.ts'
-import { isTransportError } from '../../../services/late-answer.ts'
 import type { PanelParts } from '../panel-parts.ts'
 import type { ModelConfigApplyOptions, ModelConfigApplyResult, ModelConfigReloadStatus } from '../reload-status.ts'
 import { cleanStatus, isPending, statusAfterFailedRead } from './reload-status-rules.ts'
@@ -113,12 +113,12 @@ export class ConfigReload {
 
   /** When the connection broke, the model may have been loaded anew all the same. */
   async #afterFailedSync(
-    answer: FlatFailure,
+    answer: Refused,
     payload: UnknownRecord,
     statusBefore: ModelConfigReloadStatus,
     { notifyTabs }: ApplyOptions,
   ): Promise<ModelConfigApplyResult> {
-    if (isTransportError(answer)) {
+    if (isConnectionLost(answer)) {
       await delay(confirmationMs)
       const statusAfter = await this.refresh({ payload, notifyTabs })
       if (statusAfter.success && !isPending(statusAfter)) {

@@ -1,3 +1,4 @@
+import type { Result } from '../../../../../shared/results.ts'
 import { bridge } from '../../../services/fake-bridge.ts'
 import { PanelAway } from '../frame/panel-away.ts'
 import type { Panel, TabId } from '../panel.ts'
@@ -22,7 +23,7 @@ export class FakePanel {
     redraw: () => {},
     drawFrame: () => this.away.follow(this.recovery.isRunning),
     drawTab: () => tell(`draw ${this.state.currentTab}`),
-    showError: (message: string) => tell(`error ${message}`),
+    showError: ({ error }: Result) => tell(`error ${error}`),
     setLoading: (isLoading: boolean) => {
       this.state.isLoading = isLoading
     },
@@ -85,5 +86,5 @@ export function hotkeysOf(modelID: string) {
   return { success: true, model: { modelID, modelName: modelID, modelLoaded: true }, hotkeys: [] }
 }
 
-export const noModel = { success: false, error: 'No model loaded' }
-export const noConnection = { success: false, error: 'VTube Studio connection lost or timed out' }
+export const noModel = { success: false, error: 'No model loaded', reason: 'no_model' }
+export const noConnection = { success: false, error: 'No answer', reason: 'connection' }

@@ -10,15 +10,7 @@ vi.mock('../../models/models-page.ts', () => {
   return { modelsPage }
 })
 vi.mock('../../../utils/loading-overlay.ts', () => ({ showLoading: () => {}, hideLoading: () => {} }))
-vi.mock('../../../utils/toast.ts', () => ({
-  closeToasts: () => {},
-  tellElsewhere: () => {
-    bridge.journal.push('quiet')
-    return () => bridge.journal.push('loud')
-  },
-  showSuccess: (text: string) => bridge.journal.push(`success ${text}`),
-  showWarning: (text: string) => bridge.journal.push(`warning ${text}`),
-}))
+vi.mock('../../../utils/toast.ts')
 
 const calm = {
   encryptedRuntimeStatus: { success: true, has_encrypted_models: false, has_protected_assets: false },
@@ -138,7 +130,7 @@ describe('VTube Studio', () => {
     Object.assign(bridge.answers, { cpGetHotkeys: noConnection, cpGetCurrentModel: noConnection })
     await vi.advanceTimersByTimeAsync(10_000)
     expect(panel.state.isModelLive).toBe(false)
-    expect(panel.recovery.lastResult).toBe(noConnection.error)
+    expect(panel.recovery.lastFailure).toMatchObject(noConnection)
     expect(news('lost')).toEqual(['lost expressions', 'lost models'])
     await vi.advanceTimersByTimeAsync(10_000)
     expect(news('cpGetHotkeys')).toEqual(Array(4).fill('cpGetHotkeys'))
@@ -163,7 +155,7 @@ describe('VTube Studio', () => {
       encryptedRuntimeStatus: { success: true, has_encrypted_models: true },
       prepareEncryptedRuntime: { success: false, code: 'VFS_START_FAILED', error: 'No drive' },
     })
-    panel.recovery.start('test', noConnection.error)
+    panel.recovery.start('test', noConnection)
     await vi.advanceTimersByTimeAsync(29_000)
     expect(panel.recovery.isRunning).toBe(true)
     await vi.advanceTimersByTimeAsync(31_000)
@@ -194,13 +186,13 @@ describe('VTube Studio', () => {
 
     panel.guard.end()
     bridge.answers.cpGetCurrentModel = hotkeysOf('inky')
-    for (const [after, error, isRecovering] of [
-      [39_000, noConnection.error, false],
-      [0, 'The model file is damaged', true],
+    for (const [after, failure, isRecovering] of [
+      [39_000, noConnection, false],
+      [0, { success: false, error: 'The model file is damaged' }, true],
     ] as const) {
       await vi.advanceTimersByTimeAsync(after)
-      panel.recovery.schedule('test', error)
-      expect(panel.recovery.isRunning, error).toBe(isRecovering)
+      panel.recovery.schedule('test', failure)
+      expect(panel.recovery.isRunning, failure.error).toBe(isRecovering)
     }
   })
 
@@ -267,7 +259,7 @@ describe('VTube Studio', () => {
 test('the panel tells why VTube Studio is away, and no message repeats it', async () => {
   await openOn('inky')
   Object.assign(bridge.answers, { cpGetHotkeys: noConnection, checkVtsRunning: { success: true, vts_running: false } })
-  panel.recovery.start('test', noConnection.error)
+  panel.recovery.start('test', noConnection)
   await vi.advanceTimersByTimeAsync(0)
   bridge.answers.cpGetHotkeys = hotkeysOf('inky')
   await vi.advanceTimersByTimeAsync(2500)
@@ -278,7 +270,7 @@ test('nothing is started where VTube Studio is missing and its user chooses no o
   await openOn('inky')
   const missing = { success: true, vts_running: false, vts_found: false }
   Object.assign(bridge.answers, { cpGetHotkeys: noConnection, checkVtsRunning: missing })
-  panel.recovery.start('test', noConnection.error)
+  panel.recovery.start('test', noConnection)
   await vi.advanceTimersByTimeAsync(0)
   await panel.away.help()
   expect([panel.away.reason, news('choose', 'ensureVtsReady')]).toEqual(['missing', ['choose a folder']])

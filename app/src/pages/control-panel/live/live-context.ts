@@ -1,9 +1,8 @@
 import { SingleFlight } from '../../../../../shared/async/single-flight.ts'
 import { delay } from '../../../../../shared/async/time-limit.ts'
-import { errorText } from '../../../../../shared/results.ts'
+import { type Answer, type AnyAnswer, failure, isNobodyOnStage, type Result } from '../../../../../shared/results.ts'
 import type { HotkeyList } from '../../../../bridge/control-panel.ts'
-import { apiService, type FlatAnswer, type FlatResult } from '../../../services/api-service.ts'
-import { isNoModelResult } from '../../../services/late-answer.ts'
+import { apiService } from '../../../services/api-service.ts'
 import type { ContextRefreshOptions, ModelWaitOptions, TabId } from '../panel.ts'
 import type { PanelParts } from '../panel-parts.ts'
 import { reapplyModelStyles } from './model-styles-replay.ts'
@@ -12,15 +11,15 @@ const lookAgainMs = 500
 
 const everything = { rerenderShell: true, rerenderActiveTab: true, notifyTabs: true, refreshConfigStatus: true }
 
-type Answer = FlatAnswer<HotkeyList>
-type ModelAnswer = Extract<Answer, { readonly success: true }>
+type HotkeyAnswer = Answer<HotkeyList>
+type ModelAnswer = Extract<HotkeyAnswer, { readonly success: true }>
 
 type ContextParts = Pick<PanelParts, 'state' | 'registry' | 'screen' | 'reload' | 'recovery'>
 
 /** Reads which model VTube Studio shows and what it can do, and tells the tabs. */
 export class LiveContext {
   readonly #parts: ContextParts
-  readonly #flight = new SingleFlight<FlatResult>()
+  readonly #flight = new SingleFlight<AnyAnswer>()
   #waiting = 0
 
   constructor(parts: ContextParts) {
@@ -32,7 +31,7 @@ export class LiveContext {
     return this.#flight.running || this.#waiting > 0
   }
 
-  async refresh(reason = 'full-refresh'): Promise<FlatResult> {
+  async refresh(reason = 'full-refresh'): Promise<AnyAnswer> {
     const isShared = this.#flight.running
     const answer = await this.refreshModelContext({ ...everything, showLoading: true, reason })
     // The one that was on its way may only have read
@@ -44,27 +43,27 @@ export class LiveContext {
   async lookFirst(): Promise<boolean> {
     const answer = await apiService.cpGetHotkeys()
     if (answer.success) await this.#takeOver(answer, everything)
-    else if (isNoModelResult(answer)) this.#takeOverEmptyStage(everything)
+    else if (isNobodyOnStage(answer)) this.#takeOverEmptyStage(everything)
     else return false
     return true
   }
 
   /** Callers who come while a refresh runs share it, whatever their own options are. */
-  refreshModelContext(options: ContextRefreshOptions = {}): Promise<FlatResult> {
+  refreshModelContext(options: ContextRefreshOptions = {}): Promise<AnyAnswer> {
     return this.#flight.run(() => this.#refreshOnce(options))
   }
 
-  async #refreshOnce(options: ContextRefreshOptions): Promise<FlatResult> {
+  async #refreshOnce(options: ContextRefreshOptions): Promise<AnyAnswer> {
     const { screen } = this.#parts
     if (options.showLoading) screen.setLoading(true)
     try {
       const answer = await apiService.cpGetHotkeys()
       if (answer.success) await this.#takeOver(answer, options)
-      else if (isNoModelResult(answer)) this.#takeOverEmptyStage(options)
-      else this.#lose('refresh-failed', answer.error || answer.error_en || 'Unknown error', options)
+      else if (isNobodyOnStage(answer)) this.#takeOverEmptyStage(options)
+      else this.#lose('refresh-failed', answer, options)
       return { ...answer }
     } catch (error) {
-      this.#lose('refresh-exception', errorText(error), options)
+      this.#lose('refresh-exception', failure(error), options)
       throw error
     } finally {
       if (options.showLoading) screen.setLoading(false)
@@ -96,17 +95,17 @@ export class LiveContext {
     screen.drawTab()
   }
 
-  #lose(reason: string, error: string, { rerenderShell, rerenderActiveTab }: ContextRefreshOptions): void {
+  #lose(reason: string, failed: Result, { rerenderShell, rerenderActiveTab }: ContextRefreshOptions): void {
     const { screen, recovery } = this.#parts
     if (rerenderShell || rerenderActiveTab) {
-      screen.showError(error)
+      screen.showError(failed)
       // It promises to come back by itself, also right after the model was loaded anew
-      recovery.start(reason, error)
-    } else recovery.schedule(reason, error)
+      recovery.start(reason, failed)
+    } else recovery.schedule(reason, failed)
   }
 
   /** Waits until VTube Studio shows the expected model, or any. When the time is over it gives the last answer. */
-  async waitForModelContext(expectedModelId = '', options: ModelWaitOptions = {}): Promise<FlatResult> {
+  async waitForModelContext(expectedModelId = '', options: ModelWaitOptions = {}): Promise<AnyAnswer> {
     this.#waiting += 1
     try {
       return await this.#waitForModel(expectedModelId, options)
@@ -115,10 +114,10 @@ export class LiveContext {
     }
   }
 
-  async #waitForModel(expectedModelId: string, options: ModelWaitOptions): Promise<FlatResult> {
+  async #waitForModel(expectedModelId: string, options: ModelWaitOptions): Promise<AnyAnswer> {
     const { timeoutMs, reason = 'wait-model-context' } = options
     const deadline = Date.now() + Math.max(1000, Number(timeoutMs) || 12_000)
-    let answer: Answer
+    let answer: HotkeyAnswer
     do {
       answer = await apiService.cpGetHotkeys()
       if (answer.success && answer.model.modelLoaded) {

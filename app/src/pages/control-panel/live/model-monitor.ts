@@ -1,8 +1,9 @@
 import { Poll } from '../../../../../shared/async/poll.ts'
+import { isNobodyOnStage } from '../../../../../shared/results.ts'
 import type { VtsChange } from '../../../../bridge/events.ts'
 import { apiService } from '../../../services/api-service.ts'
 import { i18n } from '../../../services/i18n.ts'
-import { isNoModelResult, isVtsClosed } from '../../../services/late-answer.ts'
+import { isVtsClosed } from '../../../services/late-answer.ts'
 import { showSuccess } from '../../../utils/toast.ts'
 import type { PanelParts } from '../panel-parts.ts'
 import { reapplyModelStyles } from './model-styles-replay.ts'
@@ -27,7 +28,7 @@ export class ModelMonitor {
 
   constructor(parts: MonitorParts) {
     this.#parts = parts
-    launcher.onVtsChange(change => this.hear(change))
+    apiService.onVtsChange(change => this.hear(change))
   }
 
   start(): void {
@@ -57,7 +58,7 @@ export class ModelMonitor {
   async #noticeEnd(): Promise<void> {
     const { state, guard, recovery } = this.#parts
     const mayEnd = () => this.#isCutOff && state.isActive && !guard.isApplying && !recovery.isRunning
-    if (mayEnd() && (await isVtsClosed()) && mayEnd()) recovery.start('vts-closed', '')
+    if (mayEnd() && (await isVtsClosed()) && mayEnd()) recovery.start('vts-closed', { success: false })
   }
 
   async #look(): Promise<void> {
@@ -67,9 +68,9 @@ export class ModelMonitor {
     // Somebody may have read a newer model meanwhile
     if (this.#mustRest || state.currentModelId !== before) return
     if (answer.success) this.#noteStage(answer.model.modelID)
-    else if (isNoModelResult(answer)) return this.#noteStage('')
+    else if (isNobodyOnStage(answer)) return this.#noteStage('')
     // The guard mutes long after an apply, when a silent VTube Studio may as well be closed
-    else return recovery.start('model-monitor-vts-unavailable', answer.error || answer.error_en || '')
+    else return recovery.start('model-monitor-vts-unavailable', answer)
     state.currentModelId = answer.model.modelID
     if (before !== null && before !== state.currentModelId) await this.#takeOver(state.currentModelId)
   }

@@ -32,7 +32,7 @@ export class PanelEntry {
     if (!isOpen || !runtime.isUnchanged) {
       await ensureVtsStarted({
         isAwaited: () => entry.current,
-        failed: (reason, error) => recovery.schedule(reason, error),
+        failed: (reason, failure) => recovery.schedule(reason, failure),
       })
       if (!entry.current) return
       await context.refresh('enter-control-panel')

@@ -20,7 +20,7 @@ vi.mock('../../../utils/loading-overlay.ts', () => ({
   },
   hideLoading: () => bridge.journal.push('uncovered'),
 }))
-vi.mock('../../../utils/toast.ts', () => ({ showWarning: (text: string) => bridge.journal.push(`warning ${text}`) }))
+vi.mock('../../../utils/toast.ts')
 
 const closed = { success: true, vts_running: false }
 const listenerOf = () => ({ isAwaited: () => true, failed: vi.fn() })
@@ -97,7 +97,7 @@ test('why VTube Studio does not start is said and passed on', async () => {
   bridge.reset({ checkVtsRunning: closed, ensureVtsReady: { success: false, error: 'Steam is closed' } })
   const listener = listenerOf()
   await ensureVtsStarted(listener)
-  expect(listener.failed).toHaveBeenCalledWith('vts-launch-failed', 'Steam is closed')
+  expect(listener.failed).toHaveBeenCalledWith('vts-launch-failed', { success: false, error: 'Steam is closed' })
   expect(bridge.journal.slice(2)).toEqual(['ensureVtsReady', 'warning Steam is closed', 'uncovered'])
 
   modelsPage.vtsPath = null

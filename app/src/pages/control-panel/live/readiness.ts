@@ -1,11 +1,12 @@
 import { SingleFlight } from '../../../../../shared/async/single-flight.ts'
 import { permissionQuestion } from '../../../../../shared/permission-question.ts'
-import { errorText, failure, type Result } from '../../../../../shared/results.ts'
+import { failure, type Result } from '../../../../../shared/results.ts'
 import { inBoth } from '../../../../../shared/text.ts'
 import { pageObjects } from '../../../js/page-objects.ts'
 import { apiService } from '../../../services/api-service.ts'
 import { configService } from '../../../services/config-service.ts'
 import { i18n } from '../../../services/i18n.ts'
+import { reasonOf } from '../../../services/user-language.ts'
 import { VtsStart } from '../../../services/vts-start.ts'
 import { hideLoading, showLoading } from '../../../utils/loading-overlay.ts'
 import { showWarning } from '../../../utils/toast.ts'
@@ -82,7 +83,7 @@ export interface StartListener {
   /** False once the user has gone elsewhere: the window is not to be covered then. */
   isAwaited(): boolean
   /** VTube Studio did not come up. */
-  failed(reason: string, error: string): void
+  failed(reason: string, failure: Result): void
 }
 
 /** Starts VTube Studio where it does not run, which can take minutes. Whoever does not want to wait goes on without it. */
@@ -101,12 +102,11 @@ export async function ensureVtsStarted(listener: StartListener): Promise<void> {
     })
     const result = await Promise.race([ready, waiting.left])
     if (!result || result.success) return
-    const reason = result.error || result.message || i18n.t('cp.startVtsFailed')
     // Nobody has to be told of his own No
-    if (result.code !== 'VTS_API_OFF') showWarning(reason)
-    listener.failed('vts-launch-failed', reason)
+    if (result.code !== 'VTS_API_OFF') showWarning(reasonOf(result) || i18n.t('cp.startVtsFailed'))
+    listener.failed('vts-launch-failed', result)
   } catch (error) {
-    listener.failed('vts-launch-exception', errorText(error))
+    listener.failed('vts-launch-exception', failure(error))
   } finally {
     waiting.end()
   }
@@ -118,6 +118,7 @@ const patienceMs = 3000
 /** Tells what VTube Studio waits for, as far as its user must see to it, and lets him go on. */
 function coverUntilStarted({ isAwaited }: StartListener, isRunning: boolean) {
   const left = Promise.withResolvers<null>()
+  const listening = new AbortController()
   let timer: ReturnType<typeof setTimeout> | undefined
   let isCovering = false
   const say = (text: string) => {
@@ -137,16 +138,16 @@ function coverUntilStarted({ isAwaited }: StartListener, isRunning: boolean) {
     end() {
       waiting.uncover()
       waiting.isOver = true
-      launcher.offProgress(listening)
+      listening.abort()
     },
   }
   const leave = () => {
     waiting.end()
     left.resolve(null)
   }
-  const listening = launcher.onProgress(({ message }) => {
+  apiService.onProgress(({ message }) => {
     if (message === inBoth(permissionQuestion)) say(message)
-  })
+  }, listening.signal)
   if (isRunning) timer = setTimeout(waiting.cover, patienceMs)
   else waiting.cover()
   return waiting

@@ -1,7 +1,6 @@
 import { Poll } from '../../../../../shared/async/poll.ts'
-import { errorText } from '../../../../../shared/results.ts'
+import { failure, isNobodyOnStage, type Result } from '../../../../../shared/results.ts'
 import { apiService } from '../../../services/api-service.ts'
-import { isNoModelResult } from '../../../services/late-answer.ts'
 import type { PanelParts } from '../panel-parts.ts'
 import { ensureEncryptedRuntime, isNonBlockingRuntimeFailure } from './readiness.ts'
 
@@ -14,7 +13,7 @@ type RecoveryParts = Pick<PanelParts, 'state' | 'registry' | 'screen' | 'guard' 
 /** Tries again and again while VTube Studio does not answer, and brings the panel back when it does. */
 export class VtsRecovery {
   /** Why the last attempt failed, or null while nothing has to be recovered. */
-  lastResult: string | null = null
+  lastFailure: Result | null = null
   readonly #parts: RecoveryParts
   readonly #poll = new Poll(intervalMs, () => this.#attempt())
   /** Time before which the runtime is not prepared again; 0 until it has failed. */
@@ -25,19 +24,19 @@ export class VtsRecovery {
   }
 
   get isRunning(): boolean {
-    return this.lastResult !== null
+    return this.lastFailure !== null
   }
 
   /** Not for a silence that a model loaded anew for us explains. */
-  schedule(reason: string, lastError: string): void {
-    if (!this.#parts.guard.mutes(lastError)) this.start(reason, lastError)
+  schedule(reason: string, failure: Result): void {
+    if (!this.#parts.guard.mutes(failure)) this.start(reason, failure)
   }
 
-  start(reason: string, lastError: string): void {
+  start(reason: string, failure: Result): void {
     const { state, registry, screen } = this.#parts
     if (!state.isActive || this.isRunning) return
-    console.warn('[CP] waiting for VTube Studio:', reason, lastError)
-    this.lastResult = lastError
+    console.warn('[CP] waiting for VTube Studio:', reason, failure.error)
+    this.lastFailure = failure
     this.#prepareAfter = 0
     state.isModelLive = false
     state.hotkeys = state.hotkeys.map(hotkey => ({ ...hotkey, active: false }))
@@ -48,14 +47,14 @@ export class VtsRecovery {
 
   stop(): void {
     this.#poll.stop()
-    this.lastResult = null
+    this.lastFailure = null
   }
 
   async #attempt(): Promise<void> {
     if (this.#parts.state.isLoading) return
     try {
       const answer = await apiService.cpGetHotkeys()
-      if (!answer.success && !isNoModelResult(answer)) return this.#tell(answer.error || answer.error_en || '')
+      if (!answer.success && !isNobodyOnStage(answer)) return this.#tell(answer)
       if (!this.isRunning || Date.now() < this.#prepareAfter) return
       // A VTube Studio that the user started again may lack the drive with the encrypted models
       const isRepeated = this.#prepareAfter > 0
@@ -64,7 +63,7 @@ export class VtsRecovery {
       // Where it fails again the panel works without, as one does that is opened then
       if (isMissing && (runtime.isUnchanged || !isRepeated)) {
         if (!runtime.isUnchanged) this.#prepareAfter = Date.now() + prepareAgainMs
-        return this.#tell(runtime.error || runtime.message || '')
+        return this.#tell(runtime)
       }
       if (!this.isRunning) return
       this.stop()
@@ -73,13 +72,13 @@ export class VtsRecovery {
       // The refresh has drawn this tab and told only the others
       if (success) registry.getTab(state.currentTab)?.onDataRefreshed()
     } catch (error) {
-      this.#tell(errorText(error))
+      this.#tell(failure(error))
     }
   }
 
-  #tell(result: string): void {
+  #tell(failure: Result): void {
     if (!this.isRunning) return
-    this.lastResult = result
+    this.lastFailure = failure
     this.#parts.screen.drawFrame()
   }
 }

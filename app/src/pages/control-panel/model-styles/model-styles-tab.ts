@@ -3,13 +3,14 @@ import { Generation } from '../../../../../shared/async/generation.ts'
 import { Poll } from '../../../../../shared/async/poll.ts'
 import { SingleFlight } from '../../../../../shared/async/single-flight.ts'
 import { isRecord, type UnknownRecord } from '../../../../../shared/records.ts'
+import type { Answer } from '../../../../../shared/results.ts'
 import type {
   ArtMeshGroupCatalog,
   StyleCatalogGroup,
   StyleStatus,
   SyncedStyles,
 } from '../../../../bridge/control-panel.ts'
-import { apiService, type FlatAnswer } from '../../../services/api-service.ts'
+import { apiService } from '../../../services/api-service.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { reasonOf } from '../../../services/user-language.ts'
 import { loadingList } from '../cards/list-states.ts'
@@ -53,7 +54,7 @@ export class CPModelStylesTab extends CPTabBase {
   readonly #sync = new StyleSync(this.#record, () => this.#redraw())
   readonly #statusPoll = new Poll(2500, () => this.#readStatus())
   readonly #reads = new Generation()
-  #read = new SingleFlight<FlatAnswer<ArtMeshGroupCatalog>>()
+  #read = new SingleFlight<Answer<ArtMeshGroupCatalog>>()
 
   render(container: HTMLElement): void {
     // An empty stage is no change of the model
@@ -105,7 +106,7 @@ export class CPModelStylesTab extends CPTabBase {
   async refreshCatalog({
     forceReapply = false,
     reason = 'model-style-catalog-refresh',
-  }: CatalogRefresh = {}): Promise<FlatAnswer<ArtMeshGroupCatalog>> {
+  }: CatalogRefresh = {}): Promise<Answer<ArtMeshGroupCatalog>> {
     const isShared = this.#read.running
     const answer = await this.#read.run(() => this.#readCatalog())
     if (!isShared && answer.success && answer === this.catalog) {
@@ -114,7 +115,7 @@ export class CPModelStylesTab extends CPTabBase {
     return answer
   }
 
-  async #readCatalog(): Promise<FlatAnswer<ArtMeshGroupCatalog>> {
+  async #readCatalog(): Promise<Answer<ArtMeshGroupCatalog>> {
     const read = this.#reads.begin()
     this.loading = true
     this.#redraw()
@@ -236,7 +237,7 @@ export class CPModelStylesTab extends CPTabBase {
   }
 
   /** Takes what the step has kept, so it also works for a model that is not on stage. */
-  applyModelStyleForWorkflow(given: UnknownRecord): Promise<FlatAnswer<SyncedStyles>> {
+  applyModelStyleForWorkflow(given: UnknownRecord): Promise<Answer<SyncedStyles>> {
     const { groups, mode } = isRecord(given.modelStyleSnapshot) ? given.modelStyleSnapshot : given
     return this.#sync.runStep(Array.isArray(groups) ? groups : [], mode === 'merge_preset_layer')
   }
@@ -293,5 +294,3 @@ function colorChoice(value: string | undefined): StyleChoice {
   const color = hexColorOf(value)
   return { enabled: true, color, workflowColorPolicy: color === '#ffffff' ? 'inherit' : 'override' }
 }
-
-Object.assign(globalThis, { CPModelStylesTab })

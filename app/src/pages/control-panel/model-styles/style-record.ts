@@ -149,5 +149,3 @@ function checked(setting: UnknownRecord): ModelStyleGroupSetting {
     updatedAt: typeof updatedAt === 'number' && updatedAt >= 0 ? updatedAt : 0,
   }
 }
-
-Object.assign(globalThis, { CP_MODEL_STYLE_STATE_KEY })

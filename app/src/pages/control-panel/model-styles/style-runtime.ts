@@ -1,13 +1,14 @@
 import { ExclusiveGate } from '../../../../../shared/async/exclusive-gate.ts'
+import type { Answer } from '../../../../../shared/results.ts'
 import type { SyncedStyles } from '../../../../bridge/control-panel.ts'
-import { apiService, type FlatAnswer } from '../../../services/api-service.ts'
+import { apiService } from '../../../services/api-service.ts'
 import { cpStateStore } from '../../../services/cp-state-store.ts'
 import { CP_MODEL_STYLE_STATE_KEY } from './style-record.ts'
 import { cpBuildModelStyleSnapshot, type PersonalStyleSnapshot } from './style-snapshot.ts'
 
 /** `skipped`, with its reason, where the live bridge has these colours already or there are none. */
 export type StyleAnswer =
-  | FlatAnswer<SyncedStyles>
+  | Answer<SyncedStyles>
   | {
       readonly success: true
       readonly skipped: true
@@ -83,8 +84,6 @@ const skipped = { success: true, skipped: true } as const
 const forced = { forceApply: true } as const
 
 export const modelStyleRuntime = new CPModelStyleRuntime()
-Object.assign(globalThis, { CPModelStyleRuntime, modelStyleRuntime })
-
 // Not in the way of what the page does first
 setTimeout(() => {
   modelStyleRuntime

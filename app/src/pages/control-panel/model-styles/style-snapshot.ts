@@ -87,5 +87,3 @@ export function cpModelStyleHexToColor(value: unknown): StyleColor {
   const part = (start: number) => Number.parseInt(color.slice(start, start + 2), 16)
   return { r: part(1), g: part(3), b: part(5), a: 255 }
 }
-
-Object.assign(globalThis, { cpBuildModelStyleSnapshot })

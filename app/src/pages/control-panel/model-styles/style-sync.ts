@@ -1,12 +1,13 @@
 import { ExclusiveGate } from '../../../../../shared/async/exclusive-gate.ts'
 import { isRecord } from '../../../../../shared/records.ts'
+import type { Answer } from '../../../../../shared/results.ts'
 import type {
   ModelStyleGroupEntry,
   StyleLayerMode,
   StyleStatus,
   SyncedStyles,
 } from '../../../../bridge/control-panel.ts'
-import { apiService, type FlatAnswer } from '../../../services/api-service.ts'
+import { apiService } from '../../../services/api-service.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { reasonOf } from '../../../services/user-language.ts'
 import type { StyleRecord } from './style-record.ts'
@@ -98,7 +99,7 @@ export class StyleSync {
   }
 
   /** Groups of a workflow's step, which may come from anywhere. */
-  runStep(given: readonly unknown[], isMerged: boolean): Promise<FlatAnswer<SyncedStyles>> {
+  runStep(given: readonly unknown[], isMerged: boolean): Promise<Answer<SyncedStyles>> {
     const groups = given.filter(isStyleEntry)
     return this.#inTurn(async () => {
       if (!isMerged) this.#ofWorkflows.clear()
@@ -176,7 +177,7 @@ export class StyleSync {
 }
 
 /** Over the user's own colours. */
-function layOver(groups: readonly ModelStyleGroupEntry[], mode: StyleLayerMode): Promise<FlatAnswer<SyncedStyles>> {
+function layOver(groups: readonly ModelStyleGroupEntry[], mode: StyleLayerMode): Promise<Answer<SyncedStyles>> {
   return apiService.cpModelStyleLayerSync('preset', { groups, mode, forceApply: true })
 }
 

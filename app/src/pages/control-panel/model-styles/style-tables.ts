@@ -54,5 +54,3 @@ export const CP_MODEL_STYLE_FREE_PALETTE: readonly PaletteColor[] = Object.freez
   { id: 'violet', color: '#9a7bff', label: 'cp.modelStyles.palette.violet' },
   { id: 'charcoal', color: '#4b5068', label: 'cp.modelStyles.palette.charcoal' },
 ])
-
-Object.assign(globalThis, { CP_MODEL_STYLE_STANDARDS, CP_MODEL_STYLE_FREE_PALETTE })

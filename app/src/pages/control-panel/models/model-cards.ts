@@ -4,25 +4,16 @@ import { icon } from '../../../components/icon.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { cardButton, favoriteButton } from '../cards/buttons.ts'
 import { type CardPlace, cornerButton, folderBadge, itemCard } from '../cards/card.ts'
-import type { CardKind } from '../cards/card-kind.ts'
 import { shortcutButton } from '../shortcuts/shortcut-button.ts'
+import { cardKinds } from '../tab-definitions.ts'
 import { cpUserData } from '../user-data.ts'
-
-export const modelKind: CardKind = {
-  tabId: 'models',
-  moduleLabel: '模型',
-  idKey: 'modelId',
-  itemType: 'model',
-  folderType: 'modelFolder',
-  source: 'vts',
-}
 
 /** Viewers see it now, or VTube Studio is loading it. */
 export type ModelState = 'current' | 'loading' | null
 
 export function modelCard(model: VtsModelEntry, place: CardPlace, state: ModelState): TemplateResult {
   const { modelID: id, modelName } = model
-  const card = { ...modelKind, id }
+  const card = { ...cardKinds.models, id }
   const name = cpUserData.getAlias('models', id) || modelName
   return itemCard(card, {
     classes: { 'cp-model-card': true, active: state === 'current', 'is-loading': state === 'loading' },

@@ -10,11 +10,7 @@ import { NewModels } from './new-models.ts'
 
 const { bridge } = await vi.hoisted(() => import('../../../services/fake-bridge.ts'))
 
-vi.mock('../../../utils/toast.ts', () => ({
-  showSuccess: (text: string) => bridge.journal.push(`success ${text}`),
-  showWarning: (text: string) => bridge.journal.push(`warning ${text}`),
-  showToast: (text: string) => bridge.journal.push(text),
-}))
+vi.mock('../../../utils/toast.ts')
 
 const user = vi.hoisted(() => ({ agrees: false }))
 vi.mock('../live/ask-before-restart.ts', () => ({ askBeforeRestart: async () => user.agrees }))
@@ -67,7 +63,11 @@ test('a click on another card names the model that is on its way; the second cli
   vi.spyOn(tab, 't').mockImplementation((key, _fallback, values) => [key, ...Object.values(values ?? {})].join(' '))
   for (const id of ['nim', 'nim', 'ink']) click(id)
   await vi.waitUntil(() => !tab._switching)
-  expect(bridge.journal.slice(0, 3)).toEqual(['cpLoadModel', 'success cp.loadingModel', 'launch.stillRunning nim!'])
+  expect(bridge.journal.slice(0, 3)).toEqual([
+    'cpLoadModel',
+    'success cp.loadingModel',
+    'info launch.stillRunning nim!',
+  ])
 })
 
 test.each([
@@ -102,13 +102,13 @@ test('workflows go on with the last list while VTube Studio does not answer', as
 
 test('a list that VTube Studio did not give once is asked for again while the user looks', async () => {
   vi.useFakeTimers()
-  bridge.reset({ cpGetAvailableModels: [{ success: false, error: 'connection lost' }, list] })
+  bridge.reset({ cpGetAvailableModels: [{ success: false, error: 'connection lost', reason: 'connection' }, list] })
   tab.onModelChanged()
   tab.onActivate()
   await vi.advanceTimersByTimeAsync(3000)
   expect([bridge.calls.length, tab._needsRefresh]).toEqual([2, false])
 
-  bridge.reset({ cpGetAvailableModels: { success: false, error: 'connection lost' } })
+  bridge.reset({ cpGetAvailableModels: { success: false, error: 'connection lost', reason: 'connection' } })
   await tab._fetchModels()
   tab.onDeactivate()
   await vi.advanceTimersByTimeAsync(9000)

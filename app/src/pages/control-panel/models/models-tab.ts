@@ -1,5 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
-import { errorText, failure } from '../../../../../shared/results.ts'
+import { type Answer, errorText, failure } from '../../../../../shared/results.ts'
 import type {
   ImportedShare,
   LoadedModel,
@@ -8,7 +8,7 @@ import type {
   VtsModelEntry,
 } from '../../../../bridge/control-panel.ts'
 import { pageObjects } from '../../../js/page-objects.ts'
-import { apiService, type FlatAnswer } from '../../../services/api-service.ts'
+import { apiService } from '../../../services/api-service.ts'
 import { reasonOf } from '../../../services/user-language.ts'
 import { showSuccess, showToast, showWarning } from '../../../utils/toast.ts'
 import { addCard, type CardPlace } from '../cards/card.ts'
@@ -24,9 +24,10 @@ import { CPFolderStore, type Folder } from '../folder-store.ts'
 import type { Panel } from '../panel.ts'
 import type { TabResource, WorkflowExecutionStrategy } from '../resource.ts'
 import { maybeLaunchImportedEncryptedModels } from '../share/encrypted-models.ts'
+import { cardKinds } from '../tab-definitions.ts'
 import { CPResourceCatalog } from '../user-data.ts'
 import { hideModel, isHidden, unhideModels } from './hidden-models.ts'
-import { modelCard, modelKind } from './model-cards.ts'
+import { modelCard } from './model-cards.ts'
 import { modelStrategy } from './model-strategy.ts'
 import { modelsToolbar } from './models-toolbar.ts'
 import { NewModels } from './new-models.ts'
@@ -41,7 +42,7 @@ const texts = { ...folderTexts, deleteMessage: 'cp.models.deleteFolderConfirm' }
 
 /** `skipped`: nothing had to be done, or nothing could be. */
 export type SwitchResult =
-  | FlatAnswer<LoadedModel>
+  | Answer<LoadedModel>
   | { readonly success: true; readonly skipped: true; readonly modelID: string }
   | { readonly success: false; readonly skipped: true; readonly reason: 'switching' }
   | { readonly success: false; readonly error: string }
@@ -63,7 +64,7 @@ export class CPModelsTab extends CPCardTab<VtsModelEntry> {
 
   constructor(cp: Panel) {
     const folderStore = new CPFolderStore('models', { defaultTriggerEnabled: false })
-    super(cp, { kind: modelKind, folderStore, folderTexts: texts })
+    super(cp, { kind: cardKinds.models, folderStore, folderTexts: texts })
   }
 
   override render(container: HTMLElement): void {
@@ -114,7 +115,7 @@ export class CPModelsTab extends CPCardTab<VtsModelEntry> {
   }
 
   /** The model that comes on stage while the question is on its way is newer than its answer. */
-  async #askForList(): Promise<FlatAnswer<ModelList>> {
+  async #askForList(): Promise<Answer<ModelList>> {
     const before = this._currentModelID
     const answer = await apiService.cpGetAvailableModels()
     const isNewer = before !== this._currentModelID
@@ -241,7 +242,7 @@ export class CPModelsTab extends CPCardTab<VtsModelEntry> {
   }
 
   protected resourceOf(model: VtsModelEntry): TabResource {
-    return cardResource(modelKind, model.modelID, model.modelName || model.modelID, { ...model })
+    return cardResource(cardKinds.models, model.modelID, model.modelName || model.modelID, { ...model })
   }
 
   override getWorkflowExecutionStrategy(resource: TabResource): WorkflowExecutionStrategy | null {
@@ -286,8 +287,6 @@ export class CPModelsTab extends CPCardTab<VtsModelEntry> {
   protected folderCard(folder: Folder): TemplateResult {
     const count = this.getFolderMembers(folder.id).length
     const lines = [this.t('cp.models.folderCount', '', { count }), this.t('cp.folder.archiveOnly')]
-    return folderCard(modelKind, { folder, texts, lines, canRun: false })
+    return folderCard(cardKinds.models, { folder, texts, lines, canRun: false })
   }
 }
-
-Object.assign(globalThis, { CPModelsTab })

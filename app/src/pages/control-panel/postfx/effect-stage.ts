@@ -1,8 +1,9 @@
 import { ExclusiveGate } from '../../../../../shared/async/exclusive-gate.ts'
 import { Generation } from '../../../../../shared/async/generation.ts'
 import { LatestWins } from '../../../../../shared/async/latest-wins.ts'
+import type { Answer } from '../../../../../shared/results.ts'
 import type { ActiveEffects } from '../../../../bridge/control-panel.ts'
-import { apiService, type FlatAnswer } from '../../../services/api-service.ts'
+import { apiService } from '../../../services/api-service.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { untilHeard } from '../../../services/late-answer.ts'
 import { reasonOf } from '../../../services/user-language.ts'
@@ -18,7 +19,7 @@ export interface EffectWish {
   readonly preset: string
 }
 
-type EffectAnswer = FlatAnswer<ActiveEffects>
+type EffectAnswer = Answer<ActiveEffects>
 
 /**
  * The effects that viewers see. VTube Studio is asked for one change after the other, in the user's order. Of the
@@ -50,7 +51,7 @@ export class EffectStage {
     this.#onChange = onChange
   }
 
-  /** For what is done to presets. A second click means nothing: undefined. */
+  /** For what is done to presets. What else is asked for meanwhile means nothing: undefined. */
   async alone<Outcome>(operation: () => Promise<Outcome>): Promise<Outcome | undefined> {
     if (this.#isBusy) return undefined
     this.#isBusy = true
@@ -144,7 +145,7 @@ export class EffectStage {
   }
 
   /** VTube Studio keeps what it shows, so the values must have arrived there first. */
-  save(wish: EffectWish | null, name: string): Promise<FlatAnswer> {
+  save(wish: EffectWish | null, name: string): Promise<Answer> {
     this.dropPreviews()
     return this.#turns.run(async () => {
       const answer = wish && (await update(wish, 0))

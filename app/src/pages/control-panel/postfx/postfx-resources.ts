@@ -1,9 +1,9 @@
 import { cardResource } from '../cards/card-resources.ts'
 import type { TabResource, WorkflowExecutionStrategy } from '../resource.ts'
-import { presetKind } from './preset-cards.ts'
+import { cardKinds } from '../tab-definitions.ts'
 
 export function presetResource(preset: string): TabResource {
-  return { ...cardResource(presetKind, preset, preset, { name: preset }), requiresReload: false }
+  return { ...cardResource(cardKinds.postfx, preset, preset, { name: preset }), requiresReload: false }
 }
 
 /** Folders of presets only sort: their step has nothing to run. */

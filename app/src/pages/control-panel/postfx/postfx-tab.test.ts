@@ -7,10 +7,7 @@ import { CPPostFXTab } from './postfx-tab.ts'
 
 const { bridge } = await vi.hoisted(() => import('../../../services/fake-bridge.ts'))
 
-vi.mock('../../../utils/toast.ts', () => ({
-  showSuccess: (text: string) => bridge.journal.push(`success ${text}`),
-  showWarning: (text: string) => bridge.journal.push(`warning ${text}`),
-}))
+vi.mock('../../../utils/toast.ts')
 
 const state = { success: true, presets: ['Glow', 'Rain'], activePreset: 'Glow', activeEffectCount: 2 }
 const rain = { success: true, activePreset: 'Rain', activeEffectCount: 1 }
@@ -167,7 +164,7 @@ test.each([
   expect(bridge.journal.at(-1)).toBe('success cp.ppDeactivated')
 })
 
-const late = { success: false, error: 'connection lost' }
+const late = { success: false, error: 'connection lost', reason: 'connection' }
 
 test.each([
   ['for a moment', [late, allOff], 'success cp.ppDeactivated'],

@@ -1,8 +1,8 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { Poll } from '../../../../../shared/async/poll.ts'
+import type { Answer } from '../../../../../shared/results.ts'
 import type { ActiveEffects } from '../../../../bridge/control-panel.ts'
 import { emptyState } from '../../../components/empty-state.ts'
-import type { FlatAnswer } from '../../../services/api-service.ts'
 import { addCard, type CardPlace } from '../cards/card.ts'
 import { attempt, INTERACTIVE_SELECTOR } from '../cards/card-clicks.ts'
 import { type CardActions, CPCardTab } from '../cards/card-tab.ts'
@@ -26,9 +26,10 @@ import type { OverlayOptions } from './overlay/bring-overlay.ts'
 import { type ColorOverlayTriggerResult, CPColorOverlayPanel } from './overlay/color-overlay-panel.ts'
 import { presetResource, presetStrategy } from './postfx-resources.ts'
 import { postfxToolbar } from './postfx-toolbar.ts'
-import { nameOf, presetCard, presetKind } from './preset-cards.ts'
+import { presetCard, presetName } from './preset-cards.ts'
 import { type PresetActivation, PresetShelf } from './preset-shelf.ts'
 import './postfx.css'
+import { cardKinds } from '../tab-definitions.ts'
 
 declare module '../panel.ts' {
   interface PanelTabs {
@@ -48,7 +49,7 @@ export class CPPostFXTab extends CPCardTab<string> {
 
   constructor(cp: Panel) {
     super(cp, {
-      kind: presetKind,
+      kind: cardKinds.postfx,
       folderStore: new CPFolderStore('postfx', { defaultTriggerEnabled: false }),
       folderTexts: texts,
     })
@@ -113,7 +114,7 @@ export class CPPostFXTab extends CPCardTab<string> {
   }
 
   /** Undefined when another picture has been asked for since. */
-  activatePreset(preset: string, options: PresetActivation = {}): Promise<FlatAnswer<ActiveEffects> | undefined> {
+  activatePreset(preset: string, options: PresetActivation = {}): Promise<Answer<ActiveEffects> | undefined> {
     return this.#shelf.activate(preset, options)
   }
 
@@ -122,7 +123,7 @@ export class CPPostFXTab extends CPCardTab<string> {
   }
 
   /** Also what is still on its way. Who asks tells the user of it. */
-  endEffects(fadeTime: number): Promise<FlatAnswer<ActiveEffects> | undefined> {
+  endEffects(fadeTime: number): Promise<Answer<ActiveEffects> | undefined> {
     return this.#stage.clear(fadeTime)
   }
 
@@ -136,7 +137,7 @@ export class CPPostFXTab extends CPCardTab<string> {
   }
 
   async #askToDelete(preset: string): Promise<void> {
-    const question = this.t('cp.ppDeleteConfirm', '', { name: nameOf(preset) })
+    const question = this.t('cp.ppDeleteConfirm', '', { name: presetName(preset) })
     const title = this.t('cp.ppDeletePreset')
     if (await cpUtils.showConfirmDialog(this, title, question, this.t('cp.delete'), 'destroys'))
       await this.deletePreset(preset)
@@ -313,8 +314,6 @@ export class CPPostFXTab extends CPCardTab<string> {
   protected folderCard(folder: Folder): TemplateResult {
     const count = this.getFolderMembers(folder.id).length
     const lines = [this.t('cp.postfx.folderCount', '', { count }), this.t('cp.folder.archiveOnly')]
-    return folderCard(presetKind, { folder, texts, lines, canRun: false })
+    return folderCard(cardKinds.postfx, { folder, texts, lines, canRun: false })
   }
 }
-
-Object.assign(globalThis, { CPPostFXTab })

@@ -5,7 +5,7 @@ import { createFolderButton, toolbarButton } from '../cards/buttons.ts'
 import { shareButtons } from '../cards/share.ts'
 import { actionShortcutButton } from '../shortcuts/shortcut-button.ts'
 import type { CPTabBase } from '../tab-base.ts'
-import { nameOf } from './preset-cards.ts'
+import { presetName } from './preset-cards.ts'
 
 export function postfxToolbar(tab: CPTabBase, shown: ActiveEffects): TemplateResult {
   const refresh = tab.t('cp.ppRefresh')
@@ -25,7 +25,7 @@ export function postfxToolbar(tab: CPTabBase, shown: ActiveEffects): TemplateRes
 
 function statusLine({ activePreset, activeEffectCount }: ActiveEffects): TemplateResult {
   const isOn = activeEffectCount > 0
-  const preset = activePreset ? ` | ${nameOf(activePreset)}` : ''
+  const preset = activePreset ? ` | ${presetName(activePreset)}` : ''
   return html`
     <span class="cp-pp-status ${isOn ? 'is-on' : ''}" role="status"><span class="icon" aria-hidden="true">${isOn ? '🟢' : '⚫'}</span> ${isOn ? 'ON' : 'OFF'}${preset}</span>
   `

@@ -2,25 +2,16 @@ import { html, nothing, type TemplateResult } from 'lit-html'
 import { i18n } from '../../../services/i18n.ts'
 import { cardButton, favoriteButton } from '../cards/buttons.ts'
 import { type CardPlace, cornerButton, folderBadge, itemCard } from '../cards/card.ts'
-import type { CardKind } from '../cards/card-kind.ts'
 import { shortcutButton } from '../shortcuts/shortcut-button.ts'
+import { cardKinds } from '../tab-definitions.ts'
 import { cpUserData } from '../user-data.ts'
-
-export const presetKind: CardKind = {
-  tabId: 'postfx',
-  moduleLabel: '后处理',
-  idKey: 'presetName',
-  itemType: 'postfx',
-  folderType: 'postfxFolder',
-  source: 'store',
-}
 
 /** Viewers see it now, or VTube Studio is being asked for it. */
 export type PresetState = 'shown' | 'awaited' | null
 
 export function presetCard(id: string, place: CardPlace, state: PresetState): TemplateResult {
-  const card = { ...presetKind, id }
-  const name = nameOf(id)
+  const card = { ...cardKinds.postfx, id }
+  const name = presetName(id)
   return itemCard(card, {
     classes: { 'cp-pp-preset-card': true, active: state === 'shown', 'is-loading': state === 'awaited' },
     title: id,
@@ -57,6 +48,6 @@ export function presetCard(id: string, place: CardPlace, state: PresetState): Te
 }
 
 /** As the user calls the preset. */
-export function nameOf(preset: string): string {
+export function presetName(preset: string): string {
   return cpUserData.getAlias('postfx', preset) || preset
 }

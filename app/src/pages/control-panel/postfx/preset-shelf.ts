@@ -1,6 +1,7 @@
 import { delay } from '../../../../../shared/async/time-limit.ts'
+import type { Answer } from '../../../../../shared/results.ts'
 import type { ActiveEffects, PostProcessingState } from '../../../../bridge/control-panel.ts'
-import { apiService, type FlatAnswer } from '../../../services/api-service.ts'
+import { apiService } from '../../../services/api-service.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { showSuccess } from '../../../utils/toast.ts'
 import { ListReader } from '../cards/list-reader.ts'
@@ -38,7 +39,7 @@ export class PresetShelf {
   }
 
   /** What changes while the question is on its way is newer than its answer. */
-  async #ask(): Promise<FlatAnswer<PostProcessingState>> {
+  async #ask(): Promise<Answer<PostProcessingState>> {
     const { changes } = this.#stage
     const answer = await apiService.cpGetPPState()
     return answer.success && changes !== this.#stage.changes ? { ...answer, ...this.#stage.shown } : answer
@@ -63,7 +64,7 @@ export class PresetShelf {
   async activate(
     preset: string,
     { fadeTime, silent = false }: PresetActivation,
-  ): Promise<FlatAnswer<ActiveEffects> | undefined> {
+  ): Promise<Answer<ActiveEffects> | undefined> {
     if (!preset) return undefined
     const answer = await this.#stage.bring(preset, Number.isFinite(fadeTime) ? Number(fadeTime) : 0.2)
     if (!silent) this.#tell(answer, 'cp.ppActivated')
@@ -136,7 +137,7 @@ export class PresetShelf {
     if (this.#editor.isOpen && activePreset) void this.#editor.follow(activePreset)
   }
 
-  #tell(answer: FlatAnswer | undefined, done: string): void {
+  #tell(answer: Answer | undefined, done: string): void {
     if (answer?.success) showSuccess(i18n.t(done), 'stage')
     else if (answer) warnOf(answer)
   }

@@ -1,6 +1,6 @@
-import type { ShareHost } from '../share/workflows/host.ts'
+import type { ShareHost } from '../share/workflows/share-host.ts'
 import { parsedRootKey, rootKey } from '../workflow/list-layout.ts'
-import type { WorkflowScript } from '../workflow/records.ts'
+import type { WorkflowScript } from '../workflow/workflow-records.ts'
 
 /** The offered workflows as the workflow list shows them. */
 export interface PublishLayout {

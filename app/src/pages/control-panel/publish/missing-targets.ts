@@ -1,8 +1,8 @@
 import { recordOf } from '../../../../../shared/records.ts'
-import type { ShareHost } from '../share/workflows/host.ts'
+import type { ShareHost } from '../share/workflows/share-host.ts'
 import { hasTarget, targetOf } from '../share/workflows/step-resources.ts'
-import type { WorkflowScript } from '../workflow/records.ts'
 import { filledText } from '../workflow/values.ts'
+import type { WorkflowScript } from '../workflow/workflow-records.ts'
 
 /**
  * Names of what a packaged workflow wants and nobody will get, since its creator does not have it, either.

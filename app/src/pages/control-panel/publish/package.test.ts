@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { UnknownRecord } from '../../../../../shared/records.ts'
 import { newLauncher } from '../share/fake-launcher.ts'
-import type { WorkflowScript } from '../workflow/records.ts'
+import type { WorkflowScript } from '../workflow/workflow-records.ts'
 import type { LivePresetPublishOptions } from './options.ts'
 
 const { bridge } = await vi.hoisted(() => import('../../../services/fake-bridge.ts'))

@@ -1,16 +1,15 @@
 import { recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
 import type { PackageExportRequest } from '../../../../bridge/live-presets.ts'
-import type { ShareHost } from '../share/workflows/host.ts'
-import type { WorkflowScript } from '../workflow/records.ts'
+import type { ShareHost } from '../share/workflows/share-host.ts'
 import { filledText } from '../workflow/values.ts'
+import type { WorkflowScript } from '../workflow/workflow-records.ts'
 import { type AudioAssets, buildLivePresetAudioAssets } from './assets/audio.ts'
 import { type AssetTeller, buildLivePresetAssets, vtsFolder } from './assets/build-assets.ts'
 import {
   buildSourceBackedItemSceneStepAssets,
   collectResourceConfigs,
   mergeResourceConfigs,
-} from './assets/resource-configs.ts'
-import { type PresetContents, presetContents, withDistinctIds } from './contents.ts'
+} from './assets/package-configs.ts'
 import { livePresetAssetId, livePresetAssetIdsForResource } from './ids/asset-ids.ts'
 import { type AssetOwners, assetOwners } from './ids/distinct-ids.ts'
 import { packageIdFromTitle, uniqueLivePresetId } from './ids/package-names.ts'
@@ -19,6 +18,7 @@ import { buildLivePresetManifest, type LivePresetInfo, workflowPathOf } from './
 import { buildLivePresetWorkflow } from './manifest/package-workflow.ts'
 import { missingTargets } from './missing-targets.ts'
 import type { LivePresetPublishOptions } from './options.ts'
+import { type PresetContents, presetContents, withDistinctIds } from './preset-contents.ts'
 
 /** What streamers already know by an id; it stays the same in each version. */
 export interface Published {

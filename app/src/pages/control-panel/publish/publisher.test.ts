@@ -5,10 +5,7 @@ import type { LivePresetPublishOptions } from './options.ts'
 
 const { bridge } = await vi.hoisted(() => import('../../../services/fake-bridge.ts'))
 
-vi.mock('../../../utils/toast.ts', () => ({
-  showSuccess: (text: string) => bridge.journal.push(text),
-  showWarning: (text: string) => bridge.journal.push(`warning ${text}`),
-}))
+vi.mock('../../../utils/toast.ts')
 vi.mock('../../../utils/loading-overlay.ts', () => ({ showLoading: () => {}, hideLoading: () => {} }))
 const decide = vi.hoisted(() => vi.fn())
 vi.mock('./dialog/publish-dialog.ts', () => ({ showLivePresetPublishDialog: decide }))
@@ -53,7 +50,10 @@ test('a light is packed whole, though no tab has shown it yet, and a deleted one
     const [, request] = bridge.calls.findLast(([name]) => name === 'officialPackageExport') ?? []
     return [said, (request as { readonly assets: readonly object[] }).assets]
   }
-  expect(await exported('warm')).toMatchObject(['publish.done', [{ assetId: 'light', data: { mode: 'static' } }]])
+  expect(await exported('warm')).toMatchObject([
+    'success publish.done',
+    [{ assetId: 'light', data: { mode: 'static' } }],
+  ])
   expect(await exported('gone')).toEqual(['warning publish.incomplete\ngone: publish.assetGone', []])
 })
 
@@ -61,7 +61,7 @@ const done = { success: true, outputPath: 'D:\\mine.zip', assetCount: 1, skipped
 
 test('what was published is remembered for the next version', async () => {
   const { said, memory, show } = await publish(creator, done)
-  expect(said).toBe('publish.done')
+  expect(said).toBe('success publish.done')
   expect(memory).toMatchObject([
     {
       packageId: 'mine',

@@ -31,4 +31,3 @@ function withinLimits(interval: unknown): number {
 }
 
 export const vtsEngine = new VTSEngine()
-Object.assign(globalThis, { VTSEngine, vtsEngine })

@@ -4,9 +4,9 @@ import { configService } from '../../../services/config-service.ts'
 import { CPAssetPolicy } from '../asset-policy.ts'
 import type { LiveModel, Panel } from '../panel.ts'
 import type { TabResource } from '../resource.ts'
-import type { WorkflowScript } from '../workflow/records.ts'
-import { WorkflowTimelineModel } from '../workflow/timeline-model.ts'
+import { getAudios } from '../workflow/timeline-model.ts'
 import { filledText } from '../workflow/values.ts'
+import type { WorkflowScript } from '../workflow/workflow-records.ts'
 
 /** A file, or the folder of a model, that a bundle or package brings along. The backend finds and packs it. */
 export interface BundleAsset {
@@ -123,7 +123,7 @@ export function decorated(resource: TabResource, asset: BundleAsset): BundleAsse
 
 /** Each clip has a record of its own, by which it finds its file again. The backend packs a file only once. */
 export function audioAssetsOf(script: WorkflowScript): readonly BundleAsset[] {
-  return WorkflowTimelineModel.getAudios(script)
+  return getAudios(script)
     .filter(({ path }) => path)
     .map(({ id, name, path }) => {
       const label = name || 'workflow-audio'

@@ -1,19 +1,14 @@
+import { kindOfTab } from '../tab-definitions.ts'
+
 /** What people call the kinds of bundles. The texts are translated where they are shown. */
 
-const tabs: Readonly<Record<string, string>> = {
-  expressions: '按键表情',
-  models: '模型',
-  items: '挂件',
-  postfx: '后处理效果',
-  backgrounds: '背景',
-  cameras: '镜头',
-  workflow: '工作流',
-}
+/** The others are called as their cards are. */
+const tabs: Readonly<Record<string, string>> = { expressions: '按键表情', postfx: '后处理效果', workflow: '工作流' }
 
 export function describeTab(tabId: unknown): string {
   const id = String(tabId || '')
   if (!id) return '当前'
-  return (Object.hasOwn(tabs, id) && tabs[id]) || `${id} `
+  return (Object.hasOwn(tabs, id) && tabs[id]) || kindOfTab(id)?.moduleLabel || `${id} `
 }
 
 const kinds: Readonly<Record<string, string>> = {

@@ -8,7 +8,7 @@ vi.mock('../live/ask-before-restart.ts', () => ({
     return user.agrees
   },
 }))
-vi.mock('../../../utils/toast.ts', () => ({ showSuccess: () => {}, showWarning: () => {} }))
+vi.mock('../../../utils/toast.ts')
 
 import { configService } from '../../../services/config-service.ts'
 import { maybeLaunchImportedEncryptedModels } from './encrypted-models.ts'
@@ -23,9 +23,14 @@ const model = { installedAsEncryptedModel: true } as never
 const picture = { installedAsEncryptedModel: false } as never
 
 test.each([
-  ['a new model, whose user agrees', { imported: [picture, model], skipped: [] }, true, ['asked', 'launchAllModels']],
+  [
+    'a new model, whose user agrees',
+    { imported: [picture, model], skipped: [] },
+    true,
+    ['asked', 'success notice', 'launchAllModels'],
+  ],
   ['a new model, whose user is on air', { imported: [model], skipped: [] }, false, ['asked']],
-  ['a model that was here', { imported: [picture], skipped: [model] }, false, ['launchAllModels']],
+  ['a model that was here', { imported: [picture], skipped: [model] }, false, ['success notice', 'launchAllModels']],
   ['pictures', { imported: [picture], skipped: [] }, true, []],
 ])('a bundle with %s', async (_what, bundle, agrees, done) => {
   user.agrees = agrees

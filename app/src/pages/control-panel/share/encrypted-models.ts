@@ -1,6 +1,7 @@
 import { errorText } from '../../../../../shared/results.ts'
 import type { ImportedShare } from '../../../../bridge/control-panel.ts'
 import { configService } from '../../../services/config-service.ts'
+import { i18n } from '../../../services/i18n.ts'
 import { reasonOf } from '../../../services/user-language.ts'
 import { VtsStart } from '../../../services/vts-start.ts'
 import { showSuccess, showWarning } from '../../../utils/toast.ts'
@@ -22,7 +23,7 @@ export async function maybeLaunchImportedEncryptedModels(
   showSuccess(notice)
   try {
     const answer = await new VtsStart(folder).launchAllModels()
-    if (!answer.success && !answer.cancelled) showWarning(reasonOf(answer) || '启动失败')
+    if (!answer.success && !answer.cancelled) showWarning(reasonOf(answer) || i18n.t('cp.share.launchFailed'))
   } catch (error) {
     showWarning(errorText(error))
   }

@@ -1,7 +1,7 @@
 import { beforeAll, vi } from 'vitest'
 import { bridge } from '../../../services/fake-bridge.ts'
 import type { HotkeyRecord, Panel, TabId } from '../panel.ts'
-import type { WorkflowScript } from '../workflow/records.ts'
+import type { WorkflowScript } from '../workflow/workflow-records.ts'
 
 /** The first page waits until all modules are read, which no test should run out of time over. */
 beforeAll(async () => void (await newLauncher()))
@@ -19,6 +19,8 @@ export interface Computer {
  */
 export async function newLauncher({ items = [], backgrounds = [], modelID = 'kohaku' }: Computer = {}) {
   vi.resetModules()
+  // The main process stays the same one
+  vi.doMock('../../../services/fake-bridge.ts', () => ({ bridge }))
   // Templates are made without a page
   vi.stubGlobal('document', undefined)
   bridge.reset({
@@ -31,7 +33,7 @@ export async function newLauncher({ items = [], backgrounds = [], modelID = 'koh
   })
   const { configService } = await import('../../../services/config-service.ts')
   vi.spyOn(configService, 'getVtsPath').mockReturnValue('D:\\VTS\\')
-  const { tabDefinitions } = await import('../tabs.ts')
+  const { panelTabs } = await import('../tabs.ts')
   const { cpStateStore } = await import('../../../services/cp-state-store.ts')
   const { cpUserData } = await import('../user-data.ts')
   const { importPanel } = await import('./panel/import-panel.ts')
@@ -61,7 +63,7 @@ export async function newLauncher({ items = [], backgrounds = [], modelID = 'koh
     exportControlPanelShare: () => exportPanel(panel),
     importControlPanelShare: (options: object) => importPanel(panel, options),
   } as unknown as Panel
-  for (const { id, Tab } of tabDefinitions) if (id !== 'settings' && id !== 'modelStyles') tabs.set(id, new Tab(panel))
+  for (const { id, Tab } of panelTabs) if (id !== 'settings' && id !== 'modelStyles') tabs.set(id, new Tab(panel))
   const tab = <Id extends TabId>(id: Id) => {
     const found = panel.getTab(id)
     if (!found) throw new Error(`No tab ${id}`)

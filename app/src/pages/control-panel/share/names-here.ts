@@ -1,5 +1,7 @@
+import { withoutBackgroundEnding } from '../../../../../shared/media-files.ts'
 import { isRecord, type UnknownRecord } from '../../../../../shared/records.ts'
 import type { SharedAsset } from '../../../../bridge/control-panel.ts'
+import { kindOfDomain } from '../tab-definitions.ts'
 
 /** What the giver's panel calls a card or folder, and what this one does. Only what differs. */
 export type Names = ReadonlyMap<string, string>
@@ -43,11 +45,10 @@ function under(names: NamesByTab): InTab {
   }
 }
 
-const owners: Readonly<Record<string, string>> = { items: 'items', backgrounds: 'backgrounds', effects: 'postfx' }
-
 export function namesOfFiles(assets: readonly SharedAsset[]): NamesByTab {
   const renamings = assets.flatMap(({ domain, id, fileName = '' }) => {
-    const tabId = owners[domain]
+    // The id of a model is in its file and stays
+    const tabId = domain === 'models' ? undefined : kindOfDomain(domain)?.tabId
     const name = cardIdOf(domain, fileName)
     return tabId && name && name !== cardIdOf(domain, id) ? [{ tabId, id, name }] : []
   })
@@ -57,7 +58,7 @@ export function namesOfFiles(assets: readonly SharedAsset[]): NamesByTab {
 
 function cardIdOf(domain: string, fileName: string): string {
   if (domain === 'effects') return fileName.replace(/\.effects\.json$/i, '')
-  return domain === 'backgrounds' ? fileName.replace(/\.(png|jpe?g|mp4|webm)$/i, '') : fileName
+  return domain === 'backgrounds' ? withoutBackgroundEnding(fileName) : fileName
 }
 
 /** Some keys have words before the card's id, such as `load:`; no file name has a colon. */

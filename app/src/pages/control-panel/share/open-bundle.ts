@@ -8,7 +8,7 @@ import { showWarning } from '../../../utils/toast.ts'
 import type { BundleImport, Panel } from '../panel.ts'
 import type { CPTabBase } from '../tab-base.ts'
 import { whileTransferring } from './busy.ts'
-import { CPShareImportCoordinator } from './import-coordinator.ts'
+import { actualManifest, actualType, redirectBundle, warnMismatch } from './import-coordinator.ts'
 import { namesOfFiles, withNamesHere } from './names-here.ts'
 import { forgetUnfinishedImport } from './unfinished-import.ts'
 
@@ -58,7 +58,6 @@ async function openBundle(
   )
   if (answer.cancelled) return null
   if (answer.success && answer.jsonOnly) return 'manifest file'
-  const { actualType, actualManifest, redirect, warnMismatch } = CPShareImportCoordinator
   const type = actualType(answer)
   const isWanted = isWantedBy(wish, type, actualManifest(answer))
   if (answer.success && isWanted) {
@@ -67,7 +66,7 @@ async function openBundle(
   }
   if (type === '' || isWanted) showWarning(reasonOf(answer) || i18n.t('cp.share.importFailed'))
   else if (skipMismatchRedirect) warnMismatch(answer, wish.label)
-  else await redirect(owner, answer, wish.label)
+  else await redirectBundle(owner, answer, wish.label)
   return null
 }
 

@@ -1,38 +1,41 @@
+import { isNobodyOnStage } from '../../../../../shared/results.ts'
 import { apiService } from '../../../services/api-service.ts'
-import { isNoModelResult } from '../../../services/late-answer.ts'
 import type { Panel, TabId } from '../panel.ts'
 import { coLightStore } from '../postfx/overlay/co-light-store.ts'
+import { type CardTabId, kindOfTab } from '../tab-definitions.ts'
+
+type Tabs = Pick<Panel, 'getTab'>
 
 /** Reads anew what the tabs show, so that a bundle refers to what there is now. What cannot be read stays as it was. */
-export async function readListsOf(panel: Pick<Panel, 'getTab'>, tabIds: Iterable<string>): Promise<void> {
-  const options = { force: true, silent: true }
-  const readers = new Map<string, () => Promise<unknown> | undefined>([
-    ['items', () => panel.getTab('items')?._fetchItems({ ...options, includeAvailableFiles: true })],
-    ['backgrounds', () => panel.getTab('backgrounds')?._fetchBackgrounds(options)],
-    ['postfx', () => Promise.allSettled([panel.getTab('postfx')?._fetchState(options), readOverlays()])],
-    ['models', () => panel.getTab('models')?._fetchModels(options)],
-  ])
-  await Promise.allSettled([...new Set(tabIds)].map(tabId => readers.get(tabId)?.()))
+export async function readListsOf(panel: Tabs, tabIds: Iterable<string>): Promise<void> {
+  const kinds = [...new Set(tabIds)].flatMap(tabId => kindOfTab(tabId) ?? [])
+  await Promise.allSettled(kinds.map(({ tabId }) => readers[tabId]?.(panel)))
 }
 
-const cardTypes = {
-  expressions: 'expression',
-  models: 'model',
-  items: 'item',
-  backgrounds: 'background',
-  postfx: 'postfx',
-} as const
+const options = { force: true, silent: true }
+
+/** Hotkeys come with the model on stage, and cameras are the launcher's own. */
+const readers: { readonly [Id in CardTabId]: ((panel: Tabs) => Promise<unknown> | undefined) | null } = {
+  expressions: null,
+  models: panel => panel.getTab('models')?._fetchModels(options),
+  items: panel => panel.getTab('items')?._fetchItems({ ...options, includeAvailableFiles: true }),
+  postfx: panel => Promise.allSettled([panel.getTab('postfx')?._fetchState(options), readOverlays()]),
+  backgrounds: panel => panel.getTab('backgrounds')?._fetchBackgrounds(options),
+  cameras: null,
+}
 
 /** Those of whose cards nothing is known, since VTube Studio does not answer. */
-export async function unreadTabs(panel: Pick<Panel, 'getTab'>, tabIds: readonly TabId[]): Promise<readonly TabId[]> {
+export async function unreadTabs(panel: Tabs, tabIds: readonly TabId[]): Promise<readonly TabId[]> {
   const isEmpty = (tabId: TabId) => {
     const cards = panel.getTab(tabId)?.listWorkflowResources() ?? []
-    return tabId in cardTypes && cards.every(({ type }) => type !== cardTypes[tabId as keyof typeof cardTypes])
+    const kind = kindOfTab(tabId)
+    // Cameras are the launcher's own
+    return kind !== undefined && tabId !== 'cameras' && cards.every(({ type }) => type !== kind.itemType)
   }
   const empty = tabIds.filter(isEmpty)
   if (empty.length === 0) return []
   const answer = await apiService.cpGetHotkeys()
-  return answer.success || isNoModelResult(answer) ? [] : empty
+  return answer.success || isNobodyOnStage(answer) ? [] : empty
 }
 
 /** As last known, while the backend does not answer. */

@@ -1,7 +1,10 @@
 import { expect, test, vi } from 'vitest'
 
-vi.hoisted(() => import('../../../services/fake-bridge.ts'))
+const { bridge } = await vi.hoisted(() => import('../../../services/fake-bridge.ts'))
 
+vi.mock('../../../utils/toast.ts')
+
+import { useTexts } from '../../../i18n/use-texts.ts'
 import { cameraStoreInstance } from '../cameras/camera-store.ts'
 import type { TabResource } from '../resource.ts'
 import { normalizedScript } from '../workflow/normalize.ts'
@@ -9,6 +12,7 @@ import { WorkflowScriptStore } from '../workflow/script-store.ts'
 import { applyCameraConfigs } from './apply-cameras.ts'
 import { sameOverlay } from './apply-overlays.ts'
 import { assetOf } from './bundle-assets.ts'
+import { warnMismatch } from './import-coordinator.ts'
 import { Selection } from './selection-dialog.ts'
 import { freeName } from './workflows/imported-copy.ts'
 import { cleanLivePresetWorkflowName, livePresetModelSpecificSummary } from './workflows/live-preset-facts.ts'
@@ -63,6 +67,18 @@ test('what is no file needs none, and neither do expressions without a model', (
   for (const type of ['itemFolder', 'itemScene']) expect(assetOf('items', resource(type, 'x'), places)).toBeNull()
   const emptyStage = { ...places, modelOnStage: null }
   expect(assetOf('expressions', resource('expression', 'smile'), emptyStage)).toBeNull()
+})
+
+test.each([
+  [{ bundleType: 'cp_workflow_list_share' }, 'a workflow list package'],
+  [{ data: { manifest: { type: 'cp_tab_share', tabId: 'items' }, bundleType: 'cp_tab_share' } }, 'an items package'],
+  [{ bundleType: 'cp_next_share' }, 'a package of an unknown type (cp_next_share)'],
+])('%j in the wrong place is %s', async (bundle, name) => {
+  await useTexts('en-US')
+  warnMismatch(bundle, 'an apple')
+  expect(bridge.journal.at(-1)).toBe(
+    `warning You selected ${name}, but this area needs an apple. Import cancelled, nothing was changed.`,
+  )
 })
 
 test('two colour overlays are the same by their id or by their light', () => {

@@ -10,7 +10,7 @@ export interface ShareRow {
   readonly name: string
   /** Stands at the end of the line, small. */
   readonly note?: string
-  readonly icon?: Parameters<typeof icon>
+  readonly icon?: Readonly<Parameters<typeof icon>>
   /** False for what few want to give away. All others are ticked at first. */
   readonly isTicked?: boolean
   /** A folder, which is ticked as its members are. */

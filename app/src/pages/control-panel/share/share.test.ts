@@ -1,16 +1,13 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { SharedAsset, ShareExport } from '../../../../bridge/control-panel.ts'
 import { savedScene } from '../items/fake-items.ts'
-import type { WorkflowAudioClip } from '../workflow/records.ts'
+import type { WorkflowAudioClip } from '../workflow/workflow-records.ts'
 import type { BundleAsset } from './bundle-assets.ts'
 import { type FakeLauncher, newLauncher } from './fake-launcher.ts'
 
 const { bridge } = await vi.hoisted(() => import('../../../services/fake-bridge.ts'))
 
-vi.mock('../../../utils/toast.ts', () => ({
-  showSuccess: (text: string) => bridge.journal.push(text),
-  showWarning: (text: string) => bridge.journal.push(`warning ${text}`),
-}))
+vi.mock('../../../utils/toast.ts')
 vi.mock('../cp-utils.ts', () => ({
   showConfirmDialog: async (_asker: unknown, _title: string, question: string) => {
     bridge.journal.push(question)
@@ -40,6 +37,18 @@ async function exportedBy(share: () => Promise<void>): Promise<Share> {
   await share()
   const [, given] = bridge.calls.findLast(([name]) => name === 'cpExportShare') ?? []
   return structuredClone(given) as Share
+}
+
+// Each launcher has modules of its own
+
+async function exportWorkflows({ tab }: FakeLauncher): Promise<void> {
+  const { exportWorkflowList } = await import('./workflows/export-list.ts')
+  return exportWorkflowList(tab('workflow'))
+}
+
+async function exportWorkflow({ tab }: FakeLauncher): Promise<void> {
+  const { exportSingleWorkflow } = await import('./workflows/export-single.ts')
+  return exportSingleWorkflow(tab('workflow'))
 }
 
 interface Share extends ShareExport {
@@ -93,7 +102,7 @@ test('a whole panel works on another computer, beside what is there', async () =
   taker.userData.setAlias('items', 'hat.png', 'My own hat')
   bridge.answers.cpImportShare = installed(share, ['hat.png'])
   await taker.panel.importControlPanelShare()
-  expect(bridge.journal.at(-1)).toBe('warning cp.controlShare.importSuccess\ncp.share.notHere')
+  expect(bridge.journal.at(-1)).toBe('warning cp.controlShare.importedWithWorkflows\ncp.share.notHere')
 
   const [first, second] = taker.workflows()
   expect([first?.name, second?.name]).toEqual(['Show（导入）', 'Show（导入 2）'])
@@ -186,8 +195,7 @@ test('workflows bring what their folders and item scenes hold, and find it under
   const scene = giver.tab('items').resolveWorkflowResource(savedScene.sceneKey, 'itemScene')
   const folder = { moduleId: 'items', type: 'itemFolder', targetId: props.id }
   giver.addWorkflow({ steps: [{ ...scene, targetId: scene?.id }, folder] })
-  const { WorkflowShareService } = await import('./workflows/service.ts')
-  const share = await exportedBy(() => WorkflowShareService.exportSingleWorkflow(giver.tab('workflow')))
+  const share = await exportedBy(() => exportWorkflow(giver))
   const files = share.assets.filter(({ domain }) => domain === 'items').map(({ id }) => id)
   expect(files).toEqual(['hat.png', 'fan.png', 'mug.png', 'film/dance.html'])
 
@@ -197,7 +205,7 @@ test('workflows bring what their folders and item scenes hold, and find it under
   const imported = answer.imported.map(asset => (asset.id === page.id ? page : asset))
   bridge.answers.cpImportShare = { ...answer, imported }
   await taker.tab('workflow')._importWorkflow()
-  expect(bridge.journal.at(-1)).toBe('workflow.share.imported')
+  expect(bridge.journal.at(-1)).toBe('success workflow.share.imported')
   const [first, ...members] = taker.workflows()[0]?.steps ?? []
   expect(first?.params.itemSceneBindings).toMatchObject([
     { sourceRelativePath: 'mug.png' },
@@ -217,11 +225,7 @@ test('steps follow a light that is here under another id', async () => {
   bridge.answers.cpCoListPresets = { success: true, all: [light('theirs')] }
   giver.addWorkflow({ steps: [{ moduleId: 'postfx', type: 'co_light', targetId: 'theirs' }] })
   giver.userData.setAlias('postfx', 'theirs', 'Sunset')
-  const { WorkflowShareService } = await import('./workflows/service.ts')
-  const shares = [
-    await exportedBy(() => WorkflowShareService.exportWorkflow(giver.tab('workflow'))),
-    await exportedBy(giver.panel.exportControlPanelShare),
-  ]
+  const shares = [await exportedBy(() => exportWorkflows(giver)), await exportedBy(giver.panel.exportControlPanelShare)]
   const taker = await newLauncher()
   bridge.answers.cpCoListPresets = { success: true, all: [light('mine')] }
   bridge.answers.cpImportShare = shares.map(share => installed(share))
@@ -254,13 +258,13 @@ test('what a bundle lacks is told before anybody gets it', async () => {
   const { panel, tab } = await newLauncher({ items: ['hat.png'], backgrounds: ['stage'] })
   const missing = ['hat.png']
   const exportItems = () => tab('items').exportTabShare('items', tab('items')._shareOptions())
-  for (const [share, error] of [
-    [exportItems, 'closed'],
-    [panel.exportControlPanelShare, 'closed'],
-    [panel.exportControlPanelShare, 'No model loaded'],
+  for (const [share, reason] of [
+    [exportItems, 'connection'],
+    [panel.exportControlPanelShare, 'connection'],
+    [panel.exportControlPanelShare, 'no_model'],
   ] as const) {
     bridge.answers.cpExportShare = { success: true, assetCount: 1, skippedCount: 1, missing }
-    bridge.answers.cpGetHotkeys = { success: false, error }
+    bridge.answers.cpGetHotkeys = { success: false, reason }
     await share()
   }
   const told = bridge.journal.filter(text => text.startsWith('warning'))
@@ -319,9 +323,8 @@ test('the cards of one tab arrive with their folder, which keeps its id for work
 })
 
 test('workflows go alone, without the keys that start them', async () => {
-  const { WorkflowShareService } = await import('./workflows/service.ts')
   const giver = await giverWithShows()
-  const share = await exportedBy(() => WorkflowShareService.exportWorkflow(giver.tab('workflow')))
+  const share = await exportedBy(() => exportWorkflows(giver))
   expect(share.assets.map(({ domain, id }) => [domain, id])).toEqual([
     ['items', 'hat.png'],
     ['items', 'fan.png'],
@@ -338,8 +341,7 @@ test('workflows go alone, without the keys that start them', async () => {
   const refused = { success: false, bundleType: manifest.type, manifest, selectedFilePath: 'D:\\show.zip' }
   bridge.answers.cpImportShare = [refused, installed(share)]
   await taker.tab('items').importTabShare('items', taker.tab('items')._shareOptions())
-  const question = '你选择的是工作流列表分享包，当前入口需要当前面板分享包。\n\n是否改为导入到正确的位置？'
-  expect(bridge.journal).toContain(question)
+  expect(bridge.journal).toContain('cp.share.wrongPlaceQuestion')
   const asked = bridge.calls.filter(([name]) => name === 'cpImportShare').map(([, wish]) => wish)
   expect(asked[1]).toMatchObject({
     bundle_path: 'D:\\show.zip',
@@ -350,8 +352,7 @@ test('workflows go alone, without the keys that start them', async () => {
 
 test('one workflow goes without what the panel has lost', async () => {
   const giver = await giverWithShows()
-  const { WorkflowShareService } = await import('./workflows/service.ts')
-  const share = await exportedBy(() => WorkflowShareService.exportSingleWorkflow(giver.tab('workflow')))
+  const share = await exportedBy(() => exportWorkflow(giver))
   expect(share.defaultName).toBe('workflow-Show.zip')
   expect(share.manifest.resources).toMatchObject([
     { resourceId: 'hat.png', availableAtExport: true },
@@ -375,13 +376,12 @@ test('a list in which no workflow is whole brings none, and says so', async () =
   const taker = await newLauncher()
   bridge.answers.cpImportShare = installed({ manifest, assets: [] })
   await taker.tab('workflow')._importWorkflow()
-  expect(bridge.journal.at(-1)).toBe('warning 导入失败：分享包里没有工作流')
+  expect(bridge.journal.at(-1)).toBe('warning workflow.share.empty')
 })
 
 test('workflows whose settings cannot be taken in stay away, and the user is told', async () => {
   const giver = await giverWithShows()
-  const { WorkflowShareService } = await import('./workflows/service.ts')
-  const share = await exportedBy(() => WorkflowShareService.exportWorkflow(giver.tab('workflow')))
+  const share = await exportedBy(() => exportWorkflows(giver))
   const taker = await newLauncher()
   const { cameraStoreInstance: store } = await import('../cameras/camera-store.ts')
   vi.spyOn(store, '_save').mockImplementation(() => {
@@ -393,12 +393,12 @@ test('workflows whose settings cannot be taken in stay away, and the user is tol
 })
 
 test.each([
-  ['{"type": "cp_tab_share", "tabId": "items", "folders": [{"name": "Theirs"}]}', 'cp.share.importConfigSuccess', 1],
   [
-    '{"type": "cp_tab_share", "tabId": "models", "folders": [{"name": "Theirs"}]}',
-    'warning 分享文件与当前面板不匹配',
-    0,
+    '{"type": "cp_tab_share", "tabId": "items", "folders": [{"name": "Theirs"}]}',
+    'success cp.share.importConfigSuccess',
+    1,
   ],
+  ['{"type": "cp_tab_share", "tabId": "models", "folders": [{"name": "Theirs"}]}', 'warning cp.share.otherPanel', 0],
   ['PK', 'warning cp.share.invalidJson', 0],
 ])('a manifest alone, %s', async (text, told, folders) => {
   const { tab } = await newLauncher()
@@ -412,7 +412,7 @@ test.each([
 test.each([
   ['is damaged', { success: false, error: '分享包已损坏' }, '分享包已损坏'],
   ['names the settings of another tab', { config: { type: 'tab_config', tabId: 'models' } }, 'cp.share.importFailed'],
-  ['belongs elsewhere', { success: false, bundleType: 'cp_workflow_share' }, '你选择的是工作流分享包'],
+  ['belongs elsewhere', { success: false, bundleType: 'cp_workflow_share' }, 'cp.share.wrongPlaceRefused'],
 ])('a bundle that %s changes nothing and says why', async (_case, given, reason) => {
   const { tab, panel, belongings } = await newLauncher({ items: ['hat.png'] })
   tab('items')._folderStore.createFolder('__global__', 'Mine')

@@ -9,8 +9,8 @@ import { CPResourceProtocol } from '../resource-protocol.ts'
 import type { CPTabBase, TabFolders, TabShareExport } from '../tab-base.ts'
 import { cpUserData } from '../user-data.ts'
 import { shownName } from '../workflow/editor/step-display.ts'
+import { BundleContents } from './bundle-contents.ts'
 import { whileTransferring } from './busy.ts'
-import { BundleContents } from './contents.ts'
 import { lackText, tellOutcome } from './outcome.ts'
 import { askWhatToShare } from './selection-dialog.ts'
 
@@ -31,8 +31,7 @@ export async function exportTab(tab: CPTabBase, tabId: TabId, options: TabShareE
   if (answer.cancelled) return showWarning(i18n.t('cp.share.exportCancelled'))
   if (!answer.success) return showWarning(reasonOf(answer) || i18n.t('cp.share.exportFailed'))
   const counts = { things: choice.resources.length, count: answer.assetCount }
-  const done = i18n.t('cp.share.exportSuccess') + i18n.t('cp.share.exportSuccessWithAssets', counts)
-  tellOutcome(done, lackText('cp.share.leftOut', answer.missing))
+  tellOutcome(i18n.t('cp.share.exportSuccess', counts), lackText('cp.share.leftOut', answer.missing))
 }
 
 export interface ChosenResources {

@@ -19,7 +19,7 @@ export async function importTab(tab: CPTabBase, tabId: TabId, options: TabShareI
     busyText: i18n.t('cp.share.importing'),
     types: ['cp_tab_share'],
     tabId,
-    label: '当前面板分享包',
+    label: i18n.t('cp.share.packageOfPanel'),
   }
   const takeIn = (share: ImportedShare) => applyBundle(tab, tabId, options, share)
   if (await importBundleFile(tab, wish, options, takeIn)) await importManifestFile(tab, tabId, options)
@@ -64,7 +64,7 @@ export async function applyTabShare(
   share: ImportedShare,
 ): Promise<Names | null> {
   if (!isShareOf(tabId, manifest)) {
-    showWarning('分享文件与当前面板不匹配')
+    showWarning(i18n.t('cp.share.otherPanel'))
     return null
   }
   const { config, folders, resourceConfigs } = manifest

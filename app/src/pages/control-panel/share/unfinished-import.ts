@@ -1,13 +1,13 @@
 import { type UnfinishedImport, unfinishedImportKey } from '../../../../bridge/unfinished-import.ts'
 import { showMessageBox } from '../../../components/message-box.ts'
 import { i18n } from '../../../services/i18n.ts'
-import { storeChanges } from '../../../services/settings-file.ts'
+import { readStoredRecord, storeChanges } from '../../../services/settings-file.ts'
 import type { ControlPanelPage } from '../control-panel-page.ts'
 import { importAtItsPlace } from './import-coordinator.ts'
 
 /** Asks whether to go on with an import in which the launcher was ended. */
 export async function offerUnfinishedImport(panel: ControlPanelPage): Promise<void> {
-  const left = launcher.readSharedStateSync(unfinishedImportKey) as UnfinishedImport | null
+  const left = readStoredRecord(unfinishedImportKey) as UnfinishedImport | null
   if (!left) return
   await forgetUnfinishedImport()
   const { bundlePath, types, tabId } = left

@@ -28,19 +28,19 @@ export function actionIdOf({ key }: Binding): string | null {
 }
 
 export function resourceShortcut(tabId: string, type: string, id: string): ShortcutRecord | null {
-  return shortcutOf({ tabId, key: resourceKey(type, id) })
+  return cardShortcut({ tabId, key: resourceKey(type, id) })
 }
 
 export function actionShortcut(tabId: string, actionId: string): ShortcutRecord | null {
-  return shortcutOf({ tabId, key: actionKey(actionId) })
+  return cardShortcut({ tabId, key: actionKey(actionId) })
 }
 
-export function shortcutOf({ tabId, key }: Binding): ShortcutRecord | null {
+export function cardShortcut({ tabId, key }: Binding): ShortcutRecord | null {
   return WorkflowShortcutSupport.readShortcut(cpUserData.getMeta(tabId, key).shortcut)
 }
 
 /** Takes the combination away from whatever had it, and gives that. Null unbinds. */
-export function bind(binding: Binding, shortcut: ShortcutRecord | null): readonly Binding[] {
+export function bindKeys(binding: Binding, shortcut: ShortcutRecord | null): readonly Binding[] {
   const isOther = ({ tabId, key }: Binding) => tabId !== binding.tabId || key !== binding.key
   const losers = shortcut ? bindingsOf(shortcut).filter(isOther) : []
   for (const loser of losers) save(loser, null)

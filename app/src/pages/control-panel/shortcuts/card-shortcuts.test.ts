@@ -4,13 +4,14 @@ import { blankState } from '../../../services/cp-state.ts'
 import { cpStateStore } from '../../../services/cp-state-store.ts'
 import type { Panel, TabId } from '../panel.ts'
 import { cpUserData } from '../user-data.ts'
-import { actionKey, bind, resourceKey } from './bindings.ts'
+import { actionKey, bindKeys, resourceKey } from './bindings.ts'
 import { CPCardShortcutManager } from './card-shortcuts.ts'
+
+const { bridge } = await vi.hoisted(() => import('../../../services/fake-bridge.ts'))
 
 const keyF = { code: 'KeyF', key: 'f', ctrlKey: true, metaKey: false, altKey: false, shiftKey: false }
 const keyG = { ...keyF, code: 'KeyG' }
 
-let journal: string[]
 let shown: { isActive: boolean; currentTab: TabId; dialogs: number }
 let shortcuts: CPCardShortcutManager
 
@@ -19,7 +20,7 @@ beforeAll(() => useTexts('en-US'))
 beforeEach(() => {
   Object.assign(cpStateStore.state, blankState())
   vi.spyOn(cpStateStore, 'saveTabs').mockImplementation(() => {})
-  journal = []
+  bridge.reset()
   shown = { isActive: true, currentTab: 'models', dialogs: 0 }
   shortcuts = new CPCardShortcutManager()
   vi.stubGlobal('document', { querySelector: () => (shown.dialogs > 0 ? {} : null) })
@@ -28,15 +29,12 @@ beforeEach(() => {
 vi.mock('../workflow/run/executor.ts', () => ({
   WorkflowExecutor: class {
     async run({ steps }: { steps: { moduleId: string; type: string; targetId: string }[] }): Promise<void> {
-      for (const { moduleId, type, targetId } of steps) journal.push(`play ${moduleId} ${type} ${targetId}`)
+      for (const { moduleId, type, targetId } of steps) bridge.journal.push(`play ${moduleId} ${type} ${targetId}`)
     }
   },
 }))
 
-vi.mock('../../../utils/toast.ts', () => ({
-  showSuccess: (text: string) => journal.push(text),
-  showWarning: (text: string) => journal.push(`warning ${text}`),
-}))
+vi.mock('../../../utils/toast.ts')
 
 vi.mock('./shortcut-dialog.ts', () => ({ openDialog: async () => ({ action: 'save', shortcut: keyF }) }))
 
@@ -57,8 +55,8 @@ const tabs = {
       { moduleId: 'items', type: 'itemFolder', id: 'f', name: 'Hats', resourceKind: 'folder', canFolderRun: false },
       { moduleId: 'items', type: 'item', id: 'hat', name: 'Hat' },
     ],
-    toggleItem: async (id: string) => void journal.push(`toggle ${id}`),
-    unloadAllItems: async () => void journal.push('unload all'),
+    toggleItem: async (id: string) => void bridge.journal.push(`toggle ${id}`),
+    unloadAllItems: async () => void bridge.journal.push('unload all'),
   },
   postfx: {
     _presets: ['Glow'],
@@ -66,8 +64,8 @@ const tabs = {
       { moduleId: 'postfx', type: 'postfx', id: 'Glow', name: 'Glow' },
       { moduleId: 'postfx', type: 'co_light', id: 'win_game', name: 'Game' },
     ],
-    activatePreset: async (id: string, options?: object) => void journal.push(`bring ${id} ${options}`),
-    _coPanel: { press: async (id: string) => void journal.push(`press ${id}`) },
+    activatePreset: async (id: string, options?: object) => void bridge.journal.push(`bring ${id} ${options}`),
+    _coPanel: { press: async (id: string) => void bridge.journal.push(`press ${id}`) },
   },
 }
 
@@ -87,14 +85,14 @@ async function press(pressed: object = keyF): Promise<boolean> {
 }
 
 test('a combination has one owner: the last one', async () => {
-  bind({ tabId: 'items', key: resourceKey('item', 'hat') }, keyF)
-  bind({ tabId: 'models', key: resourceKey('model', 'a:b') }, keyF)
+  bindKeys({ tabId: 'items', key: resourceKey('item', 'hat') }, keyF)
+  bindKeys({ tabId: 'models', key: resourceKey('model', 'a:b') }, keyF)
   expect(shortcuts.resourceShortcut('items', 'item', 'hat')).toBeNull()
   expect(cpStateStore.getTab('items').items).toEqual({})
   expect(await press()).toBe(true)
   shortcuts.clearResourceShortcut('models', 'model', 'a:b')
   expect(await press()).toBe(false)
-  expect(journal).toEqual(['play models model a:b'])
+  expect(bridge.journal).toEqual(['play models model a:b'])
 })
 
 test('who takes keys away hears from whom', async () => {
@@ -104,17 +102,17 @@ test('who takes keys away hears from whom', async () => {
   await give('items', 'resource', { shortcutType: 'item', shortcutId: 'hat', shortcutName: 'Hat' })
   await give('items', 'action', { shortcutActionId: 'unload-all', shortcutName: 'Remove All Items' })
   await give('models', 'resource', { shortcutType: 'model', shortcutId: 'a:b', shortcutName: 'Inky' })
-  expect(journal).toEqual([
-    'Ctrl+F now belongs to “Hat”',
-    'Ctrl+F now belongs to “Remove All Items”, and no longer to “Hat”',
-    'Ctrl+F now belongs to “Inky”, and no longer to “Remove All Items”',
+  expect(bridge.journal).toEqual([
+    'success Ctrl+F now belongs to “Hat”',
+    'success Ctrl+F now belongs to “Remove All Items”, and no longer to “Hat”',
+    'success Ctrl+F now belongs to “Inky”, and no longer to “Remove All Items”',
   ])
 })
 
 test('effects and lights answer a key as they answer a click, which tells how it went', async () => {
-  bind({ tabId: 'postfx', key: resourceKey('postfx', 'Glow') }, keyF)
-  bind({ tabId: 'postfx', key: resourceKey('co_light', 'win_game') }, keyG)
-  expect([await press(keyF), await press(keyG), ...journal]).toEqual([
+  bindKeys({ tabId: 'postfx', key: resourceKey('postfx', 'Glow') }, keyF)
+  bindKeys({ tabId: 'postfx', key: resourceKey('co_light', 'win_game') }, keyG)
+  expect([await press(keyF), await press(keyG), ...bridge.journal]).toEqual([
     true,
     true,
     'bring Glow undefined',
@@ -123,8 +121,8 @@ test('effects and lights answer a key as they answer a click, which tells how it
 })
 
 test('cards answer only in the panel, actions everywhere, and none while a dialog is open', async () => {
-  bind({ tabId: 'items', key: resourceKey('item', 'hat') }, keyF)
-  bind({ tabId: 'items', key: actionKey('unload-all') }, keyG)
+  bindKeys({ tabId: 'items', key: resourceKey('item', 'hat') }, keyF)
+  bindKeys({ tabId: 'items', key: actionKey('unload-all') }, keyG)
   for (const place of [{ isActive: false }, { isActive: true, currentTab: 'workflow' as const }]) {
     Object.assign(shown, place)
     expect([await press(keyF), await press(keyG)]).toEqual([false, true])
@@ -133,7 +131,7 @@ test('cards answer only in the panel, actions everywhere, and none while a dialo
   expect([await press(keyF), await press(keyG)]).toEqual([false, false])
   shown.dialogs = 0
   expect(await press(keyF)).toBe(true)
-  expect(journal).toEqual(['unload all', 'unload all', 'toggle hat'])
+  expect(bridge.journal).toEqual(['unload all', 'unload all', 'toggle hat'])
 })
 
 test('a folder that does not run leaves the key to others, and so does a card that its tab has not', async () => {
@@ -147,20 +145,20 @@ test('a folder that does not run leaves the key to others, and so does a card th
 })
 
 test('a key works before its tab was opened, and says so when VTube Studio does not answer', async () => {
-  bind({ tabId: 'models', key: resourceKey('model', 'a:b') }, keyF)
+  bindKeys({ tabId: 'models', key: resourceKey('model', 'a:b') }, keyF)
   Object.assign(tabs.models, { _hasFetched: false, answers: false })
   expect(await press()).toBe(true)
   tabs.models.answers = true
   expect(await press()).toBe(true)
-  expect(journal).toEqual(['warning Waiting for VTube Studio', 'play models model a:b'])
+  expect(bridge.journal).toEqual(['warning Waiting for VTube Studio', 'play models model a:b'])
 })
 
 test('while a card runs, no other begins, and a key that is held runs it once', async () => {
-  bind({ tabId: 'items', key: resourceKey('item', 'hat') }, keyF)
+  bindKeys({ tabId: 'items', key: resourceKey('item', 'hat') }, keyF)
   const running = press()
   expect(await press()).toBe(false)
   expect(await running).toBe(true)
   expect(await press({ ...keyF, repeat: true })).toBe(true)
-  expect(journal).toEqual(['toggle hat'])
+  expect(bridge.journal).toEqual(['toggle hat'])
   expect(await press()).toBe(true)
 })

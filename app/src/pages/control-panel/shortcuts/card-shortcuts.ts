@@ -3,25 +3,28 @@ import { showSuccess, showWarning } from '../../../utils/toast.ts'
 import type { Panel, TabId } from '../panel.ts'
 import type { TabResource } from '../resource.ts'
 import type { CPTabBase } from '../tab-base.ts'
+import { cardKinds } from '../tab-definitions.ts'
 import {
   actionIdOf,
   actionKey,
   actionShortcut,
   type Binding,
-  bind,
   bindingsOf,
+  bindKeys,
+  cardShortcut,
   resourceKey,
   resourceShortcut,
-  shortcutOf,
 } from './bindings.ts'
 import { boundNotice } from './bound-notice.ts'
 import { labelOfAction, runAction, runCard } from './run.ts'
 import { openDialog } from './shortcut-dialog.ts'
 import * as WorkflowShortcutSupport from './shortcut-support.ts'
-import { isUnread, readUnread } from './unread-cards.ts'
+import { areCardsUnread, readUnread } from './unread-cards.ts'
+
+const { expressions, ...otherKinds } = cardKinds
 
 /** The tabs whose cards can be bound, in the order in which their bindings are tried. */
-const cardModules = ['models', 'items', 'postfx', 'backgrounds', 'cameras', 'expressions'] as const
+const cardModules = [...Object.values(otherKinds), expressions].map(({ tabId }) => tabId)
 
 /** Key combinations for cards and toolbar actions of the control panel. */
 export class CPCardShortcutManager {
@@ -41,14 +44,14 @@ export class CPCardShortcutManager {
     const name = button.dataset.shortcutName || key
     const answer = await openDialog({
       title: `${i18n.t('workflow.shortcutTitle')} · ${name}`,
-      currentShortcut: shortcutOf({ tabId, key }),
+      currentShortcut: cardShortcut({ tabId, key }),
       allowClear: true,
     })
     if (answer.action === 'cancel') return false
-    if (answer.action === 'clear') bind({ tabId, key }, null)
+    if (answer.action === 'clear') bindKeys({ tabId, key }, null)
     else {
       const shortcut = { ...answer.shortcut, label: WorkflowShortcutSupport.label(answer.shortcut) }
-      const losers = bind({ tabId, key }, shortcut)
+      const losers = bindKeys({ tabId, key }, shortcut)
       showSuccess(boundNotice(name, shortcut.label, namesOf(losers, page)))
     }
     redraw(page)
@@ -61,7 +64,7 @@ export class CPCardShortcutManager {
     const bindings = bindingsOf(event)
     const action = bindings.find(binding => actionIdOf(binding) !== null)
     const cards = action ? [] : cardBindings(bindings, page)
-    const mayRun = cards.some(({ tabId }) => isUnread(page, tabId)) || cardOf(cards, page) !== null
+    const mayRun = cards.some(({ tabId }) => areCardsUnread(page, tabId)) || cardOf(cards, page) !== null
     if (!action && !mayRun) return false
     event.preventDefault()
     event.stopPropagation()
@@ -78,7 +81,7 @@ export class CPCardShortcutManager {
   /** For a card or folder that is gone. */
   clearResourceShortcut(tabId: string, type: string, id: string): boolean {
     if (!tabId || !type || !id) return false
-    bind({ tabId, key: resourceKey(type, id) }, null)
+    bindKeys({ tabId, key: resourceKey(type, id) }, null)
     return true
   }
 
@@ -110,7 +113,7 @@ async function readCardOf(bindings: readonly Binding[], page: Panel): Promise<Ta
     bindings.map(({ tabId }) => tabId),
   )
   const card = cardOf(bindings, page)
-  if (!card && bindings.some(({ tabId }) => isUnread(page, tabId))) showWarning(i18n.t('cp.waitingForVts'))
+  if (!card && bindings.some(({ tabId }) => areCardsUnread(page, tabId))) showWarning(i18n.t('cp.waitingForVts'))
   return card
 }
 
@@ -150,5 +153,3 @@ function redraw(page: Panel): void {
 }
 
 export const CPCardShortcuts = new CPCardShortcutManager()
-
-Object.assign(globalThis, { CPCardShortcuts })

@@ -1,4 +1,5 @@
 import { cpStateStore } from '../../../services/cp-state-store.ts'
+import { canPublish } from '../publish/creator-check.ts'
 import type { CPResource } from '../resource.ts'
 import { addResource } from './clips/add-steps.ts'
 import type { Clip } from './clips/clip.ts'
@@ -8,11 +9,10 @@ import { stepHasFixedDuration, workflowGetStepDisplay } from './editor/step-disp
 import { readLayout } from './frame/layout.ts'
 import type { ClipPlace, NoticeType, StepDisplay, WorkflowHost, WorkflowLayout, WorkflowViewMode } from './host.ts'
 import { CPPlaybackTab } from './playback-tab.ts'
-import type { WorkflowAudioClip, WorkflowMeta, WorkflowScript, WorkflowStep } from './records.ts'
-import { canPublish } from './share.ts'
 import { boundedScale } from './timeline/geometry.ts'
-import { WorkflowTimelineModel } from './timeline-model.ts'
+import { getAudios } from './timeline-model.ts'
 import { WORKFLOW_ACTIVE_MODULE_KEY, WORKFLOW_UI_STATE_KEY, WORKFLOW_VIEW_MODE_KEY } from './ui-keys.ts'
+import type { WorkflowAudioClip, WorkflowMeta, WorkflowScript, WorkflowStep } from './workflow-records.ts'
 
 /** The half of the workflow tab that edits: what is open, what is chosen, and how the user has arranged it. */
 export abstract class CPEditingTab extends CPPlaybackTab implements WorkflowHost {
@@ -100,7 +100,7 @@ export abstract class CPEditingTab extends CPPlaybackTab implements WorkflowHost
   // For files with workflows
 
   _getAudios(script: WorkflowScript | null): WorkflowAudioClip[] {
-    return WorkflowTimelineModel.getAudios(script)
+    return getAudios(script)
   }
 
   _canPublishLivePresetPackage(): boolean {

@@ -3,6 +3,7 @@ import type { UnknownRecord } from '../../../../../shared/records.ts'
 import { apiService } from '../../../services/api-service.ts'
 import { blankState } from '../../../services/cp-state.ts'
 import { cpStateStore } from '../../../services/cp-state-store.ts'
+import { bridge } from '../../../services/fake-bridge.ts'
 import { stage } from '../../../stage/stage.ts'
 import { cleanStatus } from '../live/reload-status-rules.ts'
 import type { Panel } from '../panel.ts'
@@ -16,6 +17,7 @@ type Traits = Partial<WorkflowExecutionStrategy>
 /** For one test: a workflow tab in a page with a clock, music and storage of its own. */
 export function fakeStage(): FakeHost {
   vi.useFakeTimers()
+  bridge.journal = []
   for (const method of ['warn', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {})
   vi.stubGlobal('Audio', FakeAudio)
   Object.assign(FakeAudio, { made: [], startMs: 0 })
@@ -29,6 +31,11 @@ export function fakeStage(): FakeHost {
   const host = new FakeHost()
   vi.stubGlobal('controlPanelPage', host.cp)
   return host
+}
+
+/** What the user has read since the test began. */
+export function told(): readonly string[] {
+  return bridge.journal.filter(entry => /^(success|info|warning|error) /.test(entry))
 }
 
 /** What the tabs say of their resources, by type. */

@@ -5,9 +5,9 @@ import type { CPResource } from '../resource.ts'
 import type { ClipSounds } from './audio/clip-sounds.ts'
 import type { WorkflowCatalog } from './catalog.ts'
 import type { Clip } from './clips/clip.ts'
-import type { WorkflowScript, WorkflowStep } from './records.ts'
 import type { WorkflowModelReload } from './reload/model-reload.ts'
 import type { WorkflowScriptStore } from './script-store.ts'
+import type { WorkflowScript, WorkflowStep } from './workflow-records.ts'
 
 /** What music and reloads need of the workflow tab. */
 export interface PlaybackHost {

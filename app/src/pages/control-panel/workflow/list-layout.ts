@@ -1,6 +1,6 @@
 import { normalizedFolders } from './normalize.ts'
-import type { WorkflowFolder, WorkflowLibrary, WorkflowScript } from './records.ts'
 import { presentText } from './values.ts'
+import type { WorkflowFolder, WorkflowLibrary, WorkflowScript } from './workflow-records.ts'
 
 /**
  * The root of the workflow list is a row of keys: `script:` or `folder:` and an id. A workflow stands in one folder or at

@@ -1,6 +1,9 @@
 import { clamp } from '../../../../../shared/numbers.ts'
 import { isRecord, type UnknownRecord } from '../../../../../shared/records.ts'
 import { wfId, wfNow } from './ids.ts'
+import { arrangement, noStyle, stepColor } from './step-types.ts'
+import { laneIdOf, workflowNormalizeTracks } from './tracks.ts'
+import { filledText, lengthOr, numberOr, presentText } from './values.ts'
 import type {
   WaveformPoint,
   WorkflowAudioClip,
@@ -8,10 +11,7 @@ import type {
   WorkflowMeta,
   WorkflowScript,
   WorkflowStep,
-} from './records.ts'
-import { arrangement, noStyle, stepColor } from './step-types.ts'
-import { laneIdOf, workflowNormalizeTracks } from './tracks.ts'
-import { filledText, lengthOr, numberOr, presentText } from './values.ts'
+} from './workflow-records.ts'
 
 /** Stored and imported records, whatever is in them, as the workflows use them. */
 

@@ -5,12 +5,12 @@ import { CPTabBase } from '../tab-base.ts'
 import { ClipSounds } from './audio/clip-sounds.ts'
 import { WorkflowCatalog } from './catalog.ts'
 import type { PlaybackHost } from './host.ts'
-import type { WorkflowScript } from './records.ts'
 import { WorkflowModelReload } from './reload/model-reload.ts'
 import { WorkflowExecutor } from './run/executor.ts'
-import { WorkflowRuntimeController } from './run/runtime-controller.ts'
 import { workflowPiece } from './run/workflow-piece.ts'
 import { WorkflowScriptStore } from './script-store.ts'
+import { getAudios } from './timeline-model.ts'
+import type { WorkflowScript } from './workflow-records.ts'
 
 /** The half of the workflow tab that plays. What the user sees of it is the other half's. */
 export abstract class CPPlaybackTab extends CPTabBase implements PlaybackHost {
@@ -57,17 +57,26 @@ export abstract class CPPlaybackTab extends CPTabBase implements PlaybackHost {
     return this.#piece
   }
 
-  _runScript(): Promise<boolean | undefined> {
-    return WorkflowRuntimeController.runScript(this)
+  /**
+   * True: it played, to its end or until it was stopped. False: a gate refused it, or a step failed. Nothing: there was
+   * nothing to play, or it was stopped before it began. Never rejects.
+   */
+  async _runScript(): Promise<boolean | undefined> {
+    const script = this._currentScript()
+    if (!script || script.steps.length + getAudios(script).length === 0) return undefined
+    const end = await stage.play(this._pieceOf(script))
+    return end === 'cancelled' ? undefined : end === 'completed' || end === 'stopped'
   }
 
+  /** Starts the workflow, or stops what plays or is about to. */
   _toggleRun(): void {
-    WorkflowRuntimeController.toggleRun(this)
+    if (this._run) stage.stop()
+    else void this._runScript()
   }
 
-  /** Whatever of it plays or is about to, with all that belongs to it. */
+  /** At once, with playhead, music and a running camera move. The next run goes on from there. */
   _stopRun(): void {
-    WorkflowRuntimeController.stopRun(this)
+    if (this._run) stage.stop()
   }
 
   async _runOneClickReload(options?: { readonly silent?: boolean }): Promise<boolean> {

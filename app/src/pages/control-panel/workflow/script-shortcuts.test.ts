@@ -5,7 +5,7 @@ import { pressKey } from './keyboard.ts'
 import { bind, scriptOfKeys, shortcutOf } from './script-shortcuts.ts'
 import { CPWorkflowTab } from './workflow-tab.ts'
 
-vi.mock('../../../utils/toast.ts', () => ({ showToast: vi.fn(), showWarning: vi.fn(), showSuccess: vi.fn() }))
+vi.mock('../../../utils/toast.ts')
 
 const keys: ShortcutRecord = { code: 'F9', key: 'F9', ctrlKey: true, metaKey: false, altKey: false, shiftKey: false }
 

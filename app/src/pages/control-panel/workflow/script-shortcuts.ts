@@ -6,8 +6,8 @@ import type { Combination } from '../shortcuts/shortcut-support.ts'
 import * as WorkflowShortcutSupport from '../shortcuts/shortcut-support.ts'
 import type { WorkflowHost } from './host.ts'
 import { nameOf } from './list/script-list.ts'
-import type { WorkflowScript } from './records.ts'
 import type { WorkflowScriptStore } from './script-store.ts'
+import type { WorkflowScript } from './workflow-records.ts'
 
 /** The key combination that starts a workflow and stops it again. */
 export function shortcutOf(script: WorkflowScript | null): ShortcutRecord | null {

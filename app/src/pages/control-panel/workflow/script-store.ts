@@ -23,7 +23,7 @@ import {
   normalizedSteps,
   WORKFLOW_DEFAULT_NAME,
 } from './normalize.ts'
-import type { WorkflowFolder, WorkflowLibrary, WorkflowScript } from './records.ts'
+import type { WorkflowFolder, WorkflowLibrary, WorkflowScript } from './workflow-records.ts'
 
 export const WORKFLOW_STORE_KEY = 'workflows'
 

@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import type { WorkflowExecutionStrategy } from '../resource.ts'
 import { CPResourceProtocol } from '../resource-protocol.ts'
-import { WorkflowStepFactory as factory } from './step-factory.ts'
+import { workflowCreateSpecialStep, workflowCreateStepFromResource } from './step-factory.ts'
 
 afterEach(() => void vi.unstubAllGlobals())
 
@@ -10,7 +10,7 @@ function stepFrom(resource: object, strategy: Partial<WorkflowExecutionStrategy>
   const known = CPResourceProtocol.normalize({ id: 'x', name: 'X', type: 'expression', moduleId: 'tab', ...resource })
   const tab = { getWorkflowExecutionStrategy: () => strategy }
   if (!known) throw new Error('No resource')
-  return factory.createStepFromResource(known, 'tab', { getTab: () => tab as never })
+  return workflowCreateStepFromResource(known, 'tab', { getTab: () => tab as never })
 }
 
 const disruptive = { requiresReload: true, preflightDelay: 5000 }
@@ -30,6 +30,6 @@ test.each([
 })
 
 test('waits and pauses need no tab', () => {
-  expect(factory.createSpecialStep('wait')).toMatchObject({ moduleId: 'workflow', durationMs: 300, preDelayMs: 300 })
-  expect(factory.createSpecialStep('manual')).toMatchObject({ durationMs: 800, triggerMode: 'manual', preDelayMs: 0 })
+  expect(workflowCreateSpecialStep('wait')).toMatchObject({ moduleId: 'workflow', durationMs: 300, preDelayMs: 300 })
+  expect(workflowCreateSpecialStep('manual')).toMatchObject({ durationMs: 800, triggerMode: 'manual', preDelayMs: 0 })
 })

@@ -3,18 +3,12 @@ import { plainCopy } from '../../../services/stored-record.ts'
 import type { CPResource, WorkflowExecutionStrategy } from '../resource.ts'
 import type { WorkflowCatalog } from './catalog.ts'
 import { wfId } from './ids.ts'
-import type { PlayableStep } from './records.ts'
 import { workflowEstimateStepSize } from './step-size.ts'
 import { arrangement, moduleLabelOf, stepStyleOf } from './step-types.ts'
 import { filledText, isNumeric, lengthOr, numberOr } from './values.ts'
+import type { PlayableStep } from './workflow-records.ts'
 
-/** Makes the steps that are added to workflows. */
-export const WorkflowStepFactory = {
-  estimateStepSize: workflowEstimateStepSize,
-  createStepFromResource: workflowCreateStepFromResource,
-  createSpecialStep: workflowCreateSpecialStep,
-}
-
+/** As it is added to a workflow. */
 export function workflowCreateStepFromResource(
   resource: CPResource,
   activeModuleId: string,

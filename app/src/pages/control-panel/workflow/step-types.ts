@@ -1,4 +1,4 @@
-import type { ResourceModuleId } from '../resource.ts'
+import { cardKinds, moduleDefinitions, type ResourceModuleId } from '../tab-definitions.ts'
 
 export interface WorkflowModule {
   /** Also the id of the tab that has the module's resources. */
@@ -9,18 +9,21 @@ export interface WorkflowModule {
   readonly color: string
 }
 
+const { expressions, items, cameras, backgrounds, postfx, ...others } = moduleDefinitions
+
 export const WORKFLOW_MODULES: readonly WorkflowModule[] = [
-  { id: 'expressions', icon: '🎭', label: '表情', color: '#7c5cff' },
-  { id: 'items', icon: '🧩', label: '挂件', color: '#42b883' },
-  { id: 'cameras', icon: '📷', label: '镜头', color: '#f59e0b' },
-  { id: 'backgrounds', icon: '🖼️', label: '背景', color: '#06b6d4' },
-  { id: 'postfx', icon: '✨', label: '后处理', color: '#ec4899' },
-  { id: 'models', icon: '📦', label: '模型', color: '#a855f7' },
-  { id: 'modelStyles', icon: '🎨', label: '发色 / 眼色', color: '#d14f87' },
-]
+  ...[expressions, items, cameras, backgrounds, postfx],
+  ...Object.values(others),
+].map(({ tabId: id, icon: [, icon], moduleLabel: label, color }) => ({ id, icon, label, color }))
 
 /** Waits and pauses belong to no tab. */
-export const arrangement = { id: 'workflow', label: '编排' } as const
+export const arrangement = {
+  id: 'workflow',
+  label: '编排',
+  labelKey: 'workflow.arrange',
+  icon: ['timer', '🔗'],
+  color: '#6b7280',
+} as const
 
 export function moduleLabelOf(moduleId: string): string {
   return WORKFLOW_MODULES.find(({ id }) => id === moduleId)?.label ?? moduleId
@@ -31,29 +34,26 @@ export interface StepStyle {
   readonly color: string
 }
 
-export const WORKFLOW_STEP_STYLES = {
-  expression: { icon: '🎭', color: '#7c5cff' },
-  expressionFolder: { icon: '🎭📁', color: '#5b8cff' },
-  item: { icon: '🧩', color: '#42b883' },
-  itemFolder: { icon: '🧩📁', color: '#2e9c76' },
-  camera: { icon: '📷', color: '#f59e0b' },
-  cameraFolder: { icon: '📷📁', color: '#d97706' },
-  background: { icon: '🖼️', color: '#06b6d4' },
-  physicsWind: { icon: '🌬️', color: '#0ea5e9' },
-  backgroundFolder: { icon: '🖼️📁', color: '#0891b2' },
-  postfx: { icon: '✨', color: '#ec4899' },
-  postfxFolder: { icon: '✨📁', color: '#db2777' },
-  co_light: { icon: '💡', color: '#f59e0b' },
-  model: { icon: '📦', color: '#a855f7' },
-  modelFolder: { icon: '📦📁', color: '#9333ea' },
-  modelStyle: { icon: '🎨', color: '#d14f87' },
-  wait: { icon: '⏱️', color: '#64748b' },
-  manual: { icon: '⏸️', color: '#94a3b8' },
-} as const satisfies Readonly<Record<string, StepStyle>>
+const wait: StepStyle = { icon: '⏱️', color: '#64748b' }
 
-/** Their tabs show one thing at a time, so there is nothing to run. */
+const cardStyles = Object.values(moduleDefinitions).map(({ itemType, icon: [, icon], color }) => {
+  return [itemType, { icon, color }] as const
+})
+const folderStyles = Object.values(cardKinds).map(({ folderType, icon: [, icon], folderColor: color }) => {
+  return [folderType, { icon: `${icon}📁`, color }] as const
+})
+
+export const WORKFLOW_STEP_STYLES: Readonly<Record<string, StepStyle>> = {
+  ...Object.fromEntries([...cardStyles, ...folderStyles]),
+  physicsWind: { icon: '🌬️', color: '#0ea5e9' },
+  co_light: { icon: '💡', color: '#f59e0b' },
+  wait,
+  manual: { icon: '⏸️', color: '#94a3b8' },
+}
+
+/** There is nothing to run. */
 export function isFolderToSort(type: string): boolean {
-  return ['backgroundFolder', 'postfxFolder', 'modelFolder'].includes(type)
+  return Object.values(cardKinds).some(({ folderType, runsFolders }) => folderType === type && !runsFolders)
 }
 
 /** What steps are stored with where nobody chose a look for them. */
@@ -61,9 +61,7 @@ export const noStyle: StepStyle = { icon: '[]', color: '#64748b' }
 
 /** Types without a style of their own, such as item scenes, look like a wait. */
 export function stepStyleOf(type: string): StepStyle {
-  return Object.hasOwn(WORKFLOW_STEP_STYLES, type)
-    ? WORKFLOW_STEP_STYLES[type as keyof typeof WORKFLOW_STEP_STYLES]
-    : WORKFLOW_STEP_STYLES.wait
+  return (Object.hasOwn(WORKFLOW_STEP_STYLES, type) && WORKFLOW_STEP_STYLES[type]) || wait
 }
 
 /** Colours of imported steps go into style attributes: what is no CSS colour becomes grey. */

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { normalizedScript } from './normalize.ts'
-import { WorkflowTimelineModel as model } from './timeline-model.ts'
+import * as model from './timeline-model.ts'
 import { nextLaneNumber } from './tracks.ts'
 
 const script = (members: object) => normalizedScript({ ...members })

@@ -1,6 +1,6 @@
 import { isRecord, type UnknownRecord } from '../../../../../shared/records.ts'
-import type { WorkflowTrack } from './records.ts'
 import { filledText } from './values.ts'
+import type { WorkflowTrack } from './workflow-records.ts'
 
 export const WORKFLOW_DEFAULT_TRACK_COUNT = 1
 

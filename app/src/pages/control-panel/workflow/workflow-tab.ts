@@ -1,12 +1,12 @@
 import { render } from 'lit-html'
 import type { BundleImport } from '../panel.ts'
-import { WorkflowShareService } from '../share/workflows/service.ts'
+import { importWorkflow } from '../share/workflows/import-bundle.ts'
 import type { ClickMeta } from '../tab-base.ts'
-import { WorkflowAudioService } from './audio/audio-service.ts'
+import { repairWorkflowAudios } from './audio/audio-service.ts'
 import { readClipFiles } from './audio/clip-files.ts'
-import { WorkflowTimelineSelection } from './clips/selection.ts'
+import { selectOnlyStep, setSelected } from './clips/selection.ts'
 import { CPEditingTab } from './editing-tab.ts'
-import { StepListHands } from './editor/list-hands.ts'
+import { StepListHands } from './editor/step-list-hands.ts'
 import { StepRows } from './editor/step-rows.ts'
 import { answerClick } from './frame/clicks.ts'
 import { DividerHands, sidebarDivider, splitDivider } from './frame/dividers.ts'
@@ -108,7 +108,7 @@ export class CPWorkflowTab extends CPEditingTab {
 
   /** For a bundle that was opened elsewhere. */
   _importWorkflow(options?: BundleImport): Promise<void> {
-    return WorkflowShareService.importWorkflow(this, options)
+    return importWorkflow(this, options)
   }
 
   // Drawing
@@ -130,7 +130,7 @@ export class CPWorkflowTab extends CPEditingTab {
   #draw(): void {
     const script = this._ensureActiveScript()
     this.resources.forget()
-    WorkflowAudioService.repairWorkflowAudios(this, script)
+    repairWorkflowAudios(this, script)
     this.#drawFrame()
     this.#drawSteps()
     readClipFiles(this, script)
@@ -195,7 +195,7 @@ export class CPWorkflowTab extends CPEditingTab {
   _openEditor(stepId: string | null): boolean {
     if (!this._currentScript()?.steps.some(({ id }) => id === stepId)) return false
     this._editedStepId = stepId
-    WorkflowTimelineSelection.selectOnlyStep(this, stepId)
+    selectOnlyStep(this, stepId)
     // It finds its place by the step
     this.#drawSteps()
     this.#drawFrame()
@@ -207,7 +207,7 @@ export class CPWorkflowTab extends CPEditingTab {
     // The keys that led there lead on from the steps
     if (document.activeElement?.closest('.cp-wf-editor-popover')) this.#stepList?.focus({ preventScroll: true })
     this._editedStepId = null
-    WorkflowTimelineSelection.setSelected(this, [])
+    setSelected(this, [])
   }
 
   _scrollStepIntoView(stepId: string): void {

@@ -11,7 +11,7 @@ import { showToast, showWarning } from '../../../utils/toast.ts'
 import { characterName, charactersIn } from '../characters.ts'
 import { DouyinUidTutorialAutoOpen, getDouyinUidTutorial } from '../guide/uid-tutorial.ts'
 import { letterForm } from '../letter-form.ts'
-import type { LetterPreset } from '../records.ts'
+import type { LetterPreset } from '../letter-records.ts'
 import { whileLoading } from '../while-loading.ts'
 import { type ApplyForm, buildApplyAuthDialogSpec } from './apply-spec.ts'
 import { isApplyAuthSuccess, messagesAbout } from './outcome.ts'
@@ -46,7 +46,7 @@ export async function showApplyAuthDialog(options: ApplyOptions = {}): Promise<{
     if (await submit(form, values)) unsent.delete(key)
   } catch (error) {
     console.error('[Douyin] 授权书:', error)
-    showWarning(`${letter ? '修改' : '申请'}失败: ${errorText(error)}`)
+    showWarning(letter ? `修改失败: ${errorText(error)}` : `申请失败: ${errorText(error)}`)
   } finally {
     endForm()
   }
@@ -173,7 +173,7 @@ async function submit(form: ApplyForm, application: Application): Promise<boolea
 }
 
 function whyRefused(answer: LetterApplied, isEdit: boolean): string {
-  return reasonOf(answer) || `${isEdit ? '修改失败' : '申请提交失败'}，请稍后重试`
+  return reasonOf(answer) || (isEdit ? '修改失败，请稍后重试' : '申请提交失败，请稍后重试')
 }
 
 function refuse(message: string): false {

@@ -1,7 +1,7 @@
 import { isRecord, textOf, type UnknownRecord } from '../../../../../shared/records.ts'
 import { letterForm } from '../letter-form.ts'
+import type { LetterPreset } from '../letter-records.ts'
 import { normalizePlatformOptionValue } from '../platforms.ts'
-import type { LetterPreset } from '../records.ts'
 
 const { APPLY_DIALOG_INTENT } = letterForm
 export type ApplyIntent = (typeof APPLY_DIALOG_INTENT)[keyof typeof APPLY_DIALOG_INTENT]

@@ -66,5 +66,3 @@ async function handleDownloadedAuthImages(letter: DownloadedLetter, options: Dow
   if (choice === 'auto') await douyinReportPanel.open({ folder, characterName, orderId })
   return choice
 }
-
-Object.assign(globalThis, { downloadSingleAuth })

@@ -17,7 +17,12 @@ export async function showDouyinFillChoice(): Promise<FillChoice | null> {
 }
 
 function choiceBox(box: Modal<FillChoice>) {
-  const last = readAutoSubmit() ? '点击「提交」（也可以改为自己点）' : '把「提交」按钮标出来由您点击'
+  const automatic = readAutoSubmit()
+    ? '启动器打开抖音报备页，您扫码后自动上传图片、勾好承诺，并点击「提交」（也可以改为自己点）'
+    : '启动器打开抖音报备页，您扫码后自动上传图片、勾好承诺，并把「提交」按钮标出来由您点击'
+  const byHand = hasFilingGuide
+    ? '打开图片文件夹和填报教程，由您自行前往抖音页面填写'
+    : '打开图片文件夹，由您自行前往抖音页面填写'
   return html`
     <div class="dialog dialog-choice" tabindex="-1">
       <h2 class="dialog-title">授权书已下载完成</h2>
@@ -26,12 +31,12 @@ function choiceBox(box: Modal<FillChoice>) {
         <button class="choice-card" id="btn-douyin-choice-auto" type="button" @click=${() => box.close('auto')}>
           <img src="assets/spot-robot.svg" alt="">
           <strong>自动填报（推荐）</strong>
-          <span>启动器打开抖音报备页，您扫码后自动上传图片、勾好承诺，并${last}</span>
+          <span>${automatic}</span>
         </button>
         <button class="choice-card" id="btn-douyin-choice-manual" type="button" @click=${() => box.close('manual')}>
           <img src="assets/spot-folder.svg" alt="">
           <strong>手动填报</strong>
-          <span>打开图片文件夹${hasFilingGuide ? '和填报教程' : ''}，由您自行前往抖音页面填写</span>
+          <span>${byHand}</span>
         </button>
       </div>
       <div class="dialog-buttons">

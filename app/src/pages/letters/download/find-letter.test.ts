@@ -8,11 +8,7 @@ const { bridge } = await vi.hoisted(() => import('../../../services/fake-bridge.
 const choice = vi.hoisted(() => ({ made: null as FillChoice | null }))
 const build = vi.hoisted(() => ({ hasGuide: true }))
 
-vi.mock('../../../utils/toast.ts', () => ({
-  showSuccess: (text: string) => bridge.journal.push(`success ${text}`),
-  showWarning: (text: string) => bridge.journal.push(`warning ${text}`),
-  showToast: (text: string) => bridge.journal.push(`info ${text}`),
-}))
+vi.mock('../../../utils/toast.ts')
 vi.mock('../../../utils/dialog-manager.ts', () => ({ dialogManager: { show: vi.fn() } }))
 vi.mock('../../../utils/loading-overlay.ts', () => ({ showLoading: () => {}, hideLoading: () => {} }))
 vi.mock('../guides.ts', async original => ({

@@ -127,5 +127,3 @@ function refuse(message: string): null {
   showWarning(message)
   return null
 }
-
-Object.assign(globalThis, { showDownloadAuthDialog })

@@ -161,7 +161,7 @@ export class CameraCalibration {
       running.has('save') ? 'livePresets.saving' : 'livePresets.saveCurrentPosition',
     ].map(key => i18n.t(key))
     const quiet = (text: string, click: () => unknown, isDisabled = false) => html`
-      <button class="cp-dialog-btn cancel" type="button" ?disabled=${isDisabled} @click=${click}>${text}</button>
+      <button class="cp-dialog-btn cancel" type="button" data-each-click ?disabled=${isDisabled} @click=${click}>${text}</button>
     `
     return html`
       <button class="cp-dialog-btn" type="button" ?disabled=${running.has('preview')}

@@ -8,7 +8,7 @@ import { packagedWorkflow } from '../show/packaged-workflow.ts'
 import { applyItemSceneCalibrations, openItemSceneCalibration } from './item-scene-calibration.ts'
 import { livePresetNeedsItemCalibration } from './item-scene-targets.ts'
 
-vi.mock('../../../utils/toast.ts', () => ({ showWarning: () => {}, showSuccess: () => {} }))
+vi.mock('../../../utils/toast.ts')
 
 const snow = {
   IsWeb: true,

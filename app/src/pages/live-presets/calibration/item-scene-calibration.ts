@@ -6,7 +6,7 @@ import { showSuccess, showWarning } from '../../../utils/toast.ts'
 import { ItemSceneConfigProtocol } from '../../control-panel/items/scenes/scene-config.ts'
 import { ItemSceneEditorDialog, type SceneEditorEdit } from '../../control-panel/items/scenes/scene-editor-dialog.ts'
 import type { SceneEditorItem } from '../../control-panel/items/scenes/scene-rows.ts'
-import type { WorkflowScript, WorkflowStep } from '../../control-panel/workflow/records.ts'
+import type { WorkflowScript, WorkflowStep } from '../../control-panel/workflow/workflow-records.ts'
 import { type ItemSceneCalibrationTarget, itemSceneCalibrationTargets } from './item-scene-targets.ts'
 
 /** What the user has set for the layers of a scene, in the form in which scenes take it. */

@@ -1,7 +1,7 @@
 import { isRecord, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
 import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import { readStored, writeStored } from '../../../services/stored-json.ts'
-import type { WorkflowScript, WorkflowStep } from '../../control-panel/workflow/records.ts'
+import type { WorkflowScript, WorkflowStep } from '../../control-panel/workflow/workflow-records.ts'
 import { livePresetRuntimeKey } from '../show/preset-key.ts'
 import { livePresetModelEffectIdentity } from './model-effect-identity.ts'
 import type { ModelIdentity } from './model-on-stage.ts'

@@ -2,22 +2,17 @@ import { beforeEach, expect, test, vi } from 'vitest'
 
 const { bridge } = await vi.hoisted(() => import('../../../services/fake-bridge.ts'))
 
-vi.mock('../../../utils/toast.ts', () => ({
-  showToast: () => {},
-  showError: (text: string) => bridge.journal.push(`error ${text}`),
-  showWarning: (text: string) => bridge.journal.push(`warning ${text}`),
-  showSuccess: (text: string) => bridge.journal.push(`success ${text}`),
-}))
+vi.mock('../../../utils/toast.ts')
 vi.mock('../../../utils/loading-overlay.ts', () => ({ showLoading: () => {}, hideLoading: () => {} }))
 
 import { useTexts } from '../../../i18n/use-texts.ts'
 import { type FakeHost, fakeStage } from '../../control-panel/workflow/fake-host.ts'
 import { assetOf, presetOf } from '../fake-presets.ts'
+import type { DependencyInstallResult } from '../install/install-records.ts'
 import { InstalledAssetMap } from '../install/installed-assets.ts'
-import type { DependencyInstallResult } from '../install/records.ts'
 import type { LivePresetsPage } from '../live-presets-page.ts'
 import { importForEditing } from './import-for-editing.ts'
-import { cleanLivePresetWorkflowName } from './workflow-name.ts'
+import { nameForEditing } from './workflow-name.ts'
 
 const song = 'D:/Presets/stage/audio/song.wav'
 const concert = presetOf([assetOf('items', 'guitar.png')], { livePresetId: 'concert', title: 'Concert（直播预设）' })
@@ -90,5 +85,5 @@ test.each([
   ['Show（imported）(2)', 'Show（imported）(2)'],
   ['（直播预设）', 'Live Presets'],
 ])('%s becomes %s', (name, cleaned) => {
-  expect(cleanLivePresetWorkflowName(name)).toBe(cleaned)
+  expect(nameForEditing(name)).toBe(cleaned)
 })

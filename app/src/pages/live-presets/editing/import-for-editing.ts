@@ -4,7 +4,7 @@ import { i18n } from '../../../services/i18n.ts'
 import { reasonOf } from '../../../services/user-language.ts'
 import { showError, showSuccess, showToast } from '../../../utils/toast.ts'
 import { importScriptObject } from '../../control-panel/share/workflows/import-script.ts'
-import type { WorkflowScript } from '../../control-panel/workflow/records.ts'
+import type { WorkflowScript } from '../../control-panel/workflow/workflow-records.ts'
 import type { CPWorkflowTab } from '../../control-panel/workflow/workflow-tab.ts'
 import { attachRegistryToLivePreset } from '../asset-registry.ts'
 import { tellOfMissingAssets } from '../install/missing-assets.ts'
@@ -15,7 +15,7 @@ import { packagedWorkflow } from '../show/packaged-workflow.ts'
 import { showPanelTab } from '../view/show-panel-tab.ts'
 import { withOwnMusic } from './own-music.ts'
 import { prepareWorkflowForImport } from './own-workflow.ts'
-import { cleanLivePresetWorkflowName } from './workflow-name.ts'
+import { nameForEditing } from './workflow-name.ts'
 
 /** Adds a preset's workflow to the user's own, and opens it there. Null when that did not work, which has been told. */
 export async function importForEditing(
@@ -46,7 +46,7 @@ export async function importForEditing(
       livePreset: preset,
       resourceConfigs: resourceConfigsFromLivePreset(preset, { installedAssets }),
     },
-    nameBase: cleanLivePresetWorkflowName(prepared.name),
+    nameBase: nameForEditing(prepared.name),
     importSuffix: false,
     meta: { source, importedFromLivePreset: true, packageId, livePresetId, livePresetTitle: title },
     silent: true,

@@ -1,7 +1,7 @@
 import { recordOf } from '../../../../../shared/records.ts'
 import { apiService } from '../../../services/api-service.ts'
 import { pathToFileUrl } from '../../control-panel/workflow/audio/file-address.ts'
-import type { WorkflowScript } from '../../control-panel/workflow/records.ts'
+import type { WorkflowScript } from '../../control-panel/workflow/workflow-records.ts'
 import { tellOfMissingAssets } from '../install/missing-assets.ts'
 
 /** Copies the music out of the package, which may be moved, replaced or cleared while the user keeps his workflow. */

@@ -1,7 +1,7 @@
 import { recordOf, textOf } from '../../../../../shared/records.ts'
 import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
-import type { WorkflowScript } from '../../control-panel/workflow/records.ts'
-import type { InstalledAssets } from '../install/records.ts'
+import type { WorkflowScript } from '../../control-panel/workflow/workflow-records.ts'
+import type { InstalledAssets } from '../install/install-records.ts'
 import { clearWorkflowReloadMarkers, rewriteWorkflowAssetReferences } from '../rewriting/rewrite-workflow.ts'
 import { freeWorkflowName } from './workflow-name.ts'
 

@@ -3,7 +3,7 @@ import { i18n } from '../../../services/i18n.ts'
 const marks = [/\s*[（(]直播预设[）)]\s*$/, /\s*[（(]导入\s*\d*[）)]\s*$/, /\s*[（(]Imported\s*\d*[）)]\s*$/i]
 
 /** The name without what presets and imports have put behind it. */
-export function cleanLivePresetWorkflowName(name: string): string {
+export function nameForEditing(name: string): string {
   let cleaned = name.trim()
   for (let pass = 0; pass < 4; pass += 1) {
     cleaned = marks.reduce((text, mark) => text.replace(mark, ''), cleaned).trim()

@@ -1,7 +1,7 @@
 import { firstFilledText, isRecord, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
 import { type Dependency, originalNames } from '../dependencies.ts'
 import { effectName, withoutEnding } from '../rewriting/old-ids.ts'
-import type { InstalledAssetRecord } from './records.ts'
+import type { InstalledAssetRecord } from './install-records.ts'
 
 /**
  * Completes what the backend has told of an asset with the name by which the control panel knows it: an item by its file,

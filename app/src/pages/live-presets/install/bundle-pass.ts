@@ -1,5 +1,6 @@
 import { firstFilledText, isRecord, type UnknownRecord } from '../../../../../shared/records.ts'
 import { apiService } from '../../../services/api-service.ts'
+import { i18n } from '../../../services/i18n.ts'
 import { reasonOf } from '../../../services/user-language.ts'
 import { showWarning } from '../../../utils/toast.ts'
 import type { Panel } from '../../control-panel/panel.ts'
@@ -17,7 +18,7 @@ export async function installProtected(
   const answer = await apiService.cpInstallBundleAssets({ assets })
   if (!answer.success && !answer.partialSuccess) {
     console.warn('[LivePreset] protected asset install failed:', answer)
-    showWarning(reasonOf(answer) || '受保护素材安装失败')
+    showWarning(reasonOf(answer) || i18n.t('livePresets.protectedInstallFailed'))
   }
   for (const told of recordsIn({ ...answer })) {
     const isReady = told.success !== false && !(told.installedAsProtected && told.runtimeReady === false)

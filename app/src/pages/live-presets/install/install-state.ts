@@ -1,6 +1,7 @@
 import { firstFilledText, isRecord, recordOf } from '../../../../../shared/records.ts'
 import type { PresetDependency } from '../../../../bridge/live-presets.ts'
 import { i18n } from '../../../services/i18n.ts'
+import { kindOfDomain } from '../../control-panel/tab-definitions.ts'
 import { dependencyOf, payloadFileOf } from '../dependencies.ts'
 import { isProtectedDependency } from './protection.ts'
 
@@ -22,7 +23,6 @@ const labels = {
 
 type StateCode = keyof typeof labels
 
-const files = ['items', 'backgrounds', 'effects', 'models', 'audio', 'webCompositions']
 const settingHints: Readonly<Record<string, string>> = {
   cameras: 'livePresets.cameraRegisterHint',
   colorOverlay: 'livePresets.lightRegisterHint',
@@ -41,7 +41,8 @@ function stateOf(dependency: PresetDependency): readonly [code: StateCode, hint:
   if (status === 'registered' || status === 'installed') return ['registered', 'livePresets.registeredHint']
   const registers = isRecord(listed.configData) && settingHints[listed.domain]
   if (registers) return ['plain_registerable', registers]
-  if (file && files.includes(listed.domain)) {
+  const isFile = ['audio', 'webCompositions'].includes(listed.domain) || kindOfDomain(listed.domain)?.hasFiles
+  if (file && isFile) {
     return ['plain_installable', status === 'cached' ? 'livePresets.cachedCopyHint' : 'livePresets.copyRegisterHint']
   }
   return status === 'cached' || isRecord(listed.assetRegistry)

@@ -3,7 +3,7 @@ import type { PresetDependency } from '../../../../bridge/live-presets.ts'
 
 const { bridge } = await vi.hoisted(() => import('../../../services/fake-bridge.ts'))
 
-vi.mock('../../../utils/toast.ts', () => ({ showWarning: (text: string) => bridge.journal.push(`warning ${text}`) }))
+vi.mock('../../../utils/toast.ts')
 
 import { features } from '../../../config/features.ts'
 import type { Panel } from '../../control-panel/panel.ts'

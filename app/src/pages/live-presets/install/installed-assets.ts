@@ -1,7 +1,7 @@
 import { firstFilledText, type UnknownRecord } from '../../../../../shared/records.ts'
 import { assetRegistryKey } from '../asset-registry.ts'
 import type { Dependency } from '../dependencies.ts'
-import type { InstalledAssetRecord, InstalledAssets } from './records.ts'
+import type { InstalledAssetRecord, InstalledAssets } from './install-records.ts'
 
 /** What an installation has found or made, to be looked up by any name of the asset. */
 export class InstalledAssetMap extends Map<string, InstalledAssetRecord> {

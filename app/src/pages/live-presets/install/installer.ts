@@ -2,8 +2,8 @@ import { ExclusiveGate } from '../../../../../shared/async/exclusive-gate.ts'
 import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import type { Panel } from '../../control-panel/panel.ts'
 import { installDependencies } from './install.ts'
+import type { DependencyInstallResult, InstallOptions } from './install-records.ts'
 import { refreshControlPanelResources } from './panel-lists.ts'
-import type { DependencyInstallResult, InstallOptions } from './records.ts'
 
 export interface DependencyInstallTotals {
   readonly total: number

@@ -1,24 +1,17 @@
-import type { Panel, TabId } from '../../control-panel/panel.ts'
+import type { Panel } from '../../control-panel/panel.ts'
+import { kindOfDomain } from '../../control-panel/tab-definitions.ts'
 
 /** The names of VTube Studio's presets of effects, as last read. */
 export function effectPresetsOf(panel: Panel): readonly string[] {
   return panel.getTab('postfx')?._presets ?? []
 }
 
-const tabIds: Readonly<Record<string, TabId | undefined>> = {
-  items: 'items',
-  backgrounds: 'backgrounds',
-  effects: 'postfx',
-  colorOverlay: 'postfx',
-  models: 'models',
-}
-
 /** Whether the control panel lists a resource already, so that its tab need not be read anew. */
 export function isListed(panel: Panel, domain: string, id: string): boolean {
-  const tabId = tabIds[domain]
   // Until the effects are read, any name may be one of them, but none is a light
-  const type = domain === 'colorOverlay' ? 'co_light' : null
-  return tabId !== undefined && Boolean(panel.getTab(tabId)?.resolveWorkflowResource(id, type))
+  const isLight = domain === 'colorOverlay'
+  const tabId = isLight ? 'postfx' : kindOfDomain(domain)?.tabId
+  return tabId !== undefined && Boolean(panel.getTab(tabId)?.resolveWorkflowResource(id, isLight ? 'co_light' : null))
 }
 
 /** Reads anew what an installation has changed. A failure is told where the cards are shown. */

@@ -1,5 +1,6 @@
 import { isRecord, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
 import type { Panel } from '../../control-panel/panel.ts'
+import { kindOfDomain } from '../../control-panel/tab-definitions.ts'
 import { type Dependency, payloadFileOf } from '../dependencies.ts'
 import { findExistingProtectedRuntimeRecord } from './live-assets.ts'
 import { isProtectedDependency } from './protection.ts'
@@ -19,13 +20,11 @@ export type Road =
   | { readonly kind: 'missing' }
   | null
 
-const plainDomains = ['items', 'backgrounds', 'effects', 'models', 'audio']
-
 export function roadOf(panel: Panel, dependency: Dependency): Road {
   const { asset, listed } = dependency
   const { domain } = listed
   const hasFile = payloadFileOf(dependency) !== ''
-  const isPlain = plainDomains.includes(domain)
+  const isPlain = domain === 'audio' || kindOfDomain(domain)?.hasFiles === true
   // A model may be there anyway, and the show itself tells of its music
   const withoutFile = isPlain && domain !== 'models' && domain !== 'audio' ? ({ kind: 'missing' } as const) : null
   if (isProtectedDependency(asset)) {

@@ -1,8 +1,8 @@
 import { firstFilledText, type UnknownRecord } from '../../../../../shared/records.ts'
 import type { Dependency } from '../dependencies.ts'
 import { buildInstalledAssetRecord } from './asset-records.ts'
+import type { AssetFailure, InstalledAssetRecord } from './install-records.ts'
 import { InstalledAssetMap } from './installed-assets.ts'
-import type { AssetFailure, InstalledAssetRecord } from './records.ts'
 
 /** What one installation has done so far. */
 export class InstallWork {

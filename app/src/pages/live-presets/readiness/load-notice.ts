@@ -106,5 +106,3 @@ function sumOf(sizes: ReadonlyMap<unknown, number>): number {
 function listOf(value: unknown): readonly UnknownRecord[] {
   return Array.isArray(value) ? value.filter(isRecord) : []
 }
-
-Object.assign(globalThis, { LivePresetLoadNotice })

@@ -8,7 +8,7 @@ import { askBeforeRestart } from '../../control-panel/live/ask-before-restart.ts
 import { restartsVts } from '../../control-panel/live/reload-status-rules.ts'
 import type { Panel } from '../../control-panel/panel.ts'
 import type { ModelConfigReloadStatus } from '../../control-panel/reload-status.ts'
-import type { WorkflowScript } from '../../control-panel/workflow/records.ts'
+import type { WorkflowScript } from '../../control-panel/workflow/workflow-records.ts'
 import { hasDependencyDomain } from '../dependencies.ts'
 import { refreshControlPanelResources } from '../install/panel-lists.ts'
 import { itemSceneRuntimeConfig } from '../rewriting/item-scenes.ts'

@@ -3,10 +3,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 const { bridge } = await vi.hoisted(() => import('../../../services/fake-bridge.ts'))
 const user = vi.hoisted(() => ({ agrees: false, isForGood: false, questions: 0 }))
 
-vi.mock('../../../utils/toast.ts', () => ({
-  showToast: (text: string) => bridge.journal.push(text),
-  showWarning: (text: string) => bridge.journal.push(text),
-}))
+vi.mock('../../../utils/toast.ts')
 vi.mock('../../../components/choice-dialog.ts', () => ({
   async showChoices(describe: () => { readonly paragraphs: readonly (string | TemplateResult)[] }) {
     user.questions += 1
@@ -55,7 +52,7 @@ test.each([
   ['both', [sized('a', 30)], [lights(true)], 'slowLoadLargeAndColorOverlay 30.0'],
 ])('before %s the user is told what takes long', (_what, assets, steps, told) => {
   expect(LivePresetLoadNotice.show({ steps }, presetOf(assets))).toBe(told !== '')
-  expect(bridge.journal).toEqual(told ? [told] : [])
+  expect(bridge.journal).toEqual(told ? [`warning ${told}`] : [])
 })
 
 const pending = (mode: 'reload' | 'restart'): ModelConfigReloadStatus => ({
@@ -100,5 +97,5 @@ test('VTube Studio restarts only when the user agrees, who can agree for good', 
 test('a failure is told, and the show does not begin', async () => {
   expect(await check({ ...cleanStatus, success: false, error: 'no answer' })).toBe(false)
   expect(await check(pending('reload'), { success: false, error: 'file in use' })).toBe(false)
-  expect(bridge.journal).toEqual(['no answer', 'applies', 'file in use'])
+  expect(bridge.journal).toEqual(['warning no answer', 'applies', 'warning file in use'])
 })

@@ -2,8 +2,8 @@ import { firstFilledText, recordOf, type UnknownRecord } from '../../../../../sh
 import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import { plainCopy } from '../../../services/stored-record.ts'
 import { dependenciesOf } from '../dependencies.ts'
+import type { InstalledAssets } from '../install/install-records.ts'
 import { findInstalledAssetRecord } from '../install/installed-assets.ts'
-import type { InstalledAssets } from '../install/records.ts'
 import { spellingsOf, workflowDependencyOldIds } from '../rewriting/old-ids.ts'
 
 /** An asset that got another name, since the user has a file of his own with the first one. */

@@ -1,6 +1,6 @@
 import { firstFilledText, recordOf } from '../../../../../shared/records.ts'
 import { type Dependency, originalNames } from '../dependencies.ts'
-import type { InstalledAssetRecord } from '../install/records.ts'
+import type { InstalledAssetRecord } from '../install/install-records.ts'
 
 /** The names under which the settings of an asset are looked for. */
 export function resourceConfigIdsForDependency(

@@ -2,11 +2,11 @@ import { firstFilledText, isRecord, recordOf, type UnknownRecord } from '../../.
 import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import { plainCopy } from '../../../services/stored-record.ts'
 import { type ItemSceneConfig, ItemSceneConfigProtocol } from '../../control-panel/items/scenes/scene-config.ts'
-import type { WorkflowScript } from '../../control-panel/workflow/records.ts'
 import { isItemSceneStep } from '../../control-panel/workflow/run/item-scene-steps.ts'
+import type { WorkflowScript } from '../../control-panel/workflow/workflow-records.ts'
 import { type Dependency, dependenciesOf } from '../dependencies.ts'
+import type { InstalledAssets } from '../install/install-records.ts'
 import { findInstalledAssetRecord } from '../install/installed-assets.ts'
-import type { InstalledAssets } from '../install/records.ts'
 import { itemSceneBindingRuntimePath } from './scene-paths.ts'
 
 /** An item scene with the paths that its files have on this computer. Null where there is no scene. */

@@ -1,6 +1,6 @@
 import { firstFilledText, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
 import type { Dependency } from '../dependencies.ts'
-import type { InstalledAssetRecord } from '../install/records.ts'
+import type { InstalledAssetRecord } from '../install/install-records.ts'
 
 /** Every text by which the author's own control panel may have known an asset. */
 export function workflowDependencyOldIds(

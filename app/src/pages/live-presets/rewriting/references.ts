@@ -1,9 +1,9 @@
 import { firstFilledText, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
 import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import { type Dependency, dependenciesOf, payloadFileOf } from '../dependencies.ts'
+import type { InstalledAssets } from '../install/install-records.ts'
 import { findInstalledAssetRecord } from '../install/installed-assets.ts'
 import { isProtectedDependency } from '../install/protection.ts'
-import type { InstalledAssets } from '../install/records.ts'
 import { workflowDependencyOldIds } from './old-ids.ts'
 
 /** An asset as a workflow may name it, and what it is called on this computer. */

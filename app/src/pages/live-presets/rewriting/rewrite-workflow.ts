@@ -1,8 +1,9 @@
 import { firstFilledText, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
 import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
+import { kindOfTab } from '../../control-panel/tab-definitions.ts'
 import { pathToFileUrl } from '../../control-panel/workflow/audio/file-address.ts'
-import type { WorkflowAudioClip, WorkflowScript, WorkflowStep } from '../../control-panel/workflow/records.ts'
-import type { InstalledAssets } from '../install/records.ts'
+import type { WorkflowAudioClip, WorkflowScript, WorkflowStep } from '../../control-panel/workflow/workflow-records.ts'
+import type { InstalledAssets } from '../install/install-records.ts'
 import { materializeItemSceneWorkflowConfig } from './item-scenes.ts'
 import { type DependencyReference, referencesOf } from './references.ts'
 
@@ -33,7 +34,7 @@ function referenceFor(
   { type, moduleId, meta, targetId, resourceId }: WorkflowStep,
   references: readonly DependencyReference[],
 ): DependencyReference | undefined {
-  const domain = workflowModuleToDomain(moduleId)
+  const domain = kindOfTab(moduleId)?.domain ?? moduleId
   const own = firstFilledText(meta.assetId)
   const target = firstFilledText(targetId, resourceId)
   const isScene = type === 'itemScene' || domain === 'itemScenes'
@@ -42,10 +43,6 @@ function referenceFor(
     references.find(reference => domain !== '' && reference.domain === domain && reference.oldIds.has(target)) ??
     references.find(reference => isScene && reference.domain === 'itemScenes' && reference.assetId === target)
   )
-}
-
-function workflowModuleToDomain(moduleId: string): string {
-  return moduleId === 'postfx' ? 'effects' : moduleId
 }
 
 function rewrittenStep(

@@ -1,6 +1,6 @@
 import { firstFilledText, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
 import type { Dependency } from '../dependencies.ts'
-import type { InstalledAssetRecord } from '../install/records.ts'
+import type { InstalledAssetRecord } from '../install/install-records.ts'
 
 /** Where the file of an item scene lies on this computer. Only paths count, never a name. Empty when it is not there. */
 export function itemSceneBindingRuntimePath(

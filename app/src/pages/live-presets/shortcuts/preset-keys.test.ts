@@ -1,13 +1,13 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { useTexts } from '../../../i18n/use-texts.ts'
+import { bridge } from '../../../services/fake-bridge.ts'
 import { useFakeStorage } from '../../../services/fake-storage.ts'
 import { presetOf } from '../fake-presets.ts'
 import type { LivePresetsPage } from '../live-presets-page.ts'
 import { handleShortcutKeydown } from './preset-keys.ts'
 import { configureShortcut, setShortcut, shortcutLabel } from './preset-shortcuts.ts'
 
-const said = vi.hoisted((): string[] => [])
-vi.mock('../../../utils/toast.ts', () => ({ showWarning: (text: string) => said.push(text) }))
+vi.mock('../../../utils/toast.ts')
 vi.mock('../../control-panel/shortcuts/shortcut-dialog.ts', () => ({
   openDialog: async () => ({ action: 'save', shortcut: keys }),
 }))
@@ -35,7 +35,7 @@ const press = (event: object = {}) => {
 beforeEach(() => {
   storage = useFakeStorage()
   used = []
-  said.length = 0
+  bridge.reset()
   page.isPreparing = false
   vi.stubGlobal('document', { querySelector: () => null })
   for (const preset of [beach, concert]) setShortcut(preset, keys)
@@ -54,13 +54,13 @@ test('of presets with the same keys the first of the catalogue starts', () => {
 })
 
 test.each([
-  ['another preset has them', true, ['Several live presets have Ctrl+Alt+P. It starts “Night concert”.']],
+  ['another preset has them', true, ['warning Several live presets have Ctrl+Alt+P. It starts “Night concert”.']],
   ['no other preset has them', false, []],
 ])('keys are given while %s', async (_case, isShared, told) => {
   await useTexts('en-US')
   if (!isShared) setShortcut(concert, null)
   await configureShortcut(beach, [concert, beach])
-  expect([shortcutLabel(beach), said]).toEqual(['Ctrl+Alt+P', told])
+  expect([shortcutLabel(beach), bridge.journal]).toEqual(['Ctrl+Alt+P', told])
 })
 
 test.each<[string, () => unknown, boolean]>([

@@ -1,31 +1,24 @@
 import { firstFilledText, recordOf } from '../../../../../shared/records.ts'
 import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import { ItemSceneConfigProtocol } from '../../control-panel/items/scenes/scene-config.ts'
-import type { WorkflowScript, WorkflowStep } from '../../control-panel/workflow/records.ts'
+import { cardKinds } from '../../control-panel/tab-definitions.ts'
 import { isItemSceneStep } from '../../control-panel/workflow/run/item-scene-steps.ts'
+import type { WorkflowScript, WorkflowStep } from '../../control-panel/workflow/workflow-records.ts'
 import { dependenciesOf } from '../dependencies.ts'
 
-/** Words of a workflow that mean a domain of assets. */
-const domainsByWord: Readonly<Record<string, string | undefined>> = {
-  postfx: 'effects',
-  background: 'backgrounds',
-  backgroundfolder: 'backgrounds',
-  item: 'items',
-  itemfolder: 'items',
-  camera: 'cameras',
-  camerafolder: 'cameras',
-  model: 'models',
-  modelfolder: 'models',
-  co_light: 'colorOverlay',
-  coloroverlay: 'colorOverlay',
-  physicswind: 'physicsWind',
-  items: 'items',
-  backgrounds: 'backgrounds',
-  effects: 'effects',
-  models: 'models',
-  cameras: 'cameras',
-  webcompositions: 'webCompositions',
-  itemscenes: 'itemScenes',
+/** What a show can need of a package. Expressions come with their model. */
+const kinds = Object.values(cardKinds).filter(({ tabId }) => tabId !== 'expressions')
+const otherDomains = ['colorOverlay', 'physicsWind', 'webCompositions', 'itemScenes']
+
+/** What a word of a workflow means: it names a tab, a type of steps, or the domain itself. */
+function domainOf(word: unknown): string | undefined {
+  const name = firstFilledText(word).toLowerCase()
+  if (name === 'co_light') return 'colorOverlay'
+  const isMeant = (other: string) => other.toLowerCase() === name
+  const kind = kinds.find(({ domain, tabId, itemType, folderType }) =>
+    [domain, tabId, itemType, folderType].some(isMeant),
+  )
+  return kind?.domain ?? otherDomains.find(isMeant)
 }
 
 /** What a show needs of its package. All else need not be installed for it. */
@@ -40,8 +33,8 @@ export function workflowInstallDomains(
     return [moduleId, type, targetType, meta.assetDomain, meta.domain, ofAsset]
   })
   const ofScenes = sceneAssetIds.map(assetId => domainByAsset.get(assetId))
-  const domains = [...words, ...ofScenes].flatMap(word => domainsByWord[firstFilledText(word).toLowerCase()] ?? [])
-  return [...new Set([...domains, ...(audios.length > 0 || audio ? ['audio'] : [])])]
+  const needed = [...words, ...ofScenes].flatMap(word => domainOf(word) ?? [])
+  return [...new Set([...needed, ...(audios.length > 0 || audio ? ['audio'] : [])])]
 }
 
 /** The files that the item scenes of a show are made of. */

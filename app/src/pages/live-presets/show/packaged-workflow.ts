@@ -1,7 +1,7 @@
 import { firstFilledText, isRecord, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
 import { plainCopy } from '../../../services/stored-record.ts'
 import { normalizedScript } from '../../control-panel/workflow/normalize.ts'
-import type { WorkflowScript } from '../../control-panel/workflow/records.ts'
+import type { WorkflowScript } from '../../control-panel/workflow/workflow-records.ts'
 
 /** A copy of a package's workflow in the form in which workflows play. Null when it is none. */
 export function packagedWorkflow(raw: unknown): WorkflowScript | null {

@@ -1,7 +1,7 @@
 import type { ClipSounds } from '../../control-panel/workflow/audio/clip-sounds.ts'
 import { waitForMetadata } from '../../control-panel/workflow/audio/media-waits.ts'
-import type { WorkflowScript } from '../../control-panel/workflow/records.ts'
 import { lengthOr } from '../../control-panel/workflow/values.ts'
+import type { WorkflowScript } from '../../control-panel/workflow/workflow-records.ts'
 
 /** A show lasts as long as its music, and packages need not say how long that is. Gives the names of what is missing. */
 export async function readMusic({ audios }: WorkflowScript, sounds: ClipSounds): Promise<readonly string[]> {

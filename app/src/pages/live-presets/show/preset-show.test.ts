@@ -2,11 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 
 const { bridge } = await vi.hoisted(() => import('../../../services/fake-bridge.ts'))
 
-vi.mock('../../../utils/toast.ts', () => ({
-  showToast: (text: string) => bridge.journal.push(`info ${text}`),
-  showSuccess: (text: string) => bridge.journal.push(`success ${text}`),
-  showWarning: (text: string) => bridge.journal.push(`warning ${text}`),
-}))
+vi.mock('../../../utils/toast.ts')
 
 import { i18n } from '../../../services/i18n.ts'
 import { CPPlaybackCleanup } from '../../control-panel/workflow/cleanup/playback-cleanup.ts'
@@ -251,12 +247,12 @@ test("the user's own workflow takes the stage too", async () => {
 })
 
 test.each([
-  ['a package that cannot be read', () => fail('officialLivePresetWorkflow', 'gone'), ['active', ''], 'info gone'],
+  ['a package that cannot be read', () => fail('officialLivePresetWorkflow', 'gone'), ['active', ''], 'error gone'],
   [
     'a workflow without steps',
     () => answer('officialLivePresetWorkflow', { workflow: {} }),
     ['active', ''],
-    'info workflowReadFailed',
+    'error workflowReadFailed',
   ],
   [
     'cameras that are not fitted',
@@ -264,7 +260,7 @@ test.each([
     ['active', ''],
     '',
   ],
-  ['lighting that fails on stage', () => failOnStage('sunset'), ['', ''], 'info no model'],
+  ['lighting that fails on stage', () => failOnStage('sunset'), ['', ''], 'error no model'],
 ])('%s costs its own preset, and the next click works', async (_what, spoil, left, told) => {
   const play = async (preset: typeof concert) => {
     const use = page.enableLivePreset(preset)

@@ -2,22 +2,22 @@ import { errorText } from '../../../../../shared/results.ts'
 import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { isVtsClosed } from '../../../services/late-answer.ts'
-import { reasonOf } from '../../../services/user-language.ts'
+import { inUserLanguage, reasonOf } from '../../../services/user-language.ts'
 import type { Turn } from '../../../stage/show.ts'
 import { stage } from '../../../stage/stage.ts'
-import { showSuccess, showToast, showWarning } from '../../../utils/toast.ts'
+import { showError, showSuccess, showWarning } from '../../../utils/toast.ts'
 import type { Panel } from '../../control-panel/panel.ts'
 import { ClipSounds } from '../../control-panel/workflow/audio/clip-sounds.ts'
 import { CPPlaybackCleanup } from '../../control-panel/workflow/cleanup/playback-cleanup.ts'
-import type { WorkflowScript } from '../../control-panel/workflow/records.ts'
 import { WorkflowModelReload } from '../../control-panel/workflow/reload/model-reload.ts'
 import { vtsAnswers } from '../../control-panel/workflow/run/vts-answers.ts'
 import { type ExistingItemsDecision, workflowPiece } from '../../control-panel/workflow/run/workflow-piece.ts'
+import type { WorkflowScript } from '../../control-panel/workflow/workflow-records.ts'
 import { type AssetRegistry, attachRegistryToLivePreset } from '../asset-registry.ts'
 import { hasDependencyDomain } from '../dependencies.ts'
+import type { AssetFailure, DependencyInstallResult } from '../install/install-records.ts'
 import type { DependencyInstaller } from '../install/installer.ts'
 import { tellOfMissingAssets } from '../install/missing-assets.ts'
-import type { AssetFailure, DependencyInstallResult } from '../install/records.ts'
 import type { PresetFitting, PresetsPageView } from '../page-parts.ts'
 import { LivePresetLoadNotice } from '../readiness/load-notice.ts'
 import type { ModelConfigReadiness } from '../readiness/model-config.ts'
@@ -62,13 +62,13 @@ export class PresetShow {
     const turn = stage.announce(livePresetRuntimeKey(listed))
     if (!turn) return false
     // Its last step may still be under way when it is given up
-    turn.sign.whenUp(() => this.#hush(turn))
+    turn.signal.addEventListener('abort', () => this.#hush(turn))
     try {
       const show = await this.#prepare(listed, turn)
       return show !== null && (await this.#play(show, turn))
     } catch (error) {
       console.error('[LivePreset] use failed:', error)
-      showToast(`启动失败: ${errorText(error)}`, 'error')
+      showError(i18n.t('livePresets.startFailed', { reason: inUserLanguage(errorText(error)) }))
       return false
     } finally {
       stage.withdraw(turn)
@@ -81,10 +81,10 @@ export class PresetShow {
     this.#tell(turn, i18n.t('livePresets.preparing'), 18)
     const panel = await this.#parts.panel()
     const packaged = await this.#read(listed, turn)
-    if (!packaged || !(await vtsAnswers(turn.sign))) return null
+    if (!packaged || !(await vtsAnswers(turn.signal))) return null
     await stage.untilClear()
-    const existingItems = turn.sign.isUp ? 'cancel' : await CPPlaybackCleanup.chooseExistingItems()
-    if (existingItems === 'cancel' || turn.sign.isUp) return null
+    const existingItems = turn.signal.aborted ? 'cancel' : await CPPlaybackCleanup.chooseExistingItems()
+    if (existingItems === 'cancel' || turn.signal.aborted) return null
 
     const { workflow, preset } = packaged
     const slowLoadNoticeShown = LivePresetLoadNotice.show(workflow, preset)
@@ -96,7 +96,7 @@ export class PresetShow {
     const own = { ...fitted, meta: { ...fitted.meta, ...(slowLoadNoticeShown && { slowLoadNoticeShown }) } }
 
     if (!(await readiness.ensureLivePresetBackgroundsReady(preset, installed.refreshDomains, own))) return null
-    if (turn.sign.isUp) return null
+    if (turn.signal.aborted) return null
     if (fitting.needsCameraBinding(preset)) {
       if (!(await fitting.openCameraRebind(preset, { runAfterBinding: true }))) return null
     }
@@ -120,13 +120,13 @@ export class PresetShow {
     const hasBackground = domains.some(domain => domain === 'backgrounds' || domain === 'physicsWind')
     const warmed =
       hasBackground || hasDependencyDomain(preset, 'backgrounds') ? await warmup.kickoffLocalBackgroundWarmup() : null
-    if (turn.sign.isUp) return null
+    if (turn.signal.aborted) return null
     this.#tell(turn, i18n.t('livePresets.installingRuntimeAssets'), 45)
     const result = await installer.installLivePresetDependencies(preset, {
       domains: domains.length > 0 ? domains : [nothing],
       requiredManagedAssetIds,
     })
-    if (turn.sign.isUp) return null
+    if (turn.signal.aborted) return null
     const { protectedFailures, blockingFailures, failures, refreshDomains } = result
     const missing = [
       [protectedFailures, 'livePresets.protectedAssetFailed'],
@@ -150,7 +150,7 @@ export class PresetShow {
     const sounds = new ClipSounds()
     const missing = await readMusic(workflow, sounds)
     await stage.untilClear()
-    if (turn.sign.isUp) return false
+    if (turn.signal.aborted) return false
     if (missing.length > 0) showWarning(i18n.t('livePresets.musicMissing', { names: missing.join(', ') }))
     this.#hush(turn)
     const reload = () => new WorkflowModelReload(panel).run(workflow, { silent: true })
@@ -167,7 +167,7 @@ export class PresetShow {
   }
 
   #tell(turn: Turn, message: string, progress: number): void {
-    if (turn.sign.isUp) return
+    if (turn.signal.aborted) return
     this.#told.add(turn)
     this.#parts.view.showPreparing({ message, progress })
   }
@@ -181,6 +181,6 @@ export class PresetShow {
 const nothing = '__none__'
 
 function refuse(message: string): null {
-  showToast(message, 'error')
+  showError(message)
   return null
 }

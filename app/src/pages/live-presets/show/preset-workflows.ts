@@ -3,7 +3,7 @@ import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import { apiService } from '../../../services/api-service.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { reasonOf } from '../../../services/user-language.ts'
-import type { WorkflowScript } from '../../control-panel/workflow/records.ts'
+import type { WorkflowScript } from '../../control-panel/workflow/workflow-records.ts'
 import { packagedWorkflow } from './packaged-workflow.ts'
 import { livePresetRuntimeKey } from './preset-key.ts'
 

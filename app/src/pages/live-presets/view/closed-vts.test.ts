@@ -29,7 +29,7 @@ test('a VTube Studio that is closed takes its scene along; a connected one runs,
   vts.hear({ isConnected: true })
   await vi.advanceTimersByTimeAsync(0)
   expect(vts.isClosed).toBe(false)
-  bridge.answers.cpGetCurrentModel = { success: false, error: 'VTube Studio connection lost or timed out' }
+  bridge.answers.cpGetCurrentModel = { success: false, reason: 'connection' }
   vts.hear({ isConnected: true })
   await vi.advanceTimersByTimeAsync(0)
   expect(vts.isClosed).toBe(true)

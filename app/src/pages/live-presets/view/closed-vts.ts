@@ -1,7 +1,8 @@
 import { Poll } from '../../../../../shared/async/poll.ts'
+import { isConnectionLost } from '../../../../../shared/results.ts'
 import type { VtsChange } from '../../../../bridge/events.ts'
 import { apiService } from '../../../services/api-service.ts'
-import { isTransportError, isVtsClosed } from '../../../services/late-answer.ts'
+import { isVtsClosed } from '../../../services/late-answer.ts'
 import { stage } from '../../../stage/stage.ts'
 import { whileSeen } from '../../../utils/while-seen.ts'
 
@@ -18,7 +19,7 @@ export class ClosedVts {
 
   constructor(onChange: () => void) {
     this.#onChange = onChange
-    launcher.onVtsChange(change => this.hear(change))
+    apiService.onVtsChange(change => this.hear(change))
   }
 
   hear({ isConnected }: VtsChange): void {
@@ -45,7 +46,7 @@ export class ClosedVts {
   async #answers(): Promise<boolean> {
     if (!this.#isConnected) return false
     const answer = await apiService.cpGetCurrentModel()
-    this.#isConnected = answer.success || !isTransportError(answer)
+    this.#isConnected = !isConnectionLost(answer)
     return this.#isConnected
   }
 }

@@ -1,31 +1,25 @@
 import type { TemplateResult } from 'lit-html'
 import { icon } from '../../../components/icon.ts'
 import { i18n } from '../../../services/i18n.ts'
+import { type CardKind, cardKinds, kindOfDomain } from '../../control-panel/tab-definitions.ts'
 
-type Domain = readonly [label: string, icon: string, emoji: string]
+type Domain = Pick<CardKind, 'domainKey' | 'icon'>
 
-const domains: Readonly<Record<string, Domain>> = {
-  backgrounds: ['livePresets.domainBackgrounds', 'image', '🖼️'],
-  cameras: ['livePresets.domainCameras', 'camera', '📷'],
-  effects: ['livePresets.domainEffects', 'sparkles', '✨'],
-  postfx: ['livePresets.domainPostfx', 'sparkles', '✨'],
-  items: ['livePresets.domainItems', 'puzzle', '🧩'],
-  expressions: ['livePresets.domainExpressions', 'smile', '🎭'],
-  models: ['livePresets.domainModels', 'users-round', '📦'],
-  audio: ['livePresets.domainAudio', 'music', '🎵'],
-  colorOverlay: ['livePresets.domainAsset', 'lightbulb', '📦'],
+const ofNoTab: Readonly<Record<string, Domain>> = {
+  postfx: { domainKey: 'livePresets.domainPostfx', icon: cardKinds.postfx.icon },
+  audio: { domainKey: 'livePresets.domainAudio', icon: ['music', '🎵'] },
+  colorOverlay: { domainKey: 'livePresets.domainAsset', icon: ['lightbulb', '📦'] },
 }
-const other: Domain = ['livePresets.domainAsset', 'package', '📦']
+const other: Domain = { domainKey: 'livePresets.domainAsset', icon: ['package', '📦'] }
 
 export function domainLabel(domain: string): string {
-  return i18n.t(domainOf(domain)[0])
+  return i18n.t(domainOf(domain).domainKey)
 }
 
 export function domainIcon(domain: string): TemplateResult {
-  const [, name, emoji] = domainOf(domain)
-  return icon(name, emoji)
+  return icon(...domainOf(domain).icon)
 }
 
 function domainOf(domain: string): Domain {
-  return (Object.hasOwn(domains, domain) && domains[domain]) || other
+  return (Object.hasOwn(ofNoTab, domain) && ofNoTab[domain]) || kindOfDomain(domain) || other
 }

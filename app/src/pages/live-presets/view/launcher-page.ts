@@ -34,4 +34,3 @@ export const livePresetsPage = new LauncherPresetsPage({
   // Also behind the control panel, which the user may have opened from here
   hasKeys: () => place().offsetWidth > 0,
 })
-Object.assign(globalThis, { livePresetsPage })

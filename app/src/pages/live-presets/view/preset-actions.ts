@@ -9,7 +9,7 @@ import { importForEditing } from '../editing/import-for-editing.ts'
 import type { LivePresetsPage } from '../live-presets-page.ts'
 import { configureShortcut } from '../shortcuts/preset-shortcuts.ts'
 import { cardFacts } from './card-facts.ts'
-import { stateOf } from './preset-state.ts'
+import { presetStateOf } from './preset-state.ts'
 import { showPanelTab } from './show-panel-tab.ts'
 
 type Act = (page: LivePresetsPage, preset: LivePresetSummary) => unknown
@@ -47,7 +47,7 @@ export async function followPresetAction(
 
 /** What viewers see does not change in the middle of a show. */
 function toggleLivePresetModelEffects(page: LivePresetsPage, preset: LivePresetSummary): void {
-  if (stateOf(page, preset).isOnAir) showWarning(i18n.t('livePresets.modelEffectsStopFirst'))
+  if (presetStateOf(page, preset).isOnAir) showWarning(i18n.t('livePresets.modelEffectsStopFirst'))
   else if (switchModelEffects(preset, page.livePresets)) page.view.render()
 }
 

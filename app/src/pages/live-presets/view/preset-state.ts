@@ -15,7 +15,7 @@ export interface PresetState {
   readonly isVtsMissing: boolean
 }
 
-export function stateOf(page: LivePresetsPage, preset: PresetName): PresetState {
+export function presetStateOf(page: LivePresetsPage, preset: PresetName): PresetState {
   return {
     isBusy: page.isLivePresetActionBusy(preset),
     isOnAir: page.isLivePresetRunning(preset) || page.isLivePresetActive(preset),

@@ -1,4 +1,5 @@
 import type { ProgressMessage } from '../../../../bridge/events.ts'
+import { apiService } from '../../../services/api-service.ts'
 import type { Panel } from '../../control-panel/panel.ts'
 import { PresetCalibration } from '../calibration/preset-calibration.ts'
 import { downloadProgress } from '../download-progress.ts'
@@ -50,8 +51,7 @@ export class PresetsPage extends LivePresetsPage {
     if (this.#isBound) return
     this.#isBound = true
     const { signal } = this.#life
-    const handle = launcher.onProgress(event => this.#followDownload(event))
-    signal.addEventListener('abort', () => launcher.offProgress(handle))
+    apiService.onProgress(event => this.#followDownload(event), signal)
     window.addEventListener('account-profile-changed', () => void this.catalogue.load({ nonBlocking: true }), {
       signal,
     })

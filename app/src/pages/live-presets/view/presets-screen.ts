@@ -164,8 +164,6 @@ export class PresetsScreen implements PresetsPageView {
   }
 
   #follow(event: MouseEvent): void {
-    // The second of a double click would start again what the first has ended
-    if (event.detail > 1) return
     const { preset, action } = this.#meantBy(event)
     if (preset) void followPresetAction(this.#page, preset, action)
     else if (action === 'playback-cleanup-run') void this.#page.deactivateLivePreset()

@@ -8,10 +8,7 @@ import { CP_PHYSICS_WIND_DEFAULT, CP_PHYSICS_WIND_QUICK_PRESETS, normalizedWind,
 
 const { bridge } = await vi.hoisted(() => import('../../../../services/fake-bridge.ts'))
 
-vi.mock('../../../../utils/toast.ts', () => ({
-  showSuccess: (text: string) => bridge.journal.push(text),
-  showWarning: (text: string) => bridge.journal.push(`warning ${text}`),
-}))
+vi.mock('../../../../utils/toast.ts')
 
 let wind: PhysicsWind
 
@@ -37,17 +34,17 @@ const said = () => bridge.journal.splice(0).filter(text => text !== 'cpPhysicsWi
 test('it blows until it is switched off', async () => {
   await wind.toggle('physics_wind')
   await pass(2500)
-  expect([wind.isOn, sent(), said()]).toEqual([true, [0, 45, 45, 45, 45], ['cp.backgrounds.windStarted']])
+  expect([wind.isOn, sent(), said()]).toEqual([true, [0, 45, 45, 45, 45], ['success cp.backgrounds.windStarted']])
   await wind.toggle('physics_wind')
   await pass(5000)
-  expect([wind.isOn, sent(), said()]).toEqual([false, [0], ['cp.backgrounds.windStopped']])
+  expect([wind.isOn, sent(), said()]).toEqual([false, [0], ['success cp.backgrounds.windStopped']])
 })
 
 test('switched off while the first request is on its way, it stays off', async () => {
   void wind.toggle('physics_wind')
   void wind.toggle('physics_wind')
   await pass(5000)
-  expect([wind.isOn, sent(), said()]).toEqual([false, [0, 45, 0], ['cp.backgrounds.windStopped']])
+  expect([wind.isOn, sent(), said()]).toEqual([false, [0, 45, 0], ['success cp.backgrounds.windStopped']])
 })
 
 test('one that does not begin is off, an outage later is told once, and a change of the model not at all', async () => {
@@ -63,7 +60,7 @@ test('one that does not begin is off, an outage later is told once, and a change
   await pass(5000)
   bridge.answers.cpPhysicsWind = { success: true }
   await pass(2000)
-  bridge.answers.cpPhysicsWind = { success: false, error: 'No model loaded' }
+  bridge.answers.cpPhysicsWind = { success: false, reason: 'no_model' }
   await pass(2000)
   expect([wind.isOn, said()]).toEqual([true, ['warning No physics']])
   wind.stop()

@@ -1,12 +1,11 @@
+import { waitUntil } from '../../../../../../shared/async/exact-wait.ts'
 import { ExclusiveGate } from '../../../../../../shared/async/exclusive-gate.ts'
-import { StopSign } from '../../../../../../shared/async/stop-sign.ts'
 import { delay } from '../../../../../../shared/async/time-limit.ts'
 import type { UnknownRecord } from '../../../../../../shared/records.ts'
-import type { Result } from '../../../../../../shared/results.ts'
+import { isNobodyOnStage, type Result } from '../../../../../../shared/results.ts'
 import { apiService } from '../../../../services/api-service.ts'
 import { cpStateStore } from '../../../../services/cp-state-store.ts'
 import { i18n } from '../../../../services/i18n.ts'
-import { isNoModelResult } from '../../../../services/late-answer.ts'
 import { inUserLanguage, reasonOf } from '../../../../services/user-language.ts'
 import { showSuccess, showWarning } from '../../../../utils/toast.ts'
 import { numberOr } from '../../workflow/values.ts'
@@ -29,7 +28,7 @@ export class PhysicsWind {
   readonly #onChange: () => void
   /** What the switch sends arrives in the order in which it was meant. */
   readonly #requests = new ExclusiveGate()
-  #blowing: { readonly id: string; readonly stop: StopSign } | null = null
+  #blowing: { readonly id: string; readonly run: AbortController } | null = null
 
   constructor(onChange: () => void) {
     this.#onChange = onChange
@@ -60,29 +59,29 @@ export class PhysicsWind {
     this.stop({ silent: true })
     const wind = windNamed(id, this.#settings)
     if (!wind) return
-    const stop = new StopSign()
-    this.#blowing = { id, stop }
+    const run = new AbortController()
+    this.#blowing = { id, run }
     this.#onChange()
     const answer = await this.#send(wind)
-    if (stop.isUp) return
+    if (run.signal.aborted) return
     if (!answer.success) {
       this.#end()
       return tellOfFailure(answer)
     }
     showSuccess(i18n.t('cp.backgrounds.windStarted', { name: inUserLanguage(wind.name) }), 'stage')
-    void this.#keepBlowing(wind, stop)
+    void this.#keepBlowing(wind, run.signal)
   }
 
   /** An outage of VTube Studio is told once, and the wind comes back with it. Between two models there is nothing to tell. */
-  async #keepBlowing(wind: PhysicsWindSettings, stop: StopSign): Promise<void> {
+  async #keepBlowing(wind: PhysicsWindSettings, stop: AbortSignal): Promise<void> {
     const everyMs = Math.max(500, wind.updateIntervalSeconds * 1000)
     let isWorking = true
     for (let next = performance.now() + everyMs; ; next = Math.max(next + everyMs, performance.now())) {
-      await stop.waitUntil(next)
-      if (stop.isUp) return
+      await waitUntil(next, stop)
+      if (stop.aborted) return
       const answer = await this.#send(wind)
-      if (stop.isUp) return
-      const isFailure = !answer.success && !isNoModelResult(answer)
+      if (stop.aborted) return
+      const isFailure = !answer.success && !isNobodyOnStage(answer)
       if (isWorking && isFailure) tellOfFailure(answer)
       isWorking = !isFailure
     }
@@ -96,7 +95,7 @@ export class PhysicsWind {
   }
 
   #end(): void {
-    this.#blowing?.stop.raise()
+    this.#blowing?.run.abort()
     this.#blowing = null
     this.#onChange()
   }

@@ -37,8 +37,8 @@ export function guideDiagram({ guide, pose: given, hand }: GuideDiagram): Templa
 
 function tools(hand: PoseHand): TemplateResult {
   const zoom = (steps: number, name: string, sign: string, label: string) => html`
-    <button class="btn btn-icon btn-sm" type="button" aria-label=${label} title=${label} @click=${() => hand.zoom(steps)}
-    >${icon(name, sign)}</button>
+    <button class="btn btn-icon btn-sm" type="button" aria-label=${label} title=${label} data-each-click
+      @click=${() => hand.zoom(steps)}>${icon(name, sign)}</button>
   `
   return html`
     <div class="cp-cam-guide-tools">

@@ -115,5 +115,3 @@ function slugOf(text: string): string {
 function safeKeyOf(key: string): string {
   return key.replaceAll(':', '_')
 }
-
-Object.assign(globalThis, { OfficialCameraGuides })

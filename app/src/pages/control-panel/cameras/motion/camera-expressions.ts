@@ -1,15 +1,15 @@
 import { ExclusiveGate } from '../../../../../../shared/async/exclusive-gate.ts'
-import type { Stage } from './stage.ts'
+import type { CameraStage } from './camera-stage.ts'
 
 /**
  * Expressions that belong to a camera. VTube Studio only toggles them, so each change looks first, and no two run at once:
  * the second would undo the first. While VTube Studio does not tell what is on, nothing is changed.
  */
 export class CameraExpressions {
-  readonly #stage: Stage
+  readonly #stage: CameraStage
   readonly #gate = new ExclusiveGate()
 
-  constructor(stage: Stage) {
+  constructor(stage: CameraStage) {
     this.#stage = stage
   }
 

@@ -11,10 +11,7 @@ import { FakeStage } from './fake-stage.ts'
 
 const { bridge } = await vi.hoisted(() => import('../../../../services/fake-bridge.ts'))
 
-vi.mock('../../../../utils/toast.ts', () => ({
-  showSuccess: (text: string) => bridge.journal.push(text),
-  showWarning: (text: string) => bridge.journal.push(`warning ${text}`),
-}))
+vi.mock('../../../../utils/toast.ts')
 
 let store: CameraStore
 let stage: FakeStage
@@ -60,7 +57,7 @@ describe('a camera', () => {
     await pass(3000)
     await restoring
     expect(stage.moves).toMatchObject([{ way: 'move', seconds: 2, to: { positionX: 1, positionY: 3, size: -35 } }])
-    expect(said()).toEqual(['cp.camRestored'])
+    expect(said()).toEqual(['success cp.camRestored'])
     expect([motion.state, motion.camera, vi.getTimerCount()]).toEqual(['idle', null, 0])
   })
 
@@ -78,7 +75,7 @@ describe('a camera', () => {
       expect(to.rotation > 349 || to.rotation < 11).toBe(true)
     }
     expect(stage.moves.at(-1)).toMatchObject({ to: { positionX: 9, rotation: 10 }, seconds: 0 })
-    expect(said()).toEqual(['cp.camRestored'])
+    expect(said()).toEqual(['success cp.camRestored'])
   })
 
   test('goes on along its line after the machine was busy', async () => {
@@ -102,14 +99,14 @@ describe('a camera', () => {
     await restoring
     expect(said()).toEqual([])
     await pass(500)
-    expect(said()).toEqual(['cp.camRestored'])
+    expect(said()).toEqual(['success cp.camRestored'])
   })
 
   test('where the model stands already moves nothing and asks for no expressions', async () => {
     stage.put({ positionX: 0.002 })
     void motion.restoreCamera(saved({ timeInSeconds: 1 }))
     await pass(10)
-    expect([stage.moves, stage.questions, said()]).toEqual([[], 0, ['cp.camRestored']])
+    expect([stage.moves, stage.questions, said()]).toEqual([[], 0, ['success cp.camRestored']])
   })
 
   test.each([
@@ -148,7 +145,7 @@ describe('while one moves', () => {
       ['follow', 0, 5],
       ['move', 1, 2],
     ])
-    expect(said()).toEqual(['cp.camRestored'])
+    expect(said()).toEqual(['success cp.camRestored'])
   })
 
   test('of several clicks the last one counts', async () => {
@@ -159,7 +156,7 @@ describe('while one moves', () => {
     }
     await pass(3000)
     expect(stage.now.positionX).toBe(4)
-    expect(said()).toEqual(['cp.camRestored'])
+    expect(said()).toEqual(['success cp.camRestored'])
   })
 
   test('a stop leaves the model half-way; also one that comes while the next camera waits', async () => {
@@ -174,7 +171,7 @@ describe('while one moves', () => {
       { success: true, stopped: true },
     ])
     expect(stage.now.size).toBeCloseTo(5, 0)
-    expect([said(), stage.moves.length]).toEqual([['已停止镜头执行'], 2])
+    expect([said(), stage.moves.length]).toEqual([['success cp.cameras.stopped'], 2])
 
     void motion.restoreCamera(far)
     await pass(100)
@@ -195,7 +192,7 @@ describe('while one moves', () => {
     await pass(50)
     void motion.stopCamera()
     await pass(1000)
-    expect([stage.now.size, said()]).toEqual([0, ['已停止镜头执行']])
+    expect([stage.now.size, said()]).toEqual([0, ['success cp.cameras.stopped']])
   })
 
   test('a reset stops it first', async () => {
@@ -204,7 +201,7 @@ describe('while one moves', () => {
     void motion.resetCameraView()
     await pass(1000)
     expect(stage.moves.at(-1)).toMatchObject({ seconds: 0.3, to: { size: 0 } })
-    expect([stage.now.size, said()]).toEqual([0, ['已复原到默认位置']])
+    expect([stage.now.size, said()]).toEqual([0, ['success cp.cameras.resetDone']])
   })
 })
 
@@ -218,14 +215,14 @@ describe('a folder', () => {
     await pass(5000)
     await running
     expect(stage.moves.map(({ to }) => to.size)).toEqual([1, 2])
-    expect(said()).toEqual(['文件夹「Opening」执行完成'])
+    expect(said()).toEqual(['success cp.cameras.folderDone'])
   })
 
   test('that is empty leaves what runs alone', async () => {
     void motion.restoreCamera(saved({ size: 1 }))
     void motion.runFolder(folderOf())
     await pass(2000)
-    expect(said()).toEqual(['warning 文件夹为空', 'cp.camRestored'])
+    expect(said()).toEqual(['warning cp.folder.empty', 'success cp.camRestored'])
   })
 
   test('ends with a camera that is called out of it', async () => {
@@ -234,7 +231,7 @@ describe('a folder', () => {
     await pass(500)
     void motion.restoreCamera(first)
     await pass(5000)
-    expect([stage.now.size, said()]).toEqual([1, ['cp.camRestored']])
+    expect([stage.now.size, said()]).toEqual([1, ['success cp.camRestored']])
   })
 })
 
@@ -242,10 +239,10 @@ test.each([0, 1, 3])('a camera of %i s has arrived although the answer came too 
   stage.isBusy = true
   void motion.restoreCamera(saved({ size: 1, timeInSeconds }))
   await pass(5000)
-  expect(said()).toEqual(['cp.camRestored'])
+  expect(said()).toEqual(['success cp.camRestored'])
   void motion.resetCameraView()
   await pass(5000)
-  expect(said()).toEqual(['已复原到默认位置'])
+  expect(said()).toEqual(['success cp.cameras.resetDone'])
 })
 
 test('while VTube Studio is gone nothing is told as done', async () => {
@@ -277,7 +274,7 @@ test('while VTube Studio is gone nothing is told as done', async () => {
   expect(said()).toEqual([
     'warning cp.camRestoreFailed',
     'warning No preview',
-    'warning 镜头「near」执行失败',
+    'warning cp.cameras.memberFailed',
     'warning cp.cameras.resetFailed',
   ])
 
@@ -285,5 +282,5 @@ test('while VTube Studio is gone nothing is told as done', async () => {
   await pass(10)
   void motion.stopCamera()
   await pass(10)
-  expect(said()).toEqual([expect.stringContaining('warning 停止镜头失败: ')])
+  expect(said()).toEqual(['warning cp.cameras.stopFailed'])
 })

@@ -1,6 +1,6 @@
+import { waitFor } from '../../../../../../shared/async/exact-wait.ts'
 import { Generation, type Run } from '../../../../../../shared/async/generation.ts'
 import { SingleFlight } from '../../../../../../shared/async/single-flight.ts'
-import { StopSign } from '../../../../../../shared/async/stop-sign.ts'
 import { errorText, failure, type Result } from '../../../../../../shared/results.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import { reasonOf } from '../../../../services/user-language.ts'
@@ -10,15 +10,15 @@ import type { CameraRecord } from '../camera-record.ts'
 import type { CameraStore } from '../camera-store.ts'
 import { distance, isWithin, type ModelPlacement, restingDistance, usualPlacement } from '../placement.ts'
 import { CameraExpressions } from './camera-expressions.ts'
+import type { CameraStage } from './camera-stage.ts'
 import { carryOut, confirmed, untilAtRest } from './model-move.ts'
 import { SeenModel } from './seen-model.ts'
-import type { Stage } from './stage.ts'
 
 /** One camera, or the cameras of a folder in turn. */
 interface CameraExecution {
   readonly source: 'camera' | 'folder'
   readonly targetId: string
-  readonly stop: StopSign
+  readonly stop: AbortSignal
 }
 
 export interface CameraOnAir {
@@ -32,7 +32,7 @@ export type StopResult =
 
 export interface MotionParts {
   readonly store: CameraStore
-  readonly stage: Stage
+  readonly stage: CameraStage
   /** Something else runs now, or nothing. */
   readonly onChange: () => void
 }
@@ -54,7 +54,7 @@ export class CameraMotion {
   readonly #stopping = new SingleFlight<StopResult>()
   #running: CameraExecution | null = null
   /** Of the newest execution, also when it is over and only its answer is awaited. */
-  #newest = new StopSign()
+  #newest = new AbortController()
   /** The newest request, while it waits for the model to come to rest. */
   #waiting: Run | null = null
   #camera: CameraOnAir | null = null
@@ -92,15 +92,15 @@ export class CameraMotion {
         const { answer } = await this.#moveTo(camera, stop, start)
         void this.#tellOfArrival(answer, stop, failureText)
       } catch (error) {
-        if (!stop.isUp) tellOfFailure(failureText, error)
+        if (!stop.aborted) tellOfFailure(failureText, error)
       }
     })
   }
 
   /** A move without duration is over before VTube Studio has answered. */
-  async #tellOfArrival(answer: Promise<Result>, stop: StopSign, failureText: string): Promise<void> {
+  async #tellOfArrival(answer: Promise<Result>, stop: AbortSignal, failureText: string): Promise<void> {
     const result = await answer
-    if (stop.isUp) return
+    if (stop.aborted) return
     if (result.success) showSuccess(i18n.t('cp.camRestored'), 'stage')
     else tellOfFailure(failureText, reasonOf(result))
   }
@@ -111,42 +111,42 @@ export class CameraMotion {
     const folder = store.getFolder(folderId)
     if (!folder) return
     const members = store.getMembers(folderId)
-    if (members.length === 0) return showWarning('文件夹为空')
+    if (members.length === 0) return showWarning(i18n.t('cp.folder.empty'))
     await this.#execute('folder', folderId, async (stop, start) => {
       const areAllDone = await this.#runMembers(members, stop, start)
-      if (areAllDone && !stop.isUp) showSuccess(`文件夹「${folder.name}」执行完成`, 'stage')
+      if (areAllDone && !stop.aborted) showSuccess(i18n.t('cp.cameras.folderDone', { name: folder.name }), 'stage')
     })
   }
 
-  async #runMembers(members: readonly string[], stop: StopSign, start: ModelPlacement | null): Promise<boolean> {
+  async #runMembers(members: readonly string[], stop: AbortSignal, start: ModelPlacement | null): Promise<boolean> {
     let [place, areAllDone] = [start, true]
     for (const [index, cameraId] of members.entries()) {
-      if (stop.isUp) break
+      if (stop.aborted) break
       const camera = this.#parts.store.getCamera(cameraId)
       if (!camera) continue
       const isDone = await this.#runMember(camera, stop, place)
       areAllDone &&= isDone
-      if (stop.isUp) break
+      if (stop.aborted) break
       this.#show({ id: cameraId, isMoving: false })
       place = await this.#model.look()
-      if (index < members.length - 1) await stop.waitFor(pauseMs)
+      if (index < members.length - 1) await waitFor(pauseMs, stop)
     }
     return areAllDone
   }
 
-  async #runMember(camera: CameraRecord, stop: StopSign, start: ModelPlacement | null): Promise<boolean> {
+  async #runMember(camera: CameraRecord, stop: AbortSignal, start: ModelPlacement | null): Promise<boolean> {
     try {
       const { answer } = await this.#moveTo(camera, stop, start)
       const result = await answer
-      if (result.success || stop.isUp) return true
+      if (result.success || stop.aborted) return true
       throw new Error(reasonOf(result))
     } catch (error) {
-      if (!stop.isUp) tellOfFailure(`镜头「${camera.name}」执行失败`, error)
+      if (!stop.aborted) tellOfFailure(i18n.t('cp.cameras.memberFailed', { name: camera.name }), error)
       return false
     }
   }
 
-  async #moveTo(camera: CameraRecord, stop: StopSign, start: ModelPlacement | null) {
+  async #moveTo(camera: CameraRecord, stop: AbortSignal, start: ModelPlacement | null) {
     this.#show({ id: camera.id, isMoving: true })
     const seen = start ?? (await this.#model.look())
     const from = seen ?? this.#model.lastKnown
@@ -175,7 +175,7 @@ export class CameraMotion {
 
   #halt(isSilent: boolean, isWaiting = false): Promise<StopResult> {
     const running = this.#clear()
-    this.#newest.raise()
+    this.#newest.abort()
     const wasRunning = running !== null || isWaiting
     const halting = this.#stopping.run(() => this.#freeze(wasRunning, isSilent))
     this.#parts.onChange()
@@ -188,11 +188,11 @@ export class CameraMotion {
     if (!wasRunning) return { success: true, stopped: false }
     const answer = place ? await this.#model.follow(place, 0) : failure('无法获取当前镜头位置')
     if (answer.success) {
-      if (!isSilent) showSuccess('已停止镜头执行', 'stage')
+      if (!isSilent) showSuccess(i18n.t('cp.cameras.stopped'), 'stage')
       return { success: true, stopped: true }
     }
     const error = answer.error ?? ''
-    if (!isSilent) showWarning(`停止镜头失败: ${error}`)
+    if (!isSilent) showWarning(i18n.t('cp.cameras.stopFailed', { reason: reasonOf(answer) }))
     return { success: false, error }
   }
 
@@ -202,11 +202,11 @@ export class CameraMotion {
     await this.#takeOver(request)
     this.#parts.onChange()
     if (!request.current) return
-    const stop = this.#newSign()
+    const stop = this.#newSignal()
     const moved = await this.#parts.stage.move(usualPlacement, resetSeconds)
     const answer = await confirmed(moved, { model: this.#model, to: usualPlacement, stop })
-    if (stop.isUp) return
-    if (answer.success) showSuccess('已复原到默认位置', 'stage')
+    if (stop.aborted) return
+    if (answer.success) showSuccess(i18n.t('cp.cameras.resetDone'), 'stage')
     else tellOfFailure(i18n.t('cp.cameras.resetFailed'), reasonOf(answer))
   }
 
@@ -219,13 +219,13 @@ export class CameraMotion {
   async #execute(
     source: CameraExecution['source'],
     targetId: string,
-    work: (stop: StopSign, start: ModelPlacement | null) => Promise<void>,
+    work: (stop: AbortSignal, start: ModelPlacement | null) => Promise<void>,
   ): Promise<void> {
     if (this.#running?.source === source && this.#running.targetId === targetId) return
     const request = this.#requests.begin()
     const start = this.state === 'idle' ? null : await this.#takeOver(request)
     if (!request.current) return
-    const stop = this.#newSign()
+    const stop = this.#newSignal()
     this.#running = { source, targetId, stop }
     try {
       await work(stop, start)
@@ -235,10 +235,10 @@ export class CameraMotion {
     }
   }
 
-  #newSign(): StopSign {
-    this.#newest.raise()
-    this.#newest = new StopSign()
-    return this.#newest
+  #newSignal(): AbortSignal {
+    this.#newest.abort()
+    this.#newest = new AbortController()
+    return this.#newest.signal
   }
 
   /** Ends what runs. Gives the place where the model has come to rest, if it was on its way. */
@@ -253,7 +253,7 @@ export class CameraMotion {
       const halted = this.#model.lastKnown
       const place = await this.#model.look()
       if (place && halted && isWithin(distance(halted, place), restingDistance)) return place
-      return await untilAtRest(this.#model, settling, new StopSign())
+      return await untilAtRest(this.#model, settling, new AbortController().signal)
     } finally {
       if (this.#waiting === request) this.#waiting = null
     }

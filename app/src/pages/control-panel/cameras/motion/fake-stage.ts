@@ -1,9 +1,9 @@
 import type { Result } from '../../../../../../shared/results.ts'
 import { between, type ModelPlacement, usualPlacement } from '../placement.ts'
-import type { Stage } from './stage.ts'
+import type { CameraStage } from './camera-stage.ts'
 
 /** For tests: a VTube Studio that moves its model evenly, on the clock of the test. */
-export class FakeStage implements Stage {
+export class FakeStage implements CameraStage {
   #from: ModelPlacement = usualPlacement
   #to: ModelPlacement = usualPlacement
   #start = 0
@@ -69,7 +69,7 @@ export class FakeStage implements Stage {
     }
     await this.#answer()
     const isLost = this.isGone || this.isBusy
-    return isLost ? { success: false, error: 'VTube Studio connection lost' } : { success: true }
+    return isLost ? { success: false, error: 'No answer', reason: 'connection' } : { success: true }
   }
 
   #answer(): Promise<void> {

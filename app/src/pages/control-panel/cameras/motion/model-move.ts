@@ -1,4 +1,4 @@
-import type { StopSign } from '../../../../../../shared/async/stop-sign.ts'
+import { waitFor, waitUntil } from '../../../../../../shared/async/exact-wait.ts'
 import type { Result } from '../../../../../../shared/results.ts'
 import { seenLate } from '../../../../services/late-answer.ts'
 import { vtsEngine } from '../../settings/vts-engine.ts'
@@ -39,8 +39,12 @@ interface MoveParts {
 }
 
 /** Settles when the model stands where it should, or soon after the sign went up. */
-export async function carryOut(move: ModelMove, { model, expressions }: MoveParts, stop: StopSign): Promise<MoveEnd> {
-  if (stop.isUp) return { answer: nothingToDo }
+export async function carryOut(
+  move: ModelMove,
+  { model, expressions }: MoveParts,
+  stop: AbortSignal,
+): Promise<MoveEnd> {
+  if (stop.aborted) return { answer: nothingToDo }
   const { from, to, seconds } = move
   const isThere = move.isSeen && isWithin(distance(from, to), unseenDistance)
   if (isThere && move.expressions.length === 0) return { answer: nothingToDo }
@@ -55,10 +59,10 @@ export async function carryOut(move: ModelMove, { model, expressions }: MovePart
   await answer
   if (isThere) {
     await showing
-    await stop.waitFor(seconds * 1000)
+    await waitFor(seconds * 1000, stop)
   }
   const before = (await earlier) ?? []
-  const restoring = !stop.isUp && before.length > 0 ? expressions.restore(before) : null
+  const restoring = !stop.aborted && before.length > 0 ? expressions.restore(before) : null
   if (isThere) await restoring
   return { answer: seen(answer) }
 }
@@ -68,7 +72,7 @@ const nothingToDo: Promise<Result> = Promise.resolve({ success: true })
 interface Aim {
   readonly model: SeenModel
   readonly to: ModelPlacement
-  readonly stop: StopSign
+  readonly stop: AbortSignal
 }
 
 export async function confirmed(result: Result, { model, to, stop }: Aim): Promise<Result> {
@@ -78,15 +82,15 @@ export async function confirmed(result: Result, { model, to, stop }: Aim): Promi
     result,
     () => model.look(),
     isThere,
-    () => stop.isUp,
+    () => stop.aborted,
   )
   return place ? { success: true } : result
 }
 
 /** VTube Studio moves the model by itself. */
-async function glide(model: SeenModel, { to, seconds }: ModelMove, stop: StopSign): Promise<Result> {
+async function glide(model: SeenModel, { to, seconds }: ModelMove, stop: AbortSignal): Promise<Result> {
   const answer = await model.move(to, seconds)
-  await stop.waitFor(seconds * 1000)
+  await waitFor(seconds * 1000, stop)
   const everyMs = Math.min(90, Math.max(45, Math.round(Math.max(0.1, seconds) * 100)))
   const limitMs = Math.max(240, seconds * 1000 + 280)
   if (!(await untilAtRest(model, { everyMs, limitMs }, stop))) model.remember(to)
@@ -97,7 +101,7 @@ async function glide(model: SeenModel, { to, seconds }: ModelMove, stop: StopSig
  * Sends a place for each frame. Each is taken from the time that has passed, and not from the number of frames, so that a
  * busy machine leaves some out and the others still lie on the way.
  */
-async function film(model: SeenModel, { from, to, seconds }: ModelMove, stop: StopSign): Promise<Result> {
+async function film(model: SeenModel, { from, to, seconds }: ModelMove, stop: AbortSignal): Promise<Result> {
   const rhythm = frameRhythm(vtsEngine.getInterval())
   const durationMs = seconds * 1000
   const threshold = frameThreshold(distance(from, to), durationMs, rhythm.everyMs)
@@ -105,8 +109,8 @@ async function film(model: SeenModel, { from, to, seconds }: ModelMove, stop: St
   let last = from
   for (let passedMs = 0; passedMs < durationMs; ) {
     const nextFrame = (Math.floor(passedMs / rhythm.everyMs) + 1) * rhythm.everyMs
-    await stop.waitUntil(start + Math.min(nextFrame, durationMs))
-    if (stop.isUp) return nothingToDo
+    await waitUntil(start + Math.min(nextFrame, durationMs), stop)
+    if (stop.aborted) return nothingToDo
     passedMs = performance.now() - start
     const place = between(from, to, Math.min(passedMs / durationMs, 1))
     if (passedMs >= durationMs || isWithin(distance(last, place), threshold)) continue
@@ -125,16 +129,16 @@ export interface Patience {
 export async function untilAtRest(
   model: SeenModel,
   { limitMs, everyMs }: Patience,
-  stop: StopSign,
+  stop: AbortSignal,
 ): Promise<ModelPlacement | null> {
   const end = performance.now() + limitMs
   let last = await model.look()
   if (!last) {
-    await stop.waitFor(Math.min(everyMs, limitMs))
+    await waitFor(Math.min(everyMs, limitMs), stop)
     return model.look()
   }
-  while (performance.now() < end && !stop.isUp) {
-    await stop.waitFor(everyMs)
+  while (performance.now() < end && !stop.aborted) {
+    await waitFor(everyMs, stop)
     const place = await model.look()
     if (!place) continue
     if (isWithin(distance(last, place), restingDistance)) return place

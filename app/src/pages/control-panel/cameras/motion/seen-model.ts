@@ -1,13 +1,13 @@
 import type { Result } from '../../../../../../shared/results.ts'
 import type { ModelPlacement } from '../placement.ts'
-import type { Stage } from './stage.ts'
+import type { CameraStage } from './camera-stage.ts'
 
 /** The model on stage, and where it was last as far as we know. */
 export class SeenModel {
-  readonly #stage: Stage
+  readonly #stage: CameraStage
   lastKnown: ModelPlacement | null = null
 
-  constructor(stage: Stage) {
+  constructor(stage: CameraStage) {
     this.#stage = stage
   }
 

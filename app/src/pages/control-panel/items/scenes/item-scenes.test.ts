@@ -2,11 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 
 const { bridge } = await vi.hoisted(() => import('../../../../services/fake-bridge.ts'))
 
-vi.mock('../../../../utils/toast.ts', () => ({
-  showSuccess: (text: string) => bridge.journal.push(`success ${text}`),
-  showWarning: (text: string) => bridge.journal.push(`warning ${text}`),
-  showError: (text: string) => bridge.journal.push(`error ${text}`),
-}))
+vi.mock('../../../../utils/toast.ts')
 
 import { useTexts } from '../../../../i18n/use-texts.ts'
 import { cleanStatus } from '../../live/reload-status-rules.ts'
@@ -109,9 +105,9 @@ const incomplete = { success: false, code: 'ITEM_SCENE_ASSET_LOAD_FAILED', confi
 test.each([
   [{ success: true }, ''],
   [{ success: true, downgradedBindingIds: ['a'], downgradedBindings: [{}, {}, {}] }, '3 model-pinned items'],
-  [{ ...incomplete, expectedInstanceCount: 4 }, '（已加载 0/4）'],
-  [{ ...incomplete, expectedInstanceCount: 0 }, '读取。'],
-  [{ success: false, code: 'ITEM_SCENE_TRIGGER_FAILED', reason: 'vts_version_unsupported' }, '未能触发'],
+  [{ ...incomplete, expectedInstanceCount: 4 }, '(loaded 0/4)'],
+  [{ ...incomplete, expectedInstanceCount: 0 }, 'could not read all files of the item scene. The scene'],
+  [{ success: false, code: 'ITEM_SCENE_TRIGGER_FAILED', reason: 'vts_version_unsupported' }, 'did not start'],
   [{ success: false, code: 'BRIDGE_GONE', error: ' no bridge ' }, 'no bridge'],
   [{ success: false, cancelled: true, error: 'User cancelled' }, ''],
 ])('the user is told of %j', (outcome, text) => {

@@ -1,4 +1,5 @@
-import { apiService, type FlatFailure } from '../../../../services/api-service.ts'
+import type { Refused } from '../../../../../../shared/results.ts'
+import { apiService } from '../../../../services/api-service.ts'
 import { reasonOf } from '../../../../services/user-language.ts'
 import { showSuccess, showWarning } from '../../../../utils/toast.ts'
 import type { CPWorkflowItemsTab } from '../workflow-items-tab.ts'
@@ -44,8 +45,8 @@ async function save(
   return answer
 }
 
-function editorError(tab: CPWorkflowItemsTab, answer: FlatFailure): string {
-  const key = textsByCode.get(answer.code)
+function editorError(tab: CPWorkflowItemsTab, answer: Refused): string {
+  const key = textsByCode.get(answer.code ?? '')
   return key ? tab.t(key) : reasonOf(answer) || tab.t('cp.items.sceneEditorLoadFailed')
 }
 

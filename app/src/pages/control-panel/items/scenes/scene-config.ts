@@ -101,5 +101,3 @@ function firstList(...values: readonly unknown[]): readonly unknown[] | undefine
 function firstPresent(...values: readonly unknown[]): unknown {
   return values.find(value => value !== undefined)
 }
-
-Object.assign(globalThis, { ItemSceneConfigProtocol })

@@ -136,5 +136,3 @@ class PatientModal extends Modal<never> {
     if (!this.isWaiting) super.close()
   }
 }
-
-Object.assign(globalThis, { ItemSceneEditorDialog })

@@ -29,41 +29,26 @@ export function warningAbout(outcome: SceneOutcome): string {
 }
 
 function failureText(outcome: SceneOutcome): string {
-  const { code = '', reason = '' } = outcome
-  if (code === 'ITEM_SCENE_ASSET_LOAD_FAILED') return incompleteText(outcome)
-  const known = textByCode.get(code.trim()) ?? textByReason.get(reason.trim())
-  return known ?? (reasonOf(outcome) || '当前 VTube Studio 暂时无法加载此挂件场景，已安全跳过。')
+  const { code = '', reason = '', confirmedInstanceCount = 0, expectedInstanceCount: expected = 0 } = outcome
+  if (code === 'ITEM_SCENE_ASSET_LOAD_FAILED') {
+    const confirmed = Math.max(0, confirmedInstanceCount)
+    return expected > 0
+      ? i18n.t('cp.items.sceneFilesPartlyRead', { confirmed, expected })
+      : i18n.t('cp.items.sceneFilesUnread')
+  }
+  const known = keys.get(code.trim()) ?? keys.get(reason.trim())
+  return known ? i18n.t(known) : reasonOf(outcome) || i18n.t('cp.items.sceneSkipped')
 }
 
-function incompleteText({ confirmedInstanceCount = 0, expectedInstanceCount = 0 }: SceneOutcome): string {
-  const counts = `（已加载 ${Math.max(0, confirmedInstanceCount)}/${expectedInstanceCount}）`
-  const advice = '启动器已恢复之前的场景；请重新安装该直播预设，并检查 VTube Studio 的 Items 目录是否具有读取权限。'
-  return `挂件场景素材未能被 VTube Studio 完整读取${expectedInstanceCount > 0 ? counts : ''}。${advice}`
-}
-
-const textByCode = new Map([
-  [
-    'ITEM_SCENE_LOAD_UNCONFIRMED',
-    'VTube Studio 已接收挂件场景快捷键，但在限定等待时间内仍未检测到完整场景；启动器已尝试恢复之前的场景。',
-  ],
-  ['ITEM_SCENE_TRIGGER_FAILED', 'VTube Studio 未能触发挂件场景；启动器已尝试恢复之前的场景，请稍后重试。'],
-  [
-    'INVALID_ITEM_SCENE_PAYLOAD',
-    '挂件场景配置无效，已安全停止且不会继续替换当前场景；请重新拖入或重新下载该直播预设。',
-  ],
-])
-
-const severalHotkeys =
-  '当前模型的挂件场景快捷键重复或绑定错误，请只保留一个指向 TVR_LIVE_PRESET_ADVANC 的挂件场景快捷键。'
-
-const textByReason = new Map([
-  ['vts_version_unsupported', '当前 VTube Studio 版本尚未通过挂件场景兼容测试，已安全跳过，其他预设功能仍可使用。'],
-  [
-    'toggle_item_scene_hotkey_required',
-    '当前模型缺少挂件场景运行快捷键。启用直播预设时启动器会尝试自动创建；若仍失败，请按提示手动创建一次。',
-  ],
-  ['toggle_item_scene_hotkey_ambiguous', severalHotkeys],
-  ['toggle_item_scene_hotkey_misconfigured', severalHotkeys],
+/** By code or reason of the answer. */
+const keys = new Map([
+  ['ITEM_SCENE_LOAD_UNCONFIRMED', 'cp.items.sceneUnconfirmed'],
+  ['ITEM_SCENE_TRIGGER_FAILED', 'cp.items.sceneNotStarted'],
+  ['INVALID_ITEM_SCENE_PAYLOAD', 'cp.items.sceneRefused'],
+  ['vts_version_unsupported', 'cp.items.sceneUntestedVersion'],
+  ['toggle_item_scene_hotkey_required', 'cp.items.sceneHotkeyMissing'],
+  ['toggle_item_scene_hotkey_ambiguous', 'cp.items.sceneHotkeyUnclear'],
+  ['toggle_item_scene_hotkey_misconfigured', 'cp.items.sceneHotkeyUnclear'],
 ])
 
 /** Why a saved scene cannot be shown, in a few words. The backend says it in English. */

@@ -5,10 +5,7 @@ import { EffectEditor } from './effect-editor.ts'
 
 const { bridge } = await vi.hoisted(() => import('../../../../services/fake-bridge.ts'))
 
-vi.mock('../../../../utils/toast.ts', () => ({
-  showSuccess: (text: string) => bridge.journal.push(`success ${text}`),
-  showWarning: (text: string) => bridge.journal.push(`warning ${text}`),
-}))
+vi.mock('../../../../utils/toast.ts')
 
 const entry = (enumID: string, members: object) => ({ enumID, internalID: enumID, explanation: enumID, ...members })
 const bloom = {

@@ -1,5 +1,6 @@
 import { Generation } from '../../../../../../shared/async/generation.ts'
-import { apiService, type FlatAnswer } from '../../../../services/api-service.ts'
+import type { Answer } from '../../../../../../shared/results.ts'
+import { apiService } from '../../../../services/api-service.ts'
 import { reasonOf } from '../../../../services/user-language.ts'
 import type { EffectStage, EffectWish } from '../effect-stage.ts'
 import { deskOf, type EffectDesk, wishOf, withValue } from './effect-desk.ts'
@@ -77,7 +78,7 @@ export class EffectEditor {
   }
 
   /** Viewers see again what they saw before, unless the user has turned all off since. */
-  async leave(): Promise<FlatAnswer | undefined> {
+  async leave(): Promise<Answer | undefined> {
     const { preset, values } = this.#stage.timesCleared === this.#timesCleared ? this.#before : nothing
     const isThere = preset !== '' && preset === this.#stage.shown.activePreset && !this.hasUnsaved
     this.close()
@@ -112,7 +113,7 @@ export class EffectEditor {
     return this.state.kind === 'open' ? (this.state.desk.values.get(configID) ?? '') : ''
   }
 
-  async save(name: string): Promise<FlatAnswer> {
+  async save(name: string): Promise<Answer> {
     const values = this.state.kind === 'open' ? this.state.desk.values : null
     const answer = await this.#stage.save(this.#wish(), name)
     if (answer.success) this.#safe = values

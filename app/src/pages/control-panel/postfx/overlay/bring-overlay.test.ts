@@ -54,7 +54,7 @@ test.each<readonly [string, ColorOverlayPreset, Partial<ColorOverlayState>, bool
 })
 
 const status = (overlay: ColorOverlayState) => ({ success: true, overlay })
-const silence = { success: false, error: 'timed out' }
+const silence = { success: false, error: 'timed out', reason: 'connection' }
 
 beforeEach(() => {
   vi.useFakeTimers()

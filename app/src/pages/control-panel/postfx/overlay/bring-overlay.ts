@@ -1,6 +1,7 @@
 import { delay } from '../../../../../../shared/async/time-limit.ts'
+import type { Answer } from '../../../../../../shared/results.ts'
 import type { ColorOverlayPreset, OverlayStatus } from '../../../../../bridge/control-panel.ts'
-import { apiService, type FlatAnswer } from '../../../../services/api-service.ts'
+import { apiService } from '../../../../services/api-service.ts'
 import { isVtsClosed } from '../../../../services/late-answer.ts'
 import { type ColorOverlayState, isWhole, shows } from './overlay-state.ts'
 
@@ -27,7 +28,7 @@ export interface ShownOverlay {
 export interface MissedOverlay {
   readonly success: false
   readonly confirmed: false
-  readonly code: string
+  readonly code?: string
   readonly error?: string
   readonly triggerAttempts?: number
   /** Whether VTube Studio has told its state at all. */
@@ -78,7 +79,7 @@ class Attempt {
   }
 
   /** Never writes the model's file: that would take the model off the picture. */
-  async trigger(): Promise<FlatAnswer> {
+  async trigger(): Promise<Answer> {
     this.triggers += 1
     const answer = await apiService.cpCoTrigger(this.#preset.id, false)
     this.#lastAnswer = answer
@@ -132,12 +133,12 @@ class Attempt {
   }
 }
 
-export function stateIn(status: FlatAnswer<OverlayStatus>): ColorOverlayState | null {
+export function stateIn(status: Answer<OverlayStatus>): ColorOverlayState | null {
   return status.success && isWhole(status.overlay) ? status.overlay : null
 }
 
 /** VTube Studio or the backend has said no, as opposed to nothing. */
-function isRefusal(answer: FlatAnswer): boolean {
+function isRefusal(answer: Answer): boolean {
   if (answer.success) return false
   const { code, reason = '', error = '' } = answer
   return /preset_not_found|invalid/i.test(`${code} ${reason}`) || /未找到预设|需要指定/.test(error)

@@ -32,5 +32,3 @@ export class COLightStore {
 }
 
 export const coLightStore = new COLightStore()
-
-Object.assign(globalThis, { coLightStore })

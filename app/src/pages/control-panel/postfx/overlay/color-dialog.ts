@@ -28,7 +28,8 @@ function form(
     const form = event.currentTarget as HTMLFormElement
     const field = form.elements.namedItem('name') as HTMLInputElement
     const name = () => field.value.trim()
-    if (!checkField(field, () => (name() ? null : { text: '请输入名称', isAnnounced: true }))) return field.focus()
+    if (!checkField(field, () => (name() ? null : { text: i18n.t('cp.coNameMissing'), isAnnounced: true })))
+      return field.focus()
     modal.close(colorPreset(name(), String(new FormData(form).get('color')), values))
   }
   return html`

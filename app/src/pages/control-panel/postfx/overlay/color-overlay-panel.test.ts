@@ -5,11 +5,7 @@ import { CPColorOverlayPanel } from './color-overlay-panel.ts'
 
 const { bridge } = await vi.hoisted(() => import('../../../../services/fake-bridge.ts'))
 
-vi.mock('../../../../utils/toast.ts', () => ({
-  showSuccess: (text: string) => bridge.journal.push(`success ${text}`),
-  showWarning: (text: string) => bridge.journal.push(`warning ${text}`),
-  showToast: (text: string) => bridge.journal.push(`toast ${text}`),
-}))
+vi.mock('../../../../utils/toast.ts')
 
 const values = { base_value: 0, overlay_value: 0, smoothing: 0, include_items: false, window_name: '', display_id: '' }
 const off = { id: 'builtin_off', name: 'OFF', on: false, is_static_color: true, static_color: {}, ...values }
@@ -93,14 +89,14 @@ test('a click loads the model with new presets first, and once more only after a
     'reload',
     'lock',
     'unlock',
-    'success 光效已触发',
+    'success cp.coApplied',
   ])
   await vi.advanceTimersByTimeAsync(1200)
   reload = { ...reload, status: clean }
   bridge.journal = []
   await settle(panel.press('win_game'))
   // What shows already is only sent again
-  expect(bridge.journal).toEqual(['cpCoTrigger', 'cpCoStatus', 'cpModelStyleReapply', 'success 光效已触发'])
+  expect(bridge.journal).toEqual(['cpCoTrigger', 'cpCoStatus', 'cpModelStyleReapply', 'success cp.coApplied'])
 })
 
 test('a click on another light that comes too soon is refused with a word', async () => {
@@ -124,7 +120,7 @@ test.each([
   ['off that calls itself active', stateOf(true, 1), 'builtin_off'],
   ['a preset', gameOn, 'win_game'],
   ['a light of the user himself', stateOf(true, 90), null],
-  ['nothing', { success: false, error: 'timed out' }, 'before'],
+  ['nothing', { success: false, error: 'timed out', reason: 'connection' }, 'before'],
 ])('the cards follow VTube Studio: %s', async (_case, status, expected) => {
   bridge.answers.cpCoStatus = status
   coLightStore.setPresets([off, game] as never)

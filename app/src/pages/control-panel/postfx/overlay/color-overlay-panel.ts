@@ -1,8 +1,9 @@
 import type { TemplateResult } from 'lit-html'
 import { ExclusiveGate } from '../../../../../../shared/async/exclusive-gate.ts'
 import { Generation } from '../../../../../../shared/async/generation.ts'
+import type { Answer } from '../../../../../../shared/results.ts'
 import type { ColorOverlayPreset } from '../../../../../bridge/control-panel.ts'
-import { apiService, type FlatAnswer } from '../../../../services/api-service.ts'
+import { apiService } from '../../../../services/api-service.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import { reasonOf } from '../../../../services/user-language.ts'
 import { showSuccess, showToast, showWarning } from '../../../../utils/toast.ts'
@@ -19,7 +20,7 @@ import { shows } from './overlay-state.ts'
 import { type OverlayHands, overlayView } from './overlay-view.ts'
 
 const off = 'builtin_off'
-/** After a success, so that a double click asks once. */
+/** After a success: VTube Studio is slow to take the next light. */
 const cooldownMs = 1200
 
 export type ColorOverlayTriggerResult = ShownOverlay | MissedOverlay
@@ -97,7 +98,7 @@ export class CPColorOverlayPanel {
 
   async press(presetId: string): Promise<void> {
     if (this.#work.pending > 0 || Date.now() < this.#cooldownUntil) {
-      // A double click means one
+      // That card shows it by itself
       if (presetId !== (this.#awaitedId || this.#store.activePresetId)) showWarning(i18n.t('cp.coAtWork'), 'stage')
       return
     }
@@ -106,9 +107,9 @@ export class CPColorOverlayPanel {
       const lock = this.#store.activePresetId === presetId ? null : this.#lockPanel()
       const outcome = await this.#bring(presetId, {})
       if (lock) this.#cp.clearInteractionLock(lock)
-      if (!outcome.success) return showToast(reasonOf(outcome) || '光效触发失败', 'error', 30_000)
+      if (!outcome.success) return showToast(reasonOf(outcome) || i18n.t('cp.coFailed'), 'error', 30_000)
       this.#coolDown()
-      showSuccess('光效已触发', 'stage')
+      showSuccess(i18n.t('cp.coApplied'), 'stage')
     })
   }
 
@@ -149,7 +150,7 @@ export class CPColorOverlayPanel {
       ...options,
     })
     if (result.success) this.#store.setNeedsReload(false)
-    else if (!result.cancelled) showWarning(reasonOf(result) || '重载失败')
+    else if (!result.cancelled) showWarning(reasonOf(result) || i18n.t('cp.coReloadFailed'))
     return result.success
   }
 
@@ -203,8 +204,8 @@ export class CPColorOverlayPanel {
     if (preset) await this.#save(() => apiService.cpCoSaveWindow(preset))
   }
 
-  #save(save: () => Promise<FlatAnswer>): Promise<void> {
-    return this.#change(save, '保存失败', () => showSuccess(i18n.t('cp.coSaved')))
+  #save(save: () => Promise<Answer>): Promise<void> {
+    return this.#change(save, i18n.t('cp.coSaveFailed'), () => showSuccess(i18n.t('cp.coSaved')))
   }
 
   async #delete({ id, name }: ColorOverlayPreset): Promise<void> {
@@ -212,13 +213,13 @@ export class CPColorOverlayPanel {
     if (!(await cpUtils.showConfirmDialog(i18n, i18n.t('cp.coDelete'), message, i18n.t('cp.delete'), 'destroys')))
       return
     const remove = () => (id.startsWith('win_') ? apiService.cpCoDeleteWindow(id) : apiService.cpCoDeleteCustom(id))
-    await this.#change(remove, '删除失败', () => {
+    await this.#change(remove, i18n.t('cp.coDeleteFailed'), () => {
       if (this.#store.activePresetId === id) this.#store.setActivePresetId(null)
     })
   }
 
   /** The banner then offers to load the model with it. */
-  #change(ask: () => Promise<FlatAnswer>, failure: string, onSuccess: () => void): Promise<void> {
+  #change(ask: () => Promise<Answer>, failure: string, onSuccess: () => void): Promise<void> {
     return this.#alone(async () => {
       const answer = await ask()
       if (!answer.success) return showWarning(reasonOf(answer) || failure)
@@ -283,8 +284,6 @@ function failed(code: string, error: string): MissedOverlay {
 }
 
 /** Under a coloured light the model's own colours are mixed anew; the live bridge does it where the light has changed. */
-function tellSceneLighting(sceneLightingActive: boolean, reason: string, force = false): Promise<FlatAnswer> {
+function tellSceneLighting(sceneLightingActive: boolean, reason: string, force = false): Promise<Answer> {
   return apiService.cpModelStyleReapply({ reason, sceneLightingActive, force })
 }
-
-Object.assign(globalThis, { CPColorOverlayPanel })

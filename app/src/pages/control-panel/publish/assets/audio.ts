@@ -1,10 +1,10 @@
-import type { WorkflowAudioClip, WorkflowScript } from '../../workflow/records.ts'
-import { WorkflowTimelineModel } from '../../workflow/timeline-model.ts'
+import { getAudios } from '../../workflow/timeline-model.ts'
 import { filledText } from '../../workflow/values.ts'
+import type { WorkflowAudioClip, WorkflowScript } from '../../workflow/workflow-records.ts'
 import { audioNameOf, livePresetAudioAssetId } from '../ids/asset-ids.ts'
 import { livePresetPayloadPath } from '../ids/payload-path.ts'
 import { stableIdentityToken, withEnding } from '../ids/texts.ts'
-import { type AssetLists, type AssetPair, listsOf, packageAsset } from './records.ts'
+import { type AssetLists, type AssetPair, listsOf, packageAsset } from './package-asset.ts'
 
 export interface AudioAssets extends AssetLists {
   /** By workflow, for each clip in turn. */
@@ -17,7 +17,7 @@ export function buildLivePresetAudioAssets(_host: unknown, scripts: readonly Wor
   const pairs: AssetPair[] = []
   const byScript = new Map<string, readonly string[]>()
   for (const script of scripts) {
-    const clips = WorkflowTimelineModel.getAudios(script).filter(({ path }) => path)
+    const clips = getAudios(script).filter(({ path }) => path)
     const ids = clips.map(clip => {
       const name = audioNameOf(script, clip)
       const usual = livePresetAudioAssetId(script, clip)

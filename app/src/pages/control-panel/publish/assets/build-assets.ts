@@ -6,14 +6,15 @@ import type { TabResource } from '../../resource.ts'
 import type { BundleAsset } from '../../share/bundle-assets.ts'
 import type { ResourceConfig } from '../../share/resource-configs.ts'
 import type { CPTabBase } from '../../tab-base.ts'
+import { kindOfDomain } from '../../tab-definitions.ts'
 import { filledText } from '../../workflow/values.ts'
 import { livePresetAssetId } from '../ids/asset-ids.ts'
 import { livePresetResourceDomain } from '../ids/domains.ts'
 import { livePresetPayloadPath } from '../ids/payload-path.ts'
 import type { LivePresetPublishOptions } from '../options.ts'
 import { packagedCamera } from './cameras.ts'
+import { type AssetLists, type AssetPair, listsOf, type PackageAsset, packageAsset } from './package-asset.ts'
 import { type AssetPublishRule, assetPublishRuleFromResourceMeta } from './protection.ts'
-import { type AssetLists, type AssetPair, listsOf, type PackageAsset, packageAsset } from './records.ts'
 import { buildItemSceneAssetRecords } from './scenes.ts'
 
 export type AssetTeller = Pick<CPTabBase, '_assetFromShareResource' | '_resourceConfigFromShareResource'>
@@ -47,7 +48,7 @@ export function needsAsset({ type, meta, raw }: TabResource): boolean {
 
 /** Only a file can be encrypted; launchers would look for one. */
 export function hasFile(domain: string): boolean {
-  return ['backgrounds', 'items', 'effects', 'models'].includes(domain)
+  return kindOfDomain(domain)?.hasFiles === true
 }
 const settingsDomains = ['cameras', 'colorOverlay']
 

@@ -13,7 +13,7 @@ import {
   resourceContentSha,
 } from '../ids/scene-parts.ts'
 import type { UsedResource } from '../ids/used-resource.ts'
-import { type AssetPair, type PackageAsset, packageAsset } from './records.ts'
+import { type AssetPair, type PackageAsset, packageAsset } from './package-asset.ts'
 
 /** A scene, and then every file that it shows. Nothing where the scene cannot be read. */
 export function buildItemSceneAssetRecords(resource: UsedResource): readonly AssetPair[] {

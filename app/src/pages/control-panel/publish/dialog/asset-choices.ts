@@ -1,15 +1,15 @@
 import { recordOf, type UnknownRecord } from '../../../../../../shared/records.ts'
 import type { TabResource } from '../../resource.ts'
-import type { WorkflowScript } from '../../workflow/records.ts'
 import { filledText } from '../../workflow/values.ts'
+import type { WorkflowScript } from '../../workflow/workflow-records.ts'
 import { hasFile, needsAsset } from '../assets/build-assets.ts'
 import { type AssetPublishRule, assetPublishRule } from '../assets/protection.ts'
-import { type PresetContents, presetContents, withDistinctIds } from '../contents.ts'
 import { livePresetAssetId } from '../ids/asset-ids.ts'
 import type { AssetOwners } from '../ids/distinct-ids.ts'
 import { livePresetDomainLabel, livePresetResourceDomain } from '../ids/domains.ts'
 import { type KnownRules, livePresetOfficialAssetRuleIndex, proposedRule } from '../memory/official-rules.ts'
 import type { PackageHost } from '../package.ts'
+import { type PresetContents, presetContents, withDistinctIds } from '../preset-contents.ts'
 
 export interface AssetRow {
   readonly assetId: string

@@ -1,5 +1,6 @@
 import { html, type TemplateResult } from 'lit-html'
 import { errorText } from '../../../../../../shared/results.ts'
+import { apiService } from '../../../../services/api-service.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import { showWarning } from '../../../../utils/toast.ts'
 
@@ -70,7 +71,7 @@ function drop(event: DragEvent, takeFile: (input: HTMLInputElement) => unknown):
 /** Pages learn only the names of files. */
 async function pathOfFileIn(input: HTMLInputElement, before: string): Promise<string> {
   if (!input.files?.length) return ''
-  const path = await launcher.chosenFilePath(`#${CSS.escape(input.id)}`).catch(error => {
+  const path = await apiService.chosenFilePath(`#${CSS.escape(input.id)}`).catch(error => {
     console.warn('[Publish] no path:', errorText(error))
     return ''
   })

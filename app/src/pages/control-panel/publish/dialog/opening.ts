@@ -1,6 +1,6 @@
 import { recordOf, textOf } from '../../../../../../shared/records.ts'
-import type { WorkflowScript } from '../../workflow/records.ts'
 import { filledText, isNumeric } from '../../workflow/values.ts'
+import type { WorkflowScript } from '../../workflow/workflow-records.ts'
 import {
   livePresetWorkflowDisplayName,
   nextLivePresetPackageVersion,

@@ -1,6 +1,6 @@
 import { html, type TemplateResult } from 'lit-html'
 import { i18n } from '../../../../services/i18n.ts'
-import type { WorkflowScript } from '../../workflow/records.ts'
+import type { WorkflowScript } from '../../workflow/workflow-records.ts'
 import { livePresetWorkflowDisplayName } from '../ids/package-names.ts'
 import { numberInput, textArea, textInput } from './fields.ts'
 import { mediaField, mediaTypes } from './media-field.ts'

@@ -1,6 +1,6 @@
 import { recordOf, textOf, type UnknownRecord } from '../../../../../../shared/records.ts'
-import type { WorkflowScript } from '../../workflow/records.ts'
 import { filledText, lengthOr, numberOr } from '../../workflow/values.ts'
+import type { WorkflowScript } from '../../workflow/workflow-records.ts'
 import type { AssetOwners } from '../ids/distinct-ids.ts'
 import { nextLivePresetPackageVersion, type PackageDefaults, packageIdFromTitle } from '../ids/package-names.ts'
 import type { PublishGroup, PublishLayout } from '../layout.ts'

@@ -1,7 +1,7 @@
 import { recordOf } from '../../../../../../shared/records.ts'
 import { ItemSceneConfigProtocol } from '../../items/scenes/scene-config.ts'
-import type { WorkflowAudioClip, WorkflowScript } from '../../workflow/records.ts'
 import { filledText } from '../../workflow/values.ts'
+import type { WorkflowAudioClip, WorkflowScript } from '../../workflow/workflow-records.ts'
 import { cameraPrefix, cameraStableKey } from './camera-key.ts'
 import { isCameraResource, livePresetResourceDomain } from './domains.ts'
 import { contentOf, itemSceneDependencies, itemSceneDependencyAssetId } from './scene-parts.ts'

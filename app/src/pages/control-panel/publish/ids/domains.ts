@@ -1,12 +1,11 @@
 import { recordOf, type UnknownRecord } from '../../../../../../shared/records.ts'
+import { kindOfDomain, kindOfTab } from '../../tab-definitions.ts'
 import type { UsedResource } from './used-resource.ts'
-
-const domains: Readonly<Record<string, string>> = { postfx: 'effects', itemScene: 'itemScenes' }
 
 /** Where packages file what belongs to a module. */
 export function livePresetDomain(moduleId: unknown): string {
   const module = String(moduleId || 'assets')
-  return Object.hasOwn(domains, module) ? (domains[module] ?? module) : module
+  return module === 'itemScene' ? 'itemScenes' : (kindOfTab(module)?.domain ?? module)
 }
 
 export function livePresetResourceDomain(resource: UsedResource): string {
@@ -27,19 +26,15 @@ export function itemSceneDependencyDomain({ kind }: UnknownRecord): 'webComposit
   return ['html_composition', 'web_media'].includes(String(kind ?? '').trim()) ? 'webCompositions' : 'items'
 }
 
+/** The others are called as their cards are. */
 const labels: Readonly<Record<string, string>> = {
   itemScenes: 'Item Scene',
   webCompositions: 'HTML/Web Item',
-  backgrounds: '背景',
-  cameras: '镜头',
   colorOverlay: '光效/色彩叠加',
   effects: '后处理/特效',
-  items: '挂件',
-  expressions: '表情',
-  models: '模型',
   audio: '音频',
 }
 
 export function livePresetDomainLabel(domain: string): string {
-  return (Object.hasOwn(labels, domain) && labels[domain]) || domain || '素材'
+  return (Object.hasOwn(labels, domain) && labels[domain]) || kindOfDomain(domain)?.moduleLabel || domain || '素材'
 }

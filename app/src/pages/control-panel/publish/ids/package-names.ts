@@ -1,7 +1,7 @@
 import { accountPage } from '../../../account/account-page.ts'
 import { cleanLivePresetWorkflowName } from '../../share/workflows/live-preset-facts.ts'
-import type { WorkflowScript } from '../../workflow/records.ts'
 import { filledText, presentText } from '../../workflow/values.ts'
+import type { WorkflowScript } from '../../workflow/workflow-records.ts'
 import { shortHash, slug, withEnding } from './texts.ts'
 
 /** The names of packages and of the presets in them. */

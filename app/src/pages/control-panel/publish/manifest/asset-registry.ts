@@ -1,8 +1,8 @@
 import { recordOf, type UnknownRecord } from '../../../../../../shared/records.ts'
 import { wfNow } from '../../workflow/ids.ts'
 import { filledText } from '../../workflow/values.ts'
+import type { PackageAsset } from '../assets/package-asset.ts'
 import { protectionRecords } from '../assets/protection.ts'
-import type { PackageAsset } from '../assets/records.ts'
 
 /** What launchers keep about the assets of an installed package: one entry for each, in the same order. */
 export function buildLivePresetAssetRegistry(

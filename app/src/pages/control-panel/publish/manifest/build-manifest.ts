@@ -1,10 +1,11 @@
+import { isGif } from '../../../../../../shared/media-files.ts'
 import { recordOf, type UnknownRecord } from '../../../../../../shared/records.ts'
 import type { ResourceConfig } from '../../share/resource-configs.ts'
 import { livePresetModelSpecificSummary } from '../../share/workflows/live-preset-facts.ts'
-import type { WorkflowScript } from '../../workflow/records.ts'
 import { filledText, numberOr } from '../../workflow/values.ts'
-import type { PackageAsset } from '../assets/records.ts'
-import { mergeResourceConfigs } from '../assets/resource-configs.ts'
+import type { WorkflowScript } from '../../workflow/workflow-records.ts'
+import type { PackageAsset } from '../assets/package-asset.ts'
+import { mergeResourceConfigs } from '../assets/package-configs.ts'
 import { livePresetWorkflowDisplayName } from '../ids/package-names.ts'
 import type { LivePresetPublishOptions, PresetOptions } from '../options.ts'
 import { buildLivePresetAssetRegistry } from './asset-registry.ts'
@@ -119,7 +120,7 @@ function orderOf(value: unknown): number {
 
 /** What the card shows. Without a picture of its own it takes a background. */
 function mediaOf(coverPath: string, previewPath: string, background: PackageAsset | undefined) {
-  const moving = /\.gif$/i.test(previewPath) ? { gif: previewPath } : { video: previewPath }
+  const moving = isGif(previewPath) ? { gif: previewPath } : { video: previewPath }
   const chosen: UnknownRecord = { ...(coverPath && { image: coverPath }), ...(previewPath && moving) }
   const usual = background && { image: background.payload.path }
   const automatic = { mode: 'auto', ...(background && { assetId: background.assetId }), fallback: 'emoji' }

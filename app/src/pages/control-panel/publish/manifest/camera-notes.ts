@@ -1,7 +1,7 @@
 import { recordOf, type UnknownRecord } from '../../../../../../shared/records.ts'
 import { OfficialCameraGuides } from '../../cameras/guides/official-guides.ts'
 import { filledText } from '../../workflow/values.ts'
-import type { PackageAsset } from '../assets/records.ts'
+import type { PackageAsset } from '../assets/package-asset.ts'
 
 /** Each camera shows the creator's model. Streamers are told to save it for theirs. */
 export function cameraNote(asset: PackageAsset, noteImagePath: string): UnknownRecord {

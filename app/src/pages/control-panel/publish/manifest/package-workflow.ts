@@ -1,11 +1,11 @@
 import { recordOf, type UnknownRecord } from '../../../../../../shared/records.ts'
 import { plainCopy } from '../../../../services/stored-record.ts'
-import type { WorkflowAudioClip, WorkflowScript, WorkflowStep } from '../../workflow/records.ts'
-import { WorkflowTimelineModel } from '../../workflow/timeline-model.ts'
+import { getAudios } from '../../workflow/timeline-model.ts'
 import { filledText } from '../../workflow/values.ts'
+import type { WorkflowAudioClip, WorkflowScript, WorkflowStep } from '../../workflow/workflow-records.ts'
 import { ownAudioId } from '../assets/audio.ts'
-import type { PackageAsset } from '../assets/records.ts'
-import type { SceneAsset } from '../assets/resource-configs.ts'
+import type { PackageAsset } from '../assets/package-asset.ts'
+import type { SceneAsset } from '../assets/package-configs.ts'
 import { livePresetAssetId, livePresetAudioAssetId } from '../ids/asset-ids.ts'
 import { cameraStableKey } from '../ids/camera-key.ts'
 import { isCameraResource } from '../ids/domains.ts'
@@ -34,7 +34,7 @@ export function buildLivePresetWorkflow(
   }
   // Notes of an earlier package show pictures on this computer. The manifest has those of this one
   const { shortcut: _, notes: _notes, ...meta } = recordOf(copy.meta)
-  const audios = WorkflowTimelineModel.getAudios(copy).map(clip => packagedClip(copy, clip, packaged))
+  const audios = getAudios(copy).map(clip => packagedClip(copy, clip, packaged))
   return {
     ...copy,
     meta: { ...meta, ...packaged.origin },

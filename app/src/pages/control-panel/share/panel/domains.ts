@@ -1,5 +1,5 @@
 import { i18n } from '../../../../services/i18n.ts'
-import type { TabId } from '../../panel.ts'
+import { cardKinds, type TabId, tabDefinitions } from '../../tab-definitions.ts'
 import { askWhatToShare, type ShareRow } from '../selection-dialog.ts'
 
 /** The parts of the panel that can be left at home. */
@@ -10,18 +10,17 @@ export interface ShareDomain {
   readonly tabs: readonly TabId[]
 }
 
+const { expressions, models, ...others } = cardKinds
+
 export const shareDomains: readonly ShareDomain[] = [
   {
     id: 'expressionsModels',
     labelKey: 'cp.controlShare.expressionsModels',
-    icon: ['smile', '🎭'],
-    tabs: ['expressions', 'models'],
+    icon: expressions.icon,
+    tabs: [expressions.tabId, models.tabId],
   },
-  { id: 'items', labelKey: 'cp.tabItems', icon: ['puzzle', '🧩'], tabs: ['items'] },
-  { id: 'postfx', labelKey: 'cp.tabPostFX', icon: ['sparkles', '✨'], tabs: ['postfx'] },
-  { id: 'backgrounds', labelKey: 'cp.tabBackgrounds', icon: ['image', '🖼️'], tabs: ['backgrounds'] },
-  { id: 'cameras', labelKey: 'cp.tabCameras', icon: ['camera', '📷'], tabs: ['cameras'] },
-  { id: 'workflow', labelKey: 'cp.tabWorkflow', icon: ['chart-gantt', '🔗'], tabs: ['workflow'] },
+  ...Object.values(others).map(({ tabId, labelKey, icon }) => ({ id: tabId, labelKey, icon, tabs: [tabId] })),
+  { id: 'workflow', ...tabDefinitions.workflow, tabs: ['workflow'] },
 ]
 
 export interface ChosenDomains {

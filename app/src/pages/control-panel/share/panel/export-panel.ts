@@ -12,8 +12,8 @@ import { cpUserData } from '../../user-data.ts'
 import { workflowModuleLabel } from '../../workflow/editor/step-display.ts'
 import type { CPWorkflowTab } from '../../workflow/workflow-tab.ts'
 import { audioAssetsOf } from '../bundle-assets.ts'
+import { BundleContents } from '../bundle-contents.ts'
 import { whileTransferring } from '../busy.ts'
-import { BundleContents } from '../contents.ts'
 import { lackText, tellOutcome } from '../outcome.ts'
 import { readListsOf, unreadTabs } from '../read-lists.ts'
 import { sharedFolders } from '../tab-export.ts'
@@ -39,13 +39,12 @@ export async function exportPanel(panel: Panel): Promise<void> {
     })
     if (answer.cancelled) return
     if (!answer.success) return showWarning(reasonOf(answer) || i18n.t('cp.share.exportFailed'))
-    const { assetCount: count, skippedCount } = answer
-    const skipped = skippedCount > 0 ? i18n.t('cp.controlShare.skippedAssets', { count: skippedCount }) : ''
-    const done = i18n.t('cp.controlShare.exportSuccess', { count, skipped })
-    tellOutcome(done, ...(await lacksOf(panel, tabIds, answer.missing)))
+    const { assetCount: count, skippedCount: skipped } = answer
+    const key = skipped > 0 ? 'cp.controlShare.exportSkipped' : 'cp.controlShare.exportSuccess'
+    tellOutcome(i18n.t(key, { count, skipped }), ...(await lacksOf(panel, tabIds, answer.missing)))
   } catch (error) {
     console.error('[CP] 导出整个中控台失败:', error)
-    showWarning(`${i18n.t('cp.share.exportFailed')}: ${errorText(error)}`)
+    showWarning(i18n.t('cp.share.exportError', { reason: errorText(error) }))
   }
 }
 

@@ -1,10 +1,12 @@
 import { recordOf, type UnknownRecord } from '../../../../../../shared/records.ts'
 import type { ImportedShare } from '../../../../../bridge/control-panel.ts'
 import { i18n } from '../../../../services/i18n.ts'
+import { inUserLanguage } from '../../../../services/user-language.ts'
 import { showWarning } from '../../../../utils/toast.ts'
 import type { BundleImport, Panel, TabId } from '../../panel.ts'
 import { dataOf } from '../../user-data.ts'
-import type { WorkflowScript } from '../../workflow/records.ts'
+import type { WorkflowScript } from '../../workflow/workflow-records.ts'
+import { describeBundleType } from '../bundle-labels.ts'
 import { whileBusy } from '../busy.ts'
 import { maybeLaunchImportedEncryptedModels } from '../encrypted-models.ts'
 import { type Names, type NamesByTab, withNamesHere } from '../names-here.ts'
@@ -21,20 +23,19 @@ export async function importPanel(panel: Panel, options: BundleImport = {}): Pro
     title: i18n.t('cp.controlShare.importTitle'),
     busyText: i18n.t('cp.controlShare.importing'),
     types: ['cp_control_panel_share'],
-    label: '整个中控台分享包',
+    label: inUserLanguage(describeBundleType('cp_control_panel_share')),
   }
-  const isManifestFile = await importBundleFile(panel, wish, options, share => takeIn(panel, share))
+  const isManifestFile = await importBundleFile(panel, wish, options, share => takeInPanel(panel, share))
   if (isManifestFile) showWarning(i18n.t('cp.share.importFailed'))
 }
 
-async function takeIn(panel: Panel, share: ImportedShare): Promise<void> {
+async function takeInPanel(panel: Panel, share: ImportedShare): Promise<void> {
   try {
     const added = await whileBusy(i18n.t('cp.controlShare.applying'), () => applyPanelShare(panel, share))
     const count = added.length
     const { importedCount: imported, skippedCount: skipped } = share
-    const workflows = count > 0 ? i18n.t('cp.controlShare.importedWorkflows', { count }) : ''
-    const done = i18n.t('cp.controlShare.importSuccess', { imported, skipped, workflows })
-    tellOutcome(done, lackText('cp.share.notHere', missingHere(added)))
+    const key = count > 0 ? 'cp.controlShare.importedWithWorkflows' : 'cp.controlShare.importSuccess'
+    tellOutcome(i18n.t(key, { imported, skipped, count }), lackText('cp.share.notHere', missingHere(added)))
   } catch (error) {
     console.error('[CP] import of the whole panel:', error)
     showWarning(i18n.t('cp.share.importFailed'))

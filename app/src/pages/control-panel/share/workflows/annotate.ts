@@ -1,10 +1,10 @@
 import { recordOf, type UnknownRecord } from '../../../../../../shared/records.ts'
 import { wfNow } from '../../workflow/ids.ts'
-import type { WorkflowScript, WorkflowStep } from '../../workflow/records.ts'
 import { bringsItsScene } from '../../workflow/run/item-scene-steps.ts'
 import { filledText } from '../../workflow/values.ts'
-import type { ShareHost } from './host.ts'
+import type { WorkflowScript, WorkflowStep } from '../../workflow/workflow-records.ts'
 import { sceneFilesOf } from './scene-files.ts'
+import type { ShareHost } from './share-host.ts'
 import { hasTarget, isSharedType, targetOf } from './step-resources.ts'
 
 /**
@@ -23,7 +23,7 @@ export function annotateImportedScript(
     // Those of a package are in their places
     return step.meta.source !== 'import' || sceneFilesOf(step).every(isHere)
   }
-  const checked = script.steps.filter(hasTarget).map(step => ({ step, entry: entryOf(step, isAvailable(step)) }))
+  const checked = script.steps.filter(hasTarget).map(step => ({ step, entry: checkedEntry(step, isAvailable(step)) }))
   for (const { step, entry } of checked) if (!entry.available) step.meta = { ...step.meta, missingResource: true }
   const resources = checked.map(({ entry }) => entry)
   script.manifest = {
@@ -35,7 +35,7 @@ export function annotateImportedScript(
   }
 }
 
-function entryOf(step: WorkflowStep, available: boolean) {
+function checkedEntry(step: WorkflowStep, available: boolean) {
   const { moduleId, targetId, resourceId, targetType, type, displayName, targetName, resourceName } = step
   const id = filledText(targetId, resourceId)
   return {

@@ -1,19 +1,12 @@
 import { isRecord } from '../../../../../../shared/records.ts'
+import { kindOfDomain } from '../../tab-definitions.ts'
 import type { Names, NamesByTab } from '../names-here.ts'
-import type { ShareHost } from './host.ts'
-
-const owners: Readonly<Record<string, string>> = {
-  cameras: 'cameras',
-  colorOverlay: 'postfx',
-  expressions: 'expressions',
-  items: 'items',
-  backgrounds: 'backgrounds',
-  physicsWind: 'backgrounds',
-}
+import type { ShareHost } from './share-host.ts'
 
 /** The tab that sets up what belongs to the domain. */
 export function ownerOf(domain: unknown): string | undefined {
-  return Object.hasOwn(owners, String(domain)) ? owners[String(domain)] : undefined
+  if (domain === 'colorOverlay') return 'postfx'
+  return domain === 'physicsWind' ? 'backgrounds' : kindOfDomain(domain)?.tabId
 }
 
 /** Gives each tab the configs that it owns, one tab after the other. The answer has the ids that differ here. */

@@ -4,26 +4,26 @@ import { reasonOf } from '../../../../services/user-language.ts'
 import { showWarning } from '../../../../utils/toast.ts'
 import { CPResourceProtocol } from '../../resource-protocol.ts'
 import { nameOf } from '../../workflow/list/script-list.ts'
-import type { WorkflowMeta, WorkflowScript } from '../../workflow/records.ts'
 import type { RootEntry } from '../../workflow/script-store.ts'
+import type { WorkflowMeta, WorkflowScript } from '../../workflow/workflow-records.ts'
 import { audioAssetsOf } from '../bundle-assets.ts'
+import { BundleContents } from '../bundle-contents.ts'
 import { whileTransferring } from '../busy.ts'
-import { BundleContents } from '../contents.ts'
 import { lackText, tellOutcome } from '../outcome.ts'
 import { readListsOf } from '../read-lists.ts'
 import { askWhatToShare, type ShareRow } from '../selection-dialog.ts'
-import type { ShareHost } from './host.ts'
 import { neededResources, outgoingWorkflows } from './outgoing.ts'
+import type { ShareHost } from './share-host.ts'
 import { missingAtHome, scriptStepResources } from './step-resources.ts'
 
 /** Writes the workflows that the user chooses into a file for others, with everything that they need. */
 export async function exportWorkflowList(host: ShareHost): Promise<void> {
-  if (host.store.state.scripts.length === 0) return showWarning('没有可导出的工作流')
+  if (host.store.state.scripts.length === 0) return showWarning(i18n.t('workflow.noExportableWorkflows'))
   const choice = await askForWorkflows(host)
   if (!choice) return
   const { scripts } = choice
   if (scripts.length === 0) return showWarning(i18n.t('workflow.share.noneChosen'))
-  const answer = await whileTransferring('正在导出工作流列表...', async () => {
+  const answer = await whileTransferring(i18n.t('workflow.share.exportingList'), async () => {
     const title = i18n.t('workflow.exportListTitle')
     return apiService.cpExportShare({
       title,
@@ -33,7 +33,7 @@ export async function exportWorkflowList(host: ShareHost): Promise<void> {
   })
   if (answer.cancelled) return showWarning(i18n.t('cp.share.exportCancelled'))
   if (!answer.success) return showWarning(reasonOf(answer) || i18n.t('cp.share.exportFailed'))
-  const done = `工作流列表已导出，工作流 ${scripts.length} 个，素材 ${answer.assetCount} 个`
+  const done = i18n.t('workflow.share.listExported', { scripts: scripts.length, assets: answer.assetCount })
   tellOutcome(done, lackText('cp.share.leftOut', [...missingAtHome(host, scripts), ...(answer.missing ?? [])]))
 }
 

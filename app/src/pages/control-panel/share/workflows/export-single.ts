@@ -4,19 +4,19 @@ import { reasonOf } from '../../../../services/user-language.ts'
 import { showWarning } from '../../../../utils/toast.ts'
 import type { CPResource } from '../../resource.ts'
 import { CPResourceProtocol } from '../../resource-protocol.ts'
-import type { WorkflowScript, WorkflowStep } from '../../workflow/records.ts'
 import { bringsItsScene } from '../../workflow/run/item-scene-steps.ts'
-import { WorkflowTimelineModel } from '../../workflow/timeline-model.ts'
+import { getAudios } from '../../workflow/timeline-model.ts'
 import { filledText } from '../../workflow/values.ts'
+import type { WorkflowScript, WorkflowStep } from '../../workflow/workflow-records.ts'
 import { audioAssetsOf } from '../bundle-assets.ts'
+import { BundleContents } from '../bundle-contents.ts'
 import { whileTransferring } from '../busy.ts'
-import { BundleContents } from '../contents.ts'
 import { lackText, tellOutcome } from '../outcome.ts'
 import { readListsOf } from '../read-lists.ts'
 import { askForResources, type ChosenResources } from '../tab-export.ts'
 import { sanitizeWorkflowMetaForExport } from './export-list.ts'
-import type { ShareHost } from './host.ts'
 import { neededResources, outgoingWorkflows } from './outgoing.ts'
+import type { ShareHost } from './share-host.ts'
 import { hasTarget, missingAtHome, targetOf } from './step-resources.ts'
 
 /** Writes the current workflow into a file of its own. `advanced` lets the user leave out some of its steps. */
@@ -37,9 +37,9 @@ export async function exportSingleWorkflow(host: ShareHost, advanced = false): P
     return resource ? choice.resources.includes(resource) : !advanced && (!hasTarget(step) || bringsItsScene(step))
   }
   const steps = script.steps.filter(isChosen)
-  const answer = await whileTransferring('正在导出工作流分享包...', () =>
+  const answer = await whileTransferring(i18n.t('workflow.share.exporting'), () =>
     apiService.cpExportShare({
-      title: '导出工作流分享包',
+      title: i18n.t('workflow.share.exportTitle'),
       defaultName: `workflow-${script.name || 'export'}.zip`,
       ...workflowShare(host, { ...script, steps }, choice),
     }),
@@ -61,7 +61,7 @@ function workflowShare(host: ShareHost, script: WorkflowScript, { resources, inc
   for (const resource of neededResources(host, [script], resources)) contents.take(resource.moduleId ?? '', resource)
   if (includeAssets) for (const asset of audioAssetsOf(script)) contents.takeAsset(asset)
   const { id, name, notes, tags, meta, tracks, playheadMs, steps } = script
-  const audios = WorkflowTimelineModel.getAudios(script)
+  const audios = getAudios(script)
   const manifest = {
     schema: 'cp_bundle',
     type: 'cp_workflow_share',
@@ -81,12 +81,12 @@ function workflowShare(host: ShareHost, script: WorkflowScript, { resources, inc
       steps,
     },
     resourceConfigs: contents.resourceConfigs,
-    resources: steps.map(step => entryOf(host, step)),
+    resources: steps.map(step => exportedEntry(host, step)),
   }
   return { manifest, include_assets: includeAssets, assets: contents.assets }
 }
 
-function entryOf(host: ShareHost, step: WorkflowStep) {
+function exportedEntry(host: ShareHost, step: WorkflowStep) {
   const resource = targetOf(host, step)
   const { moduleId, targetId, resourceId, targetType, type, requireReload, reloadReason } = step
   const name = filledText(step.displayName, step.targetName, step.resourceName)

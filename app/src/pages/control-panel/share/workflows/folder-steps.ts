@@ -1,9 +1,9 @@
 import type { TabResource } from '../../resource.ts'
 import { vtsEngine } from '../../settings/vts-engine.ts'
 import type { WorkflowCatalog } from '../../workflow/catalog.ts'
-import type { WorkflowScript, WorkflowStep } from '../../workflow/records.ts'
-import { stepLength, WorkflowTimelineModel } from '../../workflow/timeline-model.ts'
+import { resolveLaneForClip, stepLength } from '../../workflow/timeline-model.ts'
 import { filledText } from '../../workflow/values.ts'
+import type { WorkflowScript, WorkflowStep } from '../../workflow/workflow-records.ts'
 
 /** These run all that is in them. Camera folders travel as they are, and those of other tabs only sort. */
 const ownFolders = ['itemFolder', 'expressionFolder']
@@ -44,7 +44,7 @@ function memberStep(
 ): WorkflowStep {
   // Expressions that are toggled at one moment get lost
   const startMs = folder.startMs + (type === 'expression' ? index * vtsEngine.getInterval() : 0)
-  const laneId = WorkflowTimelineModel.resolveLaneForClip(script, folder.laneId, startMs, stepLength(folder))
+  const laneId = resolveLaneForClip(script, folder.laneId, startMs, stepLength(folder))
   const target = { type, targetType: type, targetId: id, resourceId: id }
   const names = { targetName: name, resourceName: name, displayName: name }
   return { ...folder, ...target, ...names, id: `${folder.id}_${index + 1}`, startMs, laneId, params: {}, meta: {} }

@@ -1,8 +1,8 @@
 import { recordOf } from '../../../../../../shared/records.ts'
 import { ItemSceneConfigProtocol } from '../../items/scenes/scene-config.ts'
-import type { WorkflowScript } from '../../workflow/records.ts'
 import { isSourceBackedLocalItemSceneStep } from '../../workflow/run/item-scene-steps.ts'
-import type { ShareHost } from './host.ts'
+import type { WorkflowScript } from '../../workflow/workflow-records.ts'
+import type { ShareHost } from './share-host.ts'
 import { targetOf } from './step-resources.ts'
 
 /**

@@ -3,29 +3,29 @@ import { i18n } from '../../../../services/i18n.ts'
 import { showWarning } from '../../../../utils/toast.ts'
 import type { BundleImport } from '../../panel.ts'
 import type { CPTabBase } from '../../tab-base.ts'
-import type { WorkflowScript } from '../../workflow/records.ts'
+import type { WorkflowScript } from '../../workflow/workflow-records.ts'
 import { whileBusy } from '../busy.ts'
 import { chooseJsonFile, manifestIn } from '../json-file.ts'
 import { importBundleFile, withoutFiles } from '../open-bundle.ts'
 import { lackText, tellOutcome } from '../outcome.ts'
 import { missingHere } from './annotate.ts'
-import type { ShareHost } from './host.ts'
 import { importScriptObject } from './import-script.ts'
 import { mergeImportedWorkflowLayout } from './merge-layout.ts'
+import type { ShareHost } from './share-host.ts'
 import { type TakeInOptions, takeInWorkflows, workflowListIn } from './take-in.ts'
 
 /** Adds somebody else's workflows to the user's, from a file that he chooses. */
 export async function importWorkflow(host: ShareHost & CPTabBase, options: BundleImport = {}): Promise<void> {
   const wish = {
-    title: '导入工作流分享包',
-    busyText: '正在选择并导入工作流分享包...',
+    title: i18n.t('workflow.share.importTitle'),
+    busyText: i18n.t('workflow.share.choosing'),
     types: ['cp_workflow_share', 'cp_workflow_list_share'],
-    label: '工作流分享包或工作流列表分享包',
+    label: i18n.t('cp.share.packageOfWorkflows'),
   }
-  if (await importBundleFile(host, wish, options, share => takeIn(host, share))) await importJsonFile(host)
+  if (await importBundleFile(host, wish, options, share => importShare(host, share))) await importJsonFile(host)
 }
 
-async function takeIn(host: ShareHost, share: ImportedShare): Promise<void> {
+async function importShare(host: ShareHost, share: ImportedShare): Promise<void> {
   try {
     await importBundle(host, share)
   } catch (error) {
@@ -39,7 +39,7 @@ export async function importBundle(host: ShareHost, share: ImportedShare): Promi
   if (workflowListIn(manifest)) return importWorkflowListBundle(host, share)
   const options = { manifest, bundle: share, silent: true }
   const script = await importScriptObject(host, manifest.script ?? manifest.workflow, options)
-  if (!script) return showWarning('导入失败')
+  if (!script) return showWarning(i18n.t('cp.share.importFailed'))
   const done = i18n.t('workflow.share.imported', { name: script.name, imported, existing })
   tellOutcome(done, lackText('cp.share.notHere', missingHere([script])))
 }
@@ -48,9 +48,11 @@ export async function importWorkflowListBundle(host: ShareHost, share: ImportedS
   const { importedCount: imported, skippedCount: existing } = share
   const scripts = workflowListIn(share.manifest)?.scripts
   const hasSome = Array.isArray(scripts) && scripts.length > 0
-  const added = hasSome ? await whileBusy('正在导入工作流列表...', () => addWorkflowList(host, share)) : []
+  const added = hasSome
+    ? await whileBusy(i18n.t('workflow.share.importingList'), () => addWorkflowList(host, share))
+    : []
   // None, or none that is whole
-  if (added.length === 0) return showWarning('导入失败：分享包里没有工作流')
+  if (added.length === 0) return showWarning(i18n.t('workflow.share.empty'))
   const done = i18n.t('workflow.share.listImported', { count: added.length, imported, existing })
   tellOutcome(done, lackText('cp.share.notHere', missingHere(added)))
 }
@@ -79,9 +81,10 @@ async function importJsonFile(host: ShareHost): Promise<void> {
   const file = await chooseJsonFile()
   if (!file) return
   try {
-    await importBundle(host, withoutFiles(await whileBusy('正在导入工作流 JSON...', () => manifestIn(file))))
+    const manifest = await whileBusy(i18n.t('workflow.share.importingJson'), () => manifestIn(file))
+    await importBundle(host, withoutFiles(manifest))
   } catch (error) {
     console.error('[Workflow] import of a manifest:', error)
-    showWarning('导入文件不是有效 JSON')
+    showWarning(i18n.t('workflow.share.invalidJson'))
   }
 }

@@ -1,10 +1,11 @@
 import { isRecord, type UnknownRecord } from '../../../../../../shared/records.ts'
+import { i18n } from '../../../../services/i18n.ts'
 import { showSuccess, showWarning } from '../../../../utils/toast.ts'
 import { rootKey } from '../../workflow/list-layout.ts'
-import type { WorkflowScript } from '../../workflow/records.ts'
+import type { WorkflowScript } from '../../workflow/workflow-records.ts'
 import { whileBusy } from '../busy.ts'
 import { withoutFiles } from '../open-bundle.ts'
-import type { ShareHost } from './host.ts'
+import type { ShareHost } from './share-host.ts'
 import { type TakeInOptions, takeInWorkflows, type WorkflowBundle } from './take-in.ts'
 
 export interface ImportOptions extends TakeInOptions {
@@ -27,12 +28,12 @@ export async function importScriptObject(
   given: unknown,
   options: ImportOptions = {},
 ): Promise<WorkflowScript | null> {
-  const { skipBusy = false, busyMessage = '正在导入工作流...', silent = false, successLabel } = options
+  const { skipBusy = false, busyMessage = i18n.t('workflow.share.importing'), silent = false, successLabel } = options
   const add = () => addScript(host, given, options)
   const script = await (skipBusy ? add() : whileBusy(busyMessage, add))
   if (silent) return script
-  if (script) showSuccess(`工作流已导入为「${successLabel || script.name}」`)
-  else showWarning('导入失败')
+  if (script) showSuccess(i18n.t('workflow.share.importedAs', { name: successLabel || script.name }))
+  else showWarning(i18n.t('cp.share.importFailed'))
   return script
 }
 

@@ -1,9 +1,9 @@
 import { isRecord } from '../../../../../../shared/records.ts'
 import { wfId, wfNow } from '../../workflow/ids.ts'
 import { WORKFLOW_DEFAULT_NAME } from '../../workflow/normalize.ts'
-import type { WorkflowScript } from '../../workflow/records.ts'
-import { WorkflowTimelineModel } from '../../workflow/timeline-model.ts'
+import { getAudios } from '../../workflow/timeline-model.ts'
 import { filledText } from '../../workflow/values.ts'
+import type { WorkflowScript } from '../../workflow/workflow-records.ts'
 
 export interface CopyOptions {
   readonly name?: string
@@ -21,7 +21,7 @@ export function importedCopy(
   if (!isRecord(script)) return null
   const copy = structuredClone(script)
   const now = wfNow()
-  const audios = WorkflowTimelineModel.getAudios(copy).map(clip => ({ ...clip, id: wfId('audio') }))
+  const audios = getAudios(copy).map(clip => ({ ...clip, id: wfId('audio') }))
   return {
     ...copy,
     id: wfId('wf'),

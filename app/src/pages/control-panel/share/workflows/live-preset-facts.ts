@@ -1,7 +1,7 @@
 import { recordOf, textOf } from '../../../../../../shared/records.ts'
 import { configService } from '../../../../services/config-service.ts'
 import { ItemSceneConfigProtocol } from '../../items/scenes/scene-config.ts'
-import type { WorkflowScript, WorkflowStep } from '../../workflow/records.ts'
+import type { WorkflowScript, WorkflowStep } from '../../workflow/workflow-records.ts'
 
 /** What the publisher of live presets asks of a workflow. */
 

@@ -1,9 +1,9 @@
 import { comparable, isRecord, type UnknownRecord } from '../../../../../../shared/records.ts'
 import { parsedRootKey, rootKey } from '../../workflow/list-layout.ts'
 import { defaultFolderName } from '../../workflow/normalize.ts'
-import type { WorkflowFolder, WorkflowScript } from '../../workflow/records.ts'
 import { filledText } from '../../workflow/values.ts'
-import type { ShareHost } from './host.ts'
+import type { WorkflowFolder, WorkflowScript } from '../../workflow/workflow-records.ts'
+import type { ShareHost } from './share-host.ts'
 
 /** How a bundle lists its workflows, under the ids that they had. */
 export interface ImportedLayout {

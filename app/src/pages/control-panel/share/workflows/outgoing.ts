@@ -1,10 +1,10 @@
 import type { TabResource } from '../../resource.ts'
 import type { WorkflowCatalog } from '../../workflow/catalog.ts'
-import type { WorkflowScript } from '../../workflow/records.ts'
 import { refreshSourceBackedItemSceneSteps } from '../../workflow/run/item-scene-steps.ts'
+import type { WorkflowScript } from '../../workflow/workflow-records.ts'
 import { withoutFolderSteps } from './folder-steps.ts'
-import type { ShareHost } from './host.ts'
 import { sceneItems, withPortableScene } from './scene-files.ts'
+import type { ShareHost } from './share-host.ts'
 import { expandWorkflowShareResources } from './step-resources.ts'
 
 /**

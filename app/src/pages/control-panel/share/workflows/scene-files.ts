@@ -1,10 +1,10 @@
 import { isRecord, textOf, type UnknownRecord } from '../../../../../../shared/records.ts'
 import { ItemSceneConfigProtocol } from '../../items/scenes/scene-config.ts'
 import type { TabResource } from '../../resource.ts'
-import type { WorkflowScript, WorkflowStep } from '../../workflow/records.ts'
 import { isItemSceneStep } from '../../workflow/run/item-scene-steps.ts'
 import { filledText } from '../../workflow/values.ts'
-import type { ShareHost } from './host.ts'
+import type { WorkflowScript, WorkflowStep } from '../../workflow/workflow-records.ts'
+import type { ShareHost } from './share-host.ts'
 
 /** A package's scene knows where its files lie on this computer. This one finds them among the items of any. */
 export function withPortableScene(step: WorkflowStep): WorkflowStep {

@@ -1,11 +1,11 @@
 import type { UnknownRecord } from '../../../../../../shared/records.ts'
 import type { CPResource, TabResource } from '../../resource.ts'
-import type { WorkflowScript, WorkflowStep } from '../../workflow/records.ts'
 import { bringsItsScene } from '../../workflow/run/item-scene-steps.ts'
 import { isFolderToSort } from '../../workflow/step-types.ts'
 import { filledText } from '../../workflow/values.ts'
+import type { WorkflowScript, WorkflowStep } from '../../workflow/workflow-records.ts'
 import { withFolderMembers } from '../folder-members.ts'
-import type { ShareHost } from './host.ts'
+import type { ShareHost } from './share-host.ts'
 
 /** What a step of a workflow uses, and whose step that is. */
 export type StepResource = TabResource & {

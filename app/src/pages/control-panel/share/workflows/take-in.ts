@@ -1,17 +1,18 @@
 import { isRecord, recordOf, type UnknownRecord } from '../../../../../../shared/records.ts'
 import type { ImportedShare, SharedAsset } from '../../../../../bridge/control-panel.ts'
-import { WorkflowAudioService } from '../../workflow/audio/audio-service.ts'
-import type { WorkflowScript } from '../../workflow/records.ts'
+import { i18n } from '../../../../services/i18n.ts'
+import { resolveImportedAudio } from '../../workflow/audio/audio-service.ts'
 import { scriptOfKeys, shortcutOf } from '../../workflow/script-shortcuts.ts'
-import { WorkflowTimelineModel } from '../../workflow/timeline-model.ts'
+import { getAudios } from '../../workflow/timeline-model.ts'
+import type { WorkflowScript } from '../../workflow/workflow-records.ts'
 import { maybeLaunchImportedEncryptedModels } from '../encrypted-models.ts'
 import { scriptWithNamesHere } from '../names-here.ts'
 import { readListsOf } from '../read-lists.ts'
 import { annotateImportedScript } from './annotate.ts'
 import { applyImportedWorkflowResourceConfigs } from './config-routing.ts'
 import { keepForeignScenes } from './foreign-scenes.ts'
-import type { ShareHost } from './host.ts'
 import { type CopyOptions, importedCopy } from './imported-copy.ts'
+import type { ShareHost } from './share-host.ts'
 
 /** A manifest, and the assets that came with it. */
 export type WorkflowBundle = Pick<ImportedShare, 'manifest' | 'imported' | 'skipped'>
@@ -31,7 +32,7 @@ export async function takeInWorkflows(
   const { manifest } = bundle
   const normalized = given.flatMap(raw => host.store._normalizeScript(raw) ?? [])
   if (launchEncryptedModels) {
-    await maybeLaunchImportedEncryptedModels(bundle, '工作流包含加密模型，正在刷新虚拟盘并启动模型链路...')
+    await maybeLaunchImportedEncryptedModels(bundle, i18n.t('workflow.share.startingModels'))
   }
   const configs = Array.isArray(manifest.resourceConfigs) ? manifest.resourceConfigs : []
   const names = await applyImportedWorkflowResourceConfigs(host, configs)
@@ -44,7 +45,7 @@ export async function takeInWorkflows(
   const files = new Set([...bundle.imported, ...bundle.skipped].map(({ fileName }) => fileName))
   const taken = new Set(host.store.state.scripts.map(({ name }) => name))
   return scripts.flatMap(brought => {
-    WorkflowAudioService.resolveImportedAudio(host, brought, { imported: audioFor(brought, scripts, bundle) })
+    resolveImportedAudio(brought, { imported: audioFor(brought, scripts, bundle) })
     const script = importedCopy(brought, taken, copy)
     if (!script) return []
     taken.add(script.name)
@@ -63,7 +64,7 @@ function audioFor(
   { imported, skipped }: WorkflowBundle,
 ): readonly SharedAsset[] {
   const clipIds = (others: readonly WorkflowScript[]) =>
-    new Set(others.flatMap(other => WorkflowTimelineModel.getAudios(other).map(({ id }) => id)))
+    new Set(others.flatMap(other => getAudios(other).map(({ id }) => id)))
   const [own, all] = [clipIds([script]), clipIds(scripts)]
   return [...imported, ...skipped].filter(({ domain, id }) => domain === 'audio' && (own.has(id) || !all.has(id)))
 }

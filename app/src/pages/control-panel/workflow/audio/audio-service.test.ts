@@ -3,11 +3,12 @@ import { beforeEach, expect, test, vi } from 'vitest'
 const { bridge } = await vi.hoisted(() => import('../../../../services/fake-bridge.ts'))
 
 import { type FakeHost, fakeStage } from '../fake-host.ts'
-import { WorkflowAudioService as service } from './audio-service.ts'
+import { previewAtPlayhead, repairWorkflowAudios, resolveImportedAudio } from './audio-service.ts'
 import { readClipFiles } from './clip-files.ts'
 import { FakeAudio } from './fake-audio.ts'
+import { pathToFileUrl } from './file-address.ts'
 
-vi.mock('../../../../utils/toast.ts', () => ({ showToast: vi.fn(), showWarning: vi.fn(), showSuccess: vi.fn() }))
+vi.mock('../../../../utils/toast.ts')
 
 let host: FakeHost
 
@@ -27,13 +28,13 @@ test.each([
   ['/home/me/歌.ogg', 'file:///home/me/%E6%AD%8C.ogg'],
   ['', ''],
 ])('the file %s stands in workflows as %s', (path, url) => {
-  expect(service.pathToFileUrl(path)).toBe(url)
+  expect(pathToFileUrl(path)).toBe(url)
 })
 
 test('a local file is opened through the main process', async () => {
   bridge.reset({ cpPlayableFile: { success: true, address: 'blob:song' } })
   const script = scriptWith({ id: 'song', path: '/song.ogg' })
-  service.repairWorkflowAudios(host, script)
+  repairWorkflowAudios(host, script)
   readClipFiles(host, script)
   await vi.advanceTimersByTimeAsync(50)
   expect([bridge.calls, FakeAudio.made[0]?.src]).toEqual([[['cpPlayableFile', 'file:///song.ogg']], 'blob:song'])
@@ -54,7 +55,7 @@ test('a file that tells no end is no reason to draw for ever', async () => {
 
 test('an address that died with the last window makes its clip a missing one', () => {
   const script = scriptWith({ id: 'old', url: 'blob:gone', blobUrl: true })
-  service.repairWorkflowAudios(host, script)
+  repairWorkflowAudios(host, script)
   expect(script.audios[0]).toMatchObject({ url: '', missing: true })
 })
 
@@ -65,7 +66,7 @@ test.each([
   [15_001, 0],
 ])('with the playhead at %d ms the music waits at %d s', async (playheadMs, place) => {
   const script = scriptWith({ id: 'song', url: 'data:song', startMs: 5000, trimStartMs: 1000, trimEndMs: 11_000 })
-  service.previewAtPlayhead(host, script, playheadMs)
+  previewAtPlayhead(host, script, playheadMs)
   await vi.advanceTimersByTimeAsync(50)
   expect(FakeAudio.made[0]?.currentTime ?? 0).toBe(place)
 })
@@ -75,7 +76,7 @@ test('imported clips are led to the files that came with them, also where two ha
   const file = (id: string, name: string, targetPath: string) => ({ domain: 'audio', id, name, targetPath })
   const pathsWith = (bundle: object) => {
     const script = scriptWith(...clips)
-    service.resolveImportedAudio(host, script, { ...bundle })
+    resolveImportedAudio(script, { ...bundle })
     return script.audios.map(({ path }) => path)
   }
   const imported = [file('2', 'b.mp3', '/b_2.mp3'), { domain: 'items', id: '0', targetPath: '/item' }]
@@ -120,10 +121,10 @@ test('music plays on while the user looks at another workflow, but not when its 
   const script = scriptWith({ id: 'song', url: 'data:song', durationMs: 60_000 })
   void host._runScript()
   await vi.advanceTimersByTimeAsync(1000)
-  service.repairWorkflowAudios(host, scriptWith())
+  repairWorkflowAudios(host, scriptWith())
   await vi.advanceTimersByTimeAsync(5000)
   expect(FakeAudio.made[0]?.paused).toBe(false)
   host.store.updateScript(script.id, { audios: [] })
-  service.repairWorkflowAudios(host, script)
+  repairWorkflowAudios(host, script)
   expect(FakeAudio.made[0]?.paused).toBe(true)
 })

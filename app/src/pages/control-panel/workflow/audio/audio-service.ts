@@ -5,29 +5,21 @@ import { showWarning } from '../../../../utils/toast.ts'
 import type { PlaybackHost } from '../host.ts'
 import { wfId } from '../ids.ts'
 import { normalizedAudio } from '../normalize.ts'
-import type { WorkflowAudioClip, WorkflowScript } from '../records.ts'
-import { WorkflowTimelineModel } from '../timeline-model.ts'
+import { getAudios, resolveLaneForClip } from '../timeline-model.ts'
 import { filledText, lengthOr } from '../values.ts'
+import type { WorkflowAudioClip, WorkflowScript } from '../workflow-records.ts'
 import { saveClips } from './clip-files.ts'
 import { spanOf } from './clip-span.ts'
 import { pathToFileUrl } from './file-address.ts'
-import * as waits from './media-waits.ts'
+import { seekAudio } from './media-waits.ts'
 
-/** The background music of workflows, apart from its playing. */
-export const WorkflowAudioService = {
-  ...waits,
-  pathToFileUrl,
-  repairWorkflowAudios,
-  previewAtPlayhead,
-  importTimelineAudio,
-  resolveImportedAudio,
-}
+// The background music of workflows, apart from its playing
 
 /** Before a workflow is drawn: completes its clips and marks those whose file is lost. */
-function repairWorkflowAudios(host: PlaybackHost, script: WorkflowScript | null): void {
+export function repairWorkflowAudios(host: PlaybackHost, script: WorkflowScript | null): void {
   if (!script) return
-  const clips = WorkflowTimelineModel.getAudios(script)
-  host._sounds.keepOnly([...clips, ...WorkflowTimelineModel.getAudios(host._run?.script)])
+  const clips = getAudios(script)
+  host._sounds.keepOnly([...clips, ...getAudios(host._run?.script)])
   const repairs = clips.map(repairOf)
   if (repairs.every(repair => Object.keys(repair).length === 0)) return
   const repaired = clips.map((clip, index) => ({ ...clip, ...repairs[index] }))
@@ -50,17 +42,17 @@ function repairOf(clip: WorkflowAudioClip): Partial<WorkflowAudioClip> {
 }
 
 /** Music that is to begin in its middle is ready for that. A show that plays keeps its own time. */
-function previewAtPlayhead(host: PlaybackHost, script: WorkflowScript | null, playheadMs: number): void {
+export function previewAtPlayhead(host: PlaybackHost, script: WorkflowScript | null, playheadMs: number): void {
   if (host._run) return
-  for (const clip of WorkflowTimelineModel.getAudios(script)) {
+  for (const clip of getAudios(script)) {
     const { startMs, endMs, offsetMs } = spanOf(clip)
     if (playheadMs < startMs || playheadMs > endMs) continue
-    void waits.seekAudio(host._sounds.of(clip), (playheadMs + offsetMs) / 1000)
+    void seekAudio(host._sounds.of(clip), (playheadMs + offsetMs) / 1000)
   }
 }
 
 /** Lets the user choose a file and puts it where the playhead stands. */
-async function importTimelineAudio(host: PlaybackHost): Promise<void> {
+export async function importTimelineAudio(host: PlaybackHost): Promise<void> {
   try {
     const script = host._currentScript()
     if (!script) return
@@ -68,14 +60,14 @@ async function importTimelineAudio(host: PlaybackHost): Promise<void> {
     if (!file.success && file.error) throw new Error(file.error)
     if (!file.success || !file.url) return
     const startMs = lengthOr(script.playheadMs)
-    const laneId = WorkflowTimelineModel.resolveLaneForClip(script, 'track_1', startMs, 30_000)
+    const laneId = resolveLaneForClip(script, 'track_1', startMs, 30_000)
     const { name, path, url, size } = file
     const clip = normalizedAudio({ name, path, url, size, startMs, laneId, positionMs: 0, shareMode: 'external-file' })
-    saveClips(host, script, [...WorkflowTimelineModel.getAudios(script), clip])
+    saveClips(host, script, [...getAudios(script), clip])
     host._renderWithScroll(true)
   } catch (error) {
     console.error('[Workflow] 选择音频失败:', error)
-    showWarning('选择音频失败')
+    showWarning(i18n.t('workflow.audioNotAdded'))
   }
 }
 
@@ -83,8 +75,8 @@ async function importTimelineAudio(host: PlaybackHost): Promise<void> {
  * Leads the clips of an imported workflow, which has its old ids still, to the files that came with it. Names can be
  * those of several clips; a file without an owner goes to the first clip without a file.
  */
-function resolveImportedAudio(_host: unknown, script: WorkflowScript, bundle: UnknownRecord = {}): void {
-  const clips = WorkflowTimelineModel.getAudios(script)
+export function resolveImportedAudio(script: WorkflowScript, bundle: UnknownRecord = {}): void {
+  const clips = getAudios(script)
   if (clips.length === 0) return
   const files = audioFilesIn(bundle)
   const own = clips.map(

@@ -1,12 +1,12 @@
 import type { PlaybackHost } from '../host.ts'
-import type { WorkflowAudioClip, WorkflowScript } from '../records.ts'
-import { WorkflowTimelineModel } from '../timeline-model.ts'
+import { getAudios } from '../timeline-model.ts'
+import type { WorkflowAudioClip, WorkflowScript } from '../workflow-records.ts'
 
 const watched = new WeakSet<HTMLAudioElement>()
 
 /** Learns from the files how long the clips are and which are gone. For the workflow that has just been drawn. */
 export function readClipFiles(host: PlaybackHost, script: WorkflowScript | null): void {
-  for (const clip of WorkflowTimelineModel.getAudios(script)) {
+  for (const clip of getAudios(script)) {
     const element = host._sounds.of(clip)
     if (!element) continue
     // Also one that was read while another workflow was on the page
@@ -41,7 +41,7 @@ function changeClip(
   changeOf: (clip: WorkflowAudioClip) => Partial<WorkflowAudioClip> | null,
 ): boolean {
   const script = host._currentScript()
-  const clips = WorkflowTimelineModel.getAudios(script)
+  const clips = getAudios(script)
   const clip = clips.find(({ id }) => id === clipId)
   const change = clip && changeOf(clip)
   if (!script || !change) return false

@@ -1,6 +1,5 @@
-import { StopSign } from '../../../../../../shared/async/stop-sign.ts'
-import type { WorkflowScript } from '../records.ts'
-import { WorkflowTimelineModel } from '../timeline-model.ts'
+import { getAudios } from '../timeline-model.ts'
+import type { WorkflowScript } from '../workflow-records.ts'
 import type { ClipSounds } from './clip-sounds.ts'
 import { spanOf } from './clip-span.ts'
 import { ClipVoice } from './clip-voice.ts'
@@ -9,7 +8,7 @@ import { ClipVoice } from './clip-voice.ts'
 export class ClipPlayback {
   readonly #sounds: ClipSounds
   readonly #script: WorkflowScript
-  #sign = new StopSign()
+  #run = new AbortController()
 
   constructor(sounds: ClipSounds, script: WorkflowScript) {
     this.#sounds = sounds
@@ -23,20 +22,20 @@ export class ClipPlayback {
 
   start(playheadMs: number): void {
     this.stop()
-    this.#sign = new StopSign()
+    this.#run = new AbortController()
     const begin = performance.now() - playheadMs
     for (const voice of this.#voicesFrom(playheadMs)) void voice.play(begin)
   }
 
   stop(): void {
-    this.#sign.raise()
+    this.#run.abort()
   }
 
   #voicesFrom(playheadMs: number): readonly ClipVoice[] {
-    return WorkflowTimelineModel.getAudios(this.#script).flatMap(clip => {
+    return getAudios(this.#script).flatMap(clip => {
       const span = spanOf(clip)
       const element = span.endMs > playheadMs ? this.#sounds.of(clip) : null
-      return element ? new ClipVoice(element, span, this.#sign) : []
+      return element ? new ClipVoice(element, span, this.#run.signal) : []
     })
   }
 }

@@ -1,4 +1,4 @@
-import type { WorkflowAudioClip } from '../records.ts'
+import type { WorkflowAudioClip } from '../workflow-records.ts'
 import { playableAddress } from './file-address.ts'
 import { ensureMetadataLoad } from './media-waits.ts'
 

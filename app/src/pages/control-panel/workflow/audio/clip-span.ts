@@ -1,4 +1,4 @@
-import type { WorkflowAudioClip } from '../records.ts'
+import type { WorkflowAudioClip } from '../workflow-records.ts'
 
 type Timing = Pick<WorkflowAudioClip, 'startMs' | 'trimStartMs' | 'trimEndMs' | 'durationMs'>
 

@@ -1,4 +1,4 @@
-import type { StopSign } from '../../../../../../shared/async/stop-sign.ts'
+import { waitUntil } from '../../../../../../shared/async/exact-wait.ts'
 import type { ClipSpan } from './clip-span.ts'
 import { placeAt, waitForCanPlay, waitForMetadata } from './media-waits.ts'
 
@@ -8,16 +8,16 @@ const tolerance = 300
 
 const lookEvery = 1000
 
-/** One clip as one run plays it. Its element may serve the next run as soon as the sign is up. */
+/** One clip as one run plays it. Its element may serve the next run as soon as the signal has come. */
 export class ClipVoice {
   readonly #element: HTMLAudioElement
   readonly #span: ClipSpan
-  readonly #sign: StopSign
+  readonly #signal: AbortSignal
 
-  constructor(element: HTMLAudioElement, span: ClipSpan, sign: StopSign) {
+  constructor(element: HTMLAudioElement, span: ClipSpan, signal: AbortSignal) {
     this.#element = element
     this.#span = span
-    this.#sign = sign
+    this.#signal = signal
   }
 
   /** Sounds from its start to its end. `begin` is the moment at which the timeline stood at 0. */
@@ -26,17 +26,17 @@ export class ClipVoice {
     const isBeside = () => Math.abs(this.#lagAt(timeline())) > beginTolerance
     // A slow file enters where the show is by then
     for (let tries = 0; tries < 2 && isBeside(); tries += 1) await this.enter(timeline)
-    await this.#sign.waitUntil(begin + this.#span.startMs)
-    if (this.#sign.isUp) return
-    this.#sign.whenUp(() => this.#element.pause())
+    await waitUntil(begin + this.#span.startMs, this.#signal)
+    if (this.#signal.aborted) return
+    this.#signal.addEventListener('abort', () => this.#element.pause())
     await this.#keepUp(begin)
-    if (!this.#sign.isUp) this.#element.pause()
+    if (!this.#signal.aborted) this.#element.pause()
   }
 
   /** Goes to where it sounds at that time of the timeline, or to its start while that is still to come. */
   async enter(timeline: () => number): Promise<void> {
     await waitForMetadata(this.#element)
-    if (this.#sign.isUp) return
+    if (this.#signal.aborted) return
     placeAt(this.#element, this.#placeAt(timeline()) / 1000)
     await waitForCanPlay(this.#element)
   }
@@ -49,10 +49,10 @@ export class ClipVoice {
     /** What a jump has left, because the file takes long to enter. Another one would change nothing. */
     let left = 0
     let hasJumped = false
-    while (!this.#sign.isUp && !element.ended && !element.error && performance.now() < end) {
+    while (!this.#signal.aborted && !element.ended && !element.error && performance.now() < end) {
       if (element.paused) await element.play().catch(() => {})
-      await this.#sign.waitUntil(Math.min(performance.now() + lookEvery, end))
-      if (this.#sign.isUp) return
+      await waitUntil(Math.min(performance.now() + lookEvery, end), this.#signal)
+      if (this.#signal.aborted) return
       const lag = this.#lagAt(performance.now() - begin)
       left = hasJumped ? Math.abs(lag) : Math.min(left, Math.abs(lag))
       hasJumped = Math.abs(lag) > left + tolerance

@@ -1,14 +1,20 @@
 import { html, type TemplateResult } from 'lit-html'
 import { type Modal, showModal } from '../../../../components/modal.ts'
 import { i18n } from '../../../../services/i18n.ts'
-import { cleanupActions, labelOf, type PlaybackCleanupSettings, save, settings } from './cleanup-settings.ts'
+import {
+  cleanupActions,
+  cleanupSettings,
+  labelOf,
+  type PlaybackCleanupSettings,
+  saveCleanupSettings,
+} from './cleanup-settings.ts'
 import './playback-cleanup.css'
 
 type CleanUp = (wishes: PlaybackCleanupSettings) => Promise<unknown>
 
 /** `cleanNow` clears by what is ticked, which is stored first. */
 export async function askForCleanupSettings(cleanNow: CleanUp): Promise<void> {
-  const stored = settings()
+  const stored = cleanupSettings()
   let isBusy = false
   await showModal<void>({
     layer: 'cp-dialog-overlay',
@@ -30,7 +36,7 @@ export async function askForCleanupSettings(cleanNow: CleanUp): Promise<void> {
   })
 
   async function clean({ currentTarget }: MouseEvent, dialog: Modal<void>): Promise<void> {
-    const wishes = save(ticked((currentTarget as HTMLButtonElement).form))
+    const wishes = saveCleanupSettings(ticked((currentTarget as HTMLButtonElement).form))
     isBusy = true
     dialog.redraw()
     await cleanNow(wishes)
@@ -40,7 +46,7 @@ export async function askForCleanupSettings(cleanNow: CleanUp): Promise<void> {
 
 function saveAndClose(event: SubmitEvent, dialog: Modal<void>): void {
   event.preventDefault()
-  save(ticked(event.currentTarget as HTMLFormElement))
+  saveCleanupSettings(ticked(event.currentTarget as HTMLFormElement))
   dialog.close()
 }
 

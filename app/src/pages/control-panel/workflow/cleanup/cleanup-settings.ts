@@ -18,7 +18,7 @@ export const cleanupActions = ['expressions', 'items', 'postfx', 'camera'] as co
 /** The screen's lighting goes with the effects, but may fail apart from them. */
 export type CleanupKey = CleanupAction | 'colorOverlay'
 
-export const defaults: PlaybackCleanupSettings = {
+export const usualCleanup: PlaybackCleanupSettings = {
   enabled: true,
   expressions: false,
   items: true,
@@ -30,12 +30,12 @@ const uiKey = 'playbackCleanup'
 /** A copy for versions that know only this place. */
 const localKey = 'cp_playbackCleanup_v1'
 
-export function settings(): PlaybackCleanupSettings {
+export function cleanupSettings(): PlaybackCleanupSettings {
   const stored = cpStateStore.getUi(uiKey)
   return normalizedCleanup(isRecord(stored) ? stored : localCopy())
 }
 
-export function save(given: unknown): PlaybackCleanupSettings {
+export function saveCleanupSettings(given: unknown): PlaybackCleanupSettings {
   const record = normalizedCleanup(given)
   cpStateStore.setUi(uiKey, record)
   try {
@@ -71,7 +71,7 @@ export function chosenActions(wishes: PlaybackCleanupSettings): readonly Cleanup
 }
 
 /** Names what is cleared, for people. */
-export function summary(wishes: PlaybackCleanupSettings = settings()): string {
+export function summary(wishes: PlaybackCleanupSettings = cleanupSettings()): string {
   return labelsOf(chosenActions(wishes)) || i18n.t('cp.playbackCleanup.noneSelected')
 }
 

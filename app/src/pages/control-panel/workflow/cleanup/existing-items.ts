@@ -21,7 +21,7 @@ export function chooseExistingItems(): Promise<ExistingItemsAnswer> {
       showWarning(i18n.t('cp.playbackCleanup.existingItemsCheckFailed'))
       return 'keep'
     }
-    return count === 0 ? 'none' : ((await ask(count)) ?? 'cancel')
+    return count === 0 ? 'none' : ((await askAboutItems(count)) ?? 'cancel')
   })
 }
 
@@ -53,7 +53,7 @@ export function countOnStage(items: readonly ShownItem[] = [], itemsInSceneCount
   )
 }
 
-function ask(count: number): Promise<ExistingItemsAnswer | undefined> {
+function askAboutItems(count: number): Promise<ExistingItemsAnswer | undefined> {
   return showModal<ExistingItemsAnswer>({
     content: dialog => html`
       <div class="dialog" tabindex="-1" @focus=${focusPrimary}>

@@ -6,11 +6,11 @@ import { useTexts } from '../../../../i18n/use-texts.ts'
 import { apiService } from '../../../../services/api-service.ts'
 import { blankState } from '../../../../services/cp-state.ts'
 import { cpStateStore } from '../../../../services/cp-state-store.ts'
-import { showSuccess, showToast, showWarning } from '../../../../utils/toast.ts'
+import { told } from '../fake-host.ts'
 import { countOnStage } from './existing-items.ts'
 import { CPPlaybackCleanup as cleanup } from './playback-cleanup.ts'
 
-vi.mock('../../../../utils/toast.ts', () => ({ showToast: vi.fn(), showWarning: vi.fn(), showSuccess: vi.fn() }))
+vi.mock('../../../../utils/toast.ts')
 
 const lighting = vi.fn()
 const done = { success: true }
@@ -47,12 +47,16 @@ test('the lighting goes last, when all else has been cleared', async () => {
     return { success: true, confirmed: true }
   })
   expect(await cleanup.run()).toMatchObject({ success: true, failed: [] })
-  expect(bridge.journal).toEqual(['cpUnloadAllItems', 'cpDeactivateAllPP', 'lighting'])
-  expect(showSuccess).toHaveBeenCalledWith('Cleaned: Items / Post-processing')
+  expect(bridge.journal).toEqual([
+    'cpUnloadAllItems',
+    'cpDeactivateAllPP',
+    'lighting',
+    'success Cleaned: Items / Post-processing',
+  ])
 })
 
 test('a VTube Studio that was busy for a moment is asked again', async () => {
-  const late = { success: false, error: 'timed out' }
+  const late = { success: false, error: 'timed out', reason: 'connection' }
   bridge.answers.cpMoveModel = [late, done]
   const settings = { items: false, postfx: false, camera: true }
   expect(await cleanup.run({ settings })).toMatchObject({ success: true, failed: [] })
@@ -69,17 +73,15 @@ test.each([
   bridge.answers.cpUnloadAllItems = { success: false, error: 'No connection' }
   lighting.mockResolvedValue(unsure)
   expect(await cleanup.run(options)).toMatchObject({ success: false, failed })
-  expect(vi.mocked(showToast).mock.calls.map(([, type]) => type)).toEqual(toast ? [toast] : [])
+  expect(told().map(text => text.split(' ')[0])).toEqual(toast ? [toast] : [])
 })
 
 test('names what failed in the language of the user, and nothing once VTube Studio is closed', async () => {
   lighting.mockResolvedValue(unsure)
   await cleanup.run()
-  expect(showToast).toHaveBeenCalledWith('Cleanup finished, but Color overlay failed', 'error', 30_000)
   bridge.answers.checkVtsRunning = { success: true, vts_running: false }
   await cleanup.run()
-  expect(showToast).toHaveBeenCalledOnce()
-  expect(showWarning).toHaveBeenCalledExactlyOnceWith('VTube Studio is not running.')
+  expect(told()).toEqual(['error Cleanup finished, but Color overlay failed', 'warning VTube Studio is not running.'])
 })
 
 test.each([

@@ -1,7 +1,12 @@
 import { pageObjects } from '../../../../js/page-objects.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import { isVtsClosed } from '../../../../services/late-answer.ts'
-import { clearPresetModelStyleLayer, type ResetFault, reset, resetColorOverlay } from '../../../../stage/clear.ts'
+import {
+  clearPresetModelStyleLayer,
+  type ResetFault,
+  resetColorOverlay,
+  takeOffStage,
+} from '../../../../stage/clear.ts'
 import { stage } from '../../../../stage/stage.ts'
 import { showSuccess, showToast, showWarning } from '../../../../utils/toast.ts'
 import { refreshControls, renderControls } from './cleanup-controls.ts'
@@ -9,12 +14,12 @@ import { askForCleanupSettings } from './cleanup-dialog.ts'
 import {
   type CleanupKey,
   chosenActions,
-  defaults,
+  cleanupSettings,
   labelsOf,
   normalizedCleanup,
-  save,
-  settings,
+  saveCleanupSettings,
   summary,
+  usualCleanup,
 } from './cleanup-settings.ts'
 import { chooseExistingItems } from './existing-items.ts'
 
@@ -44,16 +49,16 @@ export interface CleanupResult {
 
 /** Clears the stage of what the last show left there. */
 export const CPPlaybackCleanup = {
-  defaults,
-  settings,
-  save,
+  defaults: usualCleanup,
+  settings: cleanupSettings,
+  save: saveCleanupSettings,
   summary,
   chooseExistingItems,
   renderControls,
   refreshControls,
 
   shouldAutoRun(): boolean {
-    const wishes = settings()
+    const wishes = cleanupSettings()
     return wishes.enabled && chosenActions(wishes).length > 0
   },
 
@@ -69,9 +74,9 @@ async function run(options: CleanupOptions): Promise<CleanupResult> {
   const panel = pageObjects.controlPanelPage
   // Its tabs know how to clear what is theirs, also before it was ever opened
   await panel.init({ skipRefresh: true })
-  const wishes = options.settings ? normalizedCleanup(options.settings) : settings()
+  const wishes = options.settings ? normalizedCleanup(options.settings) : cleanupSettings()
   const actions = chosenActions(wishes)
-  const resets = actions.map(async key => ({ key, error: await reset(panel, key) }))
+  const resets = actions.map(async key => ({ key, error: await takeOffStage(panel, key) }))
   const [answers] = await Promise.all([Promise.all(resets), options.silent || clearPresetModelStyleLayer(panel)])
   if (actions.length === 0) return { success: true, skipped: true, ...resultOf([], []) }
   // Last, because VTube Studio may stop answering for seconds while it changes its lighting

@@ -1,77 +1,22 @@
 import { plainCopy } from '../../../../services/stored-record.ts'
 import type { EditingHost } from '../host.ts'
 import { wfId } from '../ids.ts'
-import type { WorkflowAudioClip, WorkflowScript, WorkflowStep } from '../records.ts'
-import { WorkflowTimelineModel } from '../timeline-model.ts'
+import { resolveLaneForClip } from '../timeline-model.ts'
 import { workflowNormalizeTracks } from '../tracks.ts'
 import { filledText, lengthOr } from '../values.ts'
-import { audiosIn, type Clip, clipKey, clipsOf, keyOf, lengthOf, stepsIn } from './clip.ts'
-import { WorkflowTimelineSelection } from './selection.ts'
+import type { WorkflowAudioClip, WorkflowScript, WorkflowStep } from '../workflow-records.ts'
+import { audiosIn, type Clip, clipsOf, keyOf, lengthOf, stepsIn } from './clip.ts'
+import { setSelected } from './selection.ts'
 
-/** Changes of what lies on the lanes. Each is stored at once. What names nothing changes nothing. */
-export const WorkflowTimelineActions = {
-  /** To the lane if there is room, else to one that has it. */
-  moveStepInTimeline(host: EditingHost, stepId: string, laneId: string, startMs: number): void {
-    place(host, clipKey('step', stepId), laneId, startMs, 'move')
-  },
+// Changes of what lies on the lanes. Each is stored at once. What names nothing changes nothing.
 
-  duplicateStepInTimeline(host: EditingHost, stepId: string, laneId: string, startMs: number): void {
-    place(host, clipKey('step', stepId), laneId, startMs, 'copy')
-  },
-
-  moveAudioInTimeline(host: EditingHost, clipId: string, laneId: string, startMs: number): void {
-    place(host, clipKey('audio', clipId), laneId, startMs, 'move')
-  },
-
-  duplicateAudioInTimeline(host: EditingHost, clipId: string, laneId: string, startMs: number): void {
-    place(host, clipKey('audio', clipId), laneId, startMs, 'copy')
-  },
-
-  /** All chosen clips keep their lanes and their distances. None gets before the beginning. */
-  moveSelectedClipsByDelta(host: EditingHost, deltaMs: number): void {
-    const script = host._currentScript()
-    const chosen = chosenClips(host)
-    if (!script || chosen.length === 0 || !Number.isFinite(deltaMs)) return
-    const shift = shiftWithin(chosen, deltaMs)
-    const isChosen = (clip: Clip) => host._selectedStepIds.has(keyOf(clip))
-    saveClips(
-      host,
-      script,
-      clipsOf(script).map(clip => (isChosen(clip) ? shifted(clip, shift) : clip)),
-    )
-  },
-
-  duplicateSelectedClips(host: EditingHost, deltaMs = 0): void {
-    const script = host._currentScript()
-    const chosen = chosenClips(host)
-    if (!script || chosen.length === 0) return
-    const shift = shiftWithin(chosen, deltaMs || 0)
-    addClips(
-      host,
-      script,
-      chosen.map(clip => shifted(copyOf(clip), shift)),
-    )
-  },
-
-  deleteTimelineAudio(host: EditingHost, clipId: string): void {
-    removeClips(host, new Set([clipKey('audio', clipId)]))
-  },
-
-  getTimelineClipData(host: EditingHost, key: string): WorkflowStep | WorkflowAudioClip | null {
-    return clipAt(host._currentScript(), key)?.data ?? null
-  },
-
-  copyStepObject(step: WorkflowStep, overrides: Partial<WorkflowStep> = {}): WorkflowStep {
-    const displayName = filledText(step.displayName, step.targetName, step.resourceName, step.type)
-    return { ...plainCopy(step), id: wfId('step'), displayName, ...overrides }
-  },
-
-  copyAudioObject(clip: WorkflowAudioClip, overrides: Partial<WorkflowAudioClip> = {}): WorkflowAudioClip {
-    return { ...plainCopy(clip), id: wfId('audio'), ...overrides }
-  },
+export interface LanePlace {
+  readonly laneId: string
+  readonly startMs: number
 }
 
-function place(host: EditingHost, key: string, laneId: string, startMs: number, way: 'move' | 'copy'): void {
+/** To the lane if there is room, else to one that has it. */
+export function placeClip(host: EditingHost, key: string, { laneId, startMs }: LanePlace, way: 'move' | 'copy'): void {
   const script = host._currentScript()
   const clip = clipAt(script, key)
   if (!script || !clip) return
@@ -82,21 +27,55 @@ function place(host: EditingHost, key: string, laneId: string, startMs: number, 
   else saveClips(host, script, replaced())
 }
 
+/** All chosen clips keep their lanes and their distances. None gets before the beginning. */
+export function moveSelectedClips(host: EditingHost, deltaMs: number): void {
+  const script = host._currentScript()
+  const chosen = chosenClips(host)
+  if (!script || chosen.length === 0 || !Number.isFinite(deltaMs)) return
+  const shift = shiftWithin(chosen, deltaMs)
+  const isChosen = (clip: Clip) => host._selectedStepIds.has(keyOf(clip))
+  saveClips(
+    host,
+    script,
+    clipsOf(script).map(clip => (isChosen(clip) ? shifted(clip, shift) : clip)),
+  )
+}
+
+export function duplicateSelectedClips(host: EditingHost, deltaMs = 0): void {
+  const script = host._currentScript()
+  const chosen = chosenClips(host)
+  if (!script || chosen.length === 0) return
+  const shift = shiftWithin(chosen, deltaMs || 0)
+  addClips(
+    host,
+    script,
+    chosen.map(clip => shifted(copyOf(clip), shift)),
+  )
+}
+
 /** On the lane, or on another one when it is taken there. A clip never stands in its own way. */
-export function withRoom(
-  script: WorkflowScript,
-  clip: Clip,
-  { laneId, startMs }: { readonly laneId: string; readonly startMs: number },
-): Clip {
+export function withRoom(script: WorkflowScript, clip: Clip, { laneId, startMs }: LanePlace): Clip {
   const itself = clip.kind === 'step' ? { stepId: clip.data.id } : { audioId: clip.data.id }
-  const free = WorkflowTimelineModel.resolveLaneForClip(script, laneId, startMs, lengthOf(clip), itself)
+  const free = resolveLaneForClip(script, laneId, startMs, lengthOf(clip), itself)
   return at(clip, { startMs, laneId: free })
 }
 
 export function copyOf(clip: Clip, overrides: { readonly id?: string } = {}): Clip {
   return clip.kind === 'step'
-    ? { kind: 'step', data: WorkflowTimelineActions.copyStepObject(clip.data, overrides) }
-    : { kind: 'audio', data: WorkflowTimelineActions.copyAudioObject(clip.data, overrides) }
+    ? { kind: 'step', data: copyStepObject(clip.data, overrides) }
+    : { kind: 'audio', data: copyAudioObject(clip.data, overrides) }
+}
+
+export function copyStepObject(step: WorkflowStep, overrides: Partial<WorkflowStep> = {}): WorkflowStep {
+  const displayName = filledText(step.displayName, step.targetName, step.resourceName, step.type)
+  return { ...plainCopy(step), id: wfId('step'), displayName, ...overrides }
+}
+
+export function copyAudioObject(
+  clip: WorkflowAudioClip,
+  overrides: Partial<WorkflowAudioClip> = {},
+): WorkflowAudioClip {
+  return { ...plainCopy(clip), id: wfId('audio'), ...overrides }
 }
 
 export function shifted(clip: Clip, shiftMs: number): Clip {
@@ -111,7 +90,7 @@ function at(clip: Clip, change: { readonly startMs: number; readonly laneId?: st
 
 /** They become the selection. */
 export function addClips(host: EditingHost, script: WorkflowScript, added: readonly Clip[]): void {
-  WorkflowTimelineSelection.setSelected(host, added.map(keyOf))
+  setSelected(host, added.map(keyOf))
   saveClips(host, script, [...clipsOf(script), ...added])
 }
 
@@ -121,7 +100,7 @@ export function removeClips(host: EditingHost, keys: ReadonlySet<string>): boole
   const clips = clipsOf(script)
   const left = clips.filter(clip => !keys.has(keyOf(clip)))
   if (!script || left.length === clips.length) return false
-  WorkflowTimelineSelection.setSelected(
+  setSelected(
     host,
     [...host._selectedStepIds].filter(key => !keys.has(key)),
   )
@@ -137,7 +116,7 @@ function saveClips(host: EditingHost, script: WorkflowScript, clips: readonly Cl
   host._renderWithScroll(true)
 }
 
-function clipAt(script: WorkflowScript | null, key: string): Clip | null {
+export function clipAt(script: WorkflowScript | null, key: string): Clip | null {
   return clipsOf(script).find(clip => keyOf(clip) === key) ?? null
 }
 

@@ -1,5 +1,5 @@
-import type { WorkflowAudioClip, WorkflowScript, WorkflowStep } from '../records.ts'
-import { drawnAudioLength, stepLength, WorkflowTimelineModel } from '../timeline-model.ts'
+import { drawnAudioLength, getAudios, stepLength } from '../timeline-model.ts'
+import type { WorkflowAudioClip, WorkflowScript, WorkflowStep } from '../workflow-records.ts'
 
 /** What lies on the lanes: steps and music are moved, copied and deleted alike. */
 export type Clip =
@@ -8,7 +8,7 @@ export type Clip =
 /** Steps first. */
 export function clipsOf(script: WorkflowScript | null): readonly Clip[] {
   const steps = (script?.steps ?? []).map(data => ({ kind: 'step' as const, data }))
-  return [...steps, ...WorkflowTimelineModel.getAudios(script).map(data => ({ kind: 'audio' as const, data }))]
+  return [...steps, ...getAudios(script).map(data => ({ kind: 'audio' as const, data }))]
 }
 
 export function stepsIn(clips: readonly Clip[]): WorkflowStep[] {

@@ -1,6 +1,6 @@
 import type { EditingHost } from '../host.ts'
-import type { WorkflowScript } from '../records.ts'
 import { lengthOr } from '../values.ts'
+import type { WorkflowScript } from '../workflow-records.ts'
 import { addClips, chosenClips, copyOf, earliestOf, shifted, withRoom } from './actions.ts'
 import { audiosIn, type Clip, clipsOf, stepsIn } from './clip.ts'
 

@@ -2,14 +2,14 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import type { CPResource } from '../../resource.ts'
 import { CPResourceProtocol } from '../../resource-protocol.ts'
 import { fakeStage } from '../fake-host.ts'
-import type { WorkflowScript } from '../records.ts'
 import { deleteLane } from '../timeline/lanes.ts'
+import type { WorkflowScript } from '../workflow-records.ts'
 import { CPWorkflowTab } from '../workflow-tab.ts'
-import { WorkflowTimelineActions as actions, removeClips } from './actions.ts'
+import { duplicateSelectedClips, moveSelectedClips, placeClip, removeClips } from './actions.ts'
 import { insertSpecialStep } from './add-steps.ts'
 import { clipsOf } from './clip.ts'
 import { copySelected, paste } from './clipboard.ts'
-import { WorkflowTimelineSelection as selection } from './selection.ts'
+import { setSelected, toggleStep } from './selection.ts'
 
 vi.mock('../../../../utils/toast.ts')
 vi.mock('../../cp-utils.ts', () => ({ showConfirmDialog: async () => true, showInputDialog: vi.fn() }))
@@ -44,33 +44,32 @@ const resource = (id: string) =>
   CPResourceProtocol.normalize({ id, type: 'expression', moduleId: 'expressions' }) as CPResource
 
 test('a moved clip goes where there is room, and is never in its own way', () => {
-  actions.moveStepInTimeline(tab, 'a', 'track_1', 1500)
-  actions.moveStepInTimeline(tab, 'c', 'track_1', 2400)
-  actions.moveAudioInTimeline(tab, 'song', 'track_1', -5)
+  placeClip(tab, 'step:a', { laneId: 'track_1', startMs: 1500 }, 'move')
+  placeClip(tab, 'step:c', { laneId: 'track_1', startMs: 2400 }, 'move')
+  placeClip(tab, 'audio:song', { laneId: 'track_1', startMs: -5 }, 'move')
   expect(clips()).toEqual(['A 1500 1', 'B 3000 1', 'C 2400 2', 'song 0 2'])
-  actions.moveStepInTimeline(tab, 'gone', 'track_1', 0)
+  placeClip(tab, 'step:gone', { laneId: 'track_1', startMs: 0 }, 'move')
   expect(clips()).toHaveLength(4)
 })
 
 test('a copy made on the spot gets a lane of its own, and is chosen', () => {
-  actions.duplicateStepInTimeline(tab, 'a', 'track_1', 1000)
-  actions.duplicateStepInTimeline(tab, 'a', 'track_1', 1000)
+  for (let time = 0; time < 2; time += 1) placeClip(tab, 'step:a', { laneId: 'track_1', startMs: 1000 }, 'copy')
   expect(clips()).toEqual(['A 1000 1', 'B 3000 1', 'C 3500 2', 'A 1000 2', '*A 1000 4', 'song 0 3'])
   expect(script.tracks.map(({ id }) => id)).toEqual(['track_1', 'track_2', 'track_3', 'track_4'])
 })
 
 test('several clips move together, and none gets before the beginning', () => {
-  selection.setSelected(tab, ['b', 'c', 'audio:song', 'step:gone'])
-  actions.moveSelectedClipsByDelta(tab, -400.4)
+  setSelected(tab, ['b', 'c', 'audio:song', 'step:gone'])
+  moveSelectedClips(tab, -400.4)
   expect(clips()).toEqual(['A 1000 1', '*B 3000 1', '*C 3500 2', '*song 0 3'])
-  selection.toggleStep(tab, 'audio:song')
-  actions.duplicateSelectedClips(tab, -5000)
+  toggleStep(tab, 'audio:song')
+  duplicateSelectedClips(tab, -5000)
   expect(clips()).toEqual(['A 1000 1', 'B 3000 1', 'C 3500 2', '*B 0 1', '*C 500 2', 'song 0 3'])
 })
 
 test('pasted clips begin at the playhead of the workflow that is open, as often as the user likes', () => {
   expect(copySelected(tab)).toBe(false)
-  selection.setSelected(tab, ['c', 'b'])
+  setSelected(tab, ['c', 'b'])
   expect(copySelected(tab)).toBe(true)
   const other = tab.store.createScript('Other')
   other.playheadMs = 7000
@@ -83,7 +82,7 @@ test('pasted clips begin at the playhead of the workflow that is open, as often 
 
 test('what is deleted leaves the selection, and nothing chosen deletes nothing', () => {
   expect(removeClips(tab, tab._selectedStepIds)).toBe(false)
-  selection.setSelected(tab, ['a', 'b', 'audio:song'])
+  setSelected(tab, ['a', 'b', 'audio:song'])
   removeClips(tab, new Set(['step:a']))
   expect(clips()).toEqual(['*B 3000 1', 'C 3500 2', '*song 0 3'])
   removeClips(tab, tab._selectedStepIds)
@@ -91,7 +90,7 @@ test('what is deleted leaves the selection, and nothing chosen deletes nothing',
 })
 
 test('what goes with its lane leaves the selection too', async () => {
-  selection.setSelected(tab, ['a', 'c', 'audio:song'])
+  setSelected(tab, ['a', 'c', 'audio:song'])
   await deleteLane(tab, 'track_2')
   await deleteLane(tab, 'track_3')
   expect([clips(), tab._selectedStepIds.size]).toEqual([['*A 1000 1', 'B 3000 1'], 1])
@@ -117,10 +116,10 @@ test('a card is added behind the others of its lane, or where it is dropped', ()
 })
 
 test('the first step is chosen where only one can be shown', () => {
-  selection.setSelected(tab, ['audio:song', 'b', 'a'])
+  setSelected(tab, ['audio:song', 'b', 'a'])
   expect(tab._selectedStepId).toBe('b')
-  selection.toggleStep(tab, 'b')
+  toggleStep(tab, 'b')
   expect(tab._selectedStepId).toBe('a')
-  selection.toggleStep(tab, 'step:a')
+  toggleStep(tab, 'step:a')
   expect([tab._selectedStepId, [...tab._selectedStepIds]]).toEqual([null, ['audio:song']])
 })

@@ -1,29 +1,31 @@
+import type { TemplateResult } from 'lit-html'
 import { isRecord } from '../../../../../../shared/records.ts'
+import { icon } from '../../../../components/icon.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import { inUserLanguage } from '../../../../services/user-language.ts'
+import { moduleDefinitions, type TabDefinition } from '../../tab-definitions.ts'
 import type { StepDisplay } from '../host.ts'
-import type { WorkflowStep } from '../records.ts'
 import { bringsItsScene } from '../run/item-scene-steps.ts'
 import { hasFixedLength } from '../step-factory.ts'
 import { arrangement, isFolderToSort, noStyle, stepColor, stepStyleOf, WORKFLOW_STEP_STYLES } from '../step-types.ts'
 import { filledText } from '../values.ts'
+import type { WorkflowStep } from '../workflow-records.ts'
 import type { CatalogGlance } from './glance.ts'
-
-const labelKeys: Readonly<Record<string, string>> = {
-  expressions: 'cp.tabExpressions',
-  items: 'cp.tabItems',
-  cameras: 'cp.tabCameras',
-  backgrounds: 'cp.tabBackgrounds',
-  postfx: 'cp.tabPostFX',
-  models: 'cp.tabModels',
-  modelStyles: 'cp.tabModelStyles',
-  [arrangement.id]: 'workflow.arrange',
-}
 
 /** The module of a step or tab in the user's language. */
 export function workflowModuleLabel(moduleId: string, fallback = ''): string {
-  const key = Object.hasOwn(labelKeys, moduleId) ? labelKeys[moduleId] : undefined
-  return key ? i18n.t(key) : fallback || moduleId
+  const module = moduleOf(moduleId)
+  return module ? i18n.t(module.labelKey) : fallback || moduleId
+}
+
+/** The picture of a step's module over the step's own emoji. */
+export function moduleIcon(moduleId: string, emoji: string): TemplateResult {
+  return icon(moduleOf(moduleId)?.icon[0] ?? 'package', emoji)
+}
+
+function moduleOf(moduleId: string): TabDefinition | undefined {
+  if (moduleId === arrangement.id) return arrangement
+  return Object.values(moduleDefinitions).find(({ tabId }) => tabId === moduleId)
 }
 
 /** How a step is drawn: under the name that its resource has now. */

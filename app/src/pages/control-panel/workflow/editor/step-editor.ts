@@ -3,47 +3,45 @@ import { keyed } from 'lit-html/directives/keyed.js'
 import { field } from '../../../../components/field.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import type { WorkflowHost } from '../host.ts'
-import type { WorkflowStep } from '../records.ts'
 import { laneLabel } from '../timeline/lane-labels.ts'
-import { WorkflowTimelineModel } from '../timeline-model.ts'
+import { resolveLaneForClip, timelineLanes } from '../timeline-model.ts'
 import { filledText } from '../values.ts'
+import type { WorkflowStep } from '../workflow-records.ts'
 import { stepHasFixedDuration } from './step-display.ts'
 import { editedStep, startingValues } from './step-fields.ts'
 
 /** What can be set on one step, in a box above the steps. */
-export const WorkflowStepEditor = {
-  render(host: WorkflowHost): TemplateResult | typeof nothing {
-    const script = host._currentScript()
-    const step = script?.steps.find(({ id }) => id === host._editedStepId)
-    if (!step) return nothing
-    return html`
-      <div class="cp-wf-editor-popover" id="cp-wf-editor-popover" role="dialog"
-        aria-label=${i18n.t('workflow.stepEditor')} @keydown=${(event: KeyboardEvent) => leaveByEscape(host, event)}>
-        ${keyed(step.id, editorBody(host, step))}
-      </div>
-    `
-  },
+export function stepEditor(host: WorkflowHost): TemplateResult | typeof nothing {
+  const script = host._currentScript()
+  const step = script?.steps.find(({ id }) => id === host._editedStepId)
+  if (!step) return nothing
+  return html`
+    <div class="cp-wf-editor-popover" id="cp-wf-editor-popover" role="dialog"
+      aria-label=${i18n.t('workflow.stepEditor')} @keydown=${(event: KeyboardEvent) => leaveByEscape(host, event)}>
+      ${keyed(step.id, editorBody(host, step))}
+    </div>
+  `
+}
 
-  /** Stores what stands in the fields. */
-  apply(host: WorkflowHost, form: HTMLFormElement): void {
-    const script = host._currentScript()
-    const step = script?.steps.find(({ id }) => id === host._editedStepId)
-    if (!script || !step) return
-    const edited = editedStep(step, new FormData(form))
-    const { startMs, durationMs } = edited
-    const itself = { stepId: step.id }
-    const laneId = WorkflowTimelineModel.resolveLaneForClip(script, edited.laneId, startMs, durationMs, itself)
-    const steps = script.steps.map(other => (other === step ? { ...edited, laneId } : other))
-    host.store.updateScript(script.id, { steps, tracks: script.tracks })
-    host._closeEditor()
-    host._renderWithScroll(true)
-  },
+/** Stores what stands in the fields. */
+export function applyStepEdit(host: WorkflowHost, form: HTMLFormElement): void {
+  const script = host._currentScript()
+  const step = script?.steps.find(({ id }) => id === host._editedStepId)
+  if (!script || !step) return
+  const edited = editedStep(step, new FormData(form))
+  const { startMs, durationMs } = edited
+  const itself = { stepId: step.id }
+  const laneId = resolveLaneForClip(script, edited.laneId, startMs, durationMs, itself)
+  const steps = script.steps.map(other => (other === step ? { ...edited, laneId } : other))
+  host.store.updateScript(script.id, { steps, tracks: script.tracks })
+  host._closeEditor()
+  host._renderWithScroll(true)
 }
 
 function editorBody(host: WorkflowHost, step: WorkflowStep): TemplateResult {
   const values = startingValues(step)
   const isManual = step.type === 'manual'
-  const lanes = WorkflowTimelineModel.timelineLanes(host._currentScript())
+  const lanes = timelineLanes(host._currentScript())
   return html`
     <form class="cp-wf-editor-body" id="cp-wf-editor-body" novalidate @submit=${(event: SubmitEvent) => submit(host, event)}>
       <div class="cp-wf-editor-title">${values.name || filledText(step.targetName, step.resourceName, step.type)}</div>
@@ -88,7 +86,7 @@ function leaveByEscape(host: WorkflowHost, event: KeyboardEvent): void {
 
 function submit(host: WorkflowHost, event: SubmitEvent): void {
   event.preventDefault()
-  WorkflowStepEditor.apply(host, event.currentTarget as HTMLFormElement)
+  applyStepEdit(host, event.currentTarget as HTMLFormElement)
 }
 
 interface SecondsOptions {

@@ -1,5 +1,5 @@
-import type { WorkflowStep } from '../records.ts'
 import { lengthOr, numberOr } from '../values.ts'
+import type { WorkflowStep } from '../workflow-records.ts'
 import { shownName } from './step-display.ts'
 
 /** The times of a step as the editor shows them, in seconds. */

@@ -8,11 +8,11 @@ import { i18n } from '../../../../services/i18n.ts'
 import { unlessSame } from '../../cards/unless-same.ts'
 import { clipKey } from '../clips/clip.ts'
 import type { StepDisplay, WorkflowHost } from '../host.ts'
-import type { WorkflowScript, WorkflowStep } from '../records.ts'
 import { type StepSize, workflowEstimateStepSize } from '../step-size.ts'
-import { stepLength, WorkflowTimelineModel } from '../timeline-model.ts'
+import { formatMs, stepLength } from '../timeline-model.ts'
 import { filledText } from '../values.ts'
-import { workflowModuleLabel } from './step-display.ts'
+import type { WorkflowScript, WorkflowStep } from '../workflow-records.ts'
+import { moduleIcon, workflowModuleLabel } from './step-display.ts'
 
 /** Pixels from one row to the next. The style sheet knows them, too. */
 export const rowPitch = 70
@@ -74,7 +74,7 @@ export function workflowBuildStepPreview(
   return html`
     <div class="cp-wf-step-row ${classMap(classes)}" draggable="true" data-step-id=${step.id} data-module-id=${step.moduleId}
       data-step-type=${step.type} style="--wf-step-color: ${color}">
-      <div class="cp-wf-row-lead"><span class="cp-wf-row-number">${position}</span><span class="icon">${sign}</span></div>
+      <div class="cp-wf-row-lead"><span class="cp-wf-row-number">${position}</span>${moduleIcon(step.moduleId, sign)}</div>
       <div class="cp-wf-row-title">
         <div class="cp-wf-clip-name" title=${name}><span>${name}</span></div>
         <div class="cp-wf-clip-module">${missing ? `${module} · ${i18n.t('workflow.missingResource')}` : module}</div>
@@ -109,7 +109,7 @@ const badges = {
 
 /** When it plays, whatever its place in the list. */
 function timingOf({ type, startMs, waitDuration, delay }: WorkflowStep): string {
-  const begin = i18n.t('workflow.startsAt', { time: WorkflowTimelineModel.formatMs(startMs) })
+  const begin = i18n.t('workflow.startsAt', { time: formatMs(startMs) })
   if (type === 'manual') return `${begin} · ${i18n.t('workflow.clickContinue')}`
   if (type !== 'wait') return begin
   return `${begin} · ${i18n.t('workflow.waitFor', { seconds: (waitDuration || delay || 0).toFixed(1) })}`

@@ -2,17 +2,17 @@ import { i18n } from '../../../../services/i18n.ts'
 import { attempt } from '../../cards/card-clicks.ts'
 import * as cpUtils from '../../cp-utils.ts'
 import type { ClickMeta } from '../../tab-base.ts'
-import { WorkflowAudioService } from '../audio/audio-service.ts'
+import { importTimelineAudio } from '../audio/audio-service.ts'
 import { CPPlaybackCleanup } from '../cleanup/playback-cleanup.ts'
-import { removeClips, WorkflowTimelineActions } from '../clips/actions.ts'
+import { removeClips } from '../clips/actions.ts'
 import { insertSpecialStep, isSpecial } from '../clips/add-steps.ts'
 import { clipKey } from '../clips/clip.ts'
-import { WorkflowTimelineSelection } from '../clips/selection.ts'
-import { stepBeside } from '../editor/list-hands.ts'
+import { setSelected, toggleStep } from '../clips/selection.ts'
+import { stepBeside } from '../editor/step-list-hands.ts'
 import { carryOut, ordersOf, stepOf } from '../list/list-moves.ts'
 import { nameOf } from '../list/script-list.ts'
 import { askForShortcut } from '../script-shortcuts.ts'
-import { shareClicks } from '../share.ts'
+import { shareClicks } from '../share-buttons.ts'
 import { addLane, deleteLane } from '../timeline/lanes.ts'
 import type { CPWorkflowTab } from '../workflow-tab.ts'
 
@@ -21,26 +21,16 @@ type Answer = (tab: CPWorkflowTab, data: DOMStringMap, event: MouseEvent) => unk
 /** What the user can click, as selectors. The first that fits has the click. */
 type Clicks = Readonly<Record<string, Answer>>
 
-/**
- * Of a double click: the second one would start again what the first has stopped, or take away what has come to the
- * place of what is gone.
- */
-const onlyFirst =
-  (answer: Answer): Answer =>
-  (tab, data, event) =>
-    event.detail < 2 && answer(tab, data, event)
-
 const listClicks: Clicks = {
   '.cp-wf-sidebar-toggle, .cp-wf-sidebar-rail': tab => tab._toggleSidebar(),
-  '.cp-wf-new-script': onlyFirst(tab => tab._openScript(tab.store.createScript().id)),
+  '.cp-wf-new-script': tab => tab._openScript(tab.store.createScript().id),
   '.cp-wf-new-folder': tab => createFolder(tab),
   '.cp-wf-folder-toggle': (tab, { folderId }) => toggleFolder(tab, folderId),
   '.cp-wf-folder-rename': (tab, { folderId }) => renameFolder(tab, folderId),
   '.cp-wf-folder-move': (tab, { folderId = '', direction }) => moveFolder(tab, folderId, direction === 'up' ? -1 : 1),
   '.cp-wf-folder-delete': (tab, { folderId }) => deleteFolder(tab, folderId),
-  '.cp-wf-script-unfolder': onlyFirst(
-    (tab, { scriptId = '' }) => tab.store.moveScriptToFolder(scriptId) && tab._renderWithScroll(),
-  ),
+  '.cp-wf-script-unfolder': (tab, { scriptId = '' }) =>
+    tab.store.moveScriptToFolder(scriptId) && tab._renderWithScroll(),
   '.cp-wf-script-delete': (tab, { scriptId }) => deleteScript(tab, scriptId),
   '.cp-wf-script-rename': (tab, { scriptId }) => renameScript(tab, scriptId),
   '.cp-wf-script-item': (tab, { scriptId = '' }) => tab._openScript(scriptId),
@@ -52,20 +42,18 @@ const stepClicks: Clicks = {
   '.cp-wf-loop-toggle': tab => tab._toggleWorkflowLoop(),
   '.cp-wf-module-tab': (tab, { moduleId = '' }) => tab._showModule(moduleId),
   '.cp-wf-view-mode': (tab, { viewMode }) => tab._showAs(viewMode === 'vertical' ? 'vertical' : 'timeline'),
-  '.cp-wf-audio-import': tab => WorkflowAudioService.importTimelineAudio(tab),
+  '.cp-wf-audio-import': tab => importTimelineAudio(tab),
   '.cp-wf-insert-wait': tab => insertSpecialStep(tab, 'wait'),
   '.cp-wf-insert-manual': tab => insertSpecialStep(tab, 'manual'),
   '.cp-wf-chip': (tab, { stepType }) => isSpecial(stepType) && insertSpecialStep(tab, stepType),
   '.cp-wf-track-add-bottom': tab => addLane(tab),
-  '.cp-wf-track-delete': onlyFirst((tab, { laneId = '' }) => deleteLane(tab, laneId)),
+  '.cp-wf-track-delete': (tab, { laneId = '' }) => deleteLane(tab, laneId),
   '.cp-wf-step-config': (tab, { stepId = null }) => tab._openEditor(stepId),
-  '.cp-wf-step-delete': onlyFirst((tab, { stepId }) => removeClips(tab, new Set([clipKey('step', stepId)]))),
-  '.cp-wf-audio-delete': onlyFirst((tab, { audioId = '' }) =>
-    WorkflowTimelineActions.deleteTimelineAudio(tab, audioId),
-  ),
+  '.cp-wf-step-delete': (tab, { stepId }) => removeClips(tab, new Set([clipKey('step', stepId)])),
+  '.cp-wf-audio-delete': (tab, { audioId }) => removeClips(tab, new Set([clipKey('audio', audioId)])),
   '.cp-wf-step-up': (tab, { stepId = '' }) => stepBeside(tab, stepId, -1),
   '.cp-wf-step-down': (tab, { stepId = '' }) => stepBeside(tab, stepId, 1),
-  '.cp-wf-run': onlyFirst(tab => tab._toggleRun()),
+  '.cp-wf-run': tab => tab._toggleRun(),
   '[data-action="playback-cleanup-run"]': () => CPPlaybackCleanup.run(),
   '[data-action="playback-cleanup-settings"]': () => CPPlaybackCleanup.openSettingsDialog(),
   '.cp-wf-reload': tab => tab._runOneClickReload(),
@@ -78,7 +66,7 @@ const clicks: Clicks = { ...listClicks, ...shareClicks, ...stepClicks }
 /** True when the click was for the workflow tab itself. Long work goes on after it. */
 export function answerClick(tab: CPWorkflowTab, event: MouseEvent, { doubleClick = false }: ClickMeta): boolean {
   const target = event.target as HTMLElement
-  // The two clicks before have been answered
+  // Its first click has been answered
   if (doubleClick) return false
   for (const [selector, act] of Object.entries(clicks)) {
     const element = target.closest<HTMLElement>(selector)
@@ -91,8 +79,8 @@ export function answerClick(tab: CPWorkflowTab, event: MouseEvent, { doubleClick
 
 function choose(tab: CPWorkflowTab, { clipKind, audioId, stepId }: DOMStringMap, event: MouseEvent): void {
   const key = clipKind === 'audio' ? clipKey('audio', audioId) : clipKey('step', stepId)
-  if (event.ctrlKey || event.metaKey) WorkflowTimelineSelection.toggleStep(tab, key)
-  else WorkflowTimelineSelection.setSelected(tab, [key])
+  if (event.ctrlKey || event.metaKey) toggleStep(tab, key)
+  else setSelected(tab, [key])
 }
 
 // Folders

@@ -3,8 +3,8 @@ import { icon } from '../../../../components/icon.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import { inUserLanguage } from '../../../../services/user-language.ts'
 import type { Panel } from '../../panel.ts'
-import type { WorkflowScript } from '../records.ts'
 import { stepsInWait } from '../reload/steps-in-wait.ts'
+import type { WorkflowScript } from '../workflow-records.ts'
 import type { Notice } from './notices.ts'
 
 /** What must happen before a workflow can run. */

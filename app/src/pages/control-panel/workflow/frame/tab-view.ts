@@ -4,14 +4,14 @@ import { icon } from '../../../../components/icon.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import * as WorkflowShortcutSupport from '../../shortcuts/shortcut-support.ts'
 import { CPPlaybackCleanup } from '../cleanup/playback-cleanup.ts'
-import { workflowModuleLabel } from '../editor/step-display.ts'
-import { WorkflowStepEditor } from '../editor/step-editor.ts'
+import { moduleIcon, workflowModuleLabel } from '../editor/step-display.ts'
+import { stepEditor } from '../editor/step-editor.ts'
 import type { WorkflowHost, WorkflowLayout, WorkflowViewMode } from '../host.ts'
 import { scriptList } from '../list/script-list.ts'
-import type { WorkflowScript } from '../records.ts'
 import { shortcutOf } from '../script-shortcuts.ts'
-import { shareButtons } from '../share.ts'
+import { shareButtons } from '../share-buttons.ts'
 import { arrangement, WORKFLOW_MODULES } from '../step-types.ts'
+import type { WorkflowScript } from '../workflow-records.ts'
 import { narrowestSidebar } from './layout.ts'
 import type { Notice } from './notices.ts'
 import { type PendingReload, pendingReload, preflightBanner } from './preflight.ts'
@@ -56,7 +56,7 @@ export function tabView(
             @pointerdown=${steps} @wheel=${steps} @scroll=${steps} @keydown=${steps} @dragstart=${steps}
             @dragover=${steps} @dragleave=${steps} @drop=${steps} @dragend=${steps}></div>
         </section>
-        ${WorkflowStepEditor.render(host)}
+        ${stepEditor(host)}
       </div>
     </div>
   `
@@ -104,13 +104,13 @@ function splitHandle({ splitDivider }: TabHands, ratio: number): TemplateResult 
 }
 
 function moduleTabs(activeModule: string): readonly TemplateResult[] {
-  const modules = [...WORKFLOW_MODULES, { ...arrangement, icon: '🔗', color: '#6b7280' }]
+  const modules = [...WORKFLOW_MODULES, { ...arrangement, icon: arrangement.icon[1] }]
   return modules.map(({ id, icon: sign, color }) => {
     const label = workflowModuleLabel(id)
     return html`
       <button class="cp-wf-module-tab ${classMap({ active: id === activeModule })}" type="button" data-module-id=${id}
         title=${label} aria-pressed=${id === activeModule} style="--wf-step-color: ${color}"
-      ><span class="icon" aria-hidden="true">${sign}</span>${label}</button>
+      >${moduleIcon(id, sign)}${label}</button>
     `
   })
 }

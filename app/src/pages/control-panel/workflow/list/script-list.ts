@@ -5,8 +5,8 @@ import { icon } from '../../../../components/icon.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import type { WorkflowHost } from '../host.ts'
 import { WORKFLOW_DEFAULT_NAME } from '../normalize.ts'
-import type { WorkflowScript } from '../records.ts'
 import type { RootEntry } from '../script-store.ts'
+import type { WorkflowScript } from '../workflow-records.ts'
 
 /** The user's workflows, some of them in folders. */
 export function scriptList({ store }: Pick<WorkflowHost, 'store'>): TemplateResult {

@@ -1,6 +1,7 @@
 import { html, render } from 'lit-html'
 import type { CPResource } from '../../resource.ts'
 import { CPResourceProtocol } from '../../resource-protocol.ts'
+import { moduleIcon } from '../editor/step-display.ts'
 import { stepStyleOf } from '../step-types.ts'
 
 const resourceType = 'application/x-workflow-resource'
@@ -30,8 +31,7 @@ export function workflowReadDropPayload({ dataTransfer }: Pick<DragEvent, 'dataT
 function showAtPointer(dataTransfer: DataTransfer, { moduleId, type, name, id }: CPResource): void {
   const ghost = document.createElement('div')
   ghost.className = 'cp-wf-drag-ghost'
-  ghost.dataset.moduleId = moduleId
-  render(html`<span class="icon">${stepStyleOf(type).icon}</span>${name || id}`, ghost)
+  render(html`${moduleIcon(moduleId, stepStyleOf(type).icon)}${name || id}`, ghost)
   document.body.append(ghost)
   dataTransfer.setDragImage(ghost, 16, 16)
   setTimeout(() => ghost.remove())

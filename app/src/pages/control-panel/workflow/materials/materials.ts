@@ -112,7 +112,7 @@ export class Materials implements EventListenerObject {
     if (!place?.contains(target)) return false
     if (target.closest(INTERACTIVE_SELECTOR) || !this.#captured(event)) return tab?.handleClick?.(event, meta) ?? false
     this.forgetClick()
-    if (meta.doubleClick || event.detail > 1) return true
+    if (meta.doubleClick) return true
     this.#click = setTimeout(() => {
       if (place.contains(target)) tab?.handleClick?.(event, meta)
     }, doubleClickMs)
@@ -147,7 +147,7 @@ function chip(
   [title, description, insertion]: readonly [string, string, string],
 ): TemplateResult {
   return html`
-    <div class="cp-wf-chip" draggable="true" data-step-type=${type}>
+    <div class="cp-wf-chip" draggable="true" data-each-click data-step-type=${type}>
       <span class="cp-wf-chip-title">${sign}${i18n.t(title)}</span>
       <span class="cp-wf-chip-note">${i18n.t(description)}</span>
       <button class="btn btn-sm cp-wf-insert-${type}" type="button">${icon('plus', '＋')}${i18n.t(insertion)}</button>

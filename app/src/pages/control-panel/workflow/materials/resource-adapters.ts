@@ -8,36 +8,34 @@ import { workflowModuleLabel } from '../editor/step-display.ts'
 import type { WorkflowHost } from '../host.ts'
 import { arrangement, isFolderToSort } from '../step-types.ts'
 
-/** Finds out what the cards of other tabs stand for. They tell it in `data-wf-` attributes. */
-export const WorkflowResourceAdapters = {
-  RESOURCE_SELECTOR: '[data-wf-resource-id]',
-  FOLDER_SELECTOR: '[data-wf-folder-id]',
+// Finds out what the cards of other tabs stand for. They tell it in `data-wf-` attributes.
 
-  /** Null for an element that is on no card, or on one that no workflow can run. */
-  getResourceFromEvent(
-    tab: CPTabBase | null,
-    moduleId: string,
-    moduleLabel: string,
-    element: Element | null,
-  ): CPResource | null {
-    const { RESOURCE_SELECTOR, FOLDER_SELECTOR } = WorkflowResourceAdapters
-    const card = element?.closest<HTMLElement>(RESOURCE_SELECTOR) ?? element?.closest<HTMLElement>(FOLDER_SELECTOR)
-    const { wfResourceId, wfFolderId, wfResourceType: type = '', wfDisabled } = card?.dataset ?? {}
-    const id = wfResourceId || wfFolderId
-    if (!tab || !id || wfDisabled || isFolderToSort(type)) return null
-    const known = WorkflowResourceAdapters.getResourceById(tab, moduleId, moduleLabel, id, type)
-    return known ?? asResource({ id, type, name: id, ...unresolved[type] }, moduleId, moduleLabel)
-  },
+export const RESOURCE_SELECTOR = '[data-wf-resource-id]'
+export const FOLDER_SELECTOR = '[data-wf-folder-id]'
 
-  getResourceById(
-    tab: CPTabBase,
-    moduleId: string,
-    moduleLabel: string,
-    id: string,
-    type: string | null = null,
-  ): CPResource | null {
-    return asResource(tab.resolveWorkflowResource(id, type), moduleId, moduleLabel)
-  },
+/** Null for an element that is on no card, or on one that no workflow can run. */
+export function getResourceFromEvent(
+  tab: CPTabBase | null,
+  moduleId: string,
+  moduleLabel: string,
+  element: Element | null,
+): CPResource | null {
+  const card = element?.closest<HTMLElement>(RESOURCE_SELECTOR) ?? element?.closest<HTMLElement>(FOLDER_SELECTOR)
+  const { wfResourceId, wfFolderId, wfResourceType: type = '', wfDisabled } = card?.dataset ?? {}
+  const id = wfResourceId || wfFolderId
+  if (!tab || !id || wfDisabled || isFolderToSort(type)) return null
+  const known = getResourceById(tab, moduleId, moduleLabel, id, type)
+  return known ?? asResource({ id, type, name: id, ...unresolved[type] }, moduleId, moduleLabel)
+}
+
+export function getResourceById(
+  tab: CPTabBase,
+  moduleId: string,
+  moduleLabel: string,
+  id: string,
+  type: string | null = null,
+): CPResource | null {
+  return asResource(tab.resolveWorkflowResource(id, type), moduleId, moduleLabel)
 }
 
 function asResource(resource: unknown, moduleId: string, moduleLabel: string): CPResource | null {
@@ -64,7 +62,7 @@ export function captureResource(
     return isSpecial(type) ? specialResource(type) : null
   }
   const label = workflowModuleLabel(moduleId)
-  return WorkflowResourceAdapters.getResourceFromEvent(catalog.getTab(moduleId), moduleId, label, element)
+  return getResourceFromEvent(catalog.getTab(moduleId), moduleId, label, element)
 }
 
 function specialResource(type: SpecialStep): CPResource | null {

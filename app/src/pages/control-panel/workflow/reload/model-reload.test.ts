@@ -3,14 +3,13 @@ import { beforeEach, expect, test, vi } from 'vitest'
 const { bridge } = await vi.hoisted(() => import('../../../../services/fake-bridge.ts'))
 
 import { apiService } from '../../../../services/api-service.ts'
-import { showSuccess, showWarning } from '../../../../utils/toast.ts'
 import { cleanStatus } from '../../live/reload-status-rules.ts'
 import type { ModelConfigApplyResult } from '../../reload-status.ts'
-import { type FakeHost, fakeStage, moduleOf } from '../fake-host.ts'
-import type { WorkflowScript } from '../records.ts'
+import { type FakeHost, fakeStage, moduleOf, told } from '../fake-host.ts'
+import type { WorkflowScript } from '../workflow-records.ts'
 import { WorkflowModelReload } from './model-reload.ts'
 
-vi.mock('../../../../utils/toast.ts', () => ({ showToast: vi.fn(), showWarning: vi.fn(), showSuccess: vi.fn() }))
+vi.mock('../../../../utils/toast.ts')
 
 const { domains, summary } = cleanStatus
 /** A key of an expression waits for the model's reload. */
@@ -62,7 +61,7 @@ test('one reload serves all who ask, and frees the steps that it was for', async
   expect(await Promise.all([first, run(true)])).toEqual([true, true])
   expect(host.cp.applyUnifiedModelConfigReload).toHaveBeenCalledTimes(1)
   expect([flags(), reload.inProgress]).toEqual([[false, true], null])
-  expect(showSuccess).toHaveBeenCalledTimes(1)
+  expect(told()).toEqual(['success workflow.reloadReady'])
 })
 
 test('where nothing waits any more the marks go without a reload', async () => {
@@ -82,11 +81,11 @@ test.each([
   answer = result
   Object.assign(bridge.answers, answers)
   expect([await run(true), flags()]).toEqual([false, [true, true]])
-  expect(showWarning).toHaveBeenCalledTimes(1)
+  expect(told()).toEqual([expect.stringMatching(/^warning /)])
 })
 
 test('a reload that the user ends is no failure to tell of', async () => {
   answer = { ...reloaded, success: false, cancelled: true, error: 'User cancelled' }
   expect([await run(false), flags()]).toEqual([false, [true, true]])
-  expect(showWarning).not.toHaveBeenCalled()
+  expect(told()).toEqual([])
 })

@@ -8,7 +8,7 @@ import { isPending } from '../../live/reload-status-rules.ts'
 import type { Panel } from '../../panel.ts'
 import type { ModelConfigReloadStatus } from '../../reload-status.ts'
 import type { PlaybackHost } from '../host.ts'
-import type { WorkflowScript, WorkflowStep } from '../records.ts'
+import type { WorkflowScript, WorkflowStep } from '../workflow-records.ts'
 import { type Reload, runsAfter, withoutReloadFlags } from './reload-flags.ts'
 import { waitForVtsModelReady } from './vts-ready.ts'
 
@@ -103,7 +103,7 @@ export class WorkflowModelReload {
 
 function tellOfFailure(error: unknown): false {
   console.error('[Workflow] model config reload failed:', error)
-  showWarning(`${i18n.t('workflow.applyConfigFailed')}: ${errorText(error)}`)
+  showWarning(i18n.t('workflow.applyConfigError', { reason: errorText(error) }))
   return false
 }
 

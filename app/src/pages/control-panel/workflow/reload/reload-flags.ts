@@ -1,5 +1,5 @@
 import type { ModelConfigReloadStatus } from '../../reload-status.ts'
-import type { PlayableStep, WorkflowStep } from '../records.ts'
+import type { PlayableStep, WorkflowStep } from '../workflow-records.ts'
 
 /** What a reload or restart of VTube Studio has changed. */
 export interface Reload {

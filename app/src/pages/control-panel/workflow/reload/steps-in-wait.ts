@@ -1,7 +1,7 @@
 import { domainOf, domainsInWait } from '../../../../stage/reload-need.ts'
 import { targetIdOf } from '../../../../stage/strategies.ts'
 import type { Panel } from '../../panel.ts'
-import type { PlayableStep } from '../records.ts'
+import type { PlayableStep } from '../workflow-records.ts'
 
 /** Steps that can run only once the model has taken over changed settings. Before a show it is reloaded for them. */
 export function stepsInWait<Step extends PlayableStep>(panel: Panel, allSteps: readonly Step[]): readonly Step[] {

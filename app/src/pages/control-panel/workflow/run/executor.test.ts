@@ -4,7 +4,7 @@ vi.hoisted(() => import('../../../../services/fake-bridge.ts'))
 
 import { type FakeHost, fakeStage, moduleOf } from '../fake-host.ts'
 
-vi.mock('../../../../utils/toast.ts', () => ({ showToast: vi.fn(), showWarning: vi.fn(), showSuccess: vi.fn() }))
+vi.mock('../../../../utils/toast.ts')
 
 let host: FakeHost
 

@@ -1,13 +1,14 @@
 import { errorText } from '../../../../../../shared/results.ts'
-import { reasonOf } from '../../../../services/user-language.ts'
+import { i18n } from '../../../../services/i18n.ts'
+import { inUserLanguage, reasonOf } from '../../../../services/user-language.ts'
 import { modelOnStage } from '../../../../stage/operations.ts'
 import type { Show } from '../../../../stage/show.ts'
 import { showToast, showWarning } from '../../../../utils/toast.ts'
 import { LivePresetLoadNotice } from '../../../live-presets/readiness/load-notice.ts'
 import { ItemSceneConfigProtocol } from '../../items/scenes/scene-config.ts'
 import type { Panel } from '../../panel.ts'
-import type { WorkflowScript } from '../records.ts'
 import { stepsInWait } from '../reload/steps-in-wait.ts'
+import type { WorkflowScript } from '../workflow-records.ts'
 import { invalidScenesMessage, isItemSceneStep, preflightItemSceneSteps } from './item-scene-steps.ts'
 import { vtsAnswers } from './vts-answers.ts'
 
@@ -27,9 +28,9 @@ export async function passGates(show: Show, script: WorkflowScript, reload: Gate
 }
 
 /** Music alone needs none. */
-const findVts: Gate = async ({ panel, sign }, { steps }) => {
+const findVts: Gate = async ({ panel, signal }, { steps }) => {
   if (steps.every(({ type, enabled }) => type === 'wait' || type === 'manual' || !enabled)) return true
-  if (!(await vtsAnswers(sign))) return false
+  if (!(await vtsAnswers(signal))) return false
   await meetModel(panel)
   return true
 }
@@ -66,7 +67,7 @@ const prepareScenes: Gate = async ({ panel }, { steps }) => {
   const config = first && ItemSceneConfigProtocol.fromStep(first)
   const result = config && (await panel.getTab('items')?.ensureItemSceneRuntimeReady(config))
   if (!result || result.success) return true
-  showWarning(reasonOf(result) || '无法安全准备挂件场景运行快捷键，请按提示手动创建一次后重试')
+  showWarning(reasonOf(result) || i18n.t('workflow.scenesNotPrepared'))
   return false
 }
 
@@ -84,5 +85,5 @@ const restoreStyles: Gate = async ({ panel }) => {
 
 function tellOfStyles(reason: string): void {
   console.warn('[Workflow] personal model-style hydration failed; preset layer was not cleared:', reason)
-  showWarning(`工作流没有开始，发色和眼色无法恢复: ${reason}`)
+  showWarning(i18n.t('workflow.stylesNotRestored', { reason: inUserLanguage(reason) }))
 }

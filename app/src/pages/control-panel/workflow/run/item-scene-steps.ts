@@ -1,11 +1,13 @@
 import { recordOf } from '../../../../../../shared/records.ts'
 import { errorText } from '../../../../../../shared/results.ts'
+import { i18n } from '../../../../services/i18n.ts'
 import { plainCopy } from '../../../../services/stored-record.ts'
+import { inUserLanguage } from '../../../../services/user-language.ts'
 import { ItemSceneConfigProtocol } from '../../items/scenes/scene-config.ts'
 import type { Panel } from '../../panel.ts'
 import type { TabResource } from '../../resource.ts'
-import type { PlayableStep, WorkflowScript, WorkflowStep } from '../records.ts'
 import { filledText } from '../values.ts'
+import type { PlayableStep, WorkflowScript, WorkflowStep } from '../workflow-records.ts'
 
 export function isItemSceneStep({ type, targetType, moduleId }: Partial<PlayableStep>): boolean {
   return filledText(type, targetType).trim().toLowerCase() === 'itemscene' || moduleId?.toLowerCase() === 'itemscenes'
@@ -87,8 +89,10 @@ function faultOf(step: PlayableStep): string | null {
 /** For people. */
 export function invalidScenesMessage([first, ...others]: readonly InvalidScene[]): string {
   const { targetName, name, targetId, resourceId, id }: Partial<PlayableStep> = first?.step ?? {}
-  const title = filledText(targetName, name, targetId, resourceId, id).trim() || '未命名挂件场景'
-  const more = others.length > 0 ? `（另有 ${others.length} 个无效挂件场景）` : ''
-  const advice = '工作流已停止，原有挂件不会被卸载；请重新拖入该场景，或重新发布/下载直播预设。'
-  return `挂件场景“${title}”配置无效：${first?.reason || '配置格式不正确'}${more}。${advice}`
+  const scene = {
+    name: filledText(targetName, name, targetId, resourceId, id).trim() || i18n.t('workflow.unnamedScene'),
+    reason: inUserLanguage(first?.reason ?? ''),
+  }
+  if (others.length === 0) return i18n.t('workflow.invalidScene', scene)
+  return i18n.t('workflow.invalidScenes', { ...scene, count: others.length })
 }

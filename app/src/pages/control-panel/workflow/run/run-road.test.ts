@@ -3,15 +3,13 @@ import { beforeEach, expect, test, vi } from 'vitest'
 vi.hoisted(() => import('../../../../services/fake-bridge.ts'))
 
 import { apiService } from '../../../../services/api-service.ts'
-import { showToast, showWarning } from '../../../../utils/toast.ts'
 import { LivePresetLoadNotice } from '../../../live-presets/readiness/load-notice.ts'
 import { ItemSceneConfigProtocol } from '../../items/scenes/scene-config.ts'
 import { FakeAudio } from '../audio/fake-audio.ts'
 import { CPPlaybackCleanup } from '../cleanup/playback-cleanup.ts'
-import { type FakeHost, fakeStage, moduleOf, stepTypes } from '../fake-host.ts'
-import { WorkflowRuntimeController as road } from './runtime-controller.ts'
+import { type FakeHost, fakeStage, moduleOf, stepTypes, told } from '../fake-host.ts'
 
-vi.mock('../../../../utils/toast.ts', () => ({ showToast: vi.fn(), showWarning: vi.fn(), showSuccess: vi.fn() }))
+vi.mock('../../../../utils/toast.ts')
 vi.mock('../../../../stage/manual-dialog.ts', () => ({
   askToContinue: () => new Promise(resolve => (user.answer = resolve)),
 }))
@@ -102,14 +100,14 @@ test('a show of ten minutes stops and starts again in its middle, ten times over
   let playhead = 0
   for (let round = 0; round < 10; round += 1) {
     host.watch()
-    road.toggleRun(host)
+    host._toggleRun()
     await pass(37_700)
     const [song] = FakeAudio.made
     expect(host.journal.map(entry => (playhead + timeOf(entry)) % 5000)).toEqual(host.journal.map(() => 0))
     expect(song?.paused).toBe(false)
     expect(song?.currentTime).toBeCloseTo((playhead + 37_700 - 1000) / 1000, 1)
 
-    road.toggleRun(host)
+    host._toggleRun()
     expect([host._workflowRunning, host._run, song?.paused]).toEqual([false, null, true])
     expect(script.playheadMs).toBeCloseTo(playhead + 37_700, -1)
     playhead = script.playheadMs
@@ -124,7 +122,7 @@ test('a show that was stopped behind its end begins anew', async () => {
   host.takes.set('slow', 5000)
   void play()
   await pass(3000)
-  road.stopRun(host)
+  host._stopRun()
   expect(script.playheadMs).toBeGreaterThan(1000)
   await pass(5000)
   expect(await playAll()).toBe(true)
@@ -136,7 +134,7 @@ test('a loop keeps its time, and ends where the user stops it', async () => {
   host.store.updateScript(script.id, { meta: { loopPlayback: true }, playheadMs: 2500 })
   void play()
   await pass(30_700)
-  road.stopRun(host)
+  host._stopRun()
   const times = host.journal.filter(entry => entry.endsWith(' on')).map(entry => timeOf(entry))
   expect(times.map((time, index) => Math.abs(time - 500 - index * 3000) < 20)).toEqual(Array(11).fill(true))
   expect(Math.round(script.playheadMs / 100)).toBe(2)
@@ -150,7 +148,7 @@ test('a loop makes no pause to turn the lighting off, whatever still waits for a
   host.store.updateScript(id, { meta: { loopPlayback: true } })
   void play()
   await pass(3500)
-  road.stopRun(host)
+  host._stopRun()
   expect(host.journal.filter(entry => entry.endsWith(' on'))).toHaveLength(4)
 })
 
@@ -181,7 +179,7 @@ test('what is changed while a workflow loops is played from the next round on', 
   await pass(1500)
   host.store.updateScript(id, { steps: [stepOf('expression new 0 {"durationMs":1000}') as never] })
   await pass(2000)
-  road.stopRun(host)
+  host._stopRun()
   const names = host.journal.filter(entry => entry.includes('expression')).map(entry => entry.split(' ').at(-1))
   expect(names).toEqual(['old', 'old', 'new', 'new'])
 })
@@ -192,7 +190,7 @@ test('a stopped run that still waits for VTube Studio leaves the next one alone'
   addMusic(0, 7000)
   const first = play()
   await pass(2000)
-  road.stopRun(host)
+  host._stopRun()
   const second = play()
   await pass(3500)
   expect(await first).toBe(true)
@@ -208,7 +206,7 @@ test('a model waits for the one on its way, also for that of a show that has bee
   void play()
   await pass(6000)
   expect(host.journal.filter(entry => entry.includes('model'))).toEqual(['0 model yuzu', '4000 model momo'])
-  road.stopRun(host)
+  host._stopRun()
   store('model kohaku 0')
   await playAll()
   expect(host.journal[0]).toBe('2000 model kohaku')
@@ -229,7 +227,7 @@ test('silence of VTube Studio holds no other step up', async () => {
   store('expression a 0', 'item b 100', 'expression c 200', 'item d 1000')
   expect(await playAll()).toBe(true)
   expect(host.journal.slice(0, 4)).toEqual(['0 expression a', '100 item b', '200 expression c', '1000 item d'])
-  expect(vi.mocked(showWarning).mock.calls).toEqual([['VTube Studio did not answer']])
+  expect(told()).toEqual(['warning VTube Studio did not answer'])
 })
 
 test('nothing goes on after the lighting has failed, which runs alone', async () => {
@@ -238,7 +236,7 @@ test('nothing goes on after the lighting has failed, which runs alone', async ()
   const script = store('co_light sunset 1000', 'item hat 1000', 'item scarf 2000')
   expect(await playAll()).toBe(false)
   expect(host.journal).toEqual(['1000 item hat', '1700 lighting sunset', '1720 camera halts'])
-  expect(showToast).toHaveBeenCalledWith('The lighting is busy', 'error', 30_000)
+  expect(told()).toEqual(['error The lighting is busy'])
   expect([host._run, Math.round(script.playheadMs)]).toEqual([null, 1720])
 })
 
@@ -247,7 +245,7 @@ test('a run that breaks off says so and leaves the stage to the next one', async
   host.answers.set('sunset', new Error('The bridge has ended'))
   store('co_light sunset 0', 'item hat 1000')
   expect(await playAll()).toBe(false)
-  expect(showToast).toHaveBeenCalledWith('工作流运行失败: The bridge has ended', 'error', 30_000)
+  expect(told()).toEqual(['error workflow.endedEarly'])
   expect([host._run, host._workflowRunning, vi.getTimerCount()]).toEqual([null, false, 0])
   store('item hat 0')
   expect(await playAll()).toBe(true)
@@ -263,7 +261,7 @@ test('a pause for the user moves all that follows, music too', async () => {
   await pass(1500)
   expect(host.journal).toEqual(['12000 expression smile'])
   expect(FakeAudio.made[0]?.currentTime).toBeCloseTo(2.5, 1)
-  road.stopRun(host)
+  host._stopRun()
 })
 
 test('after another model has come, what it lacks is loaded into it before later steps need it', async () => {
@@ -298,15 +296,15 @@ test('a run that cannot begin leaves the stage as it is, and says why', async ()
   host.answers.set('own styles', { success: false, error: 'No connection' })
   expect(await playAll()).toBe(false)
   expect([host.journal, host._run, clean.mock.calls]).toEqual([[], null, []])
-  expect(showWarning).toHaveBeenCalledWith(expect.stringContaining('No connection'))
+  expect(told()).toEqual(['warning workflow.stylesNotRestored'])
 })
 
 test('a show on an empty stage brings its model itself', async () => {
-  const noModel = { success: false, error: '当前没有加载模型 (No model loaded)' }
+  const noModel = { success: false, error: 'No model loaded', reason: 'no_model' }
   vi.mocked(apiService.cpGetCurrentModel).mockResolvedValue(noModel as never)
   store('model yuzu 0')
   expect(await playAll()).toBe(true)
-  expect([host.journal[1], vi.mocked(showWarning).mock.calls]).toEqual(['0 model yuzu', []])
+  expect([host.journal[1], told()]).toEqual(['0 model yuzu', []])
 })
 
 test('a show knows the model that its user has brought on stage while the panel was closed', async () => {
@@ -332,7 +330,7 @@ test('a show waits while the stage is being cleared, and clearing for the folder
   store('expressionFolder moods 0')
   void play()
   await pass(1000)
-  road.stopRun(host)
+  host._stopRun()
   void CPPlaybackCleanup.run({ settings: { expressions: true, items: true, postfx: false } })
   await pass(500)
   expect(off).not.toHaveBeenCalled()
@@ -347,7 +345,7 @@ test('a show goes on with its lighting as soon as VTube Studio has done with the
   setTimeout(() => host.answers.delete('sunset'), 1000)
   store('co_light sunset 0', 'item hat 500')
   expect(await playAll()).toBe(true)
-  expect(showToast).not.toHaveBeenCalled()
+  expect(told()).toEqual([])
 })
 
 test('a model that the user has just clicked on holds up the one of a show, but does not take its place', async () => {
@@ -365,7 +363,7 @@ test('what the last show has left and cannot be cleared is told, and the show be
   vi.spyOn(apiService, 'checkVtsRunning').mockResolvedValue({ success: true, vts_running: true } as never)
   expect(await playAll()).toBe(true)
   expect(host.journal[0]).toBe('0 item hat')
-  expect(showToast).toHaveBeenCalledWith(expect.stringContaining('partialFailed'), 'error', 30_000)
+  expect(told()).toEqual(['error cp.playbackCleanup.partialFailed'])
 })
 
 test('who starts a slow show again and again is told of it once', async () => {
@@ -374,7 +372,7 @@ test('who starts a slow show again and again is told of it once', async () => {
   for (let round = 0; round < 3; round += 1) {
     void play()
     await pass(1000)
-    road.stopRun(host)
+    host._stopRun()
   }
   expect(show).toHaveBeenCalledTimes(1)
   await pass(30_000)
@@ -391,7 +389,7 @@ test('the Run button cancels a run that is still being prepared', async () => {
   const result = play()
   expect(host._syncStepState).toHaveBeenCalled()
   await pass(1000)
-  road.toggleRun(host)
+  host._toggleRun()
   await pass(10_000)
   expect([await result, host.journal, host._run]).toEqual([undefined, [], null])
 })

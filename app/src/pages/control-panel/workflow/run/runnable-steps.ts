@@ -1,9 +1,9 @@
 import { resourceOf, strategyFor } from '../../../../stage/strategies.ts'
 import type { Panel } from '../../panel.ts'
 import { normalizedStep } from '../normalize.ts'
-import type { WorkflowScript, WorkflowStep } from '../records.ts'
 import { arrangement } from '../step-types.ts'
-import { stepLength, WorkflowTimelineModel } from '../timeline-model.ts'
+import { stepLength, timelineEndMs } from '../timeline-model.ts'
+import type { WorkflowScript, WorkflowStep } from '../workflow-records.ts'
 
 /** Beyond it, each further looping step repeats only once. */
 const mostEntries = 500
@@ -15,7 +15,7 @@ export function runnableSteps(
   playheadMs: number,
   endsLighting = false,
 ): readonly WorkflowStep[] {
-  const endMs = WorkflowTimelineModel.timelineEndMs(script)
+  const endMs = timelineEndMs(script)
   const entries: WorkflowStep[] = []
   for (const step of script.steps) {
     const live = normalizeRuntimeStep(panel, step)

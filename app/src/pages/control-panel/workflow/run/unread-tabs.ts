@@ -1,6 +1,6 @@
 import type { Panel } from '../../panel.ts'
 import { readListsOf } from '../../share/read-lists.ts'
-import type { PlayableStep } from '../records.ts'
+import type { PlayableStep } from '../workflow-records.ts'
 
 type Tabs = Pick<Panel, 'getTab'>
 

@@ -1,7 +1,8 @@
-import type { StopSign } from '../../../../../../shared/async/stop-sign.ts'
+import { waitFor } from '../../../../../../shared/async/exact-wait.ts'
+import { isConnectionLost, isNobodyOnStage } from '../../../../../../shared/results.ts'
 import { apiService } from '../../../../services/api-service.ts'
 import { i18n } from '../../../../services/i18n.ts'
-import { isNoModelResult, isTransportError, isVtsClosed } from '../../../../services/late-answer.ts'
+import { isVtsClosed } from '../../../../services/late-answer.ts'
 import { reasonOf } from '../../../../services/user-language.ts'
 import { showWarning } from '../../../../utils/toast.ts'
 
@@ -10,15 +11,15 @@ const patienceMs = 30_000
 const lookAgainMs = 500
 
 /** A show that nobody would see is not to begin. False when VTube Studio does not answer, and the user knows it. */
-export async function vtsAnswers(sign: StopSign): Promise<boolean> {
+export async function vtsAnswers(signal: AbortSignal): Promise<boolean> {
   const patience = Date.now() + patienceMs
-  while (!sign.isUp) {
+  while (!signal.aborted) {
     const answer = await apiService.cpGetCurrentModel()
     // A show may bring the first model itself
-    if (answer.success || isNoModelResult(answer)) return true
+    if (answer.success || isNobodyOnStage(answer)) return true
     if (await isVtsClosed()) return refuse(i18n.t('workflow.vtsClosed'))
-    if (!isTransportError(answer) || Date.now() > patience) return refuse(reasonOf(answer))
-    await sign.waitFor(lookAgainMs)
+    if (!isConnectionLost(answer) || Date.now() > patience) return refuse(reasonOf(answer))
+    await waitFor(lookAgainMs, signal)
   }
   return false
 }

@@ -3,10 +3,10 @@ import { classMap } from 'lit-html/directives/class-map.js'
 import { icon } from '../../../../components/icon.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import { type Clip, lengthOf } from '../clips/clip.ts'
-import { workflowModuleLabel } from '../editor/step-display.ts'
+import { moduleIcon, workflowModuleLabel } from '../editor/step-display.ts'
 import type { WorkflowHost } from '../host.ts'
-import type { WorkflowAudioClip, WorkflowStep } from '../records.ts'
-import { WorkflowTimelineModel } from '../timeline-model.ts'
+import { formatMs } from '../timeline-model.ts'
+import type { WorkflowAudioClip, WorkflowStep } from '../workflow-records.ts'
 import type { DrawnClip } from './picture.ts'
 import { barHeights, highestBar, wavePath } from './wave.ts'
 
@@ -28,11 +28,12 @@ function stepClip(host: WorkflowHost, drawn: DrawnClip, step: WorkflowStep): Tem
     missing,
     'needs-reload': needsReload,
   }
+  const picture = missing ? icon('triangle-alert', sign) : moduleIcon(step.moduleId, sign)
   return html`
     <div class="cp-wf-timeline-clip cp-wf-step-row ${classMap(classes)}" data-step-id=${step.id} data-clip-kind="step"
       data-module-id=${step.moduleId} data-step-type=${step.type} style=${styleOf(drawn, color)}>
       ${isResizable ? edge('left', 'workflow.resizeStartTitle') : nothing}
-      <div class="cp-wf-clip-name" title=${name}><span class="icon">${sign}</span><span>${name}</span></div>
+      <div class="cp-wf-clip-name" title=${name}>${picture}<span>${name}</span></div>
       <div class="cp-wf-clip-module">${workflowModuleLabel(step.moduleId, step.moduleLabel)}</div>
       <div class="cp-wf-clip-time">${timesOf(drawn.clip)}</div>
       <div class="cp-wf-clip-actions">
@@ -91,7 +92,6 @@ function button(
 }
 
 function timesOf(clip: Clip): string {
-  const { formatMs } = WorkflowTimelineModel
   const { loopTrigger, retriggerAtEnd } = clip.kind === 'step' ? clip.data : {}
   return [
     formatMs(clip.data.startMs),

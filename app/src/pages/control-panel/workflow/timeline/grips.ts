@@ -1,7 +1,14 @@
 import { i18n } from '../../../../services/i18n.ts'
 import type { Grip } from '../../../../utils/follow-pointer.ts'
-import { chosenClips, shiftWithin, WorkflowTimelineActions } from '../clips/actions.ts'
-import { WorkflowTimelineSelection } from '../clips/selection.ts'
+import {
+  chosenClips,
+  clipAt,
+  duplicateSelectedClips,
+  moveSelectedClips,
+  placeClip,
+  shiftWithin,
+} from '../clips/actions.ts'
+import { setSelected } from '../clips/selection.ts'
 import { stepLength } from '../timeline-model.ts'
 import { EdgeScroll } from './edge-scroll.ts'
 import { frameBetween } from './geometry.ts'
@@ -16,7 +23,7 @@ const clickSlack = 4
 export function gripClips(timeline: WorkflowTimelineView, press: PointerEvent, key: string): Grip {
   const { host } = timeline
   const isCopy = press.ctrlKey
-  const select = () => host._selectedStepIds.has(key) || WorkflowTimelineSelection.setSelected(host, [key])
+  const select = () => host._selectedStepIds.has(key) || setSelected(host, [key])
   // A click with Ctrl may still be meant to choose one more
   if (!isCopy) select()
   const from = timeline.pointOf(press)
@@ -42,35 +49,17 @@ export function gripClips(timeline: WorkflowTimelineView, press: PointerEvent, k
       if (held?.kind !== 'clips') return
       const { shiftMs, laneId } = held
       if (laneId === null) {
-        const { duplicateSelectedClips, moveSelectedClipsByDelta } = WorkflowTimelineActions
-        return isCopy ? duplicateSelectedClips(host, shiftMs) : moveSelectedClipsByDelta(host, shiftMs)
+        return isCopy ? duplicateSelectedClips(host, shiftMs) : moveSelectedClips(host, shiftMs)
       }
-      putClip(timeline, { key, shiftMs, laneId, isCopy })
+      const clip = clipAt(host._currentScript(), key)
+      const startMs = (clip?.data.startMs ?? 0) + shiftMs
+      placeClip(host, key, { laneId, startMs }, isCopy ? 'copy' : 'move')
     },
     cancel() {
       edges.leave()
       letGo(timeline)
     },
   }
-}
-
-interface Placing {
-  readonly key: string
-  readonly shiftMs: number
-  readonly laneId: string
-  readonly isCopy: boolean
-}
-
-function putClip({ host }: WorkflowTimelineView, { key, shiftMs, laneId, isCopy }: Placing): void {
-  const actions = WorkflowTimelineActions
-  const clip = actions.getTimelineClipData(host, key)
-  if (!clip) return
-  const isStep = key.startsWith('step:')
-  const [move, copy] = isStep
-    ? [actions.moveStepInTimeline, actions.duplicateStepInTimeline]
-    : [actions.moveAudioInTimeline, actions.duplicateAudioInTimeline]
-  const act = isCopy ? copy : move
-  act(host, clip.id, laneId, clip.startMs + shiftMs)
 }
 
 export type Edge = 'left' | 'right'
@@ -133,7 +122,7 @@ export function gripFrame(timeline: WorkflowTimelineView, press: PointerEvent): 
     move(event) {
       const frame = frameBetween(from, timeline.pointOf(event))
       const keys = clipsInFrame(host._currentScript(), host._timelineScale(), frame)
-      WorkflowTimelineSelection.setSelected(host, keys)
+      setSelected(host, keys)
       timeline.hold({ kind: 'frame', frame })
       edges.approach(event, () => this.move(event))
     },
@@ -143,7 +132,7 @@ export function gripFrame(timeline: WorkflowTimelineView, press: PointerEvent): 
     },
     cancel() {
       edges.leave()
-      WorkflowTimelineSelection.setSelected(host, before)
+      setSelected(host, before)
       letGo(timeline)
     },
   }

@@ -1,6 +1,6 @@
 import { i18n } from '../../../../services/i18n.ts'
-import type { WorkflowTrack } from '../records.ts'
 import { numberInName } from '../tracks.ts'
+import type { WorkflowTrack } from '../workflow-records.ts'
 
 /** Lanes that nobody has named are called in the user's language. */
 export function laneLabel(track: WorkflowTrack): string {

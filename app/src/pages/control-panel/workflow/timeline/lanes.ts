@@ -4,15 +4,15 @@ import * as cpUtils from '../../cp-utils.ts'
 import { removeClips } from '../clips/actions.ts'
 import { clipsOf, keyOf } from '../clips/clip.ts'
 import type { EditingHost, WorkflowHost } from '../host.ts'
-import type { WorkflowTrack } from '../records.ts'
-import { WorkflowTimelineModel } from '../timeline-model.ts'
+import { ensureTracks } from '../timeline-model.ts'
 import { nextLaneNumber, workflowTrackNumber } from '../tracks.ts'
+import type { WorkflowTrack } from '../workflow-records.ts'
 import { numberedLabel } from './lane-labels.ts'
 
 export function addLane(host: EditingHost): void {
   const script = host._currentScript()
   if (!script) return
-  const tracks = WorkflowTimelineModel.ensureTracks(script)
+  const tracks = ensureTracks(script)
   const highest = Math.max(0, ...tracks.map(({ id }) => workflowTrackNumber(id)))
   const track: WorkflowTrack = { id: `track_${highest + 1}`, label: numberedLabel(nextLaneNumber(tracks)) }
   host.store.updateScript(script.id, { tracks: [...tracks, track] })
@@ -24,7 +24,7 @@ export async function deleteLane(host: WorkflowHost, laneId: string): Promise<vo
   const script = host._currentScript()
   const isEmpty = clipsOf(script).every(({ data }) => data.laneId !== laneId)
   if (!script) return
-  if (WorkflowTimelineModel.ensureTracks(script).length < 2) return showWarning(i18n.t('workflow.keepOneTrack'))
+  if (ensureTracks(script).length < 2) return showWarning(i18n.t('workflow.keepOneTrack'))
   if (!isEmpty && !(await isWanted(host))) return
   // The user has had time for other changes
   const clips = clipsOf(script).filter(({ data }) => data.laneId === laneId)

@@ -2,10 +2,10 @@ import { clamp } from '../../../../../../shared/numbers.ts'
 import type { CPResource } from '../../resource.ts'
 import { type Clip, clipsOf, keyOf } from '../clips/clip.ts'
 import type { ClipPlace } from '../host.ts'
-import type { WorkflowScript, WorkflowTrack } from '../records.ts'
-import { WorkflowTimelineModel } from '../timeline-model.ts'
+import { timelineDurationMs, timelineLanes } from '../timeline-model.ts'
 import { nextLaneNumber } from '../tracks.ts'
 import { numberOr } from '../values.ts'
+import type { WorkflowScript, WorkflowTrack } from '../workflow-records.ts'
 import {
   clipHeightOf,
   type Frame,
@@ -70,7 +70,7 @@ export function timelinePicture(
   view: Frame,
   inHand: InHand | null,
 ): TimelinePicture {
-  const tracks = WorkflowTimelineModel.timelineLanes(script)
+  const tracks = timelineLanes(script)
   const laneHeight = laneHeightOf(scale)
   const first = clamp(Math.floor(view.top / laneHeight), 0, tracks.length - 1)
   const last = clamp(Math.ceil(view.bottom / laneHeight), first + 1, tracks.length)
@@ -80,7 +80,7 @@ export function timelinePicture(
     ({ clip }) => clip.data.laneId || 'track_1',
   )
   const target = targetOf(inHand)
-  const lengthMs = WorkflowTimelineModel.timelineDurationMs(script)
+  const lengthMs = timelineDurationMs(script)
   return {
     scale,
     clipHeight: clipHeightOf(scale),
@@ -171,9 +171,7 @@ function ticksIn(view: Frame, scale: number, lengthMs: number): TimelinePicture[
 /** The clips that a frame drawn by the user touches, also those out of view. */
 export function clipsInFrame(script: WorkflowScript | null, scale: number, frame: Frame): readonly string[] {
   const laneHeight = laneHeightOf(scale)
-  const tops = new Map(
-    WorkflowTimelineModel.timelineLanes(script).map(({ id }, index) => [id, index * laneHeight + clipTop]),
-  )
+  const tops = new Map(timelineLanes(script).map(({ id }, index) => [id, index * laneHeight + clipTop]))
   return drawnClips(script, scale, null).flatMap(({ clip, key, left, width }) => {
     const top = tops.get(clip.data.laneId || 'track_1') ?? 0
     const isTouched =

@@ -1,8 +1,8 @@
-import { WorkflowAudioService } from '../audio/audio-service.ts'
+import { previewAtPlayhead } from '../audio/audio-service.ts'
 import type { WorkflowHost } from '../host.ts'
-import type { WorkflowScript, WorkflowStep } from '../records.ts'
-import { stepLength, WorkflowTimelineModel } from '../timeline-model.ts'
+import { formatMs, stepLength, timelineDurationMs } from '../timeline-model.ts'
 import { lengthOr } from '../values.ts'
+import type { WorkflowScript, WorkflowStep } from '../workflow-records.ts'
 import { labelWidth, pixelsOf } from './geometry.ts'
 import { partOfStep, stepMs, stepTowards } from './scroll-steps.ts'
 
@@ -55,7 +55,7 @@ export class Playhead {
     const script = this.#host._currentScript()
     this.#element = box?.querySelector<HTMLElement>('.cp-wf-playhead') ?? null
     this.#clips = box ? clipsOnPage(box, script) : []
-    this.#endMs = WorkflowTimelineModel.timelineDurationMs(script)
+    this.#endMs = timelineDurationMs(script)
     this.#move()
     if (this.isPlaying && !this.#isMoving) this.#goOn(performance.now())
   }
@@ -72,7 +72,7 @@ export class Playhead {
   }
 
   #tell(element: HTMLElement, timeMs: number): void {
-    const text = WorkflowTimelineModel.formatMs(timeMs)
+    const text = formatMs(timeMs)
     if (element.ariaValueText === text) return
     element.ariaValueNow = String(Math.round(timeMs))
     element.ariaValueText = text
@@ -98,7 +98,7 @@ export class Playhead {
     script.playheadMs = Math.max(0, Math.round(timeMs))
     this.show()
     this.follow(stepMs)
-    WorkflowAudioService.previewAtPlayhead(this.#host, script, script.playheadMs)
+    previewAtPlayhead(this.#host, script, script.playheadMs)
   }
 
   save(): void {

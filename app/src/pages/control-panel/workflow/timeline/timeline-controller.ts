@@ -1,6 +1,6 @@
 import { followPointer, type Grip } from '../../../../utils/follow-pointer.ts'
 import type { CPResource } from '../../resource.ts'
-import { WorkflowTimelineSelection } from '../clips/selection.ts'
+import { clipKeyFromEl } from '../clips/selection.ts'
 import type { ClipPlace } from '../host.ts'
 import { workflowReadDropPayload } from '../materials/drag-data.ts'
 import { type Edge, gripClips, gripEdge, gripFrame, gripPlayhead } from './grips.ts'
@@ -44,7 +44,7 @@ export class WorkflowTimelineController implements EventListenerObject {
     const clip = target.closest<HTMLElement>('[data-clip-kind]')
     const edge = target.closest<HTMLElement>('[data-resize-edge]')?.dataset.resizeEdge as Edge | undefined
     if (clip?.dataset.stepId && edge) return gripEdge(timeline, press, clip.dataset.stepId, edge)
-    if (clip) return gripClips(timeline, press, WorkflowTimelineSelection.clipKeyFromEl(clip))
+    if (clip) return gripClips(timeline, press, clipKeyFromEl(clip))
     return gripFrame(timeline, press)
   }
 

@@ -1,9 +1,9 @@
-import { chosenClips, WorkflowTimelineActions } from '../clips/actions.ts'
+import { chosenClips, moveSelectedClips, placeClip } from '../clips/actions.ts'
 import { type Clip, clipsOf, keyOf } from '../clips/clip.ts'
-import { WorkflowTimelineSelection } from '../clips/selection.ts'
+import { setSelected } from '../clips/selection.ts'
 import type { WorkflowHost } from '../host.ts'
-import type { WorkflowScript } from '../records.ts'
-import { WorkflowTimelineModel } from '../timeline-model.ts'
+import { timelineLanes } from '../timeline-model.ts'
+import type { WorkflowScript } from '../workflow-records.ts'
 import type { WorkflowTimelineView } from './timeline.ts'
 
 type Direction = 'left' | 'right' | 'up' | 'down'
@@ -42,7 +42,7 @@ function pressOnClips(timeline: WorkflowTimelineView, event: KeyboardEvent): boo
 
 function shift(host: WorkflowHost, event: KeyboardEvent, to: Direction): void {
   if (to === 'up' || to === 'down') changeLane(host, to)
-  else WorkflowTimelineActions.moveSelectedClipsByDelta(host, strideOf(event, to))
+  else moveSelectedClips(host, strideOf(event, to))
 }
 
 function pressOnPlayhead({ playhead }: WorkflowTimelineView, event: KeyboardEvent): boolean {
@@ -62,18 +62,16 @@ function strideOf({ shiftKey }: KeyboardEvent, to: Direction): number {
 
 function choose(host: WorkflowHost, to: Direction): void {
   const next = neighbourOf(host._currentScript(), chosenClips(host)[0] ?? null, to)
-  if (next) WorkflowTimelineSelection.setSelected(host, [keyOf(next)])
+  if (next) setSelected(host, [keyOf(next)])
 }
 
 /** A single clip goes to the next lane; several keep theirs, as when they are dragged. */
 function changeLane(host: WorkflowHost, to: 'up' | 'down'): void {
   const [clip, ...others] = chosenClips(host)
-  const lanes = WorkflowTimelineModel.timelineLanes(host._currentScript())
+  const lanes = timelineLanes(host._currentScript())
   const lane = lanes[lanes.findIndex(({ id }) => id === clip?.data.laneId) + (to === 'up' ? -1 : 1)]
   if (!clip || !lane || others.length > 0) return
-  const { moveStepInTimeline, moveAudioInTimeline } = WorkflowTimelineActions
-  const move = clip.kind === 'step' ? moveStepInTimeline : moveAudioInTimeline
-  move(host, clip.data.id, lane.id, clip.data.startMs)
+  placeClip(host, keyOf(clip), { laneId: lane.id, startMs: clip.data.startMs }, 'move')
 }
 
 /** On the same lane the one before or behind it, else the nearest in time on the next lane that has any. */
@@ -85,7 +83,7 @@ function neighbourOf(script: WorkflowScript | null, clip: Clip | null, to: Direc
     const row = onLane(clip.data.laneId)
     return row[row.findIndex(({ data }) => data === clip.data) + (to === 'left' ? -1 : 1)] ?? null
   }
-  const lanes = WorkflowTimelineModel.timelineLanes(script).map(({ id }) => id)
+  const lanes = timelineLanes(script).map(({ id }) => id)
   const own = lanes.indexOf(clip.data.laneId)
   const others = to === 'up' ? lanes.slice(0, own).reverse() : lanes.slice(own + 1)
   const row = others.map(onLane).find(({ length }) => length > 0) ?? []

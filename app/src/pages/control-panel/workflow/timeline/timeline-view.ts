@@ -4,15 +4,14 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { icon } from '../../../../components/icon.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import type { CPResource } from '../../resource.ts'
+import { moduleIcon } from '../editor/step-display.ts'
 import type { WorkflowHost } from '../host.ts'
 import { stepStyleOf } from '../step-types.ts'
-import { WorkflowTimelineModel } from '../timeline-model.ts'
+import { formatMs } from '../timeline-model.ts'
 import { clipView } from './clip-view.ts'
 import { type Frame, labelWidth, rulerHeight, type Span, zoomOf } from './geometry.ts'
 import { laneLabel } from './lane-labels.ts'
 import type { DrawnLane, InHand, TimelinePicture } from './picture.ts'
-
-const { formatMs } = WorkflowTimelineModel
 
 /** The playhead gets its place elsewhere: it moves more often than this is drawn. */
 export function timelineView(host: WorkflowHost, picture: TimelinePicture, inHand: InHand | null): TemplateResult {
@@ -40,7 +39,8 @@ export function timelineView(host: WorkflowHost, picture: TimelinePicture, inHan
           )}
         </div>
         ${isEmpty ? html`<p class="cp-wf-empty-hint">${i18n.t('workflow.emptySteps')}</p>` : nothing}
-        <button class="btn btn-ghost btn-sm cp-wf-track-add-bottom" type="button" title=${i18n.t('workflow.addTrack')}>
+        <button class="btn btn-ghost btn-sm cp-wf-track-add-bottom" type="button" data-each-click
+          title=${i18n.t('workflow.addTrack')}>
           ${icon('plus', '＋')}${i18n.t('workflow.addTrackLabel', { index: picture.nextLaneNumber })}
         </button>
         ${inHand?.kind === 'frame' ? frameView(inHand.frame) : nothing}
@@ -77,11 +77,12 @@ function laneView(host: WorkflowHost, { track, clips, isTarget, card }: DrawnLan
 
 /** A card of another tab on its way in. */
 function cardView({ left, width, resource }: Span & { readonly resource: CPResource }): TemplateResult {
-  const { type, name, id } = resource
+  const { moduleId, type, name, id } = resource
+  const { icon: sign, color } = stepStyleOf(type)
   return html`
-    <div class="cp-wf-timeline-clip cp-wf-resource-drop-preview" aria-hidden="true" data-module-id=${resource.moduleId}
-      style="left: ${left}px; width: ${width}px; --wf-step-color: ${stepStyleOf(type).color}">
-      <div class="cp-wf-clip-name"><span class="icon">${stepStyleOf(type).icon}</span><span>${name || id}</span></div>
+    <div class="cp-wf-timeline-clip cp-wf-resource-drop-preview" aria-hidden="true" data-module-id=${moduleId}
+      style="left: ${left}px; width: ${width}px; --wf-step-color: ${color}">
+      <div class="cp-wf-clip-name">${moduleIcon(moduleId, sign)}<span>${name || id}</span></div>
       <div class="cp-wf-clip-time">${i18n.t('workflow.dropHere')}</div>
     </div>
   `

@@ -2,7 +2,7 @@ import { render } from 'lit-html'
 import { clamp } from '../../../../../../shared/numbers.ts'
 import type { Clip } from '../clips/clip.ts'
 import type { WorkflowHost } from '../host.ts'
-import { WorkflowTimelineModel } from '../timeline-model.ts'
+import { timelineLanes } from '../timeline-model.ts'
 import { type Frame, labelWidth, laneHeightOf, type Point, rulerHeight, spanOfClip, zoomedScale } from './geometry.ts'
 import { type InHand, timelinePicture } from './picture.ts'
 import { Playhead } from './playhead.ts'
@@ -97,7 +97,7 @@ export class WorkflowTimelineView {
 
   /** The nearest, where there is none. */
   laneAt({ y }: Point): string {
-    const lanes = WorkflowTimelineModel.timelineLanes(this.host._currentScript())
+    const lanes = timelineLanes(this.host._currentScript())
     const index = Math.floor(y / laneHeightOf(this.host._timelineScale()))
     return lanes[clamp(index, 0, lanes.length - 1)]?.id ?? 'track_1'
   }
@@ -108,7 +108,7 @@ export class WorkflowTimelineView {
     if (!box || this.isHeld) return
     const scale = host._timelineScale()
     const laneHeight = laneHeightOf(scale)
-    const lanes = WorkflowTimelineModel.timelineLanes(host._currentScript())
+    const lanes = timelineLanes(host._currentScript())
     const top = lanes.findIndex(({ id }) => id === clip.data.laneId) * laneHeight
     const { left, width } = spanOfClip(clip, scale)
     const seen = frameAround(box, noMargin)

@@ -1,5 +1,5 @@
 import { clamp } from '../../../../../../shared/numbers.ts'
-import type { WorkflowAudioClip } from '../records.ts'
+import type { WorkflowAudioClip } from '../workflow-records.ts'
 
 type Sound = Pick<WorkflowAudioClip, 'id' | 'name' | 'waveform'>
 

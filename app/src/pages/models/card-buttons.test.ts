@@ -3,13 +3,13 @@ import type { ModelsPage } from './models-page.ts'
 
 const { bridge } = await vi.hoisted(() => import('../../services/fake-bridge.ts'))
 
-import { modelsBindModelListEvents } from './models-ui.ts'
+import { bindCardButtons } from './card-buttons.ts'
 
 test('whoever reaches for a card has the backend ready, also after a long rest, and asks it once', () => {
   vi.useFakeTimers()
   bridge.reset({ checkVtsRunning: { success: true } })
   const modelList = new EventTarget()
-  modelsBindModelListEvents({ elements: { modelList } } as unknown as ModelsPage)
+  bindCardButtons({ elements: { modelList } } as unknown as ModelsPage)
   const reach = () => {
     for (let move = 0; move < 5; move += 1) modelList.dispatchEvent(new Event('pointermove'))
   }

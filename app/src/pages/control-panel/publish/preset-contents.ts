@@ -1,13 +1,13 @@
 import { CPAssetPolicy } from '../asset-policy.ts'
 import type { TabResource } from '../resource.ts'
 import { withoutFolderSteps } from '../share/workflows/folder-steps.ts'
-import type { ShareHost } from '../share/workflows/host.ts'
+import type { ShareHost } from '../share/workflows/share-host.ts'
 import {
   expandWorkflowShareResources,
   type StepResource,
   scriptStepResources,
 } from '../share/workflows/step-resources.ts'
-import type { WorkflowScript } from '../workflow/records.ts'
+import type { WorkflowScript } from '../workflow/workflow-records.ts'
 import { type AssetOwners, distinctAssetIds } from './ids/distinct-ids.ts'
 
 /** What one workflow brings into a package. */

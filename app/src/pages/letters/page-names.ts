@@ -6,14 +6,38 @@ import { normalizeEditPreset } from './apply/preset.ts'
 import { normalizeStreamerIdVerifyResult } from './apply/streamer-id-check.ts'
 import { ensureStreamerIdTutorialTrigger } from './apply/streamer-id-field.ts'
 import { DouyinApplyVerifier } from './apply/streamer-id-verifier.ts'
+import { downloadSingleAuth } from './download/download-letter.ts'
+import { showDownloadAuthDialog } from './download/find-letter.ts'
 import { DouyinUidImageViewer } from './guide/image-viewer.ts'
 import { DouyinUidTutorial, DouyinUidTutorialAutoOpen, getDouyinUidTutorial } from './guide/uid-tutorial.ts'
+import { DOUYIN_TUTORIAL_URL } from './guides.ts'
 import { letterForm } from './letter-form.ts'
+import {
+  buildRecordPreset,
+  isLiveCompanionAuthorized,
+  type LetterPreset,
+  recordPresetAttributes,
+} from './letter-records.ts'
+import { DouyinPage, douyinPage } from './letters-page.ts'
 import { isDouyinPlatform, normalizePlatformOptionValue } from './platforms.ts'
-import type { LetterPreset } from './records.ts'
 
-/** The form for letters, as other pages and the browser console reach it. */
-export const DouyinApplyVerification = Object.freeze({
+const { LIVE_COMPANION, REBIND } = letterForm.APPLY_DIALOG_INTENT
+
+const DouyinRecords = Object.freeze({
+  LIVE_COMPANION_AUTHORIZED_STATE: 'authorized',
+  LIVE_COMPANION_AUTHORIZED_LABEL: '直播伴侣已授权',
+  LIVE_COMPANION_OPEN_LABEL: '开通直播伴侣',
+  LIVE_COMPANION_OPEN_ACTION: 'open-live-companion',
+  LIVE_COMPANION_OPEN_CLASS: 'btn-open-live-companion',
+  LIVE_COMPANION_DIALOG_INTENT: LIVE_COMPANION,
+  LIVE_COMPANION_REBIND_ACTION: 'rebind-streamer',
+  LIVE_COMPANION_REBIND_INTENT: REBIND,
+  isLiveCompanionAuthorized,
+  buildRecordPreset,
+  recordPresetAttributes,
+})
+
+const DouyinApplyVerification = Object.freeze({
   ...letterForm,
   DEBOUNCE_MS: letterForm.STREAMER_ID_VERIFY_DEBOUNCE_MS,
   FIELD_NAME: letterForm.STREAMER_ID_FIELD_NAME,
@@ -53,8 +77,15 @@ export const DouyinApplyVerification = Object.freeze({
   showApplyAuthDialog,
 })
 
-export function showEditAuthDialog(preset: LetterPreset) {
-  return showApplyAuthDialog({ preset })
-}
-
-Object.assign(globalThis, { DouyinApplyVerification, showApplyAuthDialog, showEditAuthDialog })
+/** Names under which other pages, the browser console and outsiders reach the letters. Inner code imports what it needs. */
+Object.assign(globalThis, {
+  DOUYIN_TUTORIAL_URL,
+  DouyinApplyVerification,
+  DouyinPage,
+  DouyinRecords,
+  douyinPage,
+  downloadSingleAuth,
+  showApplyAuthDialog,
+  showDownloadAuthDialog,
+  showEditAuthDialog: (preset: LetterPreset) => showApplyAuthDialog({ preset }),
+})

@@ -54,8 +54,7 @@ function statusOf(isAuth: AuthRecord['is_auth'], platform: AuthRecord['platform'
   if (!requiresAuthDocument(platform)) return { text: '该平台无需授权书', className: 'status-not-required' }
   if (isAuth === 1) return { text: '已通过', className: 'status-approved' }
   if (isAuth === -1) return { text: '已拒绝', className: 'status-rejected' }
-  const kind = /tt/i.test(platform ?? '') ? 'TT' : '抖音'
-  return { text: `${kind}授权书审核中`, className: 'status-pending' }
+  return { text: /tt/i.test(platform ?? '') ? 'TT授权书审核中' : '抖音授权书审核中', className: 'status-pending' }
 }
 
 export function isLiveCompanionAuthorized({ live_companion_state }: AuthRecord): boolean {

@@ -1,5 +1,5 @@
 import { moved } from '../../order.ts'
-import { WorkflowTimelineSelection } from '../clips/selection.ts'
+import { selectOnlyStep } from '../clips/selection.ts'
 import type { EditingHost, WorkflowHost } from '../host.ts'
 import { workflowReadDropPayload } from '../materials/drag-data.ts'
 import type { StepRows } from './step-rows.ts'
@@ -44,7 +44,7 @@ export class StepListHands implements EventListenerObject {
     const steps = host._currentScript()?.steps ?? []
     const next = steps[Math.max(0, steps.findIndex(({ id }) => id === chosenId) + by)]
     if (!next) return false
-    WorkflowTimelineSelection.selectOnlyStep(host, next.id)
+    selectOnlyStep(host, next.id)
     host._scrollStepIntoView(next.id)
     return true
   }

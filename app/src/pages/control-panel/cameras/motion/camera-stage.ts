@@ -5,7 +5,7 @@ import type { Panel } from '../../panel.ts'
 import { type ModelPlacement, placementOf } from '../placement.ts'
 
 /** What a camera uses of VTube Studio. Nothing here rejects. */
-export interface Stage {
+export interface CameraStage {
   /** Null when VTube Studio does not tell. */
   placement(): Promise<ModelPlacement | null>
   /** VTube Studio itself moves the model there, in at most 2 seconds. */
@@ -18,7 +18,7 @@ export interface Stage {
   toggleExpression(file: string): Promise<unknown>
 }
 
-export function liveStage(panel: Pick<Panel, 'hotkeys'>): Stage {
+export function liveCameraStage(panel: Pick<Panel, 'hotkeys'>): CameraStage {
   return {
     async placement() {
       const answer = await untilHeard(() => apiService.cpGetModelPosition())

@@ -1,29 +1,9 @@
 import { apiService } from '../../services/api-service.ts'
 import { nameToReset } from './launch-decisions.ts'
 import type { ModelsPage } from './models-page.ts'
-import type { Percent, Task } from './progress-box.ts'
-
-type WithProgress = Pick<ModelsPage, 'progress'>
-
-export function modelsShowProgress({ progress }: WithProgress, text: string, percent: Percent, task?: Task): void {
-  progress.show(text, percent, task)
-}
-
-export function modelsUpdateProgress(
-  { progress }: WithProgress,
-  text: string,
-  percent?: number,
-  figures?: string,
-): void {
-  progress.update(text, percent, figures)
-}
-
-export function modelsHideProgress({ progress }: WithProgress): void {
-  progress.hide()
-}
 
 /** One listener for all cards, also for those that are drawn later. */
-export function modelsBindModelListEvents(
+export function bindCardButtons(
   page: Pick<ModelsPage, 'models' | 'elements' | 'launchModel' | 'resetModelCache'>,
 ): void {
   const { modelList } = page.elements
@@ -44,13 +24,10 @@ export function modelsBindModelListEvents(
  */
 function keepBackendReady(list: HTMLElement): void {
   let askedAt = Number.NEGATIVE_INFINITY
-  const ask = () => {
+  const wake = () => {
     if (performance.now() - askedAt < 30_000) return
     askedAt = performance.now()
     void apiService.checkVtsRunning()
   }
-  for (const sign of ['pointermove', 'focusin']) list.addEventListener(sign, ask)
+  for (const sign of ['pointermove', 'focusin']) list.addEventListener(sign, wake)
 }
-
-export const modelsUI = { modelsShowProgress, modelsUpdateProgress, modelsHideProgress, modelsBindModelListEvents }
-Object.assign(globalThis, { modelsUI })

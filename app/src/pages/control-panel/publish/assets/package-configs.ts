@@ -11,7 +11,7 @@ import { isCameraResource } from '../ids/domains.ts'
 import type { UsedResource } from '../ids/used-resource.ts'
 import type { AssetTeller } from './build-assets.ts'
 import { officialSource } from './cameras.ts'
-import type { PackageAsset } from './records.ts'
+import type { PackageAsset } from './package-asset.ts'
 
 /** How the creator has set up what the resources are. */
 export function collectResourceConfigs(

@@ -1,0 +1,72 @@
+import { CP_ASSET_SHARE_POLICY, CP_RESOURCE_EXPORT_MODE, CPAssetPolicy } from './asset-policy.ts'
+import { CPBackgroundsTab } from './backgrounds/backgrounds-tab.ts'
+import { BODY_TYPE_PRESETS } from './cameras/body-types.ts'
+import { CAMERA_DEFAULT_TIME } from './cameras/camera-record.ts'
+import { CAMERA_FOLDER_KEY, CameraStore, cameraStoreInstance } from './cameras/camera-store.ts'
+import { CPCamerasTab } from './cameras/cameras-tab.ts'
+import { OfficialCameraGuides } from './cameras/guides/official-guides.ts'
+import { ControlPanelPage, controlPanelPage } from './control-panel-page.ts'
+import { CPExpressionsTab } from './expressions/expressions-tab.ts'
+import { CPFolderStore } from './folder-store.ts'
+import { CPItemsTab } from './items/items-tab.ts'
+import { ItemSceneConfigProtocol } from './items/scenes/scene-config.ts'
+import { ItemSceneEditorDialog } from './items/scenes/scene-editor-dialog.ts'
+import { CPLivePresetsTab } from './live-presets/live-presets-tab.ts'
+import { CPModelStylesTab } from './model-styles/model-styles-tab.ts'
+import { CP_MODEL_STYLE_STATE_KEY } from './model-styles/style-record.ts'
+import { CPModelStyleRuntime, modelStyleRuntime } from './model-styles/style-runtime.ts'
+import { cpBuildModelStyleSnapshot } from './model-styles/style-snapshot.ts'
+import { CP_MODEL_STYLE_FREE_PALETTE, CP_MODEL_STYLE_STANDARDS } from './model-styles/style-tables.ts'
+import { CPModelsTab } from './models/models-tab.ts'
+import { coLightStore } from './postfx/overlay/co-light-store.ts'
+import { CPColorOverlayPanel } from './postfx/overlay/color-overlay-panel.ts'
+import { CPPostFXTab } from './postfx/postfx-tab.ts'
+import { CPResourceProtocol } from './resource-protocol.ts'
+import { VTSEngine, vtsEngine } from './settings/vts-engine.ts'
+import { CPCardShortcuts } from './shortcuts/card-shortcuts.ts'
+import { CPTabBase } from './tab-base.ts'
+import { CPResourceCatalog, CPUserData, cpUserData } from './user-data.ts'
+import './share/page-names.ts'
+import './workflow/page-names.ts'
+
+/** Names under which journeys, the browser console and outsiders reach the panel. Inner code imports what it needs. */
+Object.assign(globalThis, {
+  BODY_TYPE_PRESETS,
+  CAMERA_DEFAULT_TIME,
+  CAMERA_FOLDER_KEY,
+  CameraStore,
+  cameraStoreInstance,
+  coLightStore,
+  ControlPanelPage,
+  controlPanelPage,
+  CP_ASSET_SHARE_POLICY,
+  CP_MODEL_STYLE_FREE_PALETTE,
+  CP_MODEL_STYLE_STANDARDS,
+  CP_MODEL_STYLE_STATE_KEY,
+  CP_RESOURCE_EXPORT_MODE,
+  CPAssetPolicy,
+  CPBackgroundsTab,
+  cpBuildModelStyleSnapshot,
+  CPCamerasTab,
+  CPCardShortcuts,
+  CPColorOverlayPanel,
+  CPExpressionsTab,
+  CPFolderStore,
+  CPItemsTab,
+  CPLivePresetsTab,
+  CPModelsTab,
+  CPModelStyleRuntime,
+  CPModelStylesTab,
+  CPPostFXTab,
+  CPResourceCatalog,
+  CPResourceProtocol,
+  CPTabBase,
+  CPUserData,
+  cpUserData,
+  ItemSceneConfigProtocol,
+  ItemSceneEditorDialog,
+  modelStyleRuntime,
+  OfficialCameraGuides,
+  VTSEngine,
+  vtsEngine,
+})

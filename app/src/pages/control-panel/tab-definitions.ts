@@ -1,0 +1,168 @@
+/** The tabs with cards that can be run, bound to keys, shared and put into workflows. */
+export type CardTabId = 'expressions' | 'models' | 'items' | 'postfx' | 'backgrounds' | 'cameras'
+export type ResourceModuleId = CardTabId | 'modelStyles'
+export type TabId = ResourceModuleId | 'livePresets' | 'workflow' | 'settings'
+
+export interface TabDefinition {
+  /** A text key. */
+  readonly labelKey: string
+  /** A picture of Lucide, and the emoji that stands for it in stored steps. */
+  readonly icon: readonly [picture: string, emoji: string]
+}
+
+/** A tab that workflows have steps of. */
+export interface ModuleDefinition extends TabDefinition {
+  readonly tabId: ResourceModuleId
+  /** As steps store it, whatever the language. */
+  readonly moduleLabel: string
+  readonly color: string
+  /** Type of the steps of its cards. */
+  readonly itemType: string
+}
+
+export interface CardKind extends ModuleDefinition {
+  readonly tabId: CardTabId
+  readonly folderType: string
+  readonly folderColor: string
+  /** False where VTube Studio shows one thing at a time: such a folder only sorts. */
+  readonly runsFolders: boolean
+  /** Data attribute with the card's id, as a script writes it: `modelId` for `data-model-id`. */
+  readonly idKey: string
+  /** Who keeps the cards: VTube Studio, or the launcher itself. */
+  readonly source: 'vts' | 'store'
+  /** Where packages and bundles file the cards, and what people call that. */
+  readonly domain: string
+  readonly domainKey: string
+  /** Whether each card is a file, or a folder of files, in VTube Studio's folder. */
+  readonly hasFiles: boolean
+}
+
+/** Everything that others show or store of a kind of card. The code of its tab stands in the folder of that name. */
+export const cardKinds: { readonly [Id in CardTabId]: CardKind & { readonly tabId: Id } } = {
+  expressions: {
+    tabId: 'expressions',
+    labelKey: 'cp.tabExpressions',
+    icon: ['smile', '🎭'],
+    moduleLabel: '表情',
+    color: '#7c5cff',
+    itemType: 'expression',
+    folderType: 'expressionFolder',
+    folderColor: '#5b8cff',
+    runsFolders: true,
+    idKey: 'hotkeyId',
+    source: 'store',
+    domain: 'expressions',
+    domainKey: 'livePresets.domainExpressions',
+    hasFiles: false,
+  },
+  models: {
+    tabId: 'models',
+    labelKey: 'cp.tabModels',
+    icon: ['users-round', '📦'],
+    moduleLabel: '模型',
+    color: '#a855f7',
+    itemType: 'model',
+    folderType: 'modelFolder',
+    folderColor: '#9333ea',
+    runsFolders: false,
+    idKey: 'modelId',
+    source: 'vts',
+    domain: 'models',
+    domainKey: 'livePresets.domainModels',
+    hasFiles: true,
+  },
+  items: {
+    tabId: 'items',
+    labelKey: 'cp.tabItems',
+    icon: ['puzzle', '🧩'],
+    moduleLabel: '挂件',
+    color: '#42b883',
+    itemType: 'item',
+    folderType: 'itemFolder',
+    folderColor: '#2e9c76',
+    runsFolders: true,
+    idKey: 'cardId',
+    source: 'store',
+    domain: 'items',
+    domainKey: 'livePresets.domainItems',
+    hasFiles: true,
+  },
+  postfx: {
+    tabId: 'postfx',
+    labelKey: 'cp.tabPostFX',
+    icon: ['sparkles', '✨'],
+    moduleLabel: '后处理',
+    color: '#ec4899',
+    itemType: 'postfx',
+    folderType: 'postfxFolder',
+    folderColor: '#db2777',
+    runsFolders: false,
+    idKey: 'presetName',
+    source: 'store',
+    domain: 'effects',
+    domainKey: 'livePresets.domainEffects',
+    hasFiles: true,
+  },
+  backgrounds: {
+    tabId: 'backgrounds',
+    labelKey: 'cp.tabBackgrounds',
+    icon: ['image', '🖼️'],
+    moduleLabel: '背景',
+    color: '#06b6d4',
+    itemType: 'background',
+    folderType: 'backgroundFolder',
+    folderColor: '#0891b2',
+    runsFolders: false,
+    idKey: 'bgName',
+    source: 'vts',
+    domain: 'backgrounds',
+    domainKey: 'livePresets.domainBackgrounds',
+    hasFiles: true,
+  },
+  cameras: {
+    tabId: 'cameras',
+    labelKey: 'cp.tabCameras',
+    icon: ['camera', '📷'],
+    moduleLabel: '镜头',
+    color: '#f59e0b',
+    itemType: 'camera',
+    folderType: 'cameraFolder',
+    folderColor: '#d97706',
+    runsFolders: true,
+    idKey: 'cameraId',
+    source: 'store',
+    domain: 'cameras',
+    domainKey: 'livePresets.domainCameras',
+    hasFiles: false,
+  },
+}
+
+export const moduleDefinitions: { readonly [Id in ResourceModuleId]: ModuleDefinition } = {
+  ...cardKinds,
+  modelStyles: {
+    tabId: 'modelStyles',
+    labelKey: 'cp.tabModelStyles',
+    icon: ['palette', '🎨'],
+    moduleLabel: '发色 / 眼色',
+    color: '#d14f87',
+    itemType: 'modelStyle',
+  },
+}
+
+/** Every tab of the control panel. */
+export const tabDefinitions: { readonly [Id in TabId]: TabDefinition } = {
+  ...moduleDefinitions,
+  livePresets: { labelKey: 'cp.tabLivePresets', icon: ['clapperboard', '🎬'] },
+  workflow: { labelKey: 'cp.tabWorkflow', icon: ['chart-gantt', '🔗'] },
+  settings: { labelKey: 'cp.tabSettings', icon: ['settings', '⚙️'] },
+}
+
+const kinds: readonly CardKind[] = Object.values(cardKinds)
+
+export function kindOfTab(tabId: unknown): CardKind | undefined {
+  return kinds.find(kind => kind.tabId === tabId)
+}
+
+export function kindOfDomain(domain: unknown): CardKind | undefined {
+  return kinds.find(kind => kind.domain === domain)
+}

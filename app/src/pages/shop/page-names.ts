@@ -1,0 +1,20 @@
+import { ShopPage, shopPage } from './shop-page.ts'
+import { isAuthorizationPlatform, priceModeOf, pricingOf, requiresAuthorizationInfo } from './shop-pricing.ts'
+import { ShopStreamerIdVerifier, ShopStreamerIdVerifyContract } from './shop-streamer-id-verify.ts'
+
+/** Names under which other pages, the browser console and outsiders reach the shop. Inner code imports what it needs. */
+Object.assign(globalThis, {
+  ShopAuthorizationPricing: Object.freeze({
+    LEGACY_MODE: 'legacy_multiplier',
+    CUSTOM_MODE: 'custom',
+    UNIFIED_MODE: 'unified',
+    normalizeMode: priceModeOf,
+    isAuthorizationPlatform,
+    resolve: pricingOf,
+    requiresAuthorizationInfo,
+  }),
+  ShopPage,
+  ShopStreamerIdVerifier,
+  ShopStreamerIdVerifyContract,
+  shopPage,
+})
