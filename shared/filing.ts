@@ -7,6 +7,8 @@ export interface ReportPageState {
   readonly error: string | null
   readonly url: string
   readonly title: string
+  /** Another number is another page, also at the same address; 0 when it could not be read. */
+  readonly loadedAt: number
   readonly pageReady: boolean
   readonly loginModalVisible: boolean
   /** The page's head offers to sign in. */
@@ -17,6 +19,7 @@ export interface ReportPageState {
   readonly sessionCookies: readonly string[]
   readonly uploadInputReady: boolean
   readonly fileInputCount: number
+  /** Since the assistant has begun. */
   readonly uploadedImages: number
   readonly uploadErrorText: string
   /** Asked only when the page looks broken. */
@@ -25,10 +28,11 @@ export interface ReportPageState {
   readonly commitmentChecked?: boolean | null
   readonly submitFound: boolean
   readonly submitDisabled?: boolean | null
+  /** What proves the submission. */
   readonly submitSuccessText: string
   readonly onListPage: boolean
-  /** The page shows what came of a submission. */
-  readonly submitted: boolean
+  /** The site shows that the letter was submitted. Null when it may have been, and nobody can tell. */
+  readonly submitted: boolean | null
 }
 
 export type Reachability =

@@ -9,7 +9,7 @@ import { resolveReportContents } from '../lib/filing/filing-view.ts'
 import { readHistory, recordReport } from '../lib/filing/history.ts'
 import { resolveReportImages, validateImageFile } from '../lib/filing/letter-images.ts'
 import { logReport } from '../lib/filing/log-report.ts'
-import { probeReportPage } from '../lib/filing/page-state.ts'
+import { probeReportPage, readLoginState } from '../lib/filing/page-state.ts'
 import { checkCommitment, clickSubmit, highlightSubmit } from '../lib/filing/submission.ts'
 import { uploadImages } from '../lib/filing/upload.ts'
 import { isAllowedReportUrl, navigationRules } from '../lib/report-navigation.ts'
@@ -128,8 +128,9 @@ async function openGuide(): Promise<Result> {
 
 /** Whoever was signed in before must not get the next letter. */
 async function logoutReportSession(webContentsId: number) {
-  const { view } = resolveReportContents(webContentsId, isAllowedReportUrl)
-  await view.clearCookies()
-  view.reload()
+  const filing = resolveReportContents(webContentsId, isAllowedReportUrl)
+  await filing.view.clearCookies()
+  if ((await readLoginState(filing)).length > 0) throw new Error('登录信息没有清除，请重试')
+  filing.view.reload()
   return { success: true } as const
 }

@@ -8,7 +8,9 @@ export const signedIn: readonly Cookie[] = [{ name: 'sessionid', value: 'x', dom
 export const completeForm: PageReading = {
   url: 'https://creator.douyin.example/v/copyright',
   title: '创作者服务',
+  loadedAt: 1,
   isLoaded: true,
+  isSettled: true,
   loginModalVisible: false,
   headerLoginVisible: false,
   fileInputCount: 1,
@@ -17,8 +19,9 @@ export const completeForm: PageReading = {
   commitmentChecked: true,
   submitFound: true,
   submitDisabled: false,
-  submitSuccessText: '',
+  results: ['审核通过后即可开播'],
   onListPage: false,
+  filings: null,
 }
 
 /** The filing page in a view, for tests. */
@@ -26,6 +29,8 @@ export class FakePage {
   readonly id = 7
   reading: PageReading = completeForm
   cookieJar = signedIn
+  /** The site's list, as a frame in the page shows it. */
+  filings: readonly string[] | null = ['春樱 2026-11-08 审核中', '夏柠 2026-06-21 审核通过']
   /** It goes away while the mouse is on its way. */
   isLeaving = false
   /** What was done to the page. */
@@ -43,6 +48,7 @@ export class FakePage {
 
   async evaluate(source: string): Promise<unknown> {
     const { url } = this.reading
+    if (source.includes('function readFilings')) return { ok: true, url, found: this.filings }
     if (source.includes('function readPage')) return { ok: true, url, found: this.reading }
     if (source.includes('function markSubmit')) return { ok: true, url, found: { disabled: false } }
     return { ok: true, url, found: { x: 10, y: 20 } }

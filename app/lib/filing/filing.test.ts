@@ -16,8 +16,8 @@ vi.spyOn(os, 'homedir').mockReturnValue(home)
 
 const { resolveReportContents } = await import('./filing-view.ts')
 const { resolveReportImages } = await import('./letter-images.ts')
-const { loginCookies, pageStateOf } = await import('./page-state.ts')
-const { checkCommitment, clickSubmit, submitObstacle } = await import('./submission.ts')
+const { loginCookies, pageStateOf, probeReportPage } = await import('./page-state.ts')
+const { checkCommitment, clickSubmit, highlightSubmit, submitObstacle } = await import('./submission.ts')
 const { uploadImages, uploadObstacle } = await import('./upload.ts')
 
 const desktop = path.join(home, 'Desktop')
@@ -62,12 +62,11 @@ test.each([
 
 describe('what the page shows', () => {
   test.each<[string, object, readonly string[], Partial<ReportPageState>]>([
-    ['a form', {}, ['sid_tt'], { pageReady: true, loggedIn: true, loginSignal: 'cookie', submitted: false }],
+    ['a form', {}, ['sid_tt'], { pageReady: true, loggedIn: true, loginSignal: 'cookie' }],
     ['a form that asks nobody', {}, [], { loggedIn: true, loginSignal: 'page' }],
+    ['a form that has only just come', { isSettled: false }, [], { loggedIn: false }],
     ['a sign-in', { loginModalVisible: true }, [], { loggedIn: false, loginSignal: 'none' }],
     ['a frame without content', { isLoaded: false }, [], { pageReady: false, loggedIn: false }],
-    ['a result', { submitSuccessText: '审核中' }, [], { submitted: true }],
-    ['the list', { onListPage: true }, [], { submitted: true }],
   ])('%s', (_case, reading, cookies, expected) => {
     expect(pageStateOf({ ...completeForm, ...reading }, cookies)).toMatchObject(expected)
   })
@@ -153,6 +152,20 @@ describe('an upload', () => {
     expect(Date.now() - given).toBeLessThan(5000)
   })
 
+  test('begins anew: what the site has said of the letter before does not count for this one', async () => {
+    const state = () => probeReportPage(resolveReportContents(page.id))
+    const gone = { submitFound: false, fileInputCount: 0, results: ['提交成功'] }
+    page.change({ uploadedImages: 0 })
+    await highlightSubmit(page.id)
+    page.change(gone)
+    expect((await state()).submitted).toBe(true)
+    page.reading = { ...completeForm, uploadedImages: 0 }
+    page.onAct = showsCards
+    await soon(uploadImages(page.id, await pictures('1.png')))
+    page.change({ ...gone, results: [] })
+    expect((await state()).submitted).toBe(false)
+  })
+
   test('gives nothing to a page that the user has gone to meanwhile', async () => {
     page.change({ uploadedImages: 0 })
     page.onAct = showsCards
@@ -184,15 +197,31 @@ describe('an upload', () => {
 })
 
 describe('the last click', () => {
+  beforeEach(async () => {
+    // the assistant has seen the empty form
+    page.change({ uploadedImages: 0 })
+    await probeReportPage(resolveReportContents(page.id))
+    page.change({ uploadedImages: 1 })
+  })
+
+  const confirmation = { submitFound: false, fileInputCount: 0, results: ['提交成功'] }
+
   test('comes once, and the page says what came of it', async () => {
-    page.onAct = () => page.change({ submitSuccessText: '提交成功' })
+    page.onAct = () => page.change(confirmation)
     expect(await soon(clickSubmit(page.id))).toMatchObject({ success: true, submitted: true, evidence: '提交成功' })
     expect(await soon(clickSubmit(page.id))).toMatchObject({ success: true, alreadySubmitted: true })
     expect(page.acts).toEqual(['click 10 20'])
   })
 
+  test('is not said to have filed anything when the site shows nothing of it', async () => {
+    expect(await soon(clickSubmit(page.id))).toMatchObject({ success: true, submitted: false, evidence: '' })
+    page.filings = ['琥珀狐 2027-01-02 审核中', ...(page.filings ?? [])]
+    await vi.advanceTimersByTimeAsync(15_000)
+    expect(await soon(probeReportPage(resolveReportContents(page.id)))).toMatchObject({ submitted: true })
+  })
+
   test.each([
-    ['the user submits', { submitSuccessText: '审核中' }, { alreadySubmitted: true }],
+    ['the user submits', confirmation, { alreadySubmitted: true }],
     ['the page goes elsewhere', { url: 'https://elsewhere.example/' }, { success: false }],
     ['the session ends', { loginModalVisible: true }, { error: '登录状态异常，未自动提交' }],
   ])('does not come when %s in the last moment', async (_case, change, expected) => {

@@ -2,7 +2,7 @@
  * What the assistant runs inside the filing page. Each function goes there as text, so it may use nothing from outside
  * itself but its argument and types. It must not add a style sheet either: the page refuses it.
  */
-export type PageScript<Found> = (tools: PageTools) => Found
+export type PageScript<Found> = (tools: PageTools) => Found | Promise<Found>
 
 export type PageTools = ReturnType<typeof pageTools>
 
@@ -19,9 +19,9 @@ export interface Point {
 export type PageReading = ReturnType<typeof readPage>
 
 export function sourceOf(script: PageScript<unknown>): string {
-  return `(() => {
+  return `(async () => {
     try {
-      return { ok: true, url: location.href, found: (${script})((${pageTools})()) }
+      return { ok: true, url: location.href, found: await (${script})((${pageTools})()) }
     } catch (error) {
       return { ok: false, error: String(error?.message ?? error) }
     }
@@ -31,6 +31,8 @@ export function sourceOf(script: PageScript<unknown>): string {
 export function readPage(tools: PageTools) {
   const { textOf, isVisible, firstOf, isTicked, isDisabled } = tools
   const text = textOf(document.body)
+  const onListPage = location.pathname.includes('/copyright/list')
+  const [navigation] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[]
   const dialogs = [...document.querySelectorAll('.semi-modal, [role="dialog"]')]
   const labels = [...document.querySelectorAll('a, button, span, div')].filter(element => !element.firstElementChild)
   const cards = [...document.querySelectorAll('[class*="file_item_card"]')]
@@ -39,7 +41,11 @@ export function readPage(tools: PageTools) {
   return {
     url: location.href,
     title: document.title,
-    isLoaded: document.readyState === 'complete' && /上传形象素材|开播报备/.test(text),
+    /** Another number is another page, also at the same address. */
+    loadedAt: performance.timeOrigin,
+    isLoaded: document.readyState === 'complete' && !onListPage && /上传形象素材|开播报备/.test(text),
+    /** Whoever is not signed in has been told by now. */
+    isSettled: document.readyState === 'complete' && performance.now() - (navigation?.loadEventEnd ?? 0) > 2000,
     loginModalVisible: dialogs.some(
       dialog => /扫码登录|手机号登录|抖音账号登录/.test(textOf(dialog)) && isVisible(dialog),
     ),
@@ -53,8 +59,43 @@ export function readPage(tools: PageTools) {
     commitmentChecked: box && isTicked(box),
     submitFound: button !== null,
     submitDisabled: button && isDisabled(button),
-    submitSuccessText: firstOf(['提交成功', '报备成功', '已成功提交', '审核通过', '已通过审核', '审核中'], text),
-    onListPage: location.pathname.includes('/copyright/list'),
+    results: tools
+      .linesOf(document)
+      .filter(line => /提交成功|报备成功|已成功提交|审核通过|已通过审核|审核中/.test(line)),
+    onListPage,
+    filings: onListPage ? tools.filingsIn(document) : null,
+  }
+}
+
+/**
+ * The site's own list of filings, through a frame that nobody sees, so that the form stays as it is. Null when the site
+ * does not show it there.
+ */
+export async function readFilings({ filingsIn }: PageTools): Promise<readonly string[] | null> {
+  const frame = document.createElement('iframe')
+  // it must not lead the form elsewhere
+  frame.sandbox.add('allow-scripts', 'allow-same-origin')
+  frame.src = '/v/copyright/list'
+  frame.inert = true
+  const place = { position: 'fixed', inset: '0', width: '1280px', height: '900px' }
+  Object.assign(frame.style, place, { opacity: '0', zIndex: '-1', pointerEvents: 'none' })
+  document.body.append(frame)
+  try {
+    let [before, unchanged] = ['', 0]
+    for (const end = performance.now() + 8000; performance.now() < end; ) {
+      await new Promise(resolve => setTimeout(resolve, 600))
+      const page = frame.contentDocument
+      if (!page) return null
+      const filings = page.body && filingsIn(page)
+      const look = JSON.stringify(filings)
+      unchanged = look === before ? unchanged + 1 : 0
+      before = look
+      // the entries of an empty list may only be on their way
+      if (filings && unchanged >= (filings.length > 0 ? 1 : 3)) return filings
+    }
+    return null
+  } finally {
+    frame.remove()
   }
 }
 
@@ -117,19 +158,45 @@ function pageTools() {
     const rendered = element instanceof HTMLElement ? element.innerText : ''
     return (rendered.trim() || element?.textContent || '').replace(/\s+/g, ' ').trim()
   }
+  // biome-ignore lint/performance/useDomNodeTextContent: the user's lines, not those of the source
+  const linesOf = (page: Document) => page.body.innerText.split(/\s*\n\s*/)
   return {
     textOf,
+    linesOf,
     isVisible: (element: Element) => element.getClientRects().length > 0,
     firstOf: (phrases: readonly string[], text: string) => phrases.find(phrase => text.includes(phrase)) ?? '',
-    commitmentBox: () =>
-      document.querySelector<HTMLInputElement>('.semi-checkbox-input') ??
-      document.querySelector<HTMLInputElement>('input[type="checkbox"]'),
+    /** The one beside the promise. A page that has only one may have the words elsewhere. */
+    commitmentBox(): HTMLInputElement | null {
+      const boxes = [...document.querySelectorAll<HTMLInputElement>('.semi-checkbox-input, input[type="checkbox"]')]
+      const wordsBeside = (element: Element): string =>
+        textOf(element) || (element.parentElement ? wordsBeside(element.parentElement) : '')
+      const beside = boxes.find(box => wordsBeside(box).includes('承诺'))
+      return beside ?? (boxes.length === 1 ? (boxes[0] ?? null) : null)
+    },
     isTicked: (box: HTMLInputElement) =>
       box.checked === true ||
       box.getAttribute('aria-checked') === 'true' ||
       box.closest('.semi-checkbox')?.className.includes('semi-checkbox-checked') === true,
     submitButton: () => [...document.querySelectorAll('button')].find(button => textOf(button) === '提交') ?? null,
     isDisabled: (button: HTMLButtonElement) => button.disabled || button.getAttribute('aria-disabled') === 'true',
+    /** Null when the page does not show a list, or not yet. */
+    filingsIn(page: Document): readonly string[] | null {
+      const state = /审核中|待审核|审核通过|已通过审核|已通过|审核未通过|审核不通过|未通过|已驳回|已拒绝/
+      const isState = (text: string) => text !== '' && text.replace(state, '') === ''
+      // a frame does not tell as exactly what the user reads
+      const wordsOf = (element: Element) => (element.textContent ?? '').replace(/\s+/g, ' ').trim()
+      const texts = page.createTreeWalker(page.body, NodeFilter.SHOW_TEXT)
+      const filings: string[] = []
+      while (texts.nextNode()) {
+        let row = texts.currentNode.parentElement
+        if (!row || !isState(texts.currentNode.textContent?.trim() ?? '')) continue
+        while (row.parentElement && isState(wordsOf(row))) row = row.parentElement
+        const words = wordsOf(row)
+        // several in one place are a choice of what the list shows
+        if (!state.test(words.replace(state, ''))) filings.push(words)
+      }
+      return filings.length > 0 || linesOf(page).some(line => line.startsWith('暂无')) ? filings : null
+    },
     /** Null when something else would get the click. */
     middleOf(target: Element): Point | null {
       target.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' })

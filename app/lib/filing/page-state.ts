@@ -5,12 +5,14 @@ import { ALLOWED_HOSTS } from '../report-navigation.ts'
 import { evaluateInPage, type FilingView, withTimeout } from './filing-view.ts'
 import { type PageReading, readPage } from './page-scripts.ts'
 import { checkReportReachabilityCached } from './reachability.ts'
+import { watchOf } from './submission-watch.ts'
 import { tuning } from './tuning.ts'
 
 /** Never fails: what cannot be read says so. */
 export async function probeReportPage(filing: FilingView): Promise<ReportPageState> {
   const reading = await evaluateInPage(filing, readPage).catch(errorText)
-  const state = pageStateOf(reading, await readLoginState(filing))
+  const judgement = typeof reading === 'string' ? null : await watchOf(filing).judge(reading)
+  const state = { ...pageStateOf(reading, await readLoginState(filing)), ...judgement }
   return looksBroken(state) ? { ...state, network: await checkReportReachabilityCached() } : state
 }
 
@@ -46,8 +48,8 @@ export function pageStateOf(reading: PageReading | string, sessionCookies: reado
     const loginSignal = isSignedIn ? 'cookie' : 'none'
     return { ...nothingRead, error: reading || '页面状态读取失败', loggedIn: isSignedIn, loginSignal, sessionCookies }
   }
-  const { isLoaded: pageReady, ...page } = reading
-  const saysSo = pageReady && !page.loginModalVisible && !page.headerLoginVisible
+  const { isLoaded: pageReady, isSettled, results, filings, ...page } = reading
+  const saysSo = pageReady && isSettled && !page.loginModalVisible && !page.headerLoginVisible
   return {
     ok: true,
     error: null,
@@ -58,7 +60,8 @@ export function pageStateOf(reading: PageReading | string, sessionCookies: reado
     sessionCookies,
     uploadInputReady: page.fileInputCount > 0,
     network: null,
-    submitted: page.submitSuccessText !== '' || page.onListPage,
+    submitSuccessText: '',
+    submitted: false,
   }
 }
 
@@ -67,6 +70,7 @@ const nothingRead: ReportPageState = {
   error: null,
   url: '',
   title: '',
+  loadedAt: 0,
   pageReady: false,
   loginModalVisible: false,
   headerLoginVisible: false,
@@ -85,6 +89,6 @@ const nothingRead: ReportPageState = {
 }
 
 /** Without network the page has a frame and nothing in it. */
-function looksBroken({ pageReady, uploadInputReady }: ReportPageState): boolean {
-  return !pageReady || !uploadInputReady
+function looksBroken({ pageReady, uploadInputReady, onListPage }: ReportPageState): boolean {
+  return !onListPage && (!pageReady || !uploadInputReady)
 }

@@ -1,8 +1,9 @@
 import { delay } from '../../../shared/async/time-limit.ts'
 import type { CommitmentChecked, ReportPageState, SubmitClicked, SubmitMarked } from '../../../shared/filing.ts'
-import { clickAt, evaluateInPage, resolveReportContents } from './filing-view.ts'
+import { clickAt, evaluateInPage, type FilingView, resolveReportContents } from './filing-view.ts'
 import { commitmentPoint, markSubmit, submitPoint } from './page-scripts.ts'
 import { probeReportPage } from './page-state.ts'
+import { watchOf } from './submission-watch.ts'
 import { randomPace, tuning } from './tuning.ts'
 
 /** Ticks the box with which the streamer promises to look like the pictures. */
@@ -21,21 +22,35 @@ export async function checkCommitment(webContentsId: unknown): Promise<Commitmen
 
 /** Never clicks. */
 export async function highlightSubmit(webContentsId: unknown): Promise<SubmitMarked> {
-  return { success: true, ...(await evaluateInPage(resolveReportContents(webContentsId), markSubmit)) }
+  const filing = resolveReportContents(webContentsId)
+  await watchOf(filing).expectClick()
+  return { success: true, ...(await evaluateInPage(filing, markSubmit)) }
 }
 
 /** Looks at the page only after the pause, for the user may have submitted meanwhile. */
 export async function clickSubmit(webContentsId: unknown): Promise<SubmitClicked> {
   const filing = resolveReportContents(webContentsId)
+  const watch = watchOf(filing)
+  await watch.expectClick()
   await delay(randomPace(tuning.submitPaceMs))
   const before = await probeReportPage(filing)
+  if (before.submitted) return { success: true, alreadySubmitted: true, evidence: before.submitSuccessText }
   const obstacle = submitObstacle(before)
   if (obstacle) return refusal(`${obstacle}，未自动提交`)
-  if (before.submitted) return { success: true, alreadySubmitted: true, evidence: before.submitSuccessText }
   await clickAt(filing, submitPoint)
-  await delay(1500)
-  const { submitted, submitSuccessText: evidence, uploadedImages } = await probeReportPage(filing)
-  return { success: true, submitted, evidence, uploadedImages }
+  watch.noteClick()
+  const { submitted, submitSuccessText: evidence, uploadedImages } = await pageAfterClick(filing)
+  return { success: true, submitted: submitted === true, evidence, uploadedImages }
+}
+
+/** The page as soon as it proves the submission, or when that would take too long. Its own words may go quickly. */
+async function pageAfterClick(filing: FilingView): Promise<ReportPageState> {
+  const deadline = Date.now() + tuning.submitConfirmTimeoutMs
+  for (;;) {
+    await delay(300)
+    const page = await probeReportPage(filing)
+    if (page.submitted || Date.now() >= deadline) return page
+  }
 }
 
 /** Why nothing may be submitted now; empty when all is well. */

@@ -9,6 +9,8 @@ export const tuning = {
   /** Until the page shows an uploaded picture. */
   uploadConfirmTimeoutMs: 30_000,
   submitPaceMs: [1500, 3200],
+  /** Until the site shows what came of the click. */
+  submitConfirmTimeoutMs: 10_000,
 } as const
 
 /** A pause as a person makes it. */

@@ -6,6 +6,7 @@ import { isApproved } from './approved-images.ts'
 import { type FilingView, giveFile, resolveReportContents } from './filing-view.ts'
 import { validateImageFile } from './letter-images.ts'
 import { probeReportPage } from './page-state.ts'
+import { watchOf } from './submission-watch.ts'
 import { randomPace, tuning } from './tuning.ts'
 
 const mostImages = 12
@@ -19,11 +20,13 @@ export async function uploadImages(webContentsId: unknown, paths: readonly strin
   const page = await probeReportPage(filing)
   const obstacle = uploadObstacle(page)
   if (obstacle) return refusal(obstacle)
+  await watchOf(filing).begin()
 
+  const { loadedAt } = page
   const total = images.length
   for (const [index, image] of images.entries()) {
     if (index > 0) await delay(randomPace(tuning.uploadPaceMs))
-    const error = await uploadOne(filing, { image, number: index + 1, cards: page.uploadedImages + index + 1 })
+    const error = await uploadOne(filing, image, { number: index + 1, loadedAt })
     if (error) return { success: false, error, uploaded: index, total }
   }
   return { success: true, uploaded: total, total, files: images.map(({ name }) => name) }
@@ -46,32 +49,34 @@ async function approvedImages(paths: readonly string[]): Promise<readonly Report
   return images
 }
 
-interface Step {
-  readonly image: ReportImageFile
+interface Place {
+  /** From 1 on. The page shows so many pictures once it has this one. */
   readonly number: number
-  /** How many the page shows once it has this one. */
-  readonly cards: number
+  /** The page that has those before. */
+  readonly loadedAt: number
 }
 
-async function uploadOne(filing: FilingView, { image, number, cards }: Step): Promise<string> {
+async function uploadOne(filing: FilingView, image: ReportImageFile, place: Place): Promise<string> {
+  const { number } = place
   try {
     if (!(await giveFile(filing, image.path))) return '上传控件已消失，已停止后续上传'
   } catch (error) {
     return `塞入图片失败：${errorText(error)}`
   }
-  const page = await pageWithCards(filing, cards)
-  if (page.uploadedImages < cards) return `第 ${number} 张图片没有出现在页面上，已停止`
+  const page = await pageWith(filing, place)
+  if (page.uploadedImages < number) return `第 ${number} 张图片没有出现在页面上，已停止`
   // a picture that was refused has a card, too
   if (!page.uploadErrorText) return ''
   return `第 ${number} 张图页面提示「${page.uploadErrorText}」（通常是登录态失效或图片不符合要求），已停止`
 }
 
-/** The page when it shows so many pictures, or when no more are to be expected. */
-async function pageWithCards(filing: FilingView, cards: number): Promise<ReportPageState> {
+/** The page when it shows the picture, or when that is not to be expected any more. */
+async function pageWith(filing: FilingView, { number, loadedAt }: Place): Promise<ReportPageState> {
   const deadline = Date.now() + tuning.uploadConfirmTimeoutMs
   for (;;) {
     const page = await probeReportPage(filing)
-    if (page.uploadedImages >= cards || page.loginModalVisible || Date.now() >= deadline) return page
+    const isGone = page.loginModalVisible || (page.ok && page.loadedAt !== loadedAt)
+    if (page.uploadedImages >= number || isGone || Date.now() >= deadline) return page
     await delay(600)
   }
 }

@@ -1,7 +1,14 @@
 export interface Filing {
   readonly pictures: readonly string[]
   readonly time: string
+  readonly state: '审核中' | '审核通过'
 }
+
+/** What the streamer has filed long ago. */
+export const earlierFilings: readonly Filing[] = [
+  { pictures: ['授权书_春樱.png'], time: '2026-11-08T12:00:00.000Z', state: '审核中' },
+  { pictures: ['授权书_夏柠.png'], time: '2026-06-21T12:00:00.000Z', state: '审核通过' },
+]
 
 export function formPage(): string {
   return page(`
@@ -9,29 +16,33 @@ export function formPage(): string {
       <h1>开播报备</h1>
       <h2>上传形象素材</h2>
       <div class="pictures">
+        <span class="file_item_card__sample" title="示例"></span>
         <div class="semi-upload">
           <label>＋<input type="file" class="semi-upload-hidden-input" accept=".png,.jpg,.jpeg" multiple hidden></label>
           <span class="upload-error"></span>
         </div>
       </div>
-      <label class="semi-checkbox">
+      <label class="semi-checkbox"><input type="checkbox" class="semi-checkbox-input">开播前提醒我</label>
+      <label class="semi-checkbox" id="promise">
         <input type="checkbox" class="semi-checkbox-input">本人承诺开播形象与上传素材一致，并已取得使用授权
       </label>
       <button aria-disabled="true">提交</button>
       <a href="/v/copyright/list">查看历史报备记录</a>
+      <p>审核通过后即可开播</p>
     </form>`)
 }
 
 export function listPage(filings: readonly Filing[]): string {
-  const rows = filings.map(({ pictures: [first = ''], time }) => {
+  const rows = filings.map(({ pictures: [first = ''], time, state }) => {
     const name = first.replace(/^.*?_|\.\w+$/g, '')
     return `
       <div class="row">
         <img src="/pictures/${encodeURIComponent(first)}" alt=""><b>${escaped(name)}</b>
-        <span>${time.slice(0, 10)}</span><i>审核中</i>
+        <span>${time.slice(0, 10)}</span><i>${state}</i>
       </div>`
   })
-  return page(`<section><h1>报备记录</h1>${rows.join('') || '<p>暂无记录</p>'}</section>`)
+  return page(`<section><h1>报备记录</h1>
+    <p class="choice"><b>全部</b><span>审核中</span><span>审核通过</span></p>${rows.join('') || '<p>暂无记录</p>'}</section>`)
 }
 
 function page(content: string): string {
@@ -69,6 +80,7 @@ export const styles = `
   .semi-upload > label { border: 1px dashed #b6bcc8 }
   .upload-error { color: #d92d20 }
   .semi-checkbox { display: flex; align-items: center; gap: 8px; margin-bottom: 20px }
+  .choice { display: flex; gap: 20px; margin: 0 0 12px }
   button { margin-right: 20px; padding: 8px 32px; font: inherit; font-weight: 600; color: #fff; background: #3a6df0; border: 0; border-radius: 6px }
   button[aria-disabled="true"] { opacity: 0.4 }
   a { color: #3a6df0; text-decoration: none }

@@ -12,6 +12,12 @@ export type FilingFault =
   | 'grey button'
   /** The filing is taken, but the page says nothing. */
   | 'no receipt'
+  /** It is not taken. */
+  | 'refusal'
+  /** The list does not let itself be put into a frame. */
+  | 'no frames'
+  /** Nobody can sign in with a browser like this one. */
+  | 'no sign-in'
   /** Once the box is ticked, the page goes to another site. */
   | 'leaves'
   | 'hangs'
@@ -32,17 +38,22 @@ export function runSite(faults: readonly FilingFault[]): void {
 
   /** Goes on by itself once the code was scanned. A click on the code stands in for the phone. */
   async function showSignIn(): Promise<void> {
-    const { isSignedIn } = await (await fetch('/account')).json()
+    const { isSignedIn, wanted } = await (await fetch('/account')).json()
+    for (const element of document.querySelectorAll<HTMLElement>('a, button')) {
+      if (element.textContent === wanted) element.click()
+    }
     find('.semi-modal').hidden = isSignedIn
     find('.sign-in').hidden = isSignedIn
-    if (!isSignedIn) setTimeout(showSignIn, 500)
+    if (has('no sign-in')) find('.semi-modal p').textContent = '当前浏览器不支持登录，请更换浏览器'
+    setTimeout(showSignIn, 500)
   }
 
   function prepareForm(): void {
+    find('.file_item_card__sample').style.backgroundImage = 'url(/pictures/sample.png)'
     find('.semi-modal img').addEventListener('click', () => fetch('/scan', { method: 'POST' }))
     const input = find('input[type="file"]') as HTMLInputElement
     input.addEventListener('change', () => [...(input.files ?? [])].forEach(upload))
-    const box = find('.semi-checkbox-input') as HTMLInputElement
+    const box = find('#promise input') as HTMLInputElement
     box.addEventListener('click', event => has('stuck box') && event.preventDefault())
     box.addEventListener('change', () => {
       if (has('leaves')) location.assign(`https://localhost:${location.port}/elsewhere`)
@@ -70,12 +81,16 @@ export function runSite(faults: readonly FilingFault[]): void {
   }
 
   function drawButton(): void {
-    const isComplete = pictures.length > 0 && (find('.semi-checkbox-input') as HTMLInputElement).checked
+    const isComplete = pictures.length > 0 && (find('#promise input') as HTMLInputElement).checked
     const button = document.querySelector('button')
     if (button) button.ariaDisabled = String(!isComplete || has('grey button'))
   }
 
   async function file(): Promise<void> {
+    if (has('refusal')) {
+      find('.upload-error').textContent = '提交失败，请稍后再试'
+      return
+    }
     await fetch('/filings', { method: 'POST', body: JSON.stringify(pictures) })
     if (has('no receipt')) return
     find('form').textContent = '提交成功'

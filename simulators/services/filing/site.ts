@@ -1,9 +1,14 @@
 import { randomUUID } from 'node:crypto'
+import { readFileSync } from 'node:fs'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { buffer, json } from 'node:stream/consumers'
 import { renderSVG } from 'uqr'
-import { type Filing, formPage, listPage, styles } from './pages.ts'
+import { earlierFilings, formPage, listPage, styles } from './pages.ts'
 import { type FilingFault, runSite } from './site-script.ts'
+
+/** Those that nobody has just uploaded. */
+const ownPictures = { 'sample.png': 'kohaku.png', '授权书_春樱.png': 'yuzu.png', '授权书_夏柠.png': 'mochi.png' }
+const readArt = (name: string) => readFileSync(new URL(`../../models/art/${name}`, import.meta.url))
 
 type Answers = Readonly<Record<string, (request: IncomingMessage, response: ServerResponse) => unknown>>
 
@@ -11,14 +16,25 @@ export class Site {
   /** For every page that is loaded from now on. */
   faults: readonly FilingFault[] = []
   /** Newest first. */
-  filings: readonly Filing[] = []
+  filings = earlierFilings
   #isScanned = false
   #session = ''
-  readonly #pictures = new Map<string, Buffer>()
+  #wanted = ''
+  readonly #pictures = new Map(Object.entries(ownPictures).map(([name, art]) => [name, readArt(art)]))
 
   /** The streamer holds the phone to the code. */
   scan(): void {
-    this.#isScanned = true
+    this.#isScanned = !this.faults.includes('no sign-in')
+  }
+
+  /** The streamer's own click on a link or button. */
+  press(text: string): void {
+    this.#wanted = text
+  }
+
+  /** Whoever is signed in has to do so again. */
+  endSession(): void {
+    this.#session = ''
   }
 
   async answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
@@ -33,14 +49,18 @@ export class Site {
 
   readonly #pages: Answers = {
     '/v/copyright': (_, response) => send(response, 'text/html', formPage()),
-    '/v/copyright/list': (_, response) => send(response, 'text/html', listPage(this.filings)),
+    '/v/copyright/list': (_, response) => {
+      if (this.faults.includes('no frames')) response.setHeader('X-Frame-Options', 'DENY')
+      send(response, 'text/html', listPage(this.filings))
+    },
     '/elsewhere': (_, response) => send(response, 'text/html', '<title>Elsewhere</title><button>提交</button>'),
     '/site.css': (_, response) => send(response, 'text/css', styles),
     '/site.js': (_, response) => send(response, 'text/javascript', `(${runSite})(${JSON.stringify(this.faults)})`),
     '/code.svg': ({ headers }, response) => send(response, 'image/svg+xml', renderSVG(`https://${headers.host}/scan`)),
     '/account': (request, response) => {
       const isSignedIn = this.#signIn(request, response)
-      send(response, 'application/json', JSON.stringify({ isSignedIn }))
+      send(response, 'application/json', JSON.stringify({ isSignedIn, wanted: this.#wanted }))
+      this.#wanted = ''
     },
   }
 
@@ -53,7 +73,7 @@ export class Site {
     },
     '/filings': async request => {
       const pictures = (await json(request)) as string[]
-      this.filings = [{ pictures, time: new Date().toISOString() }, ...this.filings]
+      this.filings = [{ pictures, time: new Date().toISOString(), state: '审核中' }, ...this.filings]
     },
   }
 

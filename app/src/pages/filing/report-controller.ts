@@ -4,7 +4,7 @@ import { failure, type Result } from '../../../../shared/results.ts'
 import { apiService } from '../../services/api-service.ts'
 import { showSuccess, showWarning } from '../../utils/toast.ts'
 import { type FiledLetter, isSameLetter, lastFilingOf, noteFiling, SUBMIT_WATCH_MAX_MS } from './filed-letters.ts'
-import { noSteps, type Step, type StepId, type Steps } from './steps.ts'
+import { noSteps, type Step, type StepId, type Steps, stepsOnPage } from './steps.ts'
 
 export interface FilingSurroundings {
   /** Of the view with the filing page. Fails when there is none. */
@@ -27,6 +27,12 @@ export class DouyinReportController {
   /** Where the pictures lie; empty when that is not known. */
   folder = ''
   recorded = false
+  /** The page, or who is signed in there, has changed since the run: it may have to go on. */
+  isInterrupted = false
+  /** The page of the last run. */
+  #ranOn: number | null = null
+  /** Somebody could submit, so that a submission that the site shows is this letter's. */
+  #isHandedOver = false
   /** When it was first known that the letter is submitted; 0 before. */
   #filedAt: number
   #hasClicked = false
@@ -50,6 +56,10 @@ export class DouyinReportController {
   /** Submitted, by whomever. Another run would file the letter twice. */
   get isFiled(): boolean {
     return this.#filedAt > 0
+  }
+
+  get isUploaded(): boolean {
+    return this.steps.upload.status === 'done'
   }
 
   /** Being filed, or filed just now: whoever asks for this letter again wants to see what came of it. */
@@ -81,15 +91,28 @@ export class DouyinReportController {
   async refreshState(): Promise<ReportPageRead> {
     const page = await this.#onPage(id => apiService.douyinReportState(id))
     if (!page.success) return { success: false, error: page.error || '读取页面状态失败' }
-    const { login, submit } = this.steps
-    if (login.status !== 'done') {
-      if (page.loggedIn) this.#setStep('login', 'done', '已登录')
-      else this.#setStep('login', 'active', '请在下方页面扫码登录')
+    if (page.submitted && this.#isHandedOver) {
+      if (this.steps.submit.status !== 'done') this.#setStep('submit', 'done', '页面已显示提交结果')
+      this.#noteFiled()
+      if (Date.now() < this.#watchedUntil) await this.recordSubmission(page.submitSuccessText)
+    } else if (page.ok && !this.running && !this.isFiled) {
+      this.steps = stepsOnPage(this.steps, this.images.length, page)
+      this.#surroundings.onStep()
+      const isSame = page.pageReady && page.loggedIn && !page.loginModalVisible && page.loadedAt === this.#ranOn
+      this.isInterrupted ||= this.#ranOn !== null && !isSame
     }
-    if (page.submitted && submit.status !== 'done') this.#setStep('submit', 'done', '页面已显示提交结果')
-    if (page.submitted && this.steps.upload.status === 'done') this.#noteFiled()
-    if (page.submitted && Date.now() < this.#watchedUntil) await this.recordSubmission(page.submitSuccessText)
     return page
+  }
+
+  /** What this page shows is known: only another one is news. */
+  settleOn(page: ReportPageRead): void {
+    this.isInterrupted = false
+    this.#ranOn = page.success ? page.loadedAt : 0
+  }
+
+  /** The user may have submitted the letter, and nobody can tell. */
+  isInDoubt(page: ReportPageRead): boolean {
+    return this.#isHandedOver && page.success && page.submitted === null
   }
 
   /** The user may change their mind about the last click until it comes. */
@@ -101,7 +124,7 @@ export class DouyinReportController {
         return { outcome: 'blocked', error }
       }
       return (
-        (await this.#upload()) ??
+        (this.isUploaded ? null : await this.#upload()) ??
         (await this.#checkCommitment()) ??
         (autoSubmit() ? this.#clickSubmit() : this.#leaveSubmitToUser())
       )
@@ -115,15 +138,21 @@ export class DouyinReportController {
     this.#setStep('login', 'active', '已退出，请重新扫码登录')
     // it still speaks of the account before
     await this.running
+    this.startOver()
+    return answer
+  }
+
+  /** The letter was not submitted, or for somebody else. */
+  startOver(): void {
     this.recorded = false
     this.#filedAt = 0
     noteFiling(this.letter, 0)
     this.#hasClicked = false
+    this.#isHandedOver = false
     this.#watchedUntil = 0
     this.#setStep('upload', 'pending', '')
     this.#setStep('commitment', 'pending', '')
     this.#setStep('submit', 'pending', '')
-    return answer
   }
 
   /** Once for each filing. Where it could not be written, the next look at the page tries again. */
@@ -149,8 +178,9 @@ export class DouyinReportController {
   }
 
   async #findObstacle(): Promise<string> {
-    this.#setStep('upload', 'active', '正在检查页面…')
+    if (!this.isUploaded) this.#setStep('upload', 'active', '正在检查页面…')
     const page = await this.refreshState()
+    this.settleOn(page)
     return page.success ? uploadBlockReason(page) : (page.error ?? '')
   }
 
@@ -180,6 +210,7 @@ export class DouyinReportController {
     this.#setStep('submit', 'active', '正在提交…')
     // before the click, for the launcher may be closed before its answer
     noteFiling(this.letter, Date.now())
+    this.#isHandedOver = true
     const answer = await this.#onPage(id => apiService.douyinReportClickSubmit(id))
     if (answer.success) {
       this.#noteFiled()
@@ -191,7 +222,7 @@ export class DouyinReportController {
       return { outcome: isDone ? 'submitted' : 'clicked' }
     }
     const page = await this.refreshState()
-    if (page.success && page.submitted && !page.submitFound) {
+    if (page.success && page.submitted) {
       // the user was faster
       await this.recordSubmission(page.submitSuccessText)
       return { outcome: 'submitted' }
@@ -221,6 +252,7 @@ export class DouyinReportController {
   async #highlightSubmit(): Promise<string> {
     const answer = await this.#onPage(id => apiService.douyinReportHighlightSubmit(id))
     const error = answer.success ? '' : answer.error || '高亮提交按钮失败'
+    this.#isHandedOver = true
     const isIncomplete = answer.success && answer.disabled
     const advice = isIncomplete
       ? '页面还有必填项没满足，请补齐后自行点击「提交」'
@@ -253,6 +285,7 @@ export function uploadBlockReason(page: ReportPageState): string {
   if (page.network?.reachable === false) {
     return '连不上抖音服务器，网页没能正常打开。如果您看到过「是否允许Tavrin启动器访问网络」的提示，请选择「允许访问」；也可以检查杀毒软件 / Windows 防火墙有没有拦截启动器联网，放行后点「网络已放行，重试」'
   }
+  if (page.onListPage) return '现在显示的是历史报备记录，返回报备页面后会自动继续'
   if (!page.pageReady) return '报备页面还没加载完成，请稍后再试'
   if (page.loginModalVisible || !page.loggedIn) return '还没登录抖音，请先扫码登录'
   return page.uploadInputReady ? '' : '页面上找不到上传控件（抖音可能已改版），请手动上传'

@@ -1,11 +1,16 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { DouyinReportPanel } from './report-panel.ts'
+import type { PanelActions } from './report-view.ts'
 
 const { bridge } = await vi.hoisted(() => import('../../services/fake-bridge.ts'))
 
 /** The filing page, as far as the assistant can tell. */
 const site = vi.hoisted(() => {
-  const form = { pageReady: true, uploadedImages: 0, submitted: false, submitSuccessText: '' }
+  const submission: { submitted: boolean | null; submitSuccessText: string } = {
+    submitted: false,
+    submitSuccessText: '',
+  }
+  const form = { pageReady: true, uploadedImages: 0, ...submission }
   const network: object | null = null
   return { form, page: form, network, isSignedIn: true, filed: 0, loads: 0, showsResult: true, canLoad: true }
 })
@@ -21,9 +26,17 @@ vi.mock('./filing-webview.ts', () => ({
     }
   },
 }))
+/** What the user can click on. */
+const buttons = vi.hoisted(() => ({}) as PanelActions)
+vi.mock('./report-view.ts', () => ({
+  filingPanel: (_panel: object, actions: PanelActions) => Object.assign(buttons, actions),
+}))
 vi.mock('../../components/modal.ts', () => ({
   Modal: class {
     isOpen = false
+    constructor({ content }: { content(): unknown }) {
+      content()
+    }
     #closed = Promise.withResolvers<void>()
     redraw() {}
     open() {
@@ -38,6 +51,7 @@ vi.mock('../../components/modal.ts', () => ({
   },
 }))
 vi.mock('../../utils/toast.ts')
+vi.mock('./report-address.ts', () => ({ REPORT_URL: 'https://filing.example/' }))
 
 const image = { path: 'a.png', name: 'a.png', size: 1, mtimeMs: 0 }
 const kohaku = { folder: 'letter', characterName: '琥珀狐', orderId: '1' }
@@ -50,9 +64,9 @@ beforeEach(() => {
   Object.assign(site, { ...untouched, isSignedIn: true, showsResult: true, canLoad: true })
   bridge.reset({
     get douyinReportState() {
-      const { page, isSignedIn, network } = site
+      const { page, isSignedIn, network, loads } = site
       const known = { loggedIn: isSignedIn, loginModalVisible: !isSignedIn, uploadInputReady: true, network }
-      return { success: true, ...page, ...known }
+      return { success: true, ok: true, loadedAt: loads, commitmentChecked: true, ...page, ...known }
     },
     douyinReportListImages: { success: true, folder: 'letter', files: [image] },
     get douyinReportUploadImages() {
@@ -105,7 +119,7 @@ test('waits for the sign-in, and then runs once', async () => {
 test('a click whose result comes late is not repeated, not even after the user has lost patience', async () => {
   site.showsResult = false
   await panel.open(kohaku)
-  expect(panel.status.text).toContain('已点击「提交」，等待页面结果…')
+  expect(panel.status.text).toContain('不能确认这份授权书有没有提交成功')
   await vi.advanceTimersByTimeAsync(10_000)
   expect([receipts().length, panel.isDone]).toEqual([0, false])
   showResult()
@@ -229,6 +243,67 @@ test('a sign-out that fails leaves the letter filed', async () => {
   expect([receipts().length, panel.controller?.isFiled]).toEqual([1, true])
 })
 
+const reload = () => Object.assign(site, { page: site.form, loads: site.loads + 1 })
+
+test.each([
+  ['the page is loaded anew', reload],
+  ['nobody is signed in any more', () => Object.assign(site, { isSignedIn: false })],
+])('after a run that has stopped, and when %s, the assistant goes on by itself', async (_case, interrupt) => {
+  bridge.answers.douyinReportCheckCommitment = { success: false, error: '承诺勾选框没有勾上，请手动勾选' }
+  await panel.open(kohaku)
+  bridge.answers.douyinReportCheckCommitment = { success: true, checked: true }
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(site.filed).toBe(0)
+  interrupt()
+  await vi.advanceTimersByTimeAsync(3000)
+  site.isSignedIn = true
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect([site.filed, site.page.uploadedImages, receipts().length]).toEqual([1, 1, 1])
+})
+
+test('nothing is filled in again while the user may have submitted it', async () => {
+  const opening = panel.open(kohaku)
+  panel.autoSubmit = false
+  await opening
+  reload()
+  site.page = { ...site.form, submitted: null }
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect([site.page.uploadedImages, panel.status.text]).toEqual([0, expect.stringContaining('不能确认')])
+  expect(panel.offers).toContain('list')
+  site.page = site.form
+  await buttons.again()
+  expect([site.page.uploadedImages, panel.status.text]).toEqual([1, expect.stringContaining('请您自行点击')])
+})
+
+test('a letter does not go to the account that the user has just signed out', async () => {
+  panel.autoSubmit = false
+  bridge.answers.douyinReportCheckCommitment = { success: false, error: '页面已改版' }
+  bridge.answers.douyinReportLogout = { success: true }
+  await panel.open(kohaku)
+  bridge.answers.douyinReportCheckCommitment = { success: true, checked: true }
+  await buttons.logout()
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect([site.filed, panel.status.text]).toEqual([0, expect.stringContaining('仍显示已登录')])
+  site.isSignedIn = false
+  await vi.advanceTimersByTimeAsync(3000)
+  site.isSignedIn = true
+  await vi.advanceTimersByTimeAsync(3000)
+  expect(site.filed).toBe(1)
+})
+
+test.each([
+  [{ success: true }, false, ['openExternal', 'openFolder']],
+  [{ success: false, error: '没有浏览器' }, true, ['openExternal']],
+])('whoever cannot sign in here goes on in their own browser: %j', async (answer, isOpen, acts) => {
+  site.isSignedIn = false
+  bridge.answers.openExternal = answer
+  await panel.open(kohaku)
+  expect(panel.offers).toContain('browser')
+  await buttons.browser()
+  expect(panel.isOpen()).toBe(isOpen)
+  expect(bridge.journal.filter(act => act.startsWith('open'))).toEqual(acts)
+})
+
 test('a letter that the user has filed after a failure counts as filed', async () => {
   bridge.answers.douyinReportCheckCommitment = { success: false, error: '页面已改版' }
   await panel.open(kohaku)
@@ -289,7 +364,7 @@ test('a network that is back is not called missing any more', async () => {
   expect(panel.status.text).toContain('连不上抖音服务器')
   Object.assign(site, { page: site.form, network: null })
   await vi.advanceTimersByTimeAsync(3000)
-  expect([panel.status.text, [...panel.offers]]).toEqual([expect.stringContaining('扫码登录'), []])
+  expect([panel.status.text, [...panel.offers]]).toEqual([expect.stringContaining('扫码登录'), ['browser']])
 })
 
 test('nobody looks at the site any more once the letter is filed', async () => {

@@ -6,9 +6,9 @@ import { Modal } from '../../components/modal.ts'
 import { apiService } from '../../services/api-service.ts'
 import { reasonOf } from '../../services/user-language.ts'
 import { openExternalUrl } from '../../utils/open-external-url.ts'
-import { showToast, showWarning } from '../../utils/toast.ts'
-import { DOUYIN_TUTORIAL_URL, hasFilingGuide } from '../letters/guides.ts'
+import { showWarning } from '../../utils/toast.ts'
 import { readAutoSubmit, storeAutoSubmit } from './auto-submit.ts'
+import { fileByHand, fileInOwnBrowser } from './by-hand.ts'
 import type { FiledLetter } from './filed-letters.ts'
 import { FilingWebview } from './filing-webview.ts'
 import { REPORT_LIST_URL, REPORT_URL } from './report-address.ts'
@@ -16,6 +16,8 @@ import { DouyinReportController } from './report-controller.ts'
 import { filingPanel, type Offer, type PanelActions } from './report-view.ts'
 import { noSteps } from './steps.ts'
 import {
+  asksToSignIn,
+  doubtStatus,
   filedBeforeStatus,
   filedStatus,
   holdUpOf,
@@ -24,11 +26,15 @@ import {
   isUntouched,
   lastFilingText,
   leftoverStatus,
-  manualAdvice,
+  leftStatus,
   networkStatus,
+  recordedStatus,
   type Status,
+  showsSignOut,
+  signedOutStatus,
   signInStatus,
   statusAfter,
+  stillSignedInStatus,
   troubleStatus,
 } from './words.ts'
 import './filing.css'
@@ -57,8 +63,10 @@ export class DouyinReportPanel {
   readonly #openings = new Generation()
   /** Whose letter the page may still show. */
   #onPage: DouyinReportController | null = null
-  /** An earlier letter was on the page, so that what stands there now need not be this one's. */
-  #hasPredecessor = false
+  /** Pictures of an earlier letter or run, which must not get into the next filing. A page is cleared of them once. */
+  #leftovers: 'none' | 'possible' | 'cleared' = 'none'
+  /** The page still knows the account that the user doesn't want. */
+  #isSigningOut = false
   readonly #poll = new Poll(STATE_POLL_INTERVAL_MS, () => this.#look())
   /** The run begins as soon as the page is ready and somebody is signed in. */
   #isArmed = false
@@ -83,7 +91,7 @@ export class DouyinReportPanel {
     // the user may have clicked just before
     if (earlier?.isAtWorkOn(letter)) return this.#showAgain(earlier)
     this.#onPage = controller
-    this.#hasPredecessor = earlier !== null
+    this.#leftovers = earlier ? 'possible' : 'none'
     this.#poll.start()
     if (images.success) {
       this.#sayToSignIn()
@@ -158,9 +166,17 @@ export class DouyinReportPanel {
     if (!page || controller !== this.controller || !this.isOpen()) return
     // what the site does afterwards is nobody's trouble
     if (controller?.isFiled) return
+    if (controller?.isInterrupted && !this.#isArmed) this.#resume(page)
     this.#followNetwork(page)
     this.#followHoldUp(page)
     void this.#tryAutoRun(page)
+  }
+
+  /** What was done on a page that is gone is done again, as soon as the form is there and somebody is signed in. */
+  #resume(page: ReportPageRead): void {
+    this.#isArmed = true
+    if (this.#leftovers === 'none') this.#leftovers = 'possible'
+    this.#say(page.success && page.loginModalVisible ? signedOutStatus : leftStatus)
   }
 
   /** A letter that was filed is never filed again by itself. */
@@ -180,15 +196,36 @@ export class DouyinReportPanel {
 
   async #tryAutoRun(page: ReportPageRead): Promise<void> {
     const { controller } = this
+    if (showsSignOut(page)) this.#isSigningOut = false
+    // some sites let nobody sign in here
+    if (asksToSignIn(page)) this.#offer('browser', true)
     if (!this.#isArmed || !controller || !isReady(page)) return
+    if (this.#isSigningOut) return this.#say(stillSignedInStatus)
+    if (controller.isInDoubt(page)) return this.#say(doubtStatus)
     this.#isArmed = false
-    if (this.#hasPredecessor && !isUntouched(page)) return this.#say(leftoverStatus)
+    const isClean = controller.isUploaded || isUntouched(page)
+    if (this.#leftovers !== 'none' && !isClean) return this.#clearLeftovers(controller, page)
+    this.#leftovers = 'none'
+    this.#offer('browser', false)
     this.#offer('logout', true)
     this.#say({ kind: 'info', text: this.autoSubmit ? '正在上传素材，随后会自动提交…' : '正在为您上传形象素材…' })
     const result = await controller.runAutoSequence(() => this.autoSubmit)
     if (controller !== this.controller) return
     if (result.outcome === 'submitted') this.#showSubmitted()
     else if (!controller.recorded) this.#say(statusAfter(result))
+  }
+
+  async #clearLeftovers(controller: DouyinReportController, page: ReportPageRead): Promise<void> {
+    if (this.#leftovers === 'cleared') {
+      controller.settleOn(page)
+      return this.#say(leftoverStatus)
+    }
+    this.#leftovers = 'cleared'
+    this.#poll.stop()
+    await this.webview.loadAnew()
+    if (controller !== this.controller || !this.isOpen()) return
+    this.#poll.start()
+    await this.#arm()
   }
 
   /** The page may say what came of the click only some time later. */
@@ -198,6 +235,7 @@ export class DouyinReportPanel {
     this.#poll.stop()
     this.#offer('retry', false)
     if (by === 'assistant') this.#showSubmitted()
+    else this.#say(recordedStatus)
   }
 
   #showSubmitted(status = statusAfter({ outcome: 'submitted' })): void {
@@ -208,11 +246,9 @@ export class DouyinReportPanel {
 
   #sayFiled(): void {
     const { upload, submit } = this.controller?.steps ?? noSteps
-    if (upload.status === 'pending') {
-      this.#offer('list', true)
-      this.#say(filedBeforeStatus)
-    } else if (submit.status === 'done') this.#showSubmitted(filedStatus)
-    else this.#say(statusAfter({ outcome: 'clicked' }))
+    if (upload.status === 'pending') this.#say(filedBeforeStatus)
+    else if (submit.status === 'done') this.#showSubmitted(filedStatus)
+    else this.#say(doubtStatus)
   }
 
   /** Said once, so that the user can read what comes after it. */
@@ -260,20 +296,16 @@ export class DouyinReportPanel {
       this.autoSubmit = isOn
       storeAutoSubmit(isOn)
     },
-    manual: () => this.#switchToManual(),
+    manual: () => fileByHand(this.controller?.folder ?? '').then(() => this.close()),
     pick: () => this.#pickImages(),
     logout: () => this.#logout(),
     retry: () => this.#retryNetwork(),
-    browser: () => openExternalUrl(REPORT_URL),
+    browser: async () => {
+      if (await fileInOwnBrowser(this.controller?.folder ?? '')) this.close()
+    },
+    site: () => openExternalUrl(REPORT_URL),
     list: () => openExternalUrl(REPORT_LIST_URL),
-  }
-
-  async #switchToManual(): Promise<void> {
-    const folder = this.controller?.folder ?? ''
-    const isOpen = folder !== '' && (await apiService.openFolder(folder)).success
-    const isGuideOpen = hasFilingGuide && (await openExternalUrl(DOUYIN_TUTORIAL_URL))
-    showToast(manualAdvice(folder, isOpen, isGuideOpen))
-    this.close()
+    again: () => this.#fileAgain(),
   }
 
   async #pickImages(): Promise<void> {
@@ -292,11 +324,21 @@ export class DouyinReportPanel {
     const answer = await this.controller?.logout()
     if (!answer?.success) return showWarning(`退出登录失败：${answer?.error}`)
     this.isDone = false
+    this.#isSigningOut = true
     this.#poll.start()
     this.#offer('logout', false)
     this.#say({ kind: 'info', text: '已退出当前抖音账号，请在下方重新扫码登录。' })
     // the page of the account before looks as if somebody were signed in
     await this.webview.loadAnew()
+    await this.#arm()
+  }
+
+  /** The user has looked: the site does not have the letter. */
+  async #fileAgain(): Promise<void> {
+    this.controller?.startOver()
+    this.#say({ kind: 'info', text: '正在重新打开报备页…' })
+    await this.webview.loadAnew()
+    this.#poll.start()
     await this.#arm()
   }
 
@@ -318,6 +360,9 @@ export class DouyinReportPanel {
 
   #say(status: Status): void {
     this.status = status
+    const isInDoubt = status === doubtStatus || status === filedBeforeStatus
+    if (isInDoubt) this.#offer('list', true)
+    this.#offer('again', isInDoubt)
     this.#modal?.redraw()
   }
 

@@ -6,9 +6,9 @@ import type { DouyinReportPanel } from './report-panel.ts'
 import { noSteps, STEP_ORDER, type StepId, type Steps, stepLabels } from './steps.ts'
 
 /** Ways out that are shown only where they lead somewhere. */
-export type Offer = 'pick' | 'logout' | 'browser' | 'retry' | 'list'
+export type Offer = 'pick' | 'logout' | 'browser' | 'retry' | 'list' | 'again'
 
-export type PanelActions = Readonly<Record<Offer | 'close' | 'manual', () => unknown>> & {
+export type PanelActions = Readonly<Record<Offer | 'close' | 'manual' | 'site', () => unknown>> & {
   setAutoSubmit(isOn: boolean): void
 }
 
@@ -45,7 +45,7 @@ function stepItem(id: StepId, steps: Steps): TemplateResult {
   `
 }
 
-function whatComesNext({ browser, close }: PanelActions): TemplateResult {
+function whatComesNext({ site, close }: PanelActions): TemplateResult {
   return html`
     <section id="douyin-report-done">
       <img src="assets/spot-stamp.svg" alt="">
@@ -54,7 +54,7 @@ function whatComesNext({ browser, close }: PanelActions): TemplateResult {
         <li>接下来等抖音审核就行，通常 1~24 小时出结果。</li>
         <li>通过后抖音会给您发一条 <b>「通知消息」</b>（抖音 APP →「我」→ 右上角消息）。</li>
         <li>
-          也可以随时在浏览器打开 <button class="link" id="btn-douyin-report-open-list" type="button" @click=${browser}
+          也可以随时在浏览器打开 <button class="link" id="btn-douyin-report-open-list" type="button" @click=${site}
             >${REPORT_URL.replace(/^https:\/\//, '')}</button> 点「查看历史报备记录」，状态显示<b>已通过</b>就能开播。
         </li>
       </ol>
@@ -83,9 +83,10 @@ function bar({ webview, autoSubmit, offers }: DouyinReportPanel, actions: PanelA
       ${way('manual', '改成手动填报')}
       ${way('pick', '自己选图片', 'btn-primary')}
       ${way('logout', '不是我？切换抖音账号')}
-      ${way('browser', '网页打不开？用系统浏览器')}
+      ${way('browser', element?.state.trouble ? '网页打不开？用系统浏览器' : '登录不了？用系统浏览器')}
       ${way('retry', '网络已放行，重试', 'btn-primary')}
       ${way('list', '查看历史报备记录')}
+      ${way('again', '记录里没有，重新填报')}
     </div>
   `
 }

@@ -1,3 +1,5 @@
+import type { ReportPageState } from '../../../../shared/filing.ts'
+
 export const STEP_ORDER = ['images', 'login', 'upload', 'commitment', 'submit'] as const
 export type StepId = (typeof STEP_ORDER)[number]
 
@@ -16,6 +18,20 @@ export const noSteps: Steps = {
   upload: pending,
   commitment: pending,
   submit: pending,
+}
+
+/** A page that was loaded anew, or a sign-in that has ended, takes back what was done there. */
+export function stepsOnPage(steps: Steps, images: number, page: ReportPageState): Steps {
+  const isSignedIn = page.loggedIn && !page.loginModalVisible
+  const login: Step = isSignedIn
+    ? { status: 'done', detail: '已登录' }
+    : { status: 'active', detail: '请在下方页面扫码登录' }
+  const isKnown = page.pageReady || (page.onListPage && page.submitted === false)
+  if (!isKnown) return isSignedIn || steps.login.status !== 'done' ? { ...steps, login } : steps
+  const isUploaded = steps.upload.status !== 'done' || page.uploadedImages >= images
+  if (!isUploaded) return { ...steps, login, upload: pending, commitment: pending, submit: pending }
+  const isPromised = steps.commitment.status !== 'done' || page.commitmentChecked === true
+  return { ...steps, login, commitment: isPromised ? steps.commitment : pending }
 }
 
 /** Titles of the steps. */

@@ -11,6 +11,30 @@ export interface Status {
 
 export const signInStatus: Status = { kind: 'info', text: '请在下方页面用抖音 APP 扫码登录，登录后会自动继续。' }
 
+export const signedOutStatus: Status = {
+  kind: 'warn',
+  text: '抖音登录已失效，请在下方页面重新扫码登录，登录后会自动继续。',
+}
+
+export const leftStatus: Status = {
+  kind: 'info',
+  text: '报备页已刷新或离开，之前填的内容不在了。点「后退」回到报备页后会自动重新填报。',
+}
+
+/** Signing out has failed on the site's side. The letter must not go to this account. */
+export const stillSignedInStatus: Status = {
+  kind: 'warn',
+  text: '⚠️ 抖音页面仍显示已登录，未自动填报。请在下方页面里退出这个账号，再扫码登录。',
+}
+
+export const recordedStatus: Status = { kind: 'ok', text: '报备已提交，等待抖音审核即可。' }
+
+/** Who is told to click now might file the letter twice. */
+export const doubtStatus: Status = {
+  kind: 'warn',
+  text: '⚠️ 启动器不能确认这份授权书有没有提交成功。请点「查看历史报备记录」确认：有这份授权书就不用再提交，没有就点「记录里没有，重新填报」。',
+}
+
 export const networkStatus: Status = {
   kind: 'warn',
   text: '⚠️ 连不上抖音服务器，网页没能正常打开。如果您看到过「是否允许Tavrin启动器访问网络」的系统提示，请选择「允许访问」；也请检查杀毒软件 / Windows 防火墙是否拦截了启动器联网，放行后点「网络已放行，重试」。',
@@ -30,16 +54,15 @@ export const filedStatus: Status = {
 /** The page knows nothing of it any more. */
 export const filedBeforeStatus: Status = {
   kind: 'warn',
-  text: '这份授权书几分钟前已提交，或在提交时启动器被关闭。为避免重复报备，没有再次自动填报：请点「查看历史报备记录」确认。如果记录里没有，可以点「改成手动填报」，或 10 分钟后再试。',
+  text: '这份授权书几分钟前已提交，或在提交时启动器被关闭。为避免重复报备，没有再次自动填报：请点「查看历史报备记录」确认。如果没有，请点「记录里没有，重新填报」。',
 }
 
 export function statusAfter(result: RunResult): Status {
   switch (result.outcome) {
     case 'submitted':
       return { kind: 'ok', text: '已为您提交，等待抖音审核即可（下面说明如何查看结果）。' }
-    // who is told to click now would file the letter twice
     case 'clicked':
-      return { kind: 'info', text: '已点击「提交」，等待页面结果…如果页面上有提示，请按提示完成。' }
+      return doubtStatus
     case 'marked':
       return {
         kind: 'ok',
@@ -65,15 +88,6 @@ export function troubleStatus(trouble: ViewTrouble): Status {
   return { kind: 'warn', text }
 }
 
-/** What there is for filing by hand. `folder` is empty when there are no pictures yet. */
-export function manualAdvice(folder: string, isFolderOpen: boolean, isGuideOpen: boolean): string {
-  if (isFolderOpen && isGuideOpen) return '已打开图片文件夹和填报教程，按教程手动填报即可'
-  if (isFolderOpen) return '已打开图片文件夹，请自行前往抖音页面填写'
-  const guide = isGuideOpen ? '已打开填报教程' : ''
-  const pictures = folder ? `图片在文件夹: ${folder}` : '图片还没下载的话请先点「下载授权书」'
-  return [guide, pictures].filter(Boolean).join(folder ? '，' : '；')
-}
-
 /** Empty when nothing was filed yet. */
 export function lastFilingText(entry: ReportHistoryEntry | undefined): string {
   if (!entry) return ''
@@ -88,9 +102,18 @@ export function isReady(page: ReportPageRead): boolean {
   return page.success && page.pageReady && page.loggedIn && !page.loginModalVisible
 }
 
+export function asksToSignIn(page: ReportPageRead): boolean {
+  return page.success && page.ok && (page.loginModalVisible || !page.loggedIn)
+}
+
+/** The account that was there before is gone, or another one has come. */
+export function showsSignOut(page: ReportPageRead): boolean {
+  return page.success && (page.loginModalVisible || page.headerLoginVisible || page.loginSignal === 'cookie')
+}
+
 /** The form as it comes. */
 export function isUntouched(page: ReportPageRead): boolean {
-  return page.success && page.uploadedImages === 0 && !page.submitted
+  return page.success && page.uploadInputReady && page.uploadedImages === 0
 }
 
 /** Why the page lets nothing go on, though nobody is asked to sign in; empty when all is well. */
