@@ -46,6 +46,7 @@ export async function findAsset(asset: ListedAsset, installation: Installation):
   const given = [asset.sourcePath, asset.path, asset.datPath].filter(isUsable)
   if (domain === 'models') return findModel(asset, given, installation)
   if (domain === 'audio') return firstThere(given.filter(isMusic))
+  if (domain === 'itemScenes') return firstThere([insideFolder(installation.itemScenes, fileName) ?? ''])
   if (!isProtectedDomain(domain)) return null
   const folder = installation[domain]
   const usable = given.filter(file => isMedia(file) || isInside(folder, file))

@@ -11,7 +11,7 @@ export const manifestFile = 'manifest.json'
 export const assetsFile = 'assets.json'
 
 const bundledAsset = v.object({
-  domain: v.picklist(['models', 'items', 'backgrounds', 'effects', 'audio']),
+  domain: v.picklist(['models', 'items', 'itemScenes', 'backgrounds', 'effects', 'audio']),
   /** As the page has named it; workflows find their files again by it. */
   id: text,
   name: text,
@@ -25,6 +25,12 @@ const bundledAsset = v.object({
   files: listOf(v.object({ path: v.string(), sha256: v.string() })),
 })
 export type BundledAsset = Readonly<v.InferOutput<typeof bundledAsset>>
+
+/** An asset with the file or folder of the archive that holds everything of its own. */
+export interface PlacedAsset {
+  readonly asset: BundledAsset
+  readonly root: string
+}
 
 export const bundledAssets = v.object({ schema: v.literal('cp_bundle_assets'), assets: listOf(bundledAsset) })
 

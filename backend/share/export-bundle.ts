@@ -9,6 +9,7 @@ import { type AssetSource, findAsset, type ListedAsset, listedAsset } from './as
 import { assetsFile, type BundledAsset, manifestFile } from './bundle.ts'
 import { isInstallable } from './installable.ts'
 import { filesOfPage, isItemPage } from './item-page.ts'
+import { readPortableScene } from './item-scene.ts'
 import { filesOf, type PackedFile, packFiles } from './pack-asset.ts'
 
 export const exportRequest = v.object({
@@ -21,6 +22,7 @@ export const exportRequest = v.object({
 export type ExportRequest = Readonly<v.InferOutput<typeof exportRequest>>
 
 export interface ExportedShare {
+  /** Two workflows can play one file. */
   readonly assetCount: number
   /** Listed, but without their files. */
   readonly skippedCount: number
@@ -37,16 +39,19 @@ export async function exportBundle(
   const wanted = listed.filter(asset => !(request.skip_builtin_assets && asset.isBuiltinAsset))
   const found = await findAll(wanted, installation)
   const onPiece = await progressOver(found, progress)
-  await writeArchive(request.output_path, async archive => {
+  const assetCount = await writeArchive(request.output_path, async archive => {
     const packedBefore = new Map<string, readonly PackedFile[]>()
     const assets: BundledAsset[] = []
-    for (const [index, { asset, source, files: relative, entry }] of found.entries()) {
+    for (const [index, { asset, source, files: relative, entry, text }] of found.entries()) {
       const fileName = entry ? path.parse(entry).name : path.basename(source.path).replace(/\.sealed$/, '')
       const place = path.join(source.path, entry)
+      const target = `assets/${index}/${fileName}`
       // two clips may play one file
       const files =
         packedBefore.get(place) ??
-        (await packFiles(archive, { source: source.path, files: relative }, `assets/${index}/${fileName}`, onPiece))
+        (text
+          ? [{ path: target, sha256: archive.addText(target, text).sha256 }]
+          : await packFiles(archive, { source: source.path, files: relative }, target, onPiece))
       packedBefore.set(place, files)
       const { isFolder, isSealed } = source
       assets.push({
@@ -62,10 +67,11 @@ export async function exportBundle(
     }
     archive.addText(assetsFile, JSON.stringify({ schema: 'cp_bundle_assets', assets }))
     archive.addText(manifestFile, JSON.stringify(request.manifest, null, 2))
+    return packedBefore.size
   })
   const packed = new Set(found.map(({ asset }) => asset))
   const missing = wanted.filter(asset => !packed.has(asset)).map(({ name, fileName }) => name || fileName)
-  const counts = { assetCount: found.length, skippedCount: listed.length - found.length }
+  const counts = { assetCount, skippedCount: listed.length - found.length }
   return { ...counts, ...(missing.length > 0 && { missing }) }
 }
 
@@ -76,6 +82,8 @@ interface FoundAsset {
   readonly files: readonly string[]
   /** Of a page, otherwise empty. */
   readonly entry: string
+  /** In place of the file, which tells where things lie on this computer. */
+  readonly text?: string
 }
 
 async function findAll(assets: readonly ListedAsset[], installation: Installation): Promise<readonly FoundAsset[]> {
@@ -87,6 +95,9 @@ async function findAll(assets: readonly ListedAsset[], installation: Installatio
       const { dir, base: entry } = path.parse(source.path)
       const files = await filesOfPage(source.path, installation)
       found.push({ asset, source: { ...source, path: dir, isFolder: true }, files, entry })
+    } else if (asset.domain === 'itemScenes') {
+      const scene = await readPortableScene(source.path, installation).catch(() => null)
+      if (scene) found.push({ asset, source, files: [''], entry: '', text: JSON.stringify(scene) })
     } else if (await isInstallable(asset.domain, source)) {
       const files = await filesOf(source)
       if (files.length > 0) found.push({ asset, source, files, entry: '' })

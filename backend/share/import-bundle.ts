@@ -8,18 +8,11 @@ import { isProtectedDomain } from '../protected/assets.ts'
 import { bringUpProtected } from '../protected/bring-up.ts'
 import { ActionFailure } from '../vts/errors.ts'
 import type { Installation } from '../vts/installation.ts'
-import {
-  assetsFile,
-  type BundledAsset,
-  type BundleManifest,
-  boundlessBundle,
-  bundledAssets,
-  bundleManifest,
-  damagedBundle,
-  manifestFile,
-} from './bundle.ts'
-import { installShared, type SharedAsset } from './install-shared.ts'
-import { unpackAssets } from './unpack-assets.ts'
+import { type BundleManifest, boundlessBundle, bundleManifest, manifestFile } from './bundle.ts'
+import { type InstalledShared, installShared, type SharedAsset } from './install-shared.ts'
+import { isInstallable } from './installable.ts'
+import { readContent } from './listed-assets.ts'
+import { type UnpackedAsset, unpackAssets } from './unpack-assets.ts'
 
 export const importRequest = v.object({
   bundle_path: v.pipe(v.string(), v.minLength(1)),
@@ -38,6 +31,9 @@ export interface ImportedShare {
   readonly imported: readonly SharedAsset[]
   /** What was there already. */
   readonly skipped: readonly SharedAsset[]
+  /** Names of files in the bundle that nobody here can use. */
+  readonly unread?: readonly string[]
+  /** Two workflows can play one file. */
   readonly importedCount: number
   readonly skippedCount: number
   /** Why VTube Studio does not see the protected ones among them yet. */
@@ -55,25 +51,39 @@ export async function importBundle(
     const manifest = await readManifest(archive)
     const described = { bundleType: manifest.type, expectedType: request.expected_type, manifest }
     if (!isExpected(manifest, request)) throw new ActionFailure(otherType, { ...described, ...noAssets })
-    const assets = await readAssets(archive)
-    const installed = await unpackAssets(archive, assets, installation, progress, unpacked => {
+    const { listed, unlisted, unread } = await readContent(archive)
+    const unusable: UnpackedAsset[] = []
+    const installed = await unpackAssets(archive, [...listed, ...unlisted], installation, progress, async unpacked => {
+      for (const one of unpacked) {
+        // VTube Studio changes the form of its scenes; one of another version keeps nothing else away
+        const mayBeUnusable = one.asset.domain === 'itemScenes' || unlisted.some(({ asset }) => asset === one.asset)
+        const source = { ...one.asset, path: one.staged.path }
+        if (mayBeUnusable && !(await isInstallable(one.asset.domain, source))) unusable.push(one)
+      }
       // from here on nobody may end it: half of the assets would stay
       progress({ scope: 'share_bundle', message: '正在安装素材...', percent: 100 })
-      return installShared(unpacked, installation)
+      const usable = unpacked.filter(one => !unusable.includes(one))
+      return installShared(usable, installation)
     })
+    const unknown = [...unread, ...unusable.map(({ staged }) => staged.name)]
     // Encrypted models are the page's affair: it starts them
-    const areProtected = assets.some(({ domain, isSealed }) => isSealed && isProtectedDomain(domain))
+    const areProtected = listed.some(({ asset }) => asset.isSealed && isProtectedDomain(asset.domain))
     const problem = areProtected && (await bringUpProtected(installation.folder, driveLetter)).problem
     const [imported, skipped] = [installed.filter(({ wasThere }) => !wasThere), installed.filter(one => one.wasThere)]
     return {
       ...described,
       imported: imported.map(({ asset }) => asset),
       skipped: skipped.map(({ asset }) => asset),
-      importedCount: imported.length,
-      skippedCount: skipped.length,
+      ...(unknown.length > 0 && { unread: unknown }),
+      importedCount: filesIn(imported),
+      skippedCount: filesIn(skipped),
       ...(problem && { protectedProblem: problem }),
     }
   })
+}
+
+function filesIn(installed: readonly InstalledShared[]): number {
+  return new Set(installed.map(({ asset }) => asset.targetPath)).size
 }
 
 async function readManifest(archive: Archive): Promise<BundleManifest> {
@@ -100,13 +110,3 @@ const otherType = {
   ja: 'この共有パッケージはここでは使用できません。何もインポートされていません',
 }
 const noAssets = { imported: [], skipped: [], importedCount: 0, skippedCount: 0 }
-
-/** None in a bundle that carries settings alone. */
-async function readAssets(archive: Archive): Promise<readonly BundledAsset[]> {
-  const content = await archive.readText(assetsFile)
-  if (content === null) return []
-  const { success, output } = v.safeParse(v.pipe(v.string(), v.parseJson(), bundledAssets), content)
-  if (!success) throw damagedBundle()
-  if (isBoundless(output)) throw boundlessBundle()
-  return output.assets
-}

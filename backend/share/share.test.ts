@@ -3,8 +3,9 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync
 import path from 'node:path'
 import { zipSync } from 'fflate'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { makeSampleModels } from '../../simulators/models/index.ts'
+import { makeSampleModels, writeModelFile } from '../../simulators/models/index.ts'
 import { type SimulatedVts, startSimulatedVts } from '../../simulators/vts/index.ts'
+import { type SampleModel, sampleModels } from '../../simulators/vts/sample-models.ts'
 import { CommandArguments } from '../arguments.ts'
 import { type CommandName, commands } from '../commands/index.ts'
 import type { ImportedShare } from '../commands/share.ts'
@@ -32,11 +33,14 @@ async function newStreamer(): Promise<Streamer> {
   return { vts, data: path.join(vts.folder, 'AppData') }
 }
 
+/** How far the work is, as the page hears it. */
+const told: object[] = []
+
 async function run(name: CommandName, { vts, data }: Streamer, record: object) {
   process.env.APPDATA = data
   const args = new CommandArguments({ vts: vts.folder, mount: 'O', opts_json: record })
   const command = await commands[name]()
-  const result = await command({ args, progress: () => {}, log: text => console.log(text) })
+  const result = await command({ args, progress: progress => told.push(progress), log: text => console.log(text) })
   return JSON.parse(JSON.stringify(result))
 }
 
@@ -84,11 +88,12 @@ test('every kind of asset arrives, and a second import changes nothing', async (
     { domain: 'audio', id: 'clip1', name: 'theme', fileName: 'theme', sourcePath: music },
     { domain: 'audio', id: 'clip2', name: 'again', fileName: 'again', sourcePath: music },
   ]
-  expect(await share(assets)).toEqual({ success: true, assetCount: 8, skippedCount: 0 })
+  expect(await share(assets)).toEqual({ success: true, assetCount: 7, skippedCount: 0 })
+  expect(told).toContainEqual(expect.objectContaining({ message: '正在打包素材...' }))
   const first = await take()
   expect(first).toMatchObject({
     success: true,
-    importedCount: 8,
+    importedCount: 7,
     skippedCount: 0,
     manifest,
     bundleType: 'cp_tab_share',
@@ -103,7 +108,7 @@ test('every kind of asset arrives, and a second import changes nothing', async (
 
   const before = belongings()
   const second = await take()
-  expect(second).toMatchObject({ importedCount: 0, skippedCount: 8 })
+  expect(second).toMatchObject({ importedCount: 0, skippedCount: 7 })
   expect(second.skipped.map(({ id, targetPath }) => [id, targetPath])).toEqual(Object.entries(places))
   expect(belongings()).toEqual(before)
 })
@@ -140,6 +145,28 @@ test('a page that is an item brings the files that it needs, and finds them', as
   const files = arrived.filter(name => name.includes('.')).map(name => name.replaceAll('\\', '/'))
   expect(files.sort()).toEqual(['dance/dance.html', 'dance/dance.webm', 'index/img/hands.svg', 'index/index.html'])
   expect(await take()).toMatchObject({ importedCount: 0, skippedCount: 2 })
+})
+
+test('a model that both have bought stands there once, although each buyer has a file of his own', async () => {
+  const mochi = sampleModels.find(({ folderName }) => folderName === 'Mochi') as SampleModel
+  await writeModelFile(taker.vts.folder, mochi)
+  const before = belongings()
+  await writeModelFile(giver.vts.folder, { ...mochi, folderName: 'Mochi_gift' })
+  await share([
+    {
+      domain: 'models',
+      id: mochi.modelID,
+      name: mochi.name,
+      sourcePath: path.join(giver.vts.folder, 'Mochi_gift.dat'),
+    },
+  ])
+  const here = {
+    fileName: 'Mochi',
+    targetPath: path.join(taker.vts.folder, 'Mochi.dat'),
+    installedAsEncryptedModel: true,
+  }
+  expect(await take()).toMatchObject({ importedCount: 0, skipped: [here] })
+  expect(belongings()).toEqual(before)
 })
 
 test('what the taker has changed since keeps its changes when he imports again', async () => {
@@ -265,6 +292,32 @@ function forge(
   writeFileSync(bundle, zipSync({ ...files, ...records }))
 }
 
+test('of a bundle without a list, all comes in that is plain, and the rest is named', async () => {
+  const files = {
+    'manifest.json': JSON.stringify(manifest),
+    'items/kite.png': 'a kite',
+    'assets/Items/Cat/cat.model3.json': '{}',
+    'assets/Items/Cat/setup.exe': 'a program',
+    'backgrounds/hill.png': 'a hill',
+    'music/tune.mp3': 'a tune',
+    'effects/torn.effects.json': 'no preset',
+    'notes.doc': 'notes',
+  }
+  writeFileSync(
+    bundle,
+    zipSync(Object.fromEntries(Object.entries(files).map(([file, text]) => [file, Buffer.from(text)]))),
+  )
+  const { imported, unread } = await take()
+  expect(imported.map(({ domain, id }) => `${domain} ${id}`)).toEqual([
+    'items kite.png',
+    'items Cat',
+    'backgrounds hill.png',
+    'audio tune.mp3',
+  ])
+  expect(unread).toEqual(['setup.exe', 'notes.doc', 'torn.effects.json'])
+  expect(readFileSync(items(taker, 'kite.png'), 'utf8')).toBe('a kite')
+})
+
 const withMembers = (members: object) => JSON.stringify({ ...manifest, ...members })
 
 test('when one asset cannot be installed, those before it go again', async () => {
@@ -282,6 +335,7 @@ test.each<[string, string, object]>([
   ['a program as music', 'assets/0/a.exe', { domain: 'audio' }],
   ['a folder of nothing but programs', 'assets/0/Hat/a.exe', { isFolder: true }],
   ['a page that opens something else', 'assets/0/page/a.html', { isFolder: true, entry: '../../a.html' }],
+  ['something else as a scene', 'assets/0/a.png', { domain: 'itemScenes' }],
   ['a page outside its folder', 'assets/0/a.html', { entry: 'a.html' }],
   ['a model that is no folder', 'assets/0/a.png', { domain: 'models' }],
   ['a background that is one', 'assets/0/a.png/b.png', { domain: 'backgrounds', isFolder: true }],
@@ -320,6 +374,7 @@ test.each([
   ['nested beyond measure', `${withMembers({}).slice(0, -1)},"a":${'['.repeat(50_000)}${']'.repeat(50_000)}}`],
   ['with 20,000 steps', withMembers({ script: { steps: Array(20_000).fill({}) } })],
   ['with a name that fills books', withMembers({ script: { name: 'x'.repeat(1e6) } })],
+  ['with many notes that each fill a book', withMembers({ notes: Array(300).fill('x'.repeat(99_000)) })],
 ])('a bundle %s is refused with a sentence, and before its files are unpacked', async (_case, description) => {
   forge([{ files: ['assets/0/new.png'] }], { description })
   const before = belongings()

@@ -6,7 +6,7 @@ import { belongsToFigure, belongsToPage } from '../assets/file-kinds.ts'
 import { type StagedAsset, withStaging } from '../assets/staging.ts'
 import type { Progress } from '../command.ts'
 import type { Installation } from '../vts/installation.ts'
-import { type BundledAsset, damagedBundle } from './bundle.ts'
+import { type BundledAsset, damagedBundle, type PlacedAsset } from './bundle.ts'
 
 export interface UnpackedAsset {
   readonly asset: BundledAsset
@@ -18,7 +18,7 @@ export interface UnpackedAsset {
 /** Unpacks and checks all assets, each on the disk where it will have its place, and hands them on. */
 export function unpackAssets<Result>(
   archive: Archive,
-  assets: readonly BundledAsset[],
+  assets: readonly PlacedAsset[],
   installation: Installation,
   progress: (progress: Progress) => void,
   use: (unpacked: readonly UnpackedAsset[]) => Promise<Result>,
@@ -38,7 +38,7 @@ function belongsToLauncher({ domain, isSealed }: BundledAsset): boolean {
 
 async function unpackAll(
   archive: Archive,
-  assets: readonly BundledAsset[],
+  assets: readonly PlacedAsset[],
   stagingOf: (asset: BundledAsset) => string,
   progress: (progress: Progress) => void,
 ): Promise<readonly UnpackedAsset[]> {
@@ -47,8 +47,7 @@ async function unpackAll(
   // two records may share their files
   const digests = new Map<string, string>()
   const unpacked: UnpackedAsset[] = []
-  for (const asset of assets) {
-    const root = rootOf(asset)
+  for (const { asset, root } of assets) {
     const staging = stagingOf(asset)
     const belongs = asset.entry ? belongsToPage : belongsToFigure
     const files = asset.files.filter(({ path: name }) => !asset.isFolder || belongs(name))
@@ -62,23 +61,16 @@ async function unpackAll(
     for (const { path: name, sha256 } of files) {
       const file = packed.get(name)
       if (!file) throw damagedBundle()
-      hash.update(`${name.slice(root.length)}\0${sha256}\n`)
       if (digests.has(place)) continue
-      if ((await archive.unpack(file, path.join(staging, name), onBytes)) !== sha256) throw damagedBundle()
+      const found = await archive.unpack(file, path.join(staging, name), onBytes)
+      if (sha256 !== '' && sha256 !== found) throw damagedBundle()
+      hash.update(`${name.slice(root.length)}\0${found}\n`)
     }
     const digest = digests.get(place) ?? hash.digest('hex')
     digests.set(place, digest)
     unpacked.push({ asset, staged: { path: place, name: path.basename(root) }, digest })
   }
   return unpacked
-}
-
-/** The file or folder of an asset. Everything that is its own lies there. */
-function rootOf({ files, isFolder }: BundledAsset): string {
-  const root = /^assets\/\d+\/[^/]+/.exec(files[0]?.path ?? '')?.[0]
-  const isSound = (name: string) => (isFolder ? name.startsWith(`${root}/`) : name === root)
-  if (!root || !files.every(file => isSound(file.path))) throw damagedBundle()
-  return root
 }
 
 function progressOver(files: readonly ArchivedFile[], progress: (progress: Progress) => void) {

@@ -1,6 +1,6 @@
 import { isRecord, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
 import { type CameraStore, cameraStoreInstance } from '../cameras/camera-store.ts'
-import { united } from './merge-folders.ts'
+import { freeFolderName, united } from './merge-folders.ts'
 
 /** Adds the cameras and their folders that are not there yet. Workflows know both by their ids, which stay. */
 export function applyCameraConfigs(configs: readonly UnknownRecord[], store: CameraStore = cameraStoreInstance): void {
@@ -25,9 +25,8 @@ function applyFolder(store: CameraStore, config: UnknownRecord): void {
   const triggerEnabled = given.triggerEnabled !== false
   if (!known) {
     const { order, ...others } = structuredClone(given)
-    store.addFolder({ ...others, ...(Number.isFinite(order) && { order: Number(order) }), id, name, triggerEnabled })
-  } else if (config.preserveExisting === false) {
-    Object.assign(known, { name, triggerEnabled })
+    const place = Number.isFinite(order) ? { order: Number(order) } : {}
+    store.addFolder({ ...others, ...place, id, name: freeFolderName(store.getFolders(), name), triggerEnabled })
   }
   store.setMembers(id, united(store.getMembers(id), data.members))
 }

@@ -10,7 +10,7 @@ export async function applyOverlayConfigs(configs: readonly UnknownRecord[]): Pr
   if (given.length === 0) return noNames
   const ids = new Map<string, string>()
   const known: UnknownRecord[] = (await readOverlays()).map(preset => ({ ...preset }))
-  for (const { data, preserveExisting } of given) {
+  for (const { data } of given) {
     const preset = { ...structuredClone(data as UnknownRecord) }
     const id = String(preset.id ?? '')
     if (id.startsWith('builtin_')) continue
@@ -20,7 +20,7 @@ export async function applyOverlayConfigs(configs: readonly UnknownRecord[]): Pr
       continue
     }
     const named = { ...preset, id: id || newOverlayId() }
-    const answer = await apiService.cpCoSaveCustom(named, { preserveExisting: preserveExisting !== false })
+    const answer = await apiService.cpCoSaveCustom(named, { preserveExisting: true })
     if (answer.success) known.push(named)
     else console.warn('[CP] colour overlay was not saved:', named.id, answer.error)
   }

@@ -10,7 +10,7 @@ import type { WorkflowScript } from '../workflow/workflow-records.ts'
 
 /** A file, or the folder of a model, that a bundle or package brings along. The backend finds and packs it. */
 export interface BundleAsset {
-  readonly domain: 'models' | 'items' | 'backgrounds' | 'effects' | 'audio'
+  readonly domain: 'models' | 'items' | 'itemScenes' | 'backgrounds' | 'effects' | 'audio'
   readonly id: string
   readonly name: string
   /** As VTube Studio's folders have it. Models go by `vtsModelName` instead. */
@@ -69,6 +69,9 @@ function bareAssetOf(tabId: string, resource: TabResource, places: AssetPlaces):
     }
     case 'items:item':
       return { ...origin, ...file('items', filledText(raw.sourceFileName, raw.fileName, id)) }
+    case 'items:itemScene':
+      // One that lacks its files would be broken there, too
+      return raw.publishable ? { domain: 'itemScenes', id, name, fileName: filledText(raw.fileName) } : null
     case 'backgrounds:background':
       return { ...origin, ...file('backgrounds', filledText(raw.fileName, id)) }
     case 'postfx:postfx':

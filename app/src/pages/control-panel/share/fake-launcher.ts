@@ -59,6 +59,7 @@ export async function newLauncher({ items = [], backgrounds = [], modelID = 'koh
     isActive: () => false,
     getTab: (id: TabId) => tabs.get(id),
     refresh: async () => {},
+    _emitModelConfigReloadStatus: () => {},
     refreshModelConfigReloadState: async () => ({ success: false }),
     exportControlPanelShare: () => exportPanel(panel),
     importControlPanelShare: (options: object) => importPanel(panel, options),

@@ -19,6 +19,7 @@ export function withNamesHere(manifest: UnknownRecord, names: NamesByTab): Unkno
   const members: Readonly<Record<string, (value: unknown) => unknown>> = {
     config: config => inTab(manifest.tabId, config),
     folders: folders => inTab(manifest.tabId, folders),
+    resources: resources => eachRecord(resources, resource => inTab(resource.moduleId, resource)),
     resourceConfigs: configs => eachRecord(configs, config => inTab(config.domain, config)),
     script: script => inScript(script, inTab),
     workflow: script => inScript(script, inTab),
@@ -48,7 +49,7 @@ function under(names: NamesByTab): InTab {
 export function namesOfFiles(assets: readonly SharedAsset[]): NamesByTab {
   const renamings = assets.flatMap(({ domain, id, fileName = '' }) => {
     // The id of a model is in its file and stays
-    const tabId = domain === 'models' ? undefined : kindOfDomain(domain)?.tabId
+    const tabId = domain === 'itemScenes' ? 'items' : domain !== 'models' && kindOfDomain(domain)?.tabId
     const name = cardIdOf(domain, fileName)
     return tabId && name && name !== cardIdOf(domain, id) ? [{ tabId, id, name }] : []
   })
@@ -56,7 +57,8 @@ export function namesOfFiles(assets: readonly SharedAsset[]): NamesByTab {
   return new Map([...byTab].map(([tabId, list]) => [tabId, new Map(list.map(({ id, name }) => [id, name]))]))
 }
 
-function cardIdOf(domain: string, fileName: string): string {
+export function cardIdOf(domain: string, fileName: string): string {
+  if (domain === 'itemScenes') return fileName.replace(/\.itemscene\.json$/i, '')
   if (domain === 'effects') return fileName.replace(/\.effects\.json$/i, '')
   return domain === 'backgrounds' ? withoutBackgroundEnding(fileName) : fileName
 }

@@ -12,10 +12,15 @@ const mostNames = 8
 
 /** Empty where nothing is missing. */
 export function lackText(
-  key: 'cp.share.leftOut' | 'cp.share.notHere' | 'cp.share.unread',
+  key: 'cp.share.leftOut' | 'cp.share.notHere' | 'cp.share.unread' | 'cp.share.unknownFiles',
   missing: readonly string[] = [],
 ): string {
   const all = [...new Set(missing.filter(Boolean))]
-  const more = all.length > mostNames ? ` … (+${all.length - mostNames})` : ''
-  return all.length === 0 ? '' : i18n.t(key, { names: all.slice(0, mostNames).join(', ') + more })
+  return all.length === 0 ? '' : i18n.t(key, { names: firstOf(all) })
+}
+
+/** As many names as a message can hold. */
+export function firstOf(names: readonly string[]): string {
+  const more = names.length > mostNames ? ` … (+${names.length - mostNames})` : ''
+  return names.slice(0, mostNames).join(', ') + more
 }

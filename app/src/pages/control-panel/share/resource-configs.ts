@@ -12,8 +12,6 @@ export type ResourceConfig = Readonly<{
   fileName?: string
   name?: string
   source?: string
-  /** What the receiver has set himself counts more. */
-  preserveExisting?: boolean
 }>
 
 /** Null for what is nothing but a file, or has no settings. */

@@ -115,18 +115,42 @@ test('a folder is ticked as its workflows are', () => {
   expect([folder, empty].filter(selection.choice().isChosen)).toEqual([])
 })
 
+test('a model goes along with what needs it; a bought one only when the user says so', () => {
+  const faces = { name: 'Smile', models: [{ name: 'Kohaku', kind: 'encrypted' }] } as const
+  const show = { name: 'Show', models: [{ name: 'Inky', kind: 'plain' }, ...faces.models] } as const
+  const selection = new Selection([faces, show])
+  const state = () =>
+    (['plain', 'encrypted'] as const).map(kind => [...selection.modelsOf(kind), selection.isIncluded(kind)])
+  expect(state()).toEqual([
+    ['Inky', true],
+    ['Kohaku', false],
+  ])
+  selection.toggle(show)
+  selection.toggleModels('encrypted')
+  expect([state(), selection.choice().includedModels]).toEqual([
+    [[true], ['Kohaku', true]],
+    ['plain', 'encrypted'],
+  ])
+  selection.toggle(faces)
+  expect(selection.modelsOf('encrypted')).toEqual([])
+})
+
 test.each([
-  ['', [], true, '新工作流（导入）'],
-  ['Show', ['Show（导入）', 'Show（导入 2）'], true, 'Show（导入 3）'],
-  ['Show', [], false, 'Show'],
-  ['Show', ['Show'], false, 'Show 2'],
-] as const)('"%s" beside %j is called %4$s', (wanted, taken, hasMark, name) => {
+  ['zh-CN', '', [], true, '新工作流（导入）'],
+  ['zh-CN', 'Show', ['Show（导入）', 'Show（导入 2）'], true, 'Show（导入 3）'],
+  ['ja-JP', '新工作流', ['新しいワークフロー（インポート）'], true, '新しいワークフロー（インポート 2）'],
+  ['en-US', 'Show', ['Show (Imported)'], true, 'Show (Imported 2)'],
+  ['en-US', 'Show', [], false, 'Show'],
+  ['en-US', 'Show', ['Show'], false, 'Show 2'],
+] as const)('in %s, "%s" beside %j is called %5$s', async (language, wanted, taken, hasMark, name) => {
+  await useTexts(language)
   expect(freeName(wanted, new Set(taken), hasMark)).toBe(name)
 })
 
 test.each([
   ['Song（直播预设）（导入 2）', 'Song'],
   ['Song (Imported 3)', 'Song'],
+  ['Song（インポート 2）', 'Song'],
   ['Song（Imported）', 'Song（Imported）'],
   ['（直播预设）', '（直播预设）'],
   ['  ', ''],
@@ -168,7 +192,8 @@ test('imported workflows join folders of the same name, below what the user has'
   const newIds = new Map([one, two, three].map(script => [`old ${script?.name}`, script?.id ?? '']))
   const folders = [
     { id: 'f', name: ' Show ', scriptIds: ['old one', 'gone'] },
-    { id: 'new', name: 'New', scriptIds: ['old two'] },
+    // As some versions file them
+    { id: 'new', name: 'New', children: ['old two'] },
     { id: 'nameless', scriptIds: ['old three'] },
   ]
   const order = ['folder:new', 'folder:f', 'folder:nameless', 'script:gone']

@@ -4,6 +4,8 @@ import { emptyState } from '../../../components/empty-state.ts'
 import { icon } from '../../../components/icon.ts'
 import { type Modal, showModal } from '../../../components/modal.ts'
 import { i18n } from '../../../services/i18n.ts'
+import type { ModelFile, ModelKind } from './model-files.ts'
+import { firstOf } from './outcome.ts'
 import './share.css'
 
 export interface ShareRow {
@@ -13,6 +15,8 @@ export interface ShareRow {
   readonly icon?: Readonly<Parameters<typeof icon>>
   /** False for what few want to give away. All others are ticked at first. */
   readonly isTicked?: boolean
+  /** Models that would go along with it. */
+  readonly models?: readonly ModelFile[]
   /** A folder, which is ticked as its members are. */
   readonly members?: readonly ShareRow[]
 }
@@ -24,9 +28,14 @@ export interface ShareQuestion<Row extends ShareRow> {
   readonly emptyText: string
 }
 
-export interface ShareChoice {
-  readonly isChosen: (row: ShareRow) => boolean
+/** Which files go along with what is chosen. */
+export interface IncludedFiles {
   readonly includeAssets: boolean
+  readonly includedModels: readonly ModelKind[]
+}
+
+export interface ShareChoice extends IncludedFiles {
+  readonly isChosen: (row: ShareRow) => boolean
 }
 
 /** Lets the user leave things out of a bundle. Undefined when he backs out. */
@@ -47,6 +56,7 @@ export function askWhatToShare(question: ShareQuestion<ShareRow>): Promise<Share
 /** What is ticked. Folders follow their members. */
 export class Selection {
   includeAssets = true
+  #includedModels: readonly ModelKind[] = ['plain']
   readonly #single: readonly ShareRow[]
   #ticked: ReadonlySet<ShareRow>
 
@@ -74,13 +84,29 @@ export class Selection {
     this.#set(this.#single, !this.areAllTicked)
   }
 
+  /** Names of the models of this kind that go along with what is ticked. */
+  modelsOf(kind: ModelKind): readonly string[] {
+    const models = [...this.#ticked].flatMap(row => row.models ?? []).filter(model => model.kind === kind)
+    return [...new Set(models.map(({ name }) => name))]
+  }
+
+  isIncluded(kind: ModelKind): boolean {
+    return this.includeAssets && this.#includedModels.includes(kind)
+  }
+
+  toggleModels(kind: ModelKind): void {
+    const others = this.#includedModels.filter(other => other !== kind)
+    this.#includedModels = this.isIncluded(kind) ? others : [...others, kind]
+  }
+
   #set(rows: readonly ShareRow[], isTicked: boolean): void {
     const others = [...this.#ticked].filter(row => !rows.includes(row))
     this.#ticked = new Set(isTicked ? [...others, ...rows] : others)
   }
 
   choice(): ShareChoice {
-    return { isChosen: row => this.stateOf(row) !== 'off', includeAssets: this.includeAssets }
+    const { includeAssets } = this
+    return { isChosen: row => this.stateOf(row) !== 'off', includeAssets, includedModels: this.#includedModels }
   }
 }
 
@@ -103,9 +129,13 @@ function box(
           ${i18n.t(selection.areAllTicked ? 'cp.share.selectNone' : 'cp.share.selectAll')}
         </button>
       </header>
-      <label class="checkbox">
-        <input type="checkbox" .checked=${selection.includeAssets} @change=${changeAssets} />${assetsLabel}
-      </label>
+      <div class="share-files">
+        <label class="checkbox">
+          <input type="checkbox" .checked=${selection.includeAssets} @change=${changeAssets} />${assetsLabel}
+        </label>
+        ${modelLine('plain', 'cp.share.includeModels', selection, change)}
+        ${modelLine('encrypted', 'cp.share.includeEncryptedModels', selection, change)}
+      </div>
       <div class="share-list">
         ${rows.length === 0 ? emptyState({ icon: 'inbox', message: emptyText }) : rows.map(row => lines(row, selection, change))}
       </div>
@@ -116,6 +146,17 @@ function box(
         </button>
       </div>
     </div>
+  `
+}
+
+function modelLine(kind: ModelKind, key: string, selection: Selection, change: Change) {
+  const names = selection.modelsOf(kind)
+  if (names.length === 0) return nothing
+  return html`
+    <label class="checkbox is-child">
+      <input type="checkbox" .checked=${live(selection.isIncluded(kind))} ?disabled=${!selection.includeAssets}
+        @change=${change(() => selection.toggleModels(kind))} />${i18n.t(key, { names: firstOf(names) })}
+    </label>
   `
 }
 

@@ -4,6 +4,7 @@ import { savedScene } from '../items/fake-items.ts'
 import type { WorkflowAudioClip } from '../workflow/workflow-records.ts'
 import type { BundleAsset } from './bundle-assets.ts'
 import { type FakeLauncher, newLauncher } from './fake-launcher.ts'
+import type { ModelKind } from './model-files.ts'
 
 const { bridge } = await vi.hoisted(() => import('../../../services/fake-bridge.ts'))
 
@@ -21,12 +22,14 @@ vi.mock('./json-file.ts', async importOriginal => ({
   chooseJsonFile: async () => new Blob([chosenText]),
 }))
 let chosenText = ''
-/** The user ticks everything. */
+/** The user ticks every card, and takes along the files of these models. */
+let includedModels: readonly ModelKind[]
 vi.mock('./selection-dialog.ts', () => ({
-  askWhatToShare: async () => ({ isChosen: () => true, includeAssets: true }),
+  askWhatToShare: async () => ({ isChosen: () => true, includeAssets: true, includedModels }),
 }))
 
 beforeEach(() => {
+  includedModels = ['plain', 'encrypted']
   for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {})
 })
 afterEach(() => vi.restoreAllMocks())
@@ -281,11 +284,31 @@ test('expressions bring the model that they were chosen for, whatever is on stag
   const expressions = tab('expressions')
   vi.spyOn(expressions, '_showShareSelectionDialog').mockImplementation(async (_tabId, resources) => {
     Object.assign(panel, { modelInfo: { ...panel.modelInfo, modelID: 'ink', vtsModelName: 'ink.vtube.json' } })
-    return { resources, includeAssets: true }
+    return { resources, includeAssets: true, includedModels: ['encrypted'] }
   })
   const options = { ...expressions._shareOptions(), advanced: true }
   const { assets } = await exportedBy(() => expressions.exportTabShare('expressions', options))
   expect(assets.map(({ id }) => id)).toEqual(['kohaku'])
+})
+
+test('faces and workflows go without a bought model, and whoever gets them reads whose they are', async () => {
+  const giver = await giverWithShows()
+  const list = { success: true, currentModelID: 'kohaku', models: [{ modelID: 'kohaku', source_type: 'encrypted' }] }
+  bridge.answers.cpGetAvailableModels = list
+  includedModels = ['plain']
+  const expressions = giver.tab('expressions')
+  const exportFaces = () =>
+    expressions.exportTabShare('expressions', { ...expressions._shareOptions(), advanced: true })
+  const shares = [await exportedBy(exportFaces), await exportedBy(() => exportWorkflows(giver))]
+  expect(shares.flatMap(({ assets }) => assets.filter(({ domain }) => domain === 'models'))).toEqual([])
+
+  const taker = await newLauncher({ modelID: 'ink', items: ['hat.png', 'fan.png'], backgrounds: ['stage'] })
+  bridge.answers.cpImportShare = shares.map(share => installed(share))
+  await taker.tab('expressions').importTabShare('expressions', taker.tab('expressions')._shareOptions())
+  expect(bridge.journal.at(-1)).toBe('warning cp.share.importSuccess\ncp.share.expressionsOf')
+  await taker.tab('workflow')._importWorkflow()
+  expect(bridge.journal.at(-1)).toContain('\ncp.share.expressionsOf')
+  expect(taker.workflows()[0]?.manifest.missing).toMatchObject([{ resourceId: 'lost.png' }])
 })
 
 test('encrypted models come up once, however many workflows the panel brings', async () => {
@@ -368,7 +391,7 @@ test('one workflow goes without what the panel has lost', async () => {
   await taker.tab('workflow')._importWorkflow()
   const [show] = taker.workflows()
   expect([show?.name, show?.audio?.path]).toEqual(['Show（导入）', 'here C:\\fast\\song.mp3'])
-  expect(show?.manifest.missing).toHaveLength(5)
+  expect(show?.manifest.missing).toHaveLength(4)
 })
 
 test('a list in which no workflow is whole brings none, and says so', async () => {
@@ -377,6 +400,14 @@ test('a list in which no workflow is whole brings none, and says so', async () =
   bridge.answers.cpImportShare = installed({ manifest, assets: [] })
   await taker.tab('workflow')._importWorkflow()
   expect(bridge.journal.at(-1)).toBe('warning workflow.share.empty')
+})
+
+test('a wrong file in place of workflows is refused with a sentence', async () => {
+  const { tab } = await newLauncher()
+  bridge.answers.cpImportShare = { success: true, jsonOnly: true, filePath: 'D:\\show.json' }
+  chosenText = 'PK'
+  await tab('workflow')._importWorkflow()
+  expect(bridge.journal.at(-1)).toBe('warning workflow.share.invalidJson')
 })
 
 test('workflows whose settings cannot be taken in stay away, and the user is told', async () => {

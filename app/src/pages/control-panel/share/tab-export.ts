@@ -3,7 +3,7 @@ import { i18n } from '../../../services/i18n.ts'
 import { reasonOf } from '../../../services/user-language.ts'
 import { showWarning } from '../../../utils/toast.ts'
 import type { Folder } from '../folder-store.ts'
-import type { TabId } from '../panel.ts'
+import type { Panel, TabId } from '../panel.ts'
 import type { TabResource } from '../resource.ts'
 import { CPResourceProtocol } from '../resource-protocol.ts'
 import type { CPTabBase, TabFolders, TabShareExport } from '../tab-base.ts'
@@ -11,16 +11,21 @@ import { cpUserData } from '../user-data.ts'
 import { shownName } from '../workflow/editor/step-display.ts'
 import { BundleContents } from './bundle-contents.ts'
 import { whileTransferring } from './busy.ts'
+import { withFolderMembers } from './folder-members.ts'
+import { modelFilesOf, readModelKinds } from './model-files.ts'
+import { ofCards } from './of-cards.ts'
 import { lackText, tellOutcome } from './outcome.ts'
-import { askWhatToShare } from './selection-dialog.ts'
+import { askWhatToShare, type IncludedFiles } from './selection-dialog.ts'
 
 /** Writes the tab's cards, folders and settings into a file for others. */
 export async function exportTab(tab: CPTabBase, tabId: TabId, options: TabShareExport): Promise<void> {
   const offered = tab.listWorkflowResources()
   // VTube Studio may show another model by the time that the user has chosen
   const contents = new BundleContents(tab.cp)
+  await readModelKinds(tab.cp)
   const choice = options.advanced ? await tab._showShareSelectionDialog(tabId, offered) : everything(offered)
   if (!choice) return
+  if (choice.resources.length === 0) return showWarning(i18n.t('cp.share.noneChosen'))
   const answer = await whileTransferring(i18n.t('cp.share.exporting'), () =>
     apiService.cpExportShare({
       title: i18n.t('cp.share.exportTitle'),
@@ -34,17 +39,17 @@ export async function exportTab(tab: CPTabBase, tabId: TabId, options: TabShareE
   tellOutcome(i18n.t('cp.share.exportSuccess', counts), lackText('cp.share.leftOut', answer.missing))
 }
 
-export interface ChosenResources {
+export interface ChosenResources extends IncludedFiles {
   readonly resources: readonly TabResource[]
-  readonly includeAssets: boolean
 }
 
-function everything(resources: readonly TabResource[]): ChosenResources {
-  return { resources, includeAssets: true }
+export function everything(resources: readonly TabResource[]): ChosenResources {
+  return { resources, includeAssets: true, includedModels: ['plain'] }
 }
 
 /** Null when the user backs out. */
 export async function askForResources(
+  panel: Panel,
   resources: readonly TabResource[],
   isTicked: (resource: TabResource) => boolean = () => true,
 ): Promise<ChosenResources | null> {
@@ -52,6 +57,7 @@ export async function askForResources(
     name: shownName(resource.type, resource.name || resource.id),
     note: resource.type,
     isTicked: isTicked(resource),
+    models: modelFilesOf(panel, [resource]),
     resource,
   }))
   const choice = await askWhatToShare({
@@ -61,8 +67,7 @@ export async function askForResources(
     emptyText: i18n.t('cp.share.noResources'),
   })
   if (!choice) return null
-  const chosen = rows.filter(choice.isChosen).map(({ resource }) => resource)
-  return { resources: chosen, includeAssets: choice.includeAssets }
+  return { ...choice, resources: rows.filter(choice.isChosen).map(({ resource }) => resource) }
 }
 
 function tabShare(
@@ -70,9 +75,12 @@ function tabShare(
   tabId: TabId,
   contents: BundleContents,
   folders: TabFolders,
-  { resources, includeAssets }: ChosenResources,
+  { resources, includeAssets, includedModels }: ChosenResources,
 ) {
-  for (const resource of tab._expandShareResources(resources)) contents.take(tabId, resource)
+  const going = withChosenMembers(tab, resources)
+  contents.includedModels = includedModels
+  for (const resource of going) contents.take(tabId, resource)
+  const [config, shared, { resourceConfigs }] = [cpUserData.exportTab(tabId), sharedFolders(folders), contents]
   const manifest = {
     schema: 'cp_bundle',
     type: 'cp_tab_share',
@@ -80,32 +88,34 @@ function tabShare(
     exportedAt: Date.now(),
     assetMode: includeAssets ? 'bundle-assets' : 'references-only',
     protectionPolicy: { protectedPayloadsMayBeBundled: true },
-    config: cpUserData.exportTab(tabId),
-    ...sharedFolders(folders, resources),
+    ...shared,
+    ...ofCards({ config, ...shared, resourceConfigs }, new Set(going.map(({ id }) => id))),
     resources: resources.map(CPResourceProtocol.exportManifest),
-    resourceConfigs: contents.resourceConfigs,
+    expressionModel: contents.expressionModel,
     extra: {},
   }
   return { manifest, include_assets: includeAssets, assets: contents.assets }
+}
+
+/** A folder brings what is chosen of it, or all where nothing of it is. */
+function withChosenMembers(tab: CPTabBase, chosen: readonly TabResource[]): readonly TabResource[] {
+  const ids = new Set(chosen.map(({ id }) => id))
+  return withFolderMembers(chosen, folder => {
+    const members = tab.getWorkflowFolderResources(folder.id)
+    return members.some(({ id }) => ids.has(id)) ? members.filter(({ id }) => ids.has(id)) : members
+  })
 }
 
 export interface SharedFolder extends Folder {
   readonly members: readonly string[]
 }
 
-/**
- * All folders. Without any chosen resource they keep all their members, otherwise the chosen ones. `folderKey` names the
- * model where each has folders of its own.
- */
-export function sharedFolders(
-  { folderStore: store, folderKey: key }: TabFolders,
-  chosen: readonly TabResource[] = [],
-): { readonly folders: readonly SharedFolder[]; readonly folderKey?: string } {
+/** All folders with what is in them. `folderKey` names the model where each has folders of its own. */
+export function sharedFolders({ folderStore: store, folderKey: key }: TabFolders): {
+  readonly folders: readonly SharedFolder[]
+  readonly folderKey?: string
+} {
   if (!store) return { folders: [] }
-  const ids = new Set(chosen.map(({ id }) => id))
-  const folders = store.getFolders(key).map(folder => {
-    const members = store.getMembers(key, folder.id)
-    return { ...folder, members: ids.size === 0 ? members : members.filter(id => ids.has(id)) }
-  })
+  const folders = store.getFolders(key).map(folder => ({ ...folder, members: store.getMembers(key, folder.id) }))
   return { folders, ...(store.options.modelScoped && { folderKey: key }) }
 }

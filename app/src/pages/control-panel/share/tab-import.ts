@@ -1,4 +1,4 @@
-import { textOf, type UnknownRecord } from '../../../../../shared/records.ts'
+import { recordOf, textOf, type UnknownRecord } from '../../../../../shared/records.ts'
 import type { ImportedShare } from '../../../../bridge/control-panel.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { showSuccess, showWarning } from '../../../utils/toast.ts'
@@ -7,10 +7,13 @@ import type { CPTabBase, TabFolders, TabShareImport } from '../tab-base.ts'
 import { cpUserData, dataOf } from '../user-data.ts'
 import { whileBusy } from './busy.ts'
 import { withFreeShortcuts } from './free-shortcuts.ts'
+import { notesOn } from './import-notes.ts'
 import { chooseJsonFile, manifestIn } from './json-file.ts'
-import { mergeFolders } from './merge-folders.ts'
-import { type Names, noNames, renamed } from './names-here.ts'
+import { mergeFolders, united } from './merge-folders.ts'
+import { cardIdOf, type Names, noNames, renamed } from './names-here.ts'
+import { ofCards } from './of-cards.ts'
 import { importBundleFile } from './open-bundle.ts'
+import { tellOutcome } from './outcome.ts'
 
 /** Takes in what somebody else has exported from the same tab, beside the user's own things. */
 export async function importTab(tab: CPTabBase, tabId: TabId, options: TabShareImport): Promise<void> {
@@ -30,7 +33,7 @@ async function applyBundle(tab: CPTabBase, tabId: TabId, options: TabShareImport
   try {
     await whileBusy(i18n.t('cp.share.applying'), () => tab._applyImportedTabShare(tabId, manifest, options, share))
     const things = Array.isArray(manifest.resources) ? manifest.resources.length : 0
-    showSuccess(i18n.t('cp.share.importSuccess', { things, imported, skipped }))
+    tellOutcome(i18n.t('cp.share.importSuccess', { things, imported, skipped }), ...notesOn(tab.cp, share))
   } catch (error) {
     console.error('[CP] share import:', error)
     showWarning(i18n.t('cp.share.importFailed'))
@@ -67,15 +70,27 @@ export async function applyTabShare(
     showWarning(i18n.t('cp.share.otherPanel'))
     return null
   }
-  const { config, folders, resourceConfigs } = manifest
+  const { config, folders, resourceConfigs } = aboutWhatCame(manifest, share)
   if (config) dataOf(tabId, config)
   // Camera folders come with their ids; the ones of the same name then find them there
   const cards = await tab._applyImportedResourceConfigs(tabId, Array.isArray(resourceConfigs) ? resourceConfigs : [])
   const { folderStore: store, afterImport } = options
-  const names = store ? mergeFolders(store, keyOfFolders(options, manifest, share), renamed(folders, cards)) : noNames
+  const place = store && { tabId, store, key: keyOfFolders(options, manifest, share) }
+  const names = place ? mergeFolders(place, renamed(folders, cards)) : noNames
   if (config) cpUserData.importTab(tabId, withFreeShortcuts(renamed(renamed(config, cards), names)))
   await afterImport(manifest, share)
   return names
+}
+
+/** Earlier versions give away what the tab says of all its cards, also when a single one was chosen. */
+function aboutWhatCame(manifest: UnknownRecord, { imported, skipped }: ImportedShare): UnknownRecord {
+  const chosen = Array.isArray(manifest.resources) ? manifest.resources.map(recordOf) : []
+  if (chosen.length === 0) return manifest
+  const files = [...imported, ...skipped].map(({ domain, fileName = '' }) => cardIdOf(domain, fileName))
+  const ids = [...chosen.map(({ resourceId }) => textOf(resourceId)), ...files]
+  const folders = (Array.isArray(manifest.folders) ? manifest.folders : []).map(recordOf)
+  const members = folders.filter(({ id }) => ids.includes(textOf(id))).flatMap(folder => united([], folder.members))
+  return { ...manifest, ...ofCards(manifest, new Set([...ids, ...members])) }
 }
 
 /** Folders of expressions belong to one model, which need not be on stage. */

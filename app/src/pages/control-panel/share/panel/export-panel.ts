@@ -14,17 +14,19 @@ import type { CPWorkflowTab } from '../../workflow/workflow-tab.ts'
 import { audioAssetsOf } from '../bundle-assets.ts'
 import { BundleContents } from '../bundle-contents.ts'
 import { whileTransferring } from '../busy.ts'
+import { readModelKinds } from '../model-files.ts'
 import { lackText, tellOutcome } from '../outcome.ts'
 import { readListsOf, unreadTabs } from '../read-lists.ts'
 import { sharedFolders } from '../tab-export.ts'
-import { neededResources, outgoingWorkflows } from '../workflows/outgoing.ts'
-import { hasTarget, missingAtHome, targetOf } from '../workflows/step-resources.ts'
+import { neededResources, outgoingWorkflows, targetsOf } from '../workflows/outgoing.ts'
+import { missingAtHome } from '../workflows/step-resources.ts'
 import { askForDomains, type ChosenDomains } from './domains.ts'
 
 /** Writes what the user has set up in the panel into one file, for himself on another computer or for others. */
 export async function exportPanel(panel: Panel): Promise<void> {
   try {
-    const choice = await askForDomains()
+    await readModelKinds(panel)
+    const choice = await askForDomains(panel)
     if (!choice || choice.domains.length === 0) return
     const tabIds = choice.domains.flatMap(({ tabs }) => tabs)
     const answer = await whileTransferring(i18n.t('cp.controlShare.exporting'), async () => {
@@ -39,20 +41,17 @@ export async function exportPanel(panel: Panel): Promise<void> {
     })
     if (answer.cancelled) return
     if (!answer.success) return showWarning(reasonOf(answer) || i18n.t('cp.share.exportFailed'))
-    const { assetCount: count, skippedCount: skipped } = answer
+    const { assetCount: count, skippedCount, missing = [] } = answer
+    const skipped = skippedCount - missing.length
     const key = skipped > 0 ? 'cp.controlShare.exportSkipped' : 'cp.controlShare.exportSuccess'
-    tellOutcome(i18n.t(key, { count, skipped }), ...(await lacksOf(panel, tabIds, answer.missing)))
+    tellOutcome(i18n.t(key, { count, skipped }), ...(await lacksOf(panel, tabIds, missing)))
   } catch (error) {
     console.error('[CP] 导出整个中控台失败:', error)
     showWarning(i18n.t('cp.share.exportError', { reason: errorText(error) }))
   }
 }
 
-async function lacksOf(
-  panel: Panel,
-  tabIds: readonly TabId[],
-  missing: readonly string[] = [],
-): Promise<readonly string[]> {
+async function lacksOf(panel: Panel, tabIds: readonly TabId[], missing: readonly string[]): Promise<readonly string[]> {
   const unread = await unreadTabs(panel, tabIds)
   // Without a list, each of its cards would count as lost
   const workflowTab = unread.length === 0 && tabIds.includes('workflow') && panel.getTab('workflow')
@@ -61,9 +60,11 @@ async function lacksOf(
   return [lackText('cp.share.unread', labels), lackText('cp.share.leftOut', [...lost, ...missing])]
 }
 
-async function panelShare(panel: Panel, { domains, includeAssets }: ChosenDomains, tabIds: readonly TabId[]) {
+async function panelShare(panel: Panel, choice: ChosenDomains, tabIds: readonly TabId[]) {
+  const { domains, includeAssets, includedModels } = choice
   const workflowTab = panel.getTab('workflow')
   const contents = new BundleContents(panel)
+  contents.includedModels = includedModels
   const tabs: UnknownRecord = {}
   for (const tabId of tabIds) {
     const tab = panel.getTab(tabId)
@@ -83,6 +84,7 @@ async function panelShare(panel: Panel, { domains, includeAssets }: ChosenDomain
     domains: domains.map(({ id }) => id),
     tabs,
     resourceConfigs: contents.resourceConfigs,
+    expressionModel: contents.expressionModel,
     state: { engine: engine ?? null, ui },
   }
   return { manifest, include_assets: includeAssets, assets: contents.assets }
@@ -111,9 +113,7 @@ async function takeWorkflows(
   const atHome = { getTab: (tabId: string) => (tabIds.includes(tabId) ? null : catalog.getTab(tabId)) }
   const scripts = await outgoingWorkflows({ cp }, store.listScripts(), atHome)
   for (const asset of scripts.flatMap(audioAssetsOf)) contents.takeAsset(asset)
-  const steps = scripts.flatMap(script => script.steps).filter(hasTarget)
-  const used = steps.flatMap(step => targetOf({ catalog }, step) ?? [])
-  for (const resource of neededResources({ catalog }, scripts, used)) {
+  for (const resource of neededResources({ catalog, cp }, scripts, targetsOf({ catalog }, scripts))) {
     contents.takeWhole(resource.moduleId ?? '', resource)
   }
   return { scripts, activeScriptId: store.getActiveScriptId(), ...store.exportLayout() }

@@ -9,6 +9,7 @@ import type { WorkflowScript } from '../../workflow/workflow-records.ts'
 import { describeBundleType } from '../bundle-labels.ts'
 import { whileBusy } from '../busy.ts'
 import { maybeLaunchImportedEncryptedModels } from '../encrypted-models.ts'
+import { notesOn } from '../import-notes.ts'
 import { type Names, type NamesByTab, withNamesHere } from '../names-here.ts'
 import { importBundleFile } from '../open-bundle.ts'
 import { lackText, tellOutcome } from '../outcome.ts'
@@ -35,7 +36,11 @@ async function takeInPanel(panel: Panel, share: ImportedShare): Promise<void> {
     const count = added.length
     const { importedCount: imported, skippedCount: skipped } = share
     const key = count > 0 ? 'cp.controlShare.importedWithWorkflows' : 'cp.controlShare.importSuccess'
-    tellOutcome(i18n.t(key, { imported, skipped, count }), lackText('cp.share.notHere', missingHere(added)))
+    tellOutcome(
+      i18n.t(key, { imported, skipped, count }),
+      lackText('cp.share.notHere', missingHere(added)),
+      ...notesOn(panel, share),
+    )
   } catch (error) {
     console.error('[CP] import of the whole panel:', error)
     showWarning(i18n.t('cp.share.importFailed'))
@@ -54,7 +59,9 @@ async function applyPanelShare(panel: Panel, share: ImportedShare): Promise<read
   const { workflowScripts, ...records } = recordOf(withNamesHere({ tabs }, cardIds).tabs)
   const folderIds = await applyTabs(panel, records, share)
   await maybeLaunchImportedEncryptedModels(share, i18n.t('cp.models.encryptedImportLaunching'))
-  const manifest = withNamesHere({ workflowScripts }, folderIds)
+  const { expressionModel } = share.manifest
+  const winds = configs.filter(config => recordOf(config).domain === 'physicsWind')
+  const manifest = { ...withNamesHere({ workflowScripts }, folderIds), resourceConfigs: winds, expressionModel }
   const options = { launchEncryptedModels: false }
   const added = workflowTab ? await addWorkflowList(workflowTab, { ...share, manifest }, options) : []
   await readListsOf(panel, Object.keys(records))

@@ -1,6 +1,6 @@
 import { recordOf, type UnknownRecord } from '../../../../../../shared/records.ts'
 import { wfNow } from '../../workflow/ids.ts'
-import { bringsItsScene } from '../../workflow/run/item-scene-steps.ts'
+import { bringsItsTarget } from '../../workflow/run/item-scene-steps.ts'
 import { filledText } from '../../workflow/values.ts'
 import type { WorkflowScript, WorkflowStep } from '../../workflow/workflow-records.ts'
 import { sceneFilesOf } from './scene-files.ts'
@@ -12,14 +12,18 @@ import { hasTarget, isSharedType, targetOf } from './step-resources.ts'
  * along, as it is called here.
  */
 export function annotateImportedScript(
-  host: Pick<ShareHost, 'catalog'>,
+  host: Pick<ShareHost, 'catalog' | 'cp'>,
   script: WorkflowScript,
   { schema, options }: UnknownRecord,
-  files: ReadonlySet<unknown> = new Set(),
+  files: ReadonlySet<unknown>,
+  expressionModelID: string,
 ): void {
+  const isOnStage = expressionModelID !== '' && expressionModelID === host.cp.modelInfo?.modelID
   const isHere = (file: string) => files.has(file) || host.catalog.resolveResource('items', file, 'item') !== null
   const isAvailable = (step: WorkflowStep) => {
-    if (!bringsItsScene(step)) return targetOf(host, step) !== null
+    // What another model has is not known before it is on stage
+    if (step.moduleId === 'expressions' && !isOnStage) return true
+    if (!bringsItsTarget(step)) return targetOf(host, step) !== null
     // Those of a package are in their places
     return step.meta.source !== 'import' || sceneFilesOf(step).every(isHere)
   }

@@ -9,16 +9,18 @@ import type { WorkflowMeta, WorkflowScript } from '../../workflow/workflow-recor
 import { audioAssetsOf } from '../bundle-assets.ts'
 import { BundleContents } from '../bundle-contents.ts'
 import { whileTransferring } from '../busy.ts'
+import { readModelKinds } from '../model-files.ts'
 import { lackText, tellOutcome } from '../outcome.ts'
 import { readListsOf } from '../read-lists.ts'
-import { askWhatToShare, type ShareRow } from '../selection-dialog.ts'
-import { neededResources, outgoingWorkflows } from './outgoing.ts'
+import { askWhatToShare, type IncludedFiles, type ShareRow } from '../selection-dialog.ts'
+import { modelsOfWorkflows, neededResources, outgoingWorkflows } from './outgoing.ts'
 import type { ShareHost } from './share-host.ts'
 import { missingAtHome, scriptStepResources } from './step-resources.ts'
 
 /** Writes the workflows that the user chooses into a file for others, with everything that they need. */
 export async function exportWorkflowList(host: ShareHost): Promise<void> {
   if (host.store.state.scripts.length === 0) return showWarning(i18n.t('workflow.noExportableWorkflows'))
+  await readModelKinds(host.cp)
   const choice = await askForWorkflows(host)
   if (!choice) return
   const { scripts } = choice
@@ -37,14 +39,14 @@ export async function exportWorkflowList(host: ShareHost): Promise<void> {
   tellOutcome(done, lackText('cp.share.leftOut', [...missingAtHome(host, scripts), ...(answer.missing ?? [])]))
 }
 
-export interface ChosenWorkflows {
+export interface ChosenWorkflows extends IncludedFiles {
   readonly scripts: readonly WorkflowScript[]
   readonly folderIds: readonly string[]
-  readonly includeAssets: boolean
 }
 
-async function askForWorkflows({ store }: ShareHost): Promise<ChosenWorkflows | null> {
-  const rows = store.listRootEntries().map(rowOf)
+async function askForWorkflows(host: ShareHost): Promise<ChosenWorkflows | null> {
+  const { store } = host
+  const rows = store.listRootEntries().map(entry => rowOf(host, entry))
   const choice = await askWhatToShare({
     title: i18n.t('workflow.exportListTitle'),
     assetsLabel: i18n.t('workflow.includeResolvedAssets'),
@@ -59,9 +61,9 @@ async function askForWorkflows({ store }: ShareHost): Promise<ChosenWorkflows | 
       .map(({ id }) => id),
   )
   return {
+    ...choice,
     scripts: store.listScripts().filter(({ id }) => ids.has(id)),
     folderIds: rows.filter(row => row.members && choice.isChosen(row)).map(({ id }) => id),
-    includeAssets: choice.includeAssets,
   }
 }
 
@@ -70,19 +72,27 @@ interface WorkflowRow extends ShareRow {
   readonly members?: readonly WorkflowRow[]
 }
 
-function rowOf(entry: RootEntry): WorkflowRow {
-  if (entry.type === 'script') return scriptRow(entry.script)
+function rowOf(host: ShareHost, entry: RootEntry): WorkflowRow {
+  if (entry.type === 'script') return scriptRow(host, entry.script)
   const { id, folder, scripts } = entry
   const note = i18n.t('workflow.workflowCount', { count: scripts.length })
-  return { id, name: folder.name, note, icon: ['folder', '📁'], members: scripts.map(scriptRow) }
+  return {
+    id,
+    name: folder.name,
+    note,
+    icon: ['folder', '📁'],
+    members: scripts.map(script => scriptRow(host, script)),
+  }
 }
 
-function scriptRow(script: WorkflowScript): WorkflowRow {
+function scriptRow(host: ShareHost, script: WorkflowScript): WorkflowRow {
   const { id, steps } = script
-  return { id, name: nameOf(script), note: i18n.t('workflow.stepCount', { count: steps.length }) }
+  const note = i18n.t('workflow.stepCount', { count: steps.length })
+  return { id, name: nameOf(script), note, models: modelsOfWorkflows(host, [script]) }
 }
 
-async function listShare(host: ShareHost, { scripts: chosen, folderIds, includeAssets }: ChosenWorkflows) {
+async function listShare(host: ShareHost, choice: ChosenWorkflows) {
+  const { scripts: chosen, folderIds, includeAssets, includedModels } = choice
   const ids = chosen.map(({ id }) => id)
   const steps = chosen.flatMap(script => script.steps)
   await readListsOf(
@@ -92,6 +102,7 @@ async function listShare(host: ShareHost, { scripts: chosen, folderIds, includeA
   const scripts = await outgoingWorkflows(host, chosen, host.catalog)
   const used = scriptStepResources(host, scripts)
   const contents = new BundleContents(host.cp)
+  contents.includedModels = includedModels
   for (const resource of neededResources(host, scripts, used)) contents.take(resource.moduleId ?? '', resource)
   if (includeAssets) for (const asset of scripts.flatMap(audioAssetsOf)) contents.takeAsset(asset)
   const active = host.store.getActiveScriptId()
@@ -107,6 +118,7 @@ async function listShare(host: ShareHost, { scripts: chosen, folderIds, includeA
       ...host.store.exportLayout(ids, folderIds),
     },
     resourceConfigs: contents.resourceConfigs,
+    expressionModel: contents.expressionModel,
     resources: used.map(CPResourceProtocol.exportManifest),
   }
   return { manifest, include_assets: includeAssets, assets: contents.assets }

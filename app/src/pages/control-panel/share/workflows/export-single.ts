@@ -4,16 +4,17 @@ import { reasonOf } from '../../../../services/user-language.ts'
 import { showWarning } from '../../../../utils/toast.ts'
 import type { CPResource } from '../../resource.ts'
 import { CPResourceProtocol } from '../../resource-protocol.ts'
-import { bringsItsScene } from '../../workflow/run/item-scene-steps.ts'
+import { bringsItsTarget } from '../../workflow/run/item-scene-steps.ts'
 import { getAudios } from '../../workflow/timeline-model.ts'
 import { filledText } from '../../workflow/values.ts'
 import type { WorkflowScript, WorkflowStep } from '../../workflow/workflow-records.ts'
 import { audioAssetsOf } from '../bundle-assets.ts'
 import { BundleContents } from '../bundle-contents.ts'
 import { whileTransferring } from '../busy.ts'
+import { readModelKinds } from '../model-files.ts'
 import { lackText, tellOutcome } from '../outcome.ts'
 import { readListsOf } from '../read-lists.ts'
-import { askForResources, type ChosenResources } from '../tab-export.ts'
+import { askForResources, type ChosenResources, everything } from '../tab-export.ts'
 import { sanitizeWorkflowMetaForExport } from './export-list.ts'
 import { neededResources, outgoingWorkflows } from './outgoing.ts'
 import type { ShareHost } from './share-host.ts'
@@ -30,11 +31,12 @@ export async function exportSingleWorkflow(host: ShareHost, advanced = false): P
   const [script = current] = await outgoingWorkflows(host, [current], host.catalog)
   const found = new Map(script.steps.map(step => [step, resourceAt(host, step)]))
   const resources = [...found.values()].filter(resource => resource !== null)
-  const choice = advanced ? await askForResources(resources) : { resources, includeAssets: true }
+  await readModelKinds(host.cp)
+  const choice = advanced ? await askForResources(host.cp, resources) : everything(resources)
   if (!choice) return
   const isChosen = (step: WorkflowStep) => {
     const resource = found.get(step)
-    return resource ? choice.resources.includes(resource) : !advanced && (!hasTarget(step) || bringsItsScene(step))
+    return resource ? choice.resources.includes(resource) : !advanced && (!hasTarget(step) || bringsItsTarget(step))
   }
   const steps = script.steps.filter(isChosen)
   const answer = await whileTransferring(i18n.t('workflow.share.exporting'), () =>
@@ -56,8 +58,10 @@ function resourceAt(host: ShareHost, step: WorkflowStep): CPResource | null {
   return resource && { ...resource, stepId: step.id, stepName }
 }
 
-function workflowShare(host: ShareHost, script: WorkflowScript, { resources, includeAssets }: ChosenResources) {
+function workflowShare(host: ShareHost, script: WorkflowScript, choice: ChosenResources) {
+  const { resources, includeAssets, includedModels } = choice
   const contents = new BundleContents(host.cp)
+  contents.includedModels = includedModels
   for (const resource of neededResources(host, [script], resources)) contents.take(resource.moduleId ?? '', resource)
   if (includeAssets) for (const asset of audioAssetsOf(script)) contents.takeAsset(asset)
   const { id, name, notes, tags, meta, tracks, playheadMs, steps } = script
@@ -81,6 +85,7 @@ function workflowShare(host: ShareHost, script: WorkflowScript, { resources, inc
       steps,
     },
     resourceConfigs: contents.resourceConfigs,
+    expressionModel: contents.expressionModel,
     resources: steps.map(step => exportedEntry(host, step)),
   }
   return { manifest, include_assets: includeAssets, assets: contents.assets }

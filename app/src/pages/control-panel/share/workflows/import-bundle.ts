@@ -5,6 +5,7 @@ import type { BundleImport } from '../../panel.ts'
 import type { CPTabBase } from '../../tab-base.ts'
 import type { WorkflowScript } from '../../workflow/workflow-records.ts'
 import { whileBusy } from '../busy.ts'
+import { notesOn } from '../import-notes.ts'
 import { chooseJsonFile, manifestIn } from '../json-file.ts'
 import { importBundleFile, withoutFiles } from '../open-bundle.ts'
 import { lackText, tellOutcome } from '../outcome.ts'
@@ -41,7 +42,7 @@ export async function importBundle(host: ShareHost, share: ImportedShare): Promi
   const script = await importScriptObject(host, manifest.script ?? manifest.workflow, options)
   if (!script) return showWarning(i18n.t('cp.share.importFailed'))
   const done = i18n.t('workflow.share.imported', { name: script.name, imported, existing })
-  tellOutcome(done, lackText('cp.share.notHere', missingHere([script])))
+  tellOutcome(done, lackText('cp.share.notHere', missingHere([script])), ...notesOn(host.cp, share))
 }
 
 export async function importWorkflowListBundle(host: ShareHost, share: ImportedShare): Promise<void> {
@@ -54,7 +55,7 @@ export async function importWorkflowListBundle(host: ShareHost, share: ImportedS
   // None, or none that is whole
   if (added.length === 0) return showWarning(i18n.t('workflow.share.empty'))
   const done = i18n.t('workflow.share.listImported', { count: added.length, imported, existing })
-  tellOutcome(done, lackText('cp.share.notHere', missingHere(added)))
+  tellOutcome(done, lackText('cp.share.notHere', missingHere(added)), ...notesOn(host.cp, share))
 }
 
 /** Gives the new workflows. Nothing is added before all of them are ready. */

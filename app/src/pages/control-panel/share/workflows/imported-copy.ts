@@ -1,4 +1,5 @@
 import { isRecord } from '../../../../../../shared/records.ts'
+import { fillIn, i18n } from '../../../../services/i18n.ts'
 import { wfId, wfNow } from '../../workflow/ids.ts'
 import { WORKFLOW_DEFAULT_NAME } from '../../workflow/normalize.ts'
 import { getAudios } from '../../workflow/timeline-model.ts'
@@ -39,9 +40,12 @@ export function importedCopy(
 const longestName = 200
 
 export function freeName(wanted: string, taken: ReadonlySet<string>, importSuffix = true): string {
-  const base = wanted.trim().slice(0, longestName) || WORKFLOW_DEFAULT_NAME
-  const first = importSuffix ? `${base}（导入）` : base
-  const numbered = (number: number) => (importSuffix ? `${base}（导入 ${number}）` : `${base} ${number}`)
+  const given = wanted.trim().slice(0, longestName)
+  const isNameless = given === '' || given === WORKFLOW_DEFAULT_NAME
+  const base = isNameless ? i18n.t('workflow.defaultName', WORKFLOW_DEFAULT_NAME) : given
+  const marked = (number: string) => base + fillIn(i18n.t('workflow.share.importMark', '（导入{number}）'), { number })
+  const first = importSuffix ? marked('') : base
+  const numbered = (number: number) => (importSuffix ? marked(` ${number}`) : `${base} ${number}`)
   if (!taken.has(first)) return first
   for (let number = 2; number <= 999; number += 1) if (!taken.has(numbered(number))) return numbered(number)
   return numbered(wfNow())

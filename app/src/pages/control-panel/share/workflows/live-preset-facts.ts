@@ -5,7 +5,11 @@ import type { WorkflowScript, WorkflowStep } from '../../workflow/workflow-recor
 
 /** What the publisher of live presets asks of a workflow. */
 
-const marks = [/\s*[（(]直播预设[）)]\s*$/, /\s*[（(]导入(\s*\d+)?[）)]\s*$/, /\s*\(Imported(\s+\d+)?\)\s*$/i]
+const marks = [
+  /\s*[（(]直播预设[）)]\s*$/,
+  /\s*[（(](导入|インポート)(\s*\d+)?[）)]\s*$/,
+  /\s*\(Imported(\s+\d+)?\)\s*$/i,
+]
 
 /** The name without the marks that imports and copies have put behind it. */
 export function cleanLivePresetWorkflowName(name: string): string {

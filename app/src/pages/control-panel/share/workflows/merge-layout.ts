@@ -1,6 +1,6 @@
 import { comparable, isRecord, type UnknownRecord } from '../../../../../../shared/records.ts'
 import { parsedRootKey, rootKey } from '../../workflow/list-layout.ts'
-import { defaultFolderName } from '../../workflow/normalize.ts'
+import { defaultFolderName, normalizedFolder } from '../../workflow/normalize.ts'
 import { filledText } from '../../workflow/values.ts'
 import type { WorkflowFolder, WorkflowScript } from '../../workflow/workflow-records.ts'
 import type { ShareHost } from './share-host.ts'
@@ -26,7 +26,7 @@ export function mergeImportedWorkflowLayout(
     const here = folderHere(store, folder)
     if (!here) continue
     folderIds.set(String(folder.id), here.id)
-    const members = listOf(folder.scriptIds).flatMap(id => newIds.get(String(id)) ?? [])
+    const members = normalizedFolder(folder).scriptIds.flatMap(id => newIds.get(id) ?? [])
     here.scriptIds = [...new Set([...here.scriptIds, ...members])]
   }
   const order = listOf(layout.order).flatMap(key => {

@@ -2,10 +2,11 @@ import type { TabResource } from '../../resource.ts'
 import type { WorkflowCatalog } from '../../workflow/catalog.ts'
 import { refreshSourceBackedItemSceneSteps } from '../../workflow/run/item-scene-steps.ts'
 import type { WorkflowScript } from '../../workflow/workflow-records.ts'
+import { type ModelFile, modelFilesOf } from '../model-files.ts'
 import { withoutFolderSteps } from './folder-steps.ts'
 import { sceneItems, withPortableScene } from './scene-files.ts'
 import type { ShareHost } from './share-host.ts'
-import { expandWorkflowShareResources } from './step-resources.ts'
+import { expandWorkflowShareResources, hasTarget, targetOf } from './step-resources.ts'
 
 /**
  * The workflows as they run on another computer: with the user's item scenes as they are now, and without steps that run
@@ -24,11 +25,29 @@ export async function outgoingWorkflows(
   return outgoing
 }
 
-/** What the steps use, with what lies in their folders and what their item scenes show. */
-export function neededResources(
+/** The models that would go along with the workflows. */
+export function modelsOfWorkflows(
+  host: Pick<ShareHost, 'catalog' | 'cp'>,
+  scripts: readonly WorkflowScript[],
+): readonly ModelFile[] {
+  return modelFilesOf(host.cp, neededResources(host, scripts, targetsOf(host, scripts)))
+}
+
+export function targetsOf(
   host: Pick<ShareHost, 'catalog'>,
+  scripts: readonly WorkflowScript[],
+): readonly TabResource[] {
+  const steps = scripts.flatMap(script => script.steps).filter(hasTarget)
+  return steps.flatMap(step => targetOf(host, step) ?? [])
+}
+
+/** What the steps use, with what lies in their folders and what their item scenes show. The scenes are in the steps. */
+export function neededResources(
+  host: Pick<ShareHost, 'catalog' | 'cp'>,
   scripts: readonly WorkflowScript[],
   used: readonly TabResource[],
 ): readonly TabResource[] {
-  return [...expandWorkflowShareResources(host, used), ...sceneItems(host, scripts)]
+  const others = used.filter(({ type }) => type !== 'itemScene')
+  const steps = scripts.flatMap(script => script.steps)
+  return [...expandWorkflowShareResources(host, others), ...sceneItems(host.cp, steps)]
 }

@@ -1,10 +1,10 @@
 import { isRecord, textOf, type UnknownRecord } from '../../../../../../shared/records.ts'
 import { ItemSceneConfigProtocol } from '../../items/scenes/scene-config.ts'
+import type { Panel } from '../../panel.ts'
 import type { TabResource } from '../../resource.ts'
 import { isItemSceneStep } from '../../workflow/run/item-scene-steps.ts'
 import { filledText } from '../../workflow/values.ts'
-import type { WorkflowScript, WorkflowStep } from '../../workflow/workflow-records.ts'
-import type { ShareHost } from './share-host.ts'
+import type { WorkflowStep } from '../../workflow/workflow-records.ts'
 
 /** A package's scene knows where its files lie on this computer. This one finds them among the items of any. */
 export function withPortableScene(step: WorkflowStep): WorkflowStep {
@@ -23,19 +23,20 @@ export function withPortableScene(step: WorkflowStep): WorkflowStep {
   }
 }
 
-/** What the item scenes of the workflows show, as far as it is no address on the web. */
-export function sceneItems(host: Pick<ShareHost, 'catalog'>, scripts: readonly WorkflowScript[]) {
-  const files = scripts.flatMap(({ steps }) => steps.flatMap(sceneFilesOf))
-  return [...new Set(files)].map((file): TabResource => {
+/** What saved scenes, or steps that show some, are made of, as far as it is no address on the web. */
+export function sceneItems(panel: Pick<Panel, 'getTab'>, scenes: readonly SceneHolder[]): readonly TabResource[] {
+  return [...new Set(scenes.flatMap(sceneFilesOf))].map((file): TabResource => {
     // Films and pages have no card for workflows
     const name = file.split('/').at(-1) ?? file
     const bare = { moduleId: 'items', type: 'item', id: file, name, raw: { fileName: file } }
-    return (name === file && host.catalog.resolveResource('items', file, 'item')) || bare
+    return (name === file && panel.getTab('items')?.resolveWorkflowResource(file, 'item')) || bare
   })
 }
 
+type SceneHolder = Partial<Pick<WorkflowStep, 'type' | 'params' | 'meta'>>
+
 /** From VTube Studio's folder of items. The scene may stem from a stranger, so no way leads out of it. */
-export function sceneFilesOf(step: WorkflowStep): readonly string[] {
+export function sceneFilesOf(step: SceneHolder): readonly string[] {
   const bindings = isItemSceneStep(step) ? ItemSceneConfigProtocol.fromStep(step)?.bindings : undefined
   const files = (bindings ?? []).filter(isRecord).map(fileOf)
   return files.filter(file => file !== '' && !file.split(/[\\/]/).includes('..'))

@@ -1,6 +1,6 @@
 import type { UnknownRecord } from '../../../../../../shared/records.ts'
 import type { CPResource, TabResource } from '../../resource.ts'
-import { bringsItsScene } from '../../workflow/run/item-scene-steps.ts'
+import { bringsItsTarget } from '../../workflow/run/item-scene-steps.ts'
 import { isFolderToSort } from '../../workflow/step-types.ts'
 import { filledText } from '../../workflow/values.ts'
 import type { WorkflowScript, WorkflowStep } from '../../workflow/workflow-records.ts'
@@ -49,7 +49,7 @@ export function hasTarget({ moduleId, type }: WorkflowStep): boolean {
 
 /** Names of what the workflows want and their own panel does not have. */
 export function missingAtHome(host: Targets, scripts: readonly WorkflowScript[]): readonly string[] {
-  const isMissing = (step: WorkflowStep) => hasTarget(step) && !bringsItsScene(step) && targetOf(host, step) === null
+  const isMissing = (step: WorkflowStep) => hasTarget(step) && !bringsItsTarget(step) && targetOf(host, step) === null
   const missing = scripts.flatMap(({ steps }) => steps).filter(isMissing)
   return missing
     .filter(({ targetType, type }) => isSharedType(targetType || type))
@@ -58,7 +58,7 @@ export function missingAtHome(host: Targets, scripts: readonly WorkflowScript[])
 
 /** Expressions and colours belong to their model, which need not be on stage now. Some folders have nothing to run. */
 export function isSharedType(type: string): boolean {
-  return !['expression', 'modelStyle'].includes(type) && !isFolderToSort(type)
+  return !['expression', 'expressionFolder', 'modelStyle'].includes(type) && !isFolderToSort(type)
 }
 
 export function expandWorkflowShareResources(

@@ -6,12 +6,14 @@ import { scriptOfKeys, shortcutOf } from '../../workflow/script-shortcuts.ts'
 import { getAudios } from '../../workflow/timeline-model.ts'
 import type { WorkflowScript } from '../../workflow/workflow-records.ts'
 import { maybeLaunchImportedEncryptedModels } from '../encrypted-models.ts'
+import { expressionModelOf } from '../import-notes.ts'
 import { scriptWithNamesHere } from '../names-here.ts'
 import { readListsOf } from '../read-lists.ts'
 import { annotateImportedScript } from './annotate.ts'
 import { applyImportedWorkflowResourceConfigs } from './config-routing.ts'
 import { keepForeignScenes } from './foreign-scenes.ts'
 import { type CopyOptions, importedCopy } from './imported-copy.ts'
+import { withOwnWind } from './own-wind.ts'
 import type { ShareHost } from './share-host.ts'
 
 /** A manifest, and the assets that came with it. */
@@ -36,7 +38,7 @@ export async function takeInWorkflows(
   }
   const configs = Array.isArray(manifest.resourceConfigs) ? manifest.resourceConfigs : []
   const names = await applyImportedWorkflowResourceConfigs(host, configs)
-  const scripts = normalized.map(script => scriptWithNamesHere(script, names))
+  const scripts = normalized.map(script => withOwnWind(scriptWithNamesHere(script, names), configs))
   await readListsOf(
     host.cp,
     scripts.flatMap(({ steps }) => steps.map(({ moduleId }) => moduleId)),
@@ -52,7 +54,7 @@ export async function takeInWorkflows(
     const keys = shortcutOf(script)
     if (keys && scriptOfKeys(host.store, keys)) script.meta.shortcut = null
     keepForeignScenes(host, script)
-    annotateImportedScript(host, script, manifest, files)
+    annotateImportedScript(host, script, manifest, files, expressionModelOf(bundle).id)
     return { oldId: brought.id, script }
   })
 }

@@ -1,0 +1,39 @@
+import { isRecord, recordOf, textOf } from '../../../../../shared/records.ts'
+import type { ImportedShare } from '../../../../bridge/control-panel.ts'
+import { i18n } from '../../../services/i18n.ts'
+import type { Panel } from '../panel.ts'
+import { lackText } from './outcome.ts'
+
+type Share = Pick<ImportedShare, 'manifest' | 'imported' | 'skipped' | 'unread'>
+
+/** What the user must know of a bundle that was taken in. */
+export function notesOn(panel: Pick<Panel, 'getTab' | 'modelInfo'>, share: Share): readonly string[] {
+  return [lackText('cp.share.unknownFiles', share.unread), ...modelNotes(panel, share)]
+}
+
+/** Expressions show only while their model is on stage. */
+function modelNotes(panel: Pick<Panel, 'getTab' | 'modelInfo'>, share: Share): readonly string[] {
+  const models = panel.getTab('models')?.listWorkflowResources() ?? []
+  const { id, name } = expressionModelOf(share)
+  const known = models.find(model => model.id === id)
+  const modelName = name || known?.name
+  if (!modelName || id === panel.modelInfo?.modelID) return []
+  const isComing = [...share.imported, ...share.skipped].some(({ domain }) => domain === 'models')
+  const isMissing = models.length > 0 && !known && !isComing
+  return [
+    i18n.t('cp.share.expressionsOf', { name: modelName }),
+    lackText('cp.share.notHere', isMissing ? [modelName] : []),
+  ]
+}
+
+/** Bundles of earlier versions tell it by the one model that came along, or by that of the folders. */
+export function expressionModelOf({ manifest, imported, skipped }: Omit<Share, 'unread'>) {
+  const { expressionModel, resourceConfigs, folderKey } = manifest
+  const given = recordOf(expressionModel)
+  const configs = Array.isArray(resourceConfigs) ? resourceConfigs.filter(isRecord) : []
+  if (given.id || !configs.some(({ domain }) => domain === 'expressions')) {
+    return { id: textOf(given.id), name: textOf(given.name) }
+  }
+  const [model, ...others] = [...imported, ...skipped].filter(({ domain }) => domain === 'models')
+  return model && others.length === 0 ? model : { id: textOf(folderKey), name: '' }
+}
