@@ -12,7 +12,7 @@ beforeEach(() => {
   return () => rmSync(home, { recursive: true })
 })
 
-const data = 'data:image/png;base64,AA=='
+const data = 'data:image/png;base64,iVBORw0KGgo='
 
 test('a letter is saved whatever its character is called', async () => {
   const saved = await saveLetter([{ filename: '..\\授权书_"琥珀?".png', data }], '../"琥珀?"')
@@ -22,7 +22,8 @@ test('a letter is saved whatever its character is called', async () => {
 })
 
 test('as many pictures are told as lie in the folder', async () => {
-  const lost = ['', 'https://letters.example/1.png', 'data:image/png;base64,'].map(given => ({
+  const program = `data:image/png;base64,${Buffer.from('MZ\x90').toString('base64')}`
+  const lost = ['', 'https://letters.example/1.png', 'data:image/png;base64,', program].map(given => ({
     filename: 'lost.png',
     data: given,
   }))
@@ -30,4 +31,16 @@ test('as many pictures are told as lie in the folder', async () => {
   expect(readdirSync(home)).toEqual([])
   const pictures = ['1.png', '2.png', 'again/1.png'].map(filename => ({ filename, data }))
   expect(await saveLetter([...pictures, ...lost], '琥珀')).toMatchObject({ success: true, savedCount: 2 })
+})
+
+test('a picture is called a picture, whatever the service calls it', async () => {
+  const photo = `data:image/png;base64,${Buffer.from([0xff, 0xd8, 0xff, 0xe0]).toString('base64')}`
+  const given = { 'evil.exe': data, letter: data, 'a.PNG': data, 'b.png': photo, 'c.jpeg': photo }
+  const saved = await saveLetter(
+    Object.entries(given).map(([filename, content]) => ({ filename, data: content })),
+    '琥珀',
+  )
+  if (!saved.success) throw new Error(saved.error)
+  await expect(saveLetter([{ filename: '..', data }], '琥珀')).rejects.toThrow()
+  expect(readdirSync(saved.folder).sort()).toEqual(['a.PNG', 'b.jpg', 'c.jpeg', 'evil.png', 'letter.png'])
 })

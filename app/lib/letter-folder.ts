@@ -6,17 +6,19 @@ import type { LetterImage, LettersSaved } from '../../shared/letters.ts'
 
 /** Writes the pictures of a letter into a new folder on the desktop, where the filing assistant looks for them. */
 export async function saveLetter(images: readonly LetterImage[], character: string): Promise<LettersSaved> {
-  const pictures = images
-    .map(({ filename, data }) => ({ filename, content: contentOf(data) }))
-    .filter(({ content }) => content.length > 0)
+  const pictures = images.flatMap(({ filename, data }) => {
+    const content = contentOf(data)
+    const ending = endingFor(content)
+    return ending ? { name: withEnding(nameInFolder(filename), ending), content } : []
+  })
   if (pictures.length === 0) return { success: false, error: '没有可保存的授权书图片' }
   const folder = letterFolder(character, new Date())
   await mkdir(folder, { recursive: true })
   // Of two pictures with one name the later one stays
   const saved = new Set<string>()
-  for (const { filename, content } of pictures) {
-    const file = insideFolder(folder, nameInFolder(filename))
-    if (!file) throw new Error(`图片文件名无效: ${filename}`)
+  for (const { name, content } of pictures) {
+    const file = insideFolder(folder, name)
+    if (!file) throw new Error(`图片文件名无效: ${name}`)
     await writeFile(file, content)
     saved.add(file)
   }
@@ -27,6 +29,25 @@ export async function saveLetter(images: readonly LetterImage[], character: stri
 function contentOf(data: unknown): Buffer {
   const isPicture = typeof data === 'string' && data.startsWith('data:image')
   return Buffer.from(isPicture ? data.slice(data.indexOf(',') + 1) : '', 'base64')
+}
+
+/** What the first bytes say: a name can call a program a picture. */
+function endingFor(content: Buffer): string | undefined {
+  const beginning = content.toString('latin1', 0, 12)
+  return Object.keys(beginnings).find(ending => beginnings[ending]?.test(beginning))
+}
+const beginnings: Readonly<Record<string, RegExp>> = {
+  '.png': /^\x89PNG/,
+  '.jpg': /^\xff\xd8\xff/,
+  '.webp': /^RIFF.{4}WEBP/s,
+  '.gif': /^GIF8/,
+}
+
+/** What is no name does not become one. */
+function withEnding(name: string, ending: string): string {
+  const { name: stem, ext } = path.parse(name)
+  const isRight = ext.toLowerCase().replace('.jpeg', '.jpg') === ending
+  return isRight || /^\.*$/.test(stem) ? name : stem + ending
 }
 
 export function letterFolder(character: string, time: Date): string {

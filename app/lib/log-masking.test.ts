@@ -19,6 +19,9 @@ test.each([
   ['an address', 'GET https://site/login?ticket=SECRET&page=1#access_token=SECRET', 'page=1'],
   ['a log line', 'redirect_url: https://site/once/SECRET (302)', '302'],
   ['a command line', 'backend --update_token SECRET --vts /folder', '/folder'],
+  ['a letter', '{"order_id": "SECRET", "streamer_name": "SECRET", "mail": "SECRET", "is_auth": 1}', '"is_auth": 1'],
+  ['an order', 'backend --user_email SECRET --party_name SECRET --orderId=SECRET --character 宵', '宵'],
+  ['a sentence about a mailbox', '该邮箱(SECRET.a+b@stream.example.cn)尚未注册', '尚未注册'],
   ['a text that was cut', '{"ticket": "SECRET and no end', 'ticket'],
 ])('%s loses its secret and nothing else', (_, text, kept) => {
   expect(maskText(text)).not.toContain('SECRET')
@@ -27,14 +30,16 @@ test.each([
 
 test.each([
   ['code', 123456, '***'],
+  ['orders', ['4021883622'], '***'],
   ['captcha_code', 'SECRET', '***'],
   ['barcode', 'shown', 'shown'],
-  ['opts_json', { mail: 'a@b.c', inner: [{ code: 1 }] }, '{"mail":"a@b.c","inner":[{"code":"***"}]}'],
+  ['opts_json', { page: 1, inner: [{ code: 1 }] }, '{"page":1,"inner":[{"code":"***"}]}'],
 ])('the argument %s = %j is logged as %s', (name, value, shown) => {
-  expect(maskArgument(name, value)).toBe(shown)
+  expect(maskArgument('free-list', name, value)).toBe(shown)
 })
 
-test('nothing that an account command answers is logged', () => {
+test('nothing that an account command is given or answers is logged', () => {
+  expect(maskArgument('account-webview-ticket', 'opts_json', { locale: 'zh-CN' })).toBe('***')
   expect(maskOutput('account-me', '{"profile": {"user": {"mail": "a@b.c"}}}')).toBe('***')
   expect(maskOutput('shop-list', '{"products": []}')).toBe('{"products": []}')
 })

@@ -2,11 +2,13 @@ import { isRecord, type UnknownRecord } from '../../shared/records.ts'
 
 const mask = '***'
 
-/** What opens an account, a payment or a download to whoever reads it. */
-const secretPart =
-  'token|password|ticket|redirect_url|pay_url|qrcode_url|download_?(?:url|link|info)|extract(?:ion)?_?code|instruction'
+/** What opens an account, a payment, a letter or a download to whoever reads it, and what tells who somebody is. */
+const secretPart = [
+  'token|password|ticket|redirect_url|pay_url|qrcode_url|download_?(?:url|link|info)|extract(?:ion)?_?code|instruction',
+  'mail|user_?name|nickname|streamer|party_name|user_info|order_?(?:id|no|number)|trade_no',
+].join('|')
 /** Too short to be looked for inside other names. */
-const secretWhole = 'url|link|pwd|tips'
+const secretWhole = 'url|link|pwd|tips|orders'
 const secretArgument = new RegExp(`^(?:code|${secretWhole})$|_code$|${secretPart}`, 'i')
 
 /** Names whose values never reach a log. */
@@ -19,9 +21,9 @@ export function maskOutput(command: string, text: string): string {
   return command.startsWith('account-') ? mask : maskText(text)
 }
 
-/** The value of one backend argument as a log may show it. */
-export function maskArgument(name: string, value: unknown): string {
-  if (isSecretArgument(name)) return mask
+/** The value of one backend argument as a log may show it: none of an account. */
+export function maskArgument(command: string, name: string, value: unknown): string {
+  if (command.startsWith('account-') || isSecretArgument(name)) return mask
   return typeof value === 'object' ? JSON.stringify(maskMembers(value)).slice(0, 1000) : String(value)
 }
 
@@ -44,6 +46,8 @@ const secrets = [
   new RegExp(String.raw`(\\"${secretName}\\"\s*:\s*)(?:\\"(?:[^"\\]|\\[^"])*(?:\\")?|${plainOrNested})`, 'gi'),
   new RegExp(String.raw`('${secretName}'\s*:\s*)(?:'(?:[^'\\]|\\.)*'?|${plainOrNested})`, 'gi'),
   new RegExp(String.raw`((?:^|[\s?&#;,("'])(?:${secretName}\s*[=:]|(?=--)${secretName}|code=)\s*)[^\s&;,"']+`, 'gim'),
+  // The address of a mailbox, wherever a sentence quotes it
+  /(^|[^\w.%+-])[\w.%+-]+@[\w-]+(?:\.[\w-]+)*\.[a-z]{2,}/gim,
 ]
 
 /** Output and free text of the backend as a log may show it. Mask before cutting an excerpt. */

@@ -1,6 +1,7 @@
 import path from 'node:path'
 import { readIfThere, setAsideSync } from '../../platform/files.ts'
 import { changeSharedFile } from '../../platform/shared-file.ts'
+import { isVtsFolder } from '../../platform/vts-search.ts'
 import type { CharacterOrder, ListedCharacter, StreamerDetails, UserInfo } from '../../shared/letters.ts'
 import { isRecord, recordOf, type UnknownRecord } from '../../shared/records.ts'
 import { parseForeignJson } from '../json-file.ts'
@@ -23,9 +24,9 @@ export interface Remembered {
   readonly streamer: StreamerDetails
 }
 
-/** A folder that is not known remembers nothing, and neither does an order without a model. */
+/** Nothing is remembered without a VTube Studio, nor of an order without a model. */
 export async function rememberOrder(vtsFolder: string, { character, order, streamer }: Remembered): Promise<void> {
-  if (!vtsFolder || !character || !order.order_id) return
+  if (!isVtsFolder(vtsFolder) || !character || !order.order_id) return
   const file = fileIn(vtsFolder)
   await changeSharedFile(file, text => {
     const stored = contentOf(text)

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import path from 'node:path'
 import { insideFolder } from '../../platform/files.ts'
+import { isVtsFolder } from '../../platform/vts-search.ts'
 import type { Progress } from '../command.ts'
 import { digestFiles } from '../content-digest.ts'
 import { putInPlace, withModelDownload } from '../downloads/model-download.ts'
@@ -40,9 +41,9 @@ export async function deliverModel(
   })
 }
 
-/** Throws when there is no folder to put a model into. */
+/** Throws when there is no VTube Studio to put a model into. */
 export function requireVtsFolder(vtsFolder: string): void {
-  if (!vtsFolder || !existsSync(vtsFolder)) throw new ServiceFailure('folderUnknown')
+  if (!isVtsFolder(vtsFolder)) throw new ServiceFailure('folderUnknown')
 }
 
 function modelPath(vtsFolder: string, name: string): string {

@@ -15,6 +15,8 @@ const purposes = { signIn: '登录验证码', registration: '注册验证码', r
 
 export class Accounts implements Service {
   readonly settings = ['QUOREL_ACCOUNT_SERVICE']
+  /** Whatever the accounts say: in the demo everybody can try to publish. */
+  areAllCreators = false
   readonly #codes: MailCodes
   readonly #state: { accounts: Account[]; sessions: Record<string, string> }
   /** Steps that a code has opened, by their token. Each works once. */
@@ -65,7 +67,7 @@ export class Accounts implements Service {
       this.signOutEverywhere(account.mail)
       return {}
     },
-    profile: request => ({ profile: profileOf(this.#account(this.#signedIn(request))) }),
+    profile: request => ({ profile: this.#profileOf(this.#account(this.#signedIn(request))) }),
     'sign-out': ({ session }) => {
       delete this.#state.sessions[digest(session)]
       return {}
@@ -124,10 +126,18 @@ export class Accounts implements Service {
     return account
   }
 
+  #profileOf({ id, mail, username, isCreator }: Account): object {
+    const mayPublish = isCreator || this.areAllCreators
+    return {
+      user: { user_id: id, username, mail, is_creator: mayPublish, is_admin: false },
+      creator: { is_creator: mayPublish, can_publish: mayPublish },
+    }
+  }
+
   #signIn(account: Account): object {
     const session = newToken()
     this.#state.sessions[digest(session)] = account.mail
-    return { session, profile: profileOf(account) }
+    return { session, profile: this.#profileOf(account) }
   }
 
   #signedIn({ session }: ServiceRequest): string {
@@ -151,13 +161,6 @@ export class Accounts implements Service {
 }
 
 const htmlType = { 'Content-Type': 'text/html; charset=utf-8' }
-
-function profileOf({ id, mail, username, isCreator }: Account): object {
-  return {
-    user: { user_id: id, username, mail, is_creator: isCreator, is_admin: false },
-    creator: { is_creator: isCreator, can_publish: isCreator },
-  }
-}
 
 function requireLength(password: unknown): void {
   if (String(password ?? '').length < 6) throw new Refusal('密码至少需要 6 位', 'PASSWORD_SHORT')

@@ -108,7 +108,7 @@ export class Shop implements Service {
     if (order?.state === 'open') order.state = 'expired'
   }
 
-  #order({ content }: ServiceRequest): Order {
+  #order({ content, session }: ServiceRequest): Order {
     const [mail, platform, method] = [content.user_email, content.platform, content.payment_method].map(String)
     const product = this.#product(content.product_id)
     const order = {
@@ -127,6 +127,9 @@ export class Shop implements Service {
       state: 'open',
       paidAt: '',
     } satisfies Order
+    const isProved =
+      this.#state.provedMails.includes(order.mail) || this.#parts.accounts.ownerOf(session) === order.mail
+    if (!isProved) throw new Refusal('请先验证邮箱', 'MAIL_NOT_PROVED')
     this.#examine(order, product)
     // Whoever lost the first answer asks again, and must not find two bills.
     const same = this.orders.find(other => other.state === 'open' && describe(other) === describe(order))
@@ -137,7 +140,6 @@ export class Shop implements Service {
   #examine(order: Order, product: Product): void {
     const isPaid = (other: Order) => other.state === 'paid' && other.productId === product.id
     if (product.isCustom) throw new Refusal('定制商品请联系客服购买', 'CUSTOM_PRODUCT')
-    if (!this.#state.provedMails.includes(order.mail)) throw new Refusal('请先验证邮箱', 'MAIL_NOT_PROVED')
     if (this.orders.some(other => isPaid(other) && other.mail === order.mail)) {
       throw new Refusal('您已购买过该商品，请刷新商城后重新下载', 'ALREADY_PURCHASED')
     }

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { afterAll, beforeAll, beforeEach } from 'vitest'
@@ -16,6 +16,13 @@ export function withServices() {
     /** Progress lines and log texts since the test began. */
     progress: [] as Progress[],
     log: [] as string[],
+
+    /** A new installation in place of the one that is there. */
+    installVts() {
+      rmSync(place.vts, { recursive: true, force: true })
+      mkdirSync(path.join(place.vts, 'VTube Studio_Data'), { recursive: true })
+      writeFileSync(path.join(place.vts, 'VTube Studio.exe'), '')
+    },
 
     /** Runs a command as its callers do. */
     async run(name: CommandName, args: Readonly<Record<string, string | boolean | object>> = {}): Promise<AnyAnswer> {
@@ -35,7 +42,8 @@ export function withServices() {
 
   beforeAll(async () => {
     place.services = await startServices()
-    place.vts = mkdtempSync(path.join(folder, 'VTube Studio-'))
+    place.vts = path.join(folder, 'VTube Studio')
+    place.installVts()
     Object.assign(process.env, place.services.environment, { APPDATA: folder })
   })
   beforeEach(() => {

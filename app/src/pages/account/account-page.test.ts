@@ -118,6 +118,38 @@ test('a code goes with the address it was sent for, not into another form', asyn
   expect(page.profile).toEqual(profile)
 })
 
+test.each<[AuthStep, AuthStep]>([
+  ['sendLoginCode', 'verifyLoginCode'],
+  ['sendRegisterCode', 'verifyRegisterCode'],
+  ['sendPasswordResetCode', 'verifyPasswordReset'],
+])('after %s another address wants a code of its own', async (send, verify) => {
+  const late = Promise.withResolvers()
+  const sent = [{ success: true, verify_token: 'V' }, late.promise]
+  bridge.reset({ accountEmailLoginInit: sent, accountFastLoginInit: sent, accountPasswordResetInit: sent })
+  await take(send, { mail, password: 'moonlight', confirm: 'moonlight' })
+  const form = page.signIn.authMode
+  page.signIn.edit('mail', `other-${mail}`)
+  expect(page.signIn.authMode).toBe(form.replace(/-code$/, ''))
+  expect(await take(verify, { code: '482913' })).toEqual(['warning 请先发送邮箱验证码'])
+
+  const sending = page.signIn.run(send)
+  page.signIn.edit('mail', mail)
+  late.resolve({ success: true, verify_token: 'V2' })
+  await sending
+  expect(await take(verify, { code: '482913' })).toEqual(['warning 请先发送邮箱验证码'])
+})
+
+test('a code that has proved the address is not wanted again when the account could not be made', async () => {
+  bridge.reset({
+    accountFastLoginInit: { success: true, verify_token: 'V' },
+    accountFastLoginVerify: [{ success: true, verified_token: 'OK' }, refused('验证码已过期')],
+    accountRegisterComplete: [refused('离线'), signedIn],
+  })
+  await take('sendRegisterCode', { mail, password: 'moonlight', confirm: 'moonlight' })
+  await take('verifyRegisterCode', { code: '482913' })
+  expect(await take('verifyRegisterCode')).toContain('success 注册成功，已自动登录')
+})
+
 test('only the service signs somebody out', async () => {
   bridge.reset({
     accountMe: [signedIn, refused('连接超时'), new Error('The backend is gone'), { success: true }],

@@ -1,4 +1,4 @@
-import type { AccountProfile } from '../../../../shared/account.ts'
+import type { AccountProfile, CodeSent, Mail } from '../../../../shared/account.ts'
 import type { Answer, Refused } from '../../../../shared/results.ts'
 import { apiService } from '../../services/api-service.ts'
 import { i18n } from '../../services/i18n.ts'
@@ -25,7 +25,13 @@ const stepsThatSpendCode: readonly AuthStep[] = [
   'verifyPasswordReset',
   'completePasswordReset',
 ]
-const noTokens = { verifyToken: '', resetVerifyToken: '', resetToken: '' }
+const noTokens = { verifyToken: '', verifiedToken: '', resetVerifyToken: '', resetToken: '' }
+/** Where a code is asked for, for the forms that take one. */
+const formBeforeCode: Partial<Record<AuthMode, AuthMode>> = {
+  'register-code': 'register',
+  'code-login-code': 'code-login',
+  'reset-code': 'reset',
+}
 
 /**
  * The four ways into an account: by password, by a code from the mailbox, by making an account, by a new password.
@@ -59,8 +65,14 @@ export class SignIn {
     this.#owner.redraw()
   }
 
+  /** A code proves only the address that it went to. */
   edit(member: keyof AuthDraft, text: string): void {
     this.registerDraft = { ...this.registerDraft, [member]: text }
+    const before = formBeforeCode[this.authMode]
+    if (member !== 'mail' || !before) return
+    this.#tokens = noTokens
+    this.authMode = before
+    this.#owner.redraw()
   }
 
   togglePasswordField(id: string): void {
@@ -91,9 +103,9 @@ export class SignIn {
 
   async sendLoginCode(): Promise<void> {
     if (!this.#hasMail()) return
-    const answer = await apiService.accountEmailLoginInit({ mail: this.#mail })
-    if (!this.#accepts(answer, i18n.t('account.codeNotSent'))) return
-    this.#tokens = { ...this.#tokens, verifyToken: answer.verify_token }
+    const answer = await this.#sendCode(address => apiService.accountEmailLoginInit(address))
+    if (!answer || !this.#accepts(answer, i18n.t('account.codeNotSent'))) return
+    this.#tokens = { ...noTokens, verifyToken: answer.verify_token }
     this.#show('code-login-code')
     showSuccess(i18n.t('account.loginCodeSent'))
   }
@@ -108,43 +120,54 @@ export class SignIn {
 
   async sendRegisterCode(): Promise<void> {
     if (!this.#hasMail() || !this.#hasNewPassword()) return
-    const answer = await apiService.accountFastLoginInit({ mail: this.#mail })
-    if (!this.#accepts(answer, i18n.t('account.codeNotSent'))) return
-    this.#tokens = { ...this.#tokens, verifyToken: answer.verify_token }
+    const answer = await this.#sendCode(address => apiService.accountFastLoginInit(address))
+    if (!answer || !this.#accepts(answer, i18n.t('account.codeNotSent'))) return
+    this.#tokens = { ...noTokens, verifyToken: answer.verify_token }
     this.#show('register-code')
     showSuccess(i18n.t('account.registerCodeSent'))
   }
 
   /** The passwords can still be edited here, so they are compared once more. */
   async verifyRegisterCode(): Promise<void> {
-    const { verifyToken } = this.#tokens
-    if (!this.#hasNewPassword() || !this.#hasCode(verifyToken)) return
-    const { password } = this.registerDraft
-    const confirmed = await apiService.accountFastLoginVerify({ verify_token: verifyToken, code: this.#code })
-    if (!this.#accepts(confirmed, i18n.t('account.wrongCode'))) return
-    if (confirmed.token !== undefined) return this.#completeAuth(confirmed.profile, i18n.t('account.knownMail'))
-    if (!confirmed.verified_token) {
-      return this.#owner.showInlineError(i18n.t('account.noProof'))
-    }
-    const made = await apiService.accountRegisterComplete({ verified_token: confirmed.verified_token, password })
+    if (!this.#hasNewPassword()) return
+    const verified_token = this.#tokens.verifiedToken || (await this.#proveAddress())
+    if (!verified_token) return
+    const made = await apiService.accountRegisterComplete({ verified_token, password: this.registerDraft.password })
     if (this.#accepts(made, i18n.t('account.registerFailed')))
       this.#completeAuth(made.profile, i18n.t('account.registered'))
   }
 
+  /** Empty when there is no account to be made. A code works once, so its proof is kept for a second attempt. */
+  async #proveAddress(): Promise<string> {
+    const { verifyToken: verify_token } = this.#tokens
+    if (!this.#hasCode(verify_token)) return ''
+    const answer = await apiService.accountFastLoginVerify({ verify_token, code: this.#code })
+    if (!this.#accepts(answer, i18n.t('account.wrongCode'))) return ''
+    if (answer.token !== undefined) {
+      this.#completeAuth(answer.profile, i18n.t('account.knownMail'))
+      return ''
+    }
+    // Another address stands there now
+    if (verify_token !== this.#tokens.verifyToken) return ''
+    if (!answer.verified_token) this.#owner.showInlineError(i18n.t('account.noProof'))
+    this.#tokens = { ...this.#tokens, verifiedToken: answer.verified_token }
+    return answer.verified_token
+  }
+
   async sendPasswordResetCode(): Promise<void> {
     if (!this.#hasMail()) return
-    const answer = await apiService.accountPasswordResetInit({ mail: this.#mail })
-    if (!this.#accepts(answer, i18n.t('account.notSent'))) return
-    this.#tokens = { ...this.#tokens, resetVerifyToken: answer.verify_token }
+    const answer = await this.#sendCode(address => apiService.accountPasswordResetInit(address))
+    if (!answer || !this.#accepts(answer, i18n.t('account.notSent'))) return
+    this.#tokens = { ...noTokens, resetVerifyToken: answer.verify_token }
     this.#show('reset-code')
     showSuccess(i18n.t('account.resetCodeSent'))
   }
 
   async verifyPasswordReset(): Promise<void> {
-    const { resetVerifyToken } = this.#tokens
-    if (!this.#hasCode(resetVerifyToken)) return
-    const answer = await apiService.accountPasswordResetVerify({ verify_token: resetVerifyToken, code: this.#code })
-    if (!this.#accepts(answer, i18n.t('account.wrongCode'))) return
+    const { resetVerifyToken: verify_token } = this.#tokens
+    if (!this.#hasCode(verify_token)) return
+    const answer = await apiService.accountPasswordResetVerify({ verify_token, code: this.#code })
+    if (!this.#accepts(answer, i18n.t('account.wrongCode')) || verify_token !== this.#tokens.resetVerifyToken) return
     this.#tokens = { ...this.#tokens, resetToken: answer.reset_token }
     this.#show('reset-password')
   }
@@ -160,6 +183,13 @@ export class SignIn {
     // The old password is of no use any more
     this.registerDraft = { ...emptyDraft, mail }
     this.switchAuthMode('login')
+  }
+
+  /** Null when another address stands there by the time the code is on its way. */
+  async #sendCode(send: (address: Mail) => Promise<CodeSent>): Promise<CodeSent | null> {
+    const mail = this.#mail
+    const answer = await send({ mail })
+    return mail === this.#mail ? answer : null
   }
 
   get #mail(): string {

@@ -6,6 +6,11 @@ export function accountName(): string | null {
   return profile && (profile.user?.username || profile.user?.mail || '')
 }
 
+/** Proved when the account was made. Empty while nobody is signed in. */
+export function accountMail(): string {
+  return accountPage.profile?.user?.mail ?? ''
+}
+
 /** Creators and administrators publish presets, and say for others how a camera is meant. */
 export function isCreator(): boolean {
   const { user, creator } = accountPage.profile ?? {}

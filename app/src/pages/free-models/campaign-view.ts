@@ -3,35 +3,28 @@ import type { FreeCampaign } from '../../../../shared/free-models.ts'
 import { icon } from '../../components/icon.ts'
 import { showModal } from '../../components/modal.ts'
 import { i18n } from '../../services/i18n.ts'
-import {
-  campaignId,
-  campaignTitle,
-  getCampaignStatus,
-  getCountdown,
-  getCoverUrl,
-  lastFreeDay,
-  priceText,
-} from './campaign.ts'
+import { campaignId, campaignTitle, getCountdown, getCoverUrl, lastFreeDay, offerOf, priceText } from './campaign.ts'
 import { formatFileSize } from './figures.ts'
 
 export interface CampaignActs {
-  /** Downloads the model while it is free, and leads to the shop afterwards. */
+  /** Downloads the model if it is bought or still free, and leads to the shop otherwise. */
   take(campaign: FreeCampaign): void
   showDetail(campaign: FreeCampaign): void
 }
 
 /** A model card whose picture opens the details. */
 export function renderCampaignCard(campaign: FreeCampaign, acts: CampaignActs): TemplateResult {
-  const countdown = getCountdown(campaign)
-  const isActive = getCampaignStatus(campaign) === 'active'
+  const offer = offerOf(campaign)
+  const countdown = offer === 'active' && getCountdown(campaign)
+  const isFree = offer !== 'expired'
   const title = campaignTitle(campaign)
   return html`
-    <article class="model-card campaign-card ${isActive ? '' : 'is-expired'}" data-campaign-id=${campaignId(campaign)}>
+    <article class="model-card campaign-card ${isFree ? '' : 'is-expired'}" data-campaign-id=${campaignId(campaign)}>
       <button class="cover-button campaign-cover" type="button" title=${title} @click=${() => acts.showDetail(campaign)}>
         <span class="model-icon-wrap">
           <img class="model-icon-img" src=${getCoverUrl(campaign)} alt="" loading="lazy" @error=${showPlaceholder} />
         </span>
-        ${statusBadge(isActive)}
+        ${statusBadge(campaign)}
         ${countdown ? html`<span class="badge campaign-countdown">${icon('timer', '⏳')}${countdown}</span>` : nothing}
       </button>
       <div class="model-card-main">
@@ -40,7 +33,7 @@ export function renderCampaignCard(campaign: FreeCampaign, acts: CampaignActs): 
       </div>
       <div class="model-actions">
         <button class="btn btn-primary btn-launch" type="button" @click=${() => acts.take(campaign)}>
-          ${isActive ? icon('download', '⬇') : icon('shopping-bag', '🛒')}${actionText(campaign)}
+          ${isFree ? icon('download', '⬇') : icon('shopping-bag', '🛒')}${actionText(campaign)}
         </button>
       </div>
     </article>
@@ -66,28 +59,33 @@ export async function showCampaignDetail(campaign: FreeCampaign, acts: CampaignA
 }
 
 function detailList(campaign: FreeCampaign): TemplateResult {
-  const isActive = getCampaignStatus(campaign) === 'active'
+  const isFree = offerOf(campaign) !== 'expired'
   const row = (label: string, value: string | TemplateResult) => html`<dt>${i18n.t(label)}</dt><dd>${value}</dd>`
   return html`
     <dl class="detail-list">
-      ${row('freeModels.status', statusBadge(isActive))}
+      ${row('freeModels.status', statusBadge(campaign))}
       ${row('freeModels.lastDay', lastFreeDay(campaign))}
       ${row('freeModels.fileSize', formatFileSize(campaign.file_size))}
       ${campaign.lock_expressions ? row('freeModels.expressions', i18n.t('freeModels.expressionsLocked')) : nothing}
-      ${isActive ? nothing : row('freeModels.price', priceText(campaign))}
+      ${isFree ? nothing : row('freeModels.price', priceText(campaign))}
     </dl>
   `
 }
 
-function statusBadge(isActive: boolean): TemplateResult {
-  return isActive
-    ? html`<span class="badge badge-free">${i18n.t('freeModels.free')}</span>`
-    : html`<span class="badge badge-paid">${i18n.t('freeModels.over')}</span>`
+function statusBadge(campaign: FreeCampaign): TemplateResult {
+  const [look, text] = badges[offerOf(campaign)]
+  return html`<span class="badge ${look}">${i18n.t(text)}</span>`
 }
 
+const badges = {
+  bought: ['badge-free', 'shop.isBought'],
+  active: ['badge-free', 'freeModels.free'],
+  expired: ['badge-paid', 'freeModels.over'],
+} as const
+
 function actionText(campaign: FreeCampaign): string {
-  if (getCampaignStatus(campaign) === 'active') return i18n.t('freeModels.download')
-  return i18n.t('freeModels.buy', { price: priceText(campaign) })
+  const texts = { bought: 'shop.downloadAgain', active: 'freeModels.download', expired: 'freeModels.buy' }
+  return i18n.t(texts[offerOf(campaign)], { price: priceText(campaign) })
 }
 
 /** Once: a placeholder that is missing too stays as it is. */

@@ -1,5 +1,6 @@
 import type { FreeCampaign } from '../../../../shared/free-models.ts'
 import { addresses } from '../../config/addresses.ts'
+import { configService } from '../../services/config-service.ts'
 import { i18n } from '../../services/i18n.ts'
 
 const hourMs = 60 * 60 * 1000
@@ -19,6 +20,12 @@ export function lastFreeDay({ free_until, free_end_date }: FreeCampaign): string
 /** The last free day counts as a whole. One that nobody can read ends nothing. */
 export function getCampaignStatus(campaign: FreeCampaign, now = Date.now()): 'active' | 'expired' {
   return now > endOf(campaign) ? 'expired' : 'active'
+}
+
+/** What the user can have here. Who has bought the model has all of it, which is more than a free one. */
+export function offerOf(campaign: FreeCampaign): 'bought' | 'active' | 'expired' {
+  const { product_id = '' } = campaign
+  return configService.isProductPurchased(product_id) ? 'bought' : getCampaignStatus(campaign)
 }
 
 /** How long the model is still free; empty when nobody knows. */

@@ -14,8 +14,9 @@ import { reasonOf } from '../../services/user-language.ts'
 import { isProgressOf } from '../../utils/download-progress.ts'
 import { closeToasts, showToast, showWarning } from '../../utils/toast.ts'
 import { modelsPage } from '../models/models-page.ts'
+import { hasModelFolder } from '../shop/model-folder.ts'
 import { shopPage } from '../shop/shop-page.ts'
-import { campaignId, getCampaignStatus } from './campaign.ts'
+import { campaignId, getCampaignStatus, getCoverUrl, offerOf } from './campaign.ts'
 import { renderCampaignCard, showCampaignDetail } from './campaign-view.ts'
 import { DownloadDialog, showDownloadEnd, showExternalDownloadModal } from './download-dialogs.ts'
 import { isExternalDownloadResult } from './external-download.ts'
@@ -48,6 +49,8 @@ export class FreeModelsPage {
     if (!load.current) return
     this.#failure = answer.success ? '' : reasonOf(answer) || i18n.t('freeModels.failed')
     if (answer.success) this.campaigns = answer.campaigns
+    // What was bought elsewhere is not offered for money
+    void shopPage.syncRemotePurchases().then(() => this.#redraw())
     // A list that could not be renewed is still of use
     if (this.#failure && this.campaigns.length > 0) showWarning(this.#failure)
     this.#isLoading = false
@@ -61,6 +64,7 @@ export class FreeModelsPage {
   async downloadFreeModel(campaign: FreeCampaign): Promise<void> {
     // the card may have been drawn while it was still free
     if (getCampaignStatus(campaign) !== 'active') return showToast(i18n.t('freeModels.overAlready'))
+    if (!(await hasModelFolder())) return
     const dialog = new DownloadDialog(campaign)
     const id = campaignId(campaign)
     const life = new AbortController()
@@ -94,8 +98,14 @@ export class FreeModelsPage {
 
   readonly #acts = {
     take: (campaign: FreeCampaign) => {
-      const isFree = getCampaignStatus(campaign) === 'active'
-      void (isFree ? this.downloadFreeModel(campaign) : this.redirectToShop(campaign))
+      const { product_id = '', product_name, character_name } = campaign
+      const product = { product_id, product_name, character_name, cover_url: getCoverUrl(campaign) }
+      const ways = {
+        bought: () => shopPage.redownloadProduct(product),
+        active: () => this.downloadFreeModel(campaign),
+        expired: () => this.redirectToShop(campaign),
+      }
+      void ways[offerOf(campaign)]()
     },
     showDetail: (campaign: FreeCampaign) => this.showCampaignDetail(campaign),
   }

@@ -17,6 +17,8 @@ export interface LetterPreset {
 export interface ListedLetter extends AuthRecord {
   /** Known from the order alone: the service could not be asked. */
   readonly isUnread?: boolean
+  /** The model is bought, and nobody has applied for a letter yet. */
+  readonly isNew?: boolean
 }
 
 /** What a row of the list says and offers. */
@@ -25,7 +27,8 @@ export interface RecordRow {
   /** The service could not be asked, so nobody knows where the letter stands. */
   readonly isUnread: boolean
   readonly canDownload: boolean
-  readonly isIncomplete: boolean
+  /** What stands between the letter and its download, other than the review; may be empty. */
+  readonly warning: string
   /** Whether the model may be used in Douyin's own program, or could be. */
   readonly companion: 'authorized' | 'open' | null
 }
@@ -36,19 +39,23 @@ export function rowOf(record: ListedLetter, isLoading: boolean): RecordRow {
   const isApproved = !isLoading && Number(is_auth) === 1
   const canDownload = isApproved && Number(is_allowed) === 1
   const isUnread = !isLoading && record.isUnread === true
+  const isKnown = !isLoading && !isUnread && !record.isNew
+  const isWaiting = isKnown && !canDownload && Number(is_auth) !== -1 && requiresAuthDocument(platform)
   const lacksDetails = !streamer_name || (isDouyin && !streamer_id)
-  const mayBeIncomplete = !isLoading && !isUnread && !canDownload && Number(is_auth) !== -1
   return {
-    status: isLoading ? loading : isUnread ? unread : statusOf(is_auth, platform),
+    status: isLoading ? loading : isUnread ? unread : record.isNew ? notApplied : statusOf(is_auth, platform),
     isUnread,
     canDownload,
-    isIncomplete: mayBeIncomplete && requiresAuthDocument(platform) && lacksDetails,
+    warning: !isWaiting ? '' : lacksDetails ? incomplete : isApproved ? heldBack : '',
     companion: isApproved && isDouyin ? (isLiveCompanionAuthorized(record) ? 'authorized' : 'open') : null,
   }
 }
 
 const loading = { text: '加载中...', className: 'status-pending' }
 const unread = { text: '暂时读不到状态', className: 'status-pending' }
+const notApplied = { text: '尚未申请', className: 'status-not-required' }
+const incomplete = '资料未填完，点「编辑」补全'
+const heldBack = '使用授权已被限制，暂时不能下载，请联系客服咨询'
 
 function statusOf(isAuth: AuthRecord['is_auth'], platform: AuthRecord['platform']): RecordRow['status'] {
   if (!requiresAuthDocument(platform)) return { text: '该平台无需授权书', className: 'status-not-required' }

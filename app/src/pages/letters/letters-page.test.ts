@@ -5,9 +5,15 @@ const { bridge } = await vi.hoisted(() => import('../../services/fake-bridge.ts'
 vi.mock('../../utils/toast.ts')
 
 vi.mock('../filing/report-panel.ts', () => ({}))
+vi.mock('../../js/page-containers.ts', () => ({ pageContainer: () => null }))
+vi.mock('../../components/show-view.ts', () => ({ showView: (_place: null, view: () => void) => view }))
+/** What the page has shown last. */
+const shown = vi.hoisted(() => ({ list: {} as RecordList }))
+vi.mock('./records-view.ts', () => ({ renderRecords: (list: RecordList) => Object.assign(shown, { list }) }))
 
 import { configService } from '../../services/config-service.ts'
 import { DouyinPage } from './letters-page.ts'
+import type { RecordList } from './records-view.ts'
 
 test('letters whose state cannot be read are told, until it can', async () => {
   vi.spyOn(configService, 'getVtsPath').mockReturnValue('/vts')
@@ -22,4 +28,26 @@ test('letters whose state cannot be read are told, until it can', async () => {
   expect(bridge.journal.filter(line => line.includes('没能'))).toEqual(
     warnings.flatMap(text => [`warning ${text}`, `taken back: ${text}`]),
   )
+})
+
+test('each model that was bought has its entry, and the entry says what is true of it', async () => {
+  vi.spyOn(configService, 'getVtsPath').mockReturnValue('/vts')
+  const characters = Object.fromEntries(['A', 'B', 'C', 'D', 'E'].map(name => [name, { order_id: `${name}1` }]))
+  const approved = { characterenum: 'A', order_id: 'A1', is_auth: 1 }
+  bridge.reset({
+    getUserInfo: { success: true, user_info: {}, characters },
+    getAuthRecordsByOrder: [[approved], []],
+    checkAuthDownloadStatus: [
+      { success: false, code: 'NOT_APPLIED', error: '尚未提交' },
+      { success: true, can_download: false, is_auth: 0 },
+      { success: false, code: 'SERVICE_TIMEOUT', error: '超时' },
+    ],
+  })
+  await new DouyinPage().init()
+  const entry = (name: string, more: object) => expect.objectContaining({ characterenum: name, ...more })
+  const unread = ['D', 'E'].map(name => entry(name, { isUnread: true }))
+  expect(shown.list).toMatchObject({
+    records: [approved, entry('B', { isNew: true }), entry('C', { is_auth: 0 }), ...unread],
+  })
+  expect(bridge.calls.filter(([name]) => name === 'checkAuthDownloadStatus')).toHaveLength(3)
 })

@@ -65,20 +65,24 @@ export class DouyinPage {
       if (!run.current) return
       records.push(...(await apiService.getAuthRecordsByOrder(orderId)))
     }
-    const missing = known.filter(({ order_id }) => order_id && !records.some(record => record.order_id === order_id))
-    const trouble = await troubleWith(missing[0])
+    let trouble = ''
+    for (const letter of known.filter(({ order_id }) => !records.some(record => record.order_id === order_id))) {
+      const standing = trouble ? { trouble } : await standingOf(letter)
+      if ('trouble' in standing) trouble = standing.trouble
+      records.push(...('trouble' in standing ? this.#lastRead(letter) : [standing]))
+    }
     if (!run.current) return
     this.#warning = trouble && `没能读到全部授权状态：${trouble}`
     if (trouble) showWarning(this.#warning)
-    if (trouble) records.push(...missing.flatMap(letter => this.#lastRead(letter)))
-    show({ kind: 'records', records: records.length > 0 ? records : known, isLoading: false })
+    show({ kind: 'records', records, isLoading: false })
   }
 
   /** What the service has said of it before is still of use. */
   #lastRead(letter: AuthRecord): readonly ListedLetter[] {
-    if (this.#list.kind !== 'records' || this.#list.isLoading) return [{ ...letter, isUnread: true }]
     const { order_id, characterenum } = letter
-    return this.#list.records.filter(record => record.order_id === order_id && record.characterenum === characterenum)
+    const before = this.#list.kind === 'records' && !this.#list.isLoading ? this.#list.records : []
+    const read = before.filter(record => record.order_id === order_id && record.characterenum === characterenum)
+    return read.length > 0 ? read : [{ ...letter, isUnread: true }]
   }
 
   #view(): TemplateResult {
@@ -106,14 +110,17 @@ export class DouyinPage {
   }
 }
 
-/** A service that cannot be asked gives as few records as one that knows of none. Empty when there are none. */
-async function troubleWith(letter: AuthRecord | undefined): Promise<string> {
-  if (!letter) return ''
-  const { order_id = '', characterenum = '' } = letter
+/**
+ * Where a letter stands of which no record came. A service that cannot be asked gives as few records as one that knows
+ * of none.
+ */
+async function standingOf(letter: AuthRecord): Promise<ListedLetter | { readonly trouble: string }> {
+  const { order_id, characterenum = '' } = letter
+  if (!order_id) return { ...letter, isNew: true }
   const unasked = (error: unknown) => ({ ...failure(error), code: 'SERVICE_ERROR' })
   const state = await apiService.checkAuthDownloadStatus(order_id, characterenum).catch(unasked)
-  if (state.success) return isReviewed(state) ? '请稍后点“刷新”重试' : ''
-  return state.code?.startsWith('SERVICE_') ? reasonOf(state) : ''
+  if (state.success) return isReviewed(state) ? { trouble: '请稍后点“刷新”重试' } : letter
+  return state.code?.startsWith('SERVICE_') ? { trouble: reasonOf(state) } : { ...letter, isNew: true }
 }
 
 /** Such a letter has a record, even if it did not come. */
@@ -126,9 +133,10 @@ async function knownLetters(): Promise<readonly AuthRecord[]> {
   const vtsPath = configService.getVtsPath()
   if (!vtsPath) return []
   const characters = charactersIn(await apiService.getUserInfo(vtsPath))
-  return characters.map(({ name, orderId }) => ({
+  return characters.map(({ name, orderId, wherebuy }) => ({
     characterenum: name,
     order_id: orderId,
+    wherebuy,
     is_auth: 0,
     is_allowed: 1,
   }))
@@ -146,6 +154,7 @@ function followClick({ target }: Event): void {
 const { LIVE_COMPANION, REBIND } = letterForm.APPLY_DIALOG_INTENT
 
 const actions: Readonly<Record<string, (button: HTMLElement) => unknown>> = {
+  apply: button => showApplyAuthDialog({ preset: buildRecordPreset(button), isNew: true }),
   edit: button => showApplyAuthDialog({ preset: buildRecordPreset(button) }),
   'open-live-companion': button => showApplyAuthDialog({ preset: buildRecordPreset(button), intent: LIVE_COMPANION }),
   'rebind-streamer': button => showApplyAuthDialog({ preset: buildRecordPreset(button), intent: REBIND }),

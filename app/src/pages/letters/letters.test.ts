@@ -5,7 +5,7 @@ import { keepsStreamer, normalizeEditPreset } from './apply/preset.ts'
 import { charactersIn } from './characters.ts'
 import { describeDownloadAuthFailure } from './download/failure-text.ts'
 import { movedBy, wholeImage, zoomedByWheel, zoomedTo } from './guide/image-zoom.ts'
-import { liveCompanionTitle, rowOf } from './letter-records.ts'
+import { type ListedLetter, liveCompanionTitle, rowOf } from './letter-records.ts'
 import { isDouyinPlatform, normalizePlatformOptionValue } from './platforms.ts'
 
 await vi.hoisted(() => import('../../services/fake-bridge.ts'))
@@ -19,7 +19,7 @@ const approved: AuthRecord = {
 }
 
 describe('a row', () => {
-  test.each<[string, AuthRecord, string, { download?: true; incomplete?: true; companion?: string }]>([
+  test.each<[string, ListedLetter, string, { download?: true; warning?: string; companion?: string }]>([
     ['approved', approved, '已通过', { download: true, companion: 'open' }],
     [
       'in use',
@@ -27,23 +27,29 @@ describe('a row', () => {
       '已通过',
       { download: true, companion: 'authorized' },
     ],
-    ['held back', { ...approved, is_allowed: 0 }, '已通过', { companion: 'open' }],
+    [
+      'held back',
+      { ...approved, is_allowed: 0 },
+      '已通过',
+      { warning: expect.stringContaining('已被限制'), companion: 'open' },
+    ],
+    ['not applied for', { is_auth: 0, isNew: true }, '尚未申请', {}],
     [
       'held back without details',
       { ...approved, is_allowed: 0, streamer_id: '' },
       '已通过',
-      { incomplete: true, companion: 'open' },
+      { warning: '资料未填完，点「编辑」补全', companion: 'open' },
     ],
     ['refused', { ...approved, is_auth: -1, streamer_name: '' }, '已拒绝', {}],
     ['for TT', { ...approved, is_auth: 0, platform: 'TT语音', streamer_id: '' }, 'TT授权书审核中', {}],
-    ['without details', { is_auth: 0, is_allowed: 1 }, '抖音授权书审核中', { incomplete: true }],
+    ['without details', { is_auth: 0, is_allowed: 1 }, '抖音授权书审核中', { warning: '资料未填完，点「编辑」补全' }],
     ['not looked at by anybody yet', { ...approved, is_auth: null }, '抖音授权书审核中', {}],
     ['of a platform that wants none', { ...approved, platform: '快手' }, '该平台无需授权书', { download: true }],
-  ])('of a letter that is %s', (_case, record, text, { download = false, incomplete = false, companion = null }) => {
+  ])('of a letter that is %s', (_case, record, text, { download = false, warning = '', companion = null }) => {
     expect(rowOf(record, false)).toMatchObject({
       status: { text },
       canDownload: download,
-      isIncomplete: incomplete,
+      warning,
       companion,
     })
   })
@@ -53,7 +59,7 @@ describe('a row', () => {
     expect(row).toMatchObject({
       status: { text: '加载中...' },
       canDownload: false,
-      isIncomplete: false,
+      warning: '',
       companion: null,
     })
   })
@@ -62,7 +68,7 @@ describe('a row', () => {
     expect(rowOf({ isUnread: true }, false)).toMatchObject({
       status: { text: '暂时读不到状态' },
       isUnread: true,
-      isIncomplete: false,
+      warning: '',
     })
   })
 

@@ -49,7 +49,7 @@ function recordToCome(width: number): TemplateResult {
 }
 
 function recordItem(record: ListedLetter, isLoading: boolean): TemplateResult {
-  const { status, isUnread, canDownload, isIncomplete, companion } = rowOf(record, isLoading)
+  const { status, isUnread, canDownload, warning, companion } = rowOf(record, isLoading)
   const { characterenum: name = '', order_id = '', platform, streamer_name } = record
   const detail = (text: string | undefined) => (isLoading ? '加载中...' : text || (isUnread ? '未读到' : '未填写'))
   return html`
@@ -63,7 +63,7 @@ function recordItem(record: ListedLetter, isLoading: boolean): TemplateResult {
         </div>
       </div>
       <div class="record-status">
-        ${isIncomplete ? html`<span class="record-warning">${icon('triangle-alert')}资料未填完，点「编辑」补全</span>` : nothing}
+        ${warning ? html`<span class="record-warning">${icon('triangle-alert')}${warning}</span>` : nothing}
         <span class="badge ${status.className}">${status.text}</span>
         ${companion === 'authorized' ? authorizedButton(record) : nothing}
         ${companion === 'open' ? openButton(record) : nothing}
@@ -72,8 +72,8 @@ function recordItem(record: ListedLetter, isLoading: boolean): TemplateResult {
             ? html`<button class="btn btn-sm btn-primary record-download" type="button">${icon('download')}点击下载</button>`
             : nothing
         }
-        <button class="btn btn-sm btn-ghost btn-edit-auth" type="button" data-action="edit" ?disabled=${isLoading || isUnread}
-          ${carrying(record)}>${icon('pencil', '⚙')}编辑</button>
+        <button class="btn btn-sm btn-ghost btn-edit-auth" type="button" data-action=${record.isNew ? 'apply' : 'edit'}
+          ?disabled=${isLoading || isUnread} ${carrying(record)}>${icon('pencil', '⚙')}${record.isNew ? '申请' : '编辑'}</button>
       </div>
     </div>
   `

@@ -75,27 +75,32 @@ function payment(acts: DeliveryActs, product: ShopProduct, stage: PaymentStage):
   const method = i18n.t(isAlipay ? 'shop.alipay' : 'shop.wechat')
   const pay = () => openExternalUrl(pay_url)
   const loseCode = () => acts.replace(stage, { ...stage, code: '' })
+  // Nobody should pay any more for what is paid or out of date
+  const whileOpen = (view: TemplateResult) => (stage.status === 'pending' ? view : nothing)
   return {
     picture: stage.code
       ? html`<img class="payment-code" src=${stage.code} alt=${i18n.t('shop.paymentCode', { method })} @error=${loseCode}>`
       : html`
           ${i18n.t('shop.noPaymentCode')}
-          <button class="btn" type="button" @click=${pay}>${i18n.t('shop.openPayment')}</button>
+          ${whileOpen(html`<button class="btn" type="button" @click=${pay}>${i18n.t('shop.openPayment')}</button>`)}
         `,
     text: html`
       <p class="dialog-message">${i18n.t('shop.amountDue')}</p>
       <strong class="payment-amount">${yuan(amount)}</strong>
       <p class="field-hint">${product.product_name}</p>
       <p class="field-hint">${i18n.t('shop.orderNumber', { number: order_id || out_trade_no || '' })}</p>
-      <p class="dialog-message">${i18n.t('shop.scanWith')}<strong>${method}</strong>${i18n.t('shop.toScan')}</p>
-      ${
-        isAlipay
-          ? html`<p class="dialog-message">${i18n.t('shop.orHere')} <button class="link" type="button" @click=${pay}>${i18n.t('shop.clickHere')}</button> ${i18n.t('shop.toPayInBrowser')}</p>`
-          : nothing
-      }
+      ${whileOpen(html`
+        <p class="dialog-message">${i18n.t('shop.scanWith')}<strong>${method}</strong>${i18n.t('shop.toScan')}</p>
+        ${
+          isAlipay
+            ? html`<p class="dialog-message">${i18n.t('shop.orHere')} <button class="link" type="button" @click=${pay}>${i18n.t('shop.clickHere')}</button> ${i18n.t('shop.toPayInBrowser')}</p>`
+            : nothing
+        }
+      `)}
       <p class="payment-status" id="payment-status" data-status=${stage.status} role="status">
         <span class="icon" aria-hidden="true">${statusIcons[stage.status]}</span>${i18n.t(statusTexts[stage.status])}
       </p>
+      ${stage.status === 'expired' ? html`<p class="field-hint">${i18n.t('shop.perhapsPaid')}</p>` : nothing}
     `,
     footer: html`
       <button class="btn" id="btn-cancel-payment" type="button" @click=${() => acts.close()}>

@@ -59,12 +59,14 @@ const paid = { success: true, status: 'paid', result: { order_id: 'A1' } }
 let delivery: Delivery
 const findPurchases = vi.fn(async () => {})
 const rememberPurchase = (id: number) => async () => configService.savePurchasedProduct(id, { order_id: 'A1' })
+const told = () => bridge.journal.filter(line => line.includes(' 云朵绵羊'))
 
 beforeEach(() => {
   vi.useFakeTimers()
   for (const method of ['log', 'warn'] as const) vi.spyOn(console, method).mockImplementation(() => {})
   windows.length = 0
-  findPurchases.mockClear()
+  findPurchases.mockReset()
+  for (const id of Object.keys(configService.getPurchasedProducts())) configService.removePurchasedProduct(id)
   bridge.reset({ shopCheckPayment: paid, shopDownloadModel: { success: true } })
   vi.stubGlobal('app', { switchPage: async (page: string) => bridge.journal.push(`page ${page}`) })
   vi.spyOn(modelsPage, 'refreshModels').mockImplementation(async () => void bridge.journal.push('refresh models'))
@@ -91,14 +93,18 @@ test('what is paid for is remembered, downloaded and shown among the models', as
   expect(bridge.journal.slice(-3)).toEqual(['shopDownloadModel', 'refresh models', 'page models'])
 })
 
-test('a payment that never comes ends after 180 checks; a slow one is not asked for twice at a time', async () => {
+test('a payment is asked for 180 times, then each minute: who has paid late gets the model all the same', async () => {
   bridge.answers.shopCheckPayment = [new Promise(resolve => setTimeout(resolve, 34_000, pending)), pending]
   void delivery.showPaymentModal(payment, product, false)
   await vi.advanceTimersByTimeAsync(33_000)
   expect(checks()).toBe(1)
-  await vi.advanceTimersByTimeAsync(20 * 60_000)
-  expect(checks()).toBe(180)
-  expect(stages()).toEqual(['pending', 'expired'])
+  await vi.advanceTimersByTimeAsync(15 * 60_000)
+  expect([checks(), stages()]).toEqual([180, ['pending', 'expired']])
+  await vi.advanceTimersByTimeAsync(10 * 60_000)
+  expect(checks()).toBe(190)
+  bridge.answers.shopCheckPayment = paid
+  await vi.advanceTimersByTimeAsync(70_000)
+  expect(stages()).toEqual(['pending', 'expired', 'success', 'download', 'delivered'])
 })
 
 test('whoever leaves before the payment is seen finds the model in the shop', async () => {
@@ -112,19 +118,29 @@ test('whoever leaves before the payment is seen finds the model in the shop', as
   await vi.advanceTimersByTimeAsync(120_000)
   expect(findPurchases).toHaveBeenCalledTimes(2)
   expect([checks(), stages()]).toEqual([1, ['pending']])
-  expect(bridge.journal.at(-1)).toMatch(/^success 云朵绵羊 已支付成功/)
+  expect(told()).toEqual([expect.stringMatching(/^success 云朵绵羊 已支付成功/)])
 })
 
-test('whoever buys what they had given up before is not told to download it', async () => {
-  findPurchases.mockResolvedValueOnce().mockImplementationOnce(rememberPurchase(303))
-  void delivery.showPaymentModal(payment, { ...product, product_id: 303 }, false)
-  windows[0]?.close()
-  await vi.advanceTimersByTimeAsync(7000)
-  void delivery.showPaymentModal(payment, { ...product, product_id: 303 }, false)
-  await vi.advanceTimersByTimeAsync(120_000)
-  expect([findPurchases.mock.calls.length, stages()?.at(-1)]).toEqual([2, 'delivered'])
-  expect(bridge.journal.filter(act => act.startsWith('success'))).toEqual([])
-})
+test.each([
+  ['an earlier order', 'A0', 'A1'],
+  ['this very order', 'A1', 'A0'],
+])(
+  '%s turns out to be paid: nobody is asked for money again, and the model comes with its letter',
+  async (_case, first, second) => {
+    bridge.answers.shopCheckPayment = pending
+    void delivery.showPaymentModal({ ...payment, order_id: first }, product, first === 'A0')
+    windows[0]?.close()
+    await vi.advanceTimersByTimeAsync(120_000)
+    void delivery.showPaymentModal({ ...payment, order_id: second }, product, second === 'A0')
+    await vi.advanceTimersByTimeAsync(60_000)
+    expect(stages()).toEqual(['pending'])
+    findPurchases.mockImplementationOnce(async () => configService.savePurchasedProduct(212, { order_id: 'A0' }))
+    await vi.advanceTimersByTimeAsync(20 * 60_000)
+    expect(stages()).toEqual(['pending', 'success', 'download', 'delivered'])
+    expect(bridge.calls.at(-1)?.[1]).toMatchObject({ orderId: 'A0', isDouyin: true })
+    expect(told()).toEqual(first === 'A0' ? [expect.stringMatching(/^success .*无需再次付款/)] : [])
+  },
+)
 
 test('a payment without a credential looks for the purchase at once', async () => {
   findPurchases.mockImplementationOnce(rememberPurchase(302))

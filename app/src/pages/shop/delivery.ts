@@ -17,7 +17,7 @@ const paidMs = 1500
 /** Then the models are shown without being asked for. */
 const deliveredMs = 5000
 /** A shop hears of a payment seconds after the buyer, sometimes later. */
-const looksForPayment = [0, 10_000, 60_000]
+const looksForPayment = [0, 10_000, 60_000, 300_000, 900_000]
 
 interface ProductList {
   /** The shop may know of a purchase before this program does. */
@@ -35,6 +35,8 @@ export class Delivery {
   #isDue = false
   /** Products that were perhaps paid for after their window was closed. */
   readonly #sought = new Set<ShopProduct['product_id']>()
+  /** Whether a letter comes with an order, by its number: the shop's list of purchases does not tell. */
+  readonly #letters = new Map<string, boolean>()
 
   constructor(list: ProductList) {
     this.#list = list
@@ -46,16 +48,33 @@ export class Delivery {
 
   async showPaymentModal(payment: PaymentInfo, product: ShopProduct, withLetter: boolean): Promise<void> {
     this.#payment?.stop()
-    this.#sought.delete(product.product_id)
-    let isPaid = false
+    const { product_id: productId } = product
+    const number = payment.order_id || payment.out_trade_no || ''
+    this.#letters.set(number, withLetter)
     const stage = { kind: 'payment', payment, code: paymentCode(payment), status: 'pending' } as const
     const window = new DeliveryWindow({ title: i18n.t('shop.payOrder'), product, stage, goTo })
+    let isPaid = false
+    const thank = () => {
+      isPaid = true
+      watch.stop()
+      this.#sought.delete(productId)
+      window.show({ ...stage, status: 'success' })
+    }
     const watch = new PaymentWatch(payment.session_token, {
       onExpired: () => window.show({ ...stage, status: 'expired' }),
       onPaid: order => {
-        isPaid = true
-        window.show({ ...stage, status: 'success' })
+        thank()
         void (order ? this.#deliver(window, product, order, withLetter) : this.#missCredential(window, product))
+      },
+      // An earlier order of the same model may have been paid, or one that was made elsewhere
+      onUnpaid: async () => {
+        if (this.#sought.has(productId)) await this.#list.syncRemotePurchases()
+        const record = configService.getPurchasedProduct(productId)
+        if (!record || !window.isOpen) return
+        thank()
+        const order_id = firstFilledText(record.order_id)
+        if (order_id !== number) tellFound(product)
+        void this.#deliver(window, product, { order_id }, this.#hasLetter(record))
       },
     })
     this.#payment = watch
@@ -64,17 +83,22 @@ export class Delivery {
     if (!isPaid) await this.#findPurchase(product)
   }
 
-  /** Whoever has left may have paid all the same, and must not be offered the model for a second time. */
-  async #findPurchase({ product_id, product_name = '' }: ShopProduct): Promise<void> {
-    this.#sought.add(product_id)
+  /** Whoever has left may have paid all the same, and must not pay for a second time. */
+  async #findPurchase(product: ShopProduct): Promise<void> {
+    const { product_id: productId } = product
+    this.#sought.add(productId)
     for (const pause of looksForPayment) {
       await delay(pause)
       await this.#list.syncRemotePurchases()
-      if (!this.#sought.has(product_id)) return
-      if (!configService.isProductPurchased(product_id)) continue
-      this.#sought.delete(product_id)
-      return showSuccess(i18n.t('shop.foundPaid', { name: product_name }))
+      if (!this.#sought.has(productId)) return
+      if (!configService.isProductPurchased(productId)) continue
+      this.#sought.delete(productId)
+      return tellFound(product)
     }
+  }
+
+  #hasLetter({ isDouyin, order_id }: PurchaseRecord): boolean {
+    return isDouyin === true || this.#letters.get(firstFilledText(order_id)) === true
   }
 
   async redownloadProduct(product: ShopProduct, record: PurchaseRecord): Promise<void> {
@@ -88,7 +112,7 @@ export class Delivery {
       characterName: characterOf(product),
       orderId: firstFilledText(record.order_id),
       productName: firstFilledText(record.product_name, product.product_name),
-      isDouyin: record.isDouyin === true,
+      isDouyin: this.#hasLetter(record),
     })
   }
 
@@ -132,6 +156,10 @@ function goTo(page: NextPage): void {
 
 function characterOf({ character_name, product_name }: ShopProduct): string {
   return character_name || product_name || ''
+}
+
+function tellFound({ product_name: name = '' }: ShopProduct): void {
+  showSuccess(i18n.t('shop.foundPaid', { name }))
 }
 
 /** How a download has ended whose window is gone. */

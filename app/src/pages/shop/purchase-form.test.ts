@@ -1,6 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { ShopProduct } from '../../../../shared/shop.ts'
 import { useTexts } from '../../i18n/use-texts.ts'
+import { configService } from '../../services/config-service.ts'
+import { accountPage } from '../account/account-page.ts'
 import { type PurchaseDraft, PurchaseForm } from './purchase-form.ts'
 
 const { bridge } = await vi.hoisted(() => import('../../services/fake-bridge.ts'))
@@ -16,16 +18,20 @@ const answers = { shopSendEmailCode: sent, shopVerifyEmailCode: { success: true 
 let form: PurchaseForm
 let isOpen: boolean
 let isBought: boolean
+let hasFolder: boolean
 
 beforeEach(() => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   bridge.reset(answers)
+  accountPage.profile = null
+  configService.setUserInfo({ streamer_name: '', streamer_id: '', party_name: '', mail: '' })
   openForm()
 })
 
 function openForm(product: Partial<ShopProduct> = {}): void {
   isOpen = true
   isBought = false
+  hasFolder = true
   form = new PurchaseForm(
     { product_id: 7, ...product },
     {
@@ -33,6 +39,7 @@ function openForm(product: Partial<ShopProduct> = {}): void {
       redraw: () => {},
       focus: field => bridge.journal.push(`focus ${field}`),
       refuse: (field, message) => bridge.journal.push(`focus ${field}`, `warning ${message}`),
+      hasFolder: async () => hasFolder,
       isBought: async () => isBought,
       close: () => bridge.journal.push('close'),
       pay: (payment, withLetter) => bridge.journal.push(`pay ${payment.session_token} ${withLetter}`),
@@ -118,6 +125,37 @@ test('a code proves only the address it went to', async () => {
   expect(bridge.calls.at(-2)).toEqual(['shopVerifyEmailCode', 'C2', '1'])
 })
 
+test('the address of the account needs no code, unless the shop wants one; any other does', async () => {
+  accountPage.profile = { user: { mail } }
+  openForm()
+  expect(await confirm()).toEqual(['shopInitPayment', 'pay S false'])
+  expect(await confirm({ email: `other-${mail}` })).toEqual(['shopSendEmailCode', 'focus input-email-code'])
+
+  const refused = { success: false, code: 'MAIL_NOT_PROVED', error: '请先验证邮箱' }
+  bridge.answers.shopInitPayment = [refused, ordered]
+  expect(await confirm({ email: mail })).toEqual(['shopInitPayment', 'shopSendEmailCode', 'focus input-email-code'])
+  expect(await confirm({ emailCode: '482913' })).toEqual(['shopVerifyEmailCode', 'shopInitPayment', 'pay S false'])
+})
+
+test('nothing is ordered without a folder for the model', async () => {
+  await confirm({ email: mail })
+  hasFolder = false
+  expect(await confirm({ emailCode: '482913' })).toEqual(['shopVerifyEmailCode'])
+  hasFolder = true
+  expect(await confirm()).toEqual(['shopInitPayment', 'pay S false'])
+})
+
+test('whoever leaves while the order is made is shown no payment', async () => {
+  const answer = Promise.withResolvers()
+  bridge.answers.shopInitPayment = answer.promise
+  await confirm({ email: mail })
+  const ordering = confirm({ emailCode: '482913' })
+  await vi.waitFor(() => expect(bridge.journal).toContain('shopInitPayment'))
+  isOpen = false
+  answer.resolve(ordered)
+  expect(await ordering).toEqual(['shopVerifyEmailCode', 'shopInitPayment'])
+})
+
 test('two impatient clicks make one order', async () => {
   await confirm({ email: mail })
   form.edit('emailCode', '482913')
@@ -168,4 +206,6 @@ test('an ID that is nobody’s stops the order, and so does a closed form', asyn
 
   await confirm({ platform: 'other' })
   expect(bridge.calls.at(-1)?.[1]).toMatchObject({ streamerName: '', streamerId: '', platform: 'other' })
+  openForm()
+  expect(form.draft).toMatchObject({ streamerName: '星野小满', streamerId: '88421706', email: mail })
 })

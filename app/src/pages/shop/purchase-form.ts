@@ -1,9 +1,11 @@
 import { SingleFlight, SingleFlightByKey } from '../../../../shared/async/single-flight.ts'
-import type { PaymentInfo, PaymentMethod, ShopProduct } from '../../../../shared/shop.ts'
+import type { PaymentInfo, PaymentMethod, ShopOrder, ShopProduct } from '../../../../shared/shop.ts'
 import { apiService } from '../../services/api-service.ts'
+import { configService } from '../../services/config-service.ts'
 import { i18n } from '../../services/i18n.ts'
 import { reasonOf } from '../../services/user-language.ts'
 import { showError, showWarning } from '../../utils/toast.ts'
+import { accountMail } from '../account/signed-in.ts'
 import { failureText } from './failure-text.ts'
 import { requiresAuthorizationInfo } from './shop-pricing.ts'
 import { ShopStreamerIdVerifier } from './shop-streamer-id-verify.ts'
@@ -30,6 +32,8 @@ export interface PurchaseFormOwner {
   focus(field: PurchaseField): void
   /** Says beside the field what is wrong with it, until the buyer changes it. */
   refuse(field: PurchaseField, message: string): void
+  /** Asks for the folder that the model is to go to, if need be. False when there is none. */
+  hasFolder(): Promise<boolean>
   /** Also asks the shop: an earlier order may have been paid just now. */
   isBought(): Promise<boolean>
   /** Nothing is left to be bought. */
@@ -45,16 +49,7 @@ export interface EmailStatus {
 
 /** The way from a product to its order: platform, letter, proved address, payment. */
 export class PurchaseForm {
-  draft: PurchaseDraft = {
-    platform: 'other',
-    paymentMethod: 'alipay',
-    streamerName: '',
-    streamerId: '',
-    partyName: '',
-    email: '',
-    emailCode: '',
-  }
-  emailStatus: EmailStatus = { text: i18n.t('shop.proveEmailFirst'), kind: '' }
+  draft = knownDraft()
   purchaseEmailVerified = false
   isSendingCode = false
   isVerifyingCode = false
@@ -66,6 +61,9 @@ export class PurchaseForm {
   /** For the address in the field; null until one is on its way. */
   #sentCode: { readonly id: string } | null = null
   #hasAskedForCode = false
+  /** The shop wants one even for the address of the account. */
+  #mustHaveCode = false
+  #emailStatus: EmailStatus = { text: i18n.t('shop.proveEmailFirst'), kind: '' }
   /** By address. */
   readonly #sending = new SingleFlightByKey<boolean>()
   readonly #verifying = new SingleFlight<boolean>()
@@ -79,6 +77,15 @@ export class PurchaseForm {
       getValue: () => this.draft.streamerId,
       redraw: () => owner.redraw(),
     })
+  }
+
+  /** The address is that of the account, which has proved it. */
+  get isOfAccount(): boolean {
+    return !this.#mustHaveCode && this.#email !== '' && this.#email === accountMail()
+  }
+
+  get emailStatus(): EmailStatus {
+    return this.isOfAccount ? { text: i18n.t('shop.emailOfAccount'), kind: 'ok' } : this.#emailStatus
   }
 
   get isCodeSent(): boolean {
@@ -107,7 +114,7 @@ export class PurchaseForm {
 
   /** True when the address is the buyer's. A code works once, so it is never sent in twice. */
   async verifyPurchaseEmailCode(): Promise<boolean> {
-    return this.purchaseEmailVerified || this.#verifying.run(() => this.#verifyCode())
+    return this.isOfAccount || this.purchaseEmailVerified || this.#verifying.run(() => this.#verifyCode())
   }
 
   /** Goes on from wherever the form stands: the same button leads through all steps. */
@@ -122,7 +129,7 @@ export class PurchaseForm {
     const withLetter = this.needsLetter
     if (withLetter && !(await this.#isLetterReady(draft))) return
     if (!this.#isEmailGiven(i18n.t('shop.emailMissing'))) return
-    if (!this.#sentCode) {
+    if (!this.#sentCode && !this.isOfAccount) {
       await this.#whileBusy(i18n.t('shop.sendingCode'), () => this.sendPurchaseEmailCode())
       return
     }
@@ -187,6 +194,7 @@ export class PurchaseForm {
   }
 
   async #order(draft: PurchaseDraft, withLetter: boolean): Promise<void> {
+    if (!(await this.#owner.hasFolder())) return
     const isBought = await this.#owner.isBought()
     if (!this.#owner.isOpen()) return
     if (isBought) {
@@ -194,7 +202,7 @@ export class PurchaseForm {
       return void showWarning(i18n.t('shop.alreadyBought'))
     }
     const letter = (text: string) => (withLetter ? text.trim() : '')
-    const answer = await apiService.shopInitPayment({
+    const order = {
       productId: this.product.product_id,
       paymentMethod: draft.paymentMethod,
       platform: draft.platform,
@@ -202,9 +210,20 @@ export class PurchaseForm {
       streamerName: letter(draft.streamerName),
       streamerId: letter(draft.streamerId),
       partyName: letter(draft.partyName),
-    })
+    }
+    rememberBuyer(order)
+    const answer = await apiService.shopInitPayment(order)
+    if (!this.#owner.isOpen()) return
     if (answer.success) return this.#owner.pay(answer.payment_info, withLetter)
+    if (answer.code === 'MAIL_NOT_PROVED') return this.#startOverWithCode()
     showError(failureText(i18n.t('shop.orderFailed'), answer))
+  }
+
+  /** The account has been signed out elsewhere, or the code was sent in too long ago. */
+  async #startOverWithCode(): Promise<void> {
+    this.#mustHaveCode = true
+    this.purchaseEmailVerified = false
+    await this.sendPurchaseEmailCode()
   }
 
   async #whileBusy<Result>(busy: string, work: () => Promise<Result>): Promise<Result> {
@@ -231,8 +250,27 @@ export class PurchaseForm {
   }
 
   #setStatus(text: string, kind: EmailStatus['kind'] = ''): void {
-    this.emailStatus = { text, kind }
+    this.#emailStatus = { text, kind }
     this.#owner.redraw()
+  }
+}
+
+function rememberBuyer({ streamerName, streamerId, partyName, userEmail }: ShopOrder): void {
+  const told = { streamer_name: streamerName, streamer_id: streamerId, party_name: partyName, mail: userEmail }
+  configService.setUserInfo(Object.fromEntries(Object.entries(told).filter(([, text]) => text !== '')))
+}
+
+/** Nobody types again what they have told before. */
+function knownDraft(): PurchaseDraft {
+  const { streamer_name = '', streamer_id = '', party_name = '', mail = '' } = configService.getUserInfo()
+  return {
+    platform: 'other',
+    paymentMethod: 'alipay',
+    streamerName: streamer_name,
+    streamerId: streamer_id,
+    partyName: party_name,
+    email: accountMail() || mail,
+    emailCode: '',
   }
 }
 

@@ -166,8 +166,14 @@ function emailSection(form: PurchaseForm): TemplateResult {
         <input class="input" id="input-email" type="email" placeholder=${i18n.t('shop.emailPlaceholder')}
           aria-label=${i18n.t('shop.email')} ?disabled=${purchaseEmailVerified} .value=${live(draft.email)}
           @input=${typing(form, 'email')}>
-        <button class="btn" type="button" ?disabled=${isSendingCode || purchaseEmailVerified}
-          @click=${() => form.sendPurchaseEmailCode()}>${i18n.t(send)}</button>
+        ${
+          form.isOfAccount
+            ? nothing
+            : html`
+                <button class="btn" type="button" ?disabled=${isSendingCode || purchaseEmailVerified}
+                  @click=${() => form.sendPurchaseEmailCode()}>${i18n.t(send)}</button>
+              `
+        }
       </div>
       ${
         isCodeSent

@@ -17,12 +17,16 @@ export class PurchaseWindow {
     open: () => getDouyinUidTutorial().open(),
   })
 
-  constructor(product: ShopProduct, { isBought, pay }: Pick<PurchaseFormOwner, 'isBought' | 'pay'>) {
+  constructor(
+    product: ShopProduct,
+    { hasFolder, isBought, pay }: Pick<PurchaseFormOwner, 'hasFolder' | 'isBought' | 'pay'>,
+  ) {
     this.#form = new PurchaseForm(product, {
       isOpen: () => this.#modal.isOpen,
       redraw: () => this.#modal.redraw(),
       focus: field => this.#focus(field),
       refuse: (field, message) => refuseValue(this.#find(field), message),
+      hasFolder,
       isBought,
       close: () => this.close(),
       pay: (payment, withLetter) => {

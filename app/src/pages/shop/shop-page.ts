@@ -14,6 +14,7 @@ import { i18n } from '../../services/i18n.ts'
 import { closeToasts, showWarning } from '../../utils/toast.ts'
 import { Delivery } from './delivery.ts'
 import { failureText } from './failure-text.ts'
+import { hasModelFolder } from './model-folder.ts'
 import { renderProductCard } from './product-card.ts'
 import { forgetLostCovers } from './product-cover.ts'
 import { ProductWindow } from './product-window.ts'
@@ -89,6 +90,7 @@ export class ShopPage {
 
   showPurchaseModal(product: ShopProduct): void {
     new PurchaseWindow(product, {
+      hasFolder: hasModelFolder,
       isBought: async () => {
         await this.syncRemotePurchases()
         return configService.isProductPurchased(product.product_id)
@@ -101,8 +103,11 @@ export class ShopPage {
     void this.#delivery.showPaymentModal(payment, product, withLetter)
   }
 
-  redownloadProduct(product: ShopProduct, record = configService.getPurchasedProduct(product.product_id)): void {
-    if (record) void this.#delivery.redownloadProduct(product, record)
+  async redownloadProduct(
+    product: ShopProduct,
+    record = configService.getPurchasedProduct(product.product_id),
+  ): Promise<void> {
+    if (record && (await hasModelFolder())) await this.#delivery.redownloadProduct(product, record)
   }
 
   #draw(): void {
@@ -159,7 +164,7 @@ export class ShopPage {
     const id = element.closest<HTMLElement>('[data-product-id]')?.dataset.productId
     const product = id === undefined ? undefined : this.findProductById(id)
     if (!product) return
-    if (element.closest('[data-download]')) this.redownloadProduct(product)
+    if (element.closest('[data-download]')) void this.redownloadProduct(product)
     else void this.showProductDetail(product)
   }
 }

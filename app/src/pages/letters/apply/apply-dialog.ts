@@ -8,6 +8,7 @@ import { reasonOf } from '../../../services/user-language.ts'
 import type { DialogControls } from '../../../utils/dialog-fields.ts'
 import { dialogManager } from '../../../utils/dialog-manager.ts'
 import { showToast, showWarning } from '../../../utils/toast.ts'
+import { accountMail } from '../../account/signed-in.ts'
 import { characterName, charactersIn } from '../characters.ts'
 import { DouyinUidTutorialAutoOpen, getDouyinUidTutorial } from '../guide/uid-tutorial.ts'
 import { letterForm } from '../letter-form.ts'
@@ -28,6 +29,8 @@ export interface ApplyOptions {
   /** The letter to change; without one, or with an empty one, the form is for a new letter. */
   readonly preset?: LetterPreset
   readonly intent?: ApplyIntent
+  /** Nobody has applied for this letter yet; only its model and order are known. */
+  readonly isNew?: boolean
 }
 
 /** Applies for a letter, or changes one. Never rejects. */
@@ -36,7 +39,8 @@ export async function showApplyAuthDialog(options: ApplyOptions = {}): Promise<{
   const letter = Object.keys(preset).length > 0 ? preset : null
   endForm()
   try {
-    const form = await prepareForm(letter, options.intent ?? letterForm.APPLY_DIALOG_INTENT.EDIT)
+    const intent = options.intent ?? letterForm.APPLY_DIALOG_INTENT.EDIT
+    const form = await prepareForm(letter, intent, !letter || options.isNew === true)
     if (!form) return undefined
     const key = letter ? `${letter.order_id} ${letter.character_name}` : 'new'
     const values = await fillInForm(form, unsent.get(key))
@@ -62,7 +66,11 @@ function endForm(): void {
   getDouyinUidTutorial().close()
 }
 
-async function prepareForm(letter: LetterPreset | null, intent: ApplyIntent): Promise<ApplyForm | false> {
+async function prepareForm(
+  letter: LetterPreset | null,
+  intent: ApplyIntent,
+  isNew: boolean,
+): Promise<ApplyForm | false> {
   const vtsPath = configService.getVtsPath()
   if (!vtsPath) return refuse('请先设置VTS路径')
   const reading = Promise.all([apiService.getUserInfo(vtsPath), apiService.scanModelCatalog(vtsPath).catch(() => [])])
@@ -83,8 +91,9 @@ async function prepareForm(letter: LetterPreset | null, intent: ApplyIntent): Pr
   platformState.attachVerifier(streamerIdVerifier)
   return {
     letter,
+    isNew,
     intent,
-    savedInfo: userInfo.success ? userInfo.user_info : {},
+    savedInfo: { mail: accountMail(), ...configService.getUserInfo(), ...(userInfo.success && userInfo.user_info) },
     models,
     platformState,
     streamerIdVerifier,
@@ -143,7 +152,7 @@ function helpWithStreamerId({ platformState, streamerIdVerifier }: ApplyForm, in
 
 /** True when the service has taken the letter. */
 async function submit(form: ApplyForm, application: Application): Promise<boolean> {
-  const { letter, platformState, streamerIdVerifier } = form
+  const { letter, isNew, platformState, streamerIdVerifier } = form
   const { order_id, character_name, platform, wherebuy, streamer_name, streamer_id, party_name, mail } = application
   platformState.setPlatform(platform)
   const isKept = letter !== null && keepsStreamer(letter, platform, streamer_id)
@@ -161,10 +170,14 @@ async function submit(form: ApplyForm, application: Application): Promise<boolea
     mail,
     party_name,
   )
-  const answer = await whileLoading(letter ? '正在保存修改...' : '正在提交申请...', sending)
-  if (!isApplyAuthSuccess(answer)) return refuse(whyRefused(answer, letter !== null))
+  const answer = await whileLoading(isNew ? '正在提交申请...' : '正在保存修改...', sending)
+  if (!isApplyAuthSuccess(answer)) {
+    // Only the answer may be lost
+    if (answer.code?.startsWith('SERVICE_')) void pageObjects.douyinPage.loadRecords()
+    return refuse(whyRefused(answer, !isNew))
+  }
   configService.setUserInfo({ streamer_name, streamer_id, party_name, mail, platform })
-  const { success, warnings } = messagesAbout(answer, letter !== null)
+  const { success, warnings } = messagesAbout(answer, !isNew)
   // it has more to say than can be read in the usual time
   showToast(success, 'success', 15_000)
   for (const warning of warnings) showWarning(warning)

@@ -15,8 +15,10 @@ import { type ApplyIntent, keepsStreamer } from './preset.ts'
 import type { DouyinApplyVerifier } from './streamer-id-verifier.ts'
 
 export interface ApplyForm {
-  /** Null for a new letter. */
+  /** What is known of the letter; null when the user has yet to choose a model. */
   readonly letter: LetterPreset | null
+  /** Nobody has applied for it yet. */
+  readonly isNew: boolean
   readonly intent: ApplyIntent
   /** What the streamer told last. */
   readonly savedInfo: StreamerDetails
@@ -46,10 +48,10 @@ export function buildApplyAuthDialogSpec(form: ApplyForm): DialogOptions {
   }
 }
 
-function textsOf({ letter, intent }: ApplyForm) {
+function textsOf({ letter, isNew, intent }: ApplyForm) {
   const { APPLY_DIALOG_INTENT } = letterForm
   const name = letter?.character_name ?? '这个角色'
-  if (!letter) {
+  if (isNew) {
     const {
       APPLY_DIALOG_TITLE: title,
       APPLY_DIALOG_MESSAGE: message,
@@ -121,8 +123,8 @@ function fillIn({ order_id, wherebuy }: DialogControls, model: Character | undef
   if (wherebuy && model?.wherebuy) wherebuy.value = model.wherebuy
 }
 
-function orderField({ letter, models }: ApplyForm): DialogField {
-  const isLocked = Boolean(letter?.order_id)
+function orderField({ letter, isNew, models }: ApplyForm): DialogField {
+  const isLocked = !isNew && Boolean(letter?.order_id)
   return {
     name: 'order_id',
     label: '订单号',
@@ -169,11 +171,11 @@ function streamerNameField({ letter, savedInfo }: ApplyForm): DialogField {
 }
 
 /** A letter is made out to one ID, so another order's is never proposed for it. */
-function streamerIdField({ letter, savedInfo, platformState, streamerIdVerifier }: ApplyForm): DialogField {
+function streamerIdField({ letter, isNew, savedInfo, platformState, streamerIdVerifier }: ApplyForm): DialogField {
   return {
     name: letterForm.STREAMER_ID_FIELD_NAME,
     label: '主播ID',
-    value: (letter ? letter.streamer_id : savedInfo.streamer_id) ?? '',
+    value: (isNew ? savedInfo.streamer_id : letter?.streamer_id) ?? '',
     placeholder: '请输入主播ID',
     validate(value) {
       const isKept = letter !== null && keepsStreamer(letter, platformState.platform, String(value))
