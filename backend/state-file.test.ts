@@ -1,9 +1,12 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { readFile } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
-import { afterAll, beforeEach, expect, test } from 'vitest'
+import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 import { takeWarnings } from './notices.ts'
 import { changeStateFile, readStateFile, writeStateFile } from './state-file.ts'
+
+vi.mock('node:fs/promises', { spy: true })
 
 const home = mkdtempSync(path.join(os.tmpdir(), 'state-file-'))
 const file = path.join(home, 'TavrinLauncher', 'list.json')
@@ -36,6 +39,29 @@ test('a change of a damaged file starts from the copy; without one it starts ane
   rmSync(`${file}.bak`)
   expect(await readStateFile('list.json')).toBeNull()
   expect(takeWarnings().warning).toContain('没有可用的副本')
+})
+
+test('a folder in its place counts as damaged', async () => {
+  rmSync(file)
+  mkdirSync(path.join(file, 'mine'), { recursive: true })
+  expect(await readStateFile('list.json')).toEqual(whole)
+  expect(takeWarnings().warning_en).toContain('list.json was damaged')
+  await writeStateFile('list.json', { names: [] })
+  expect(await readStateFile('list.json')).toEqual({ names: [] })
+})
+
+test('a file that another program holds begins no new one', async () => {
+  const held = Object.assign(new Error('held'), { code: 'EBUSY' })
+  vi.mocked(readFile).mockRejectedValue(held)
+  // the patience for such a file
+  let now = Date.now()
+  const clock = vi.spyOn(Date, 'now').mockImplementation(() => (now += 600))
+  await expect(readStateFile('list.json')).rejects.toThrow('list.json cannot be read now')
+  await expect(writeStateFile('list.json', null)).rejects.toThrow('list.json cannot be read now')
+  clock.mockRestore()
+  vi.mocked(readFile).mockReset()
+  expect(await readStateFile('list.json')).toEqual(whole)
+  expect(takeWarnings()).toEqual({})
 })
 
 test('what was removed does not come back from its copy', async () => {

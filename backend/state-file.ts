@@ -1,18 +1,20 @@
-import { rm } from 'node:fs/promises'
+import { rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
-import { readIfThere, replaceFile, setAsideSync } from '../platform/files.ts'
+import { readIfThere, renamePatiently, replaceFile, setAsideSync } from '../platform/files.ts'
 import { backendStateFolder } from '../platform/folders.ts'
 import { changeSharedFile } from '../platform/shared-file.ts'
 import { tellUser } from './notices.ts'
+import { ActionFailure } from './vts/errors.ts'
 
 /**
  * JSON files of the state folder, or of another one when a full path is given. Each has a copy beside it, so that one that
- * was damaged costs nothing: it is set aside, and the copy takes its place.
+ * was damaged costs nothing: it is set aside, and the copy takes its place. One that cannot be read now may be whole:
+ * nothing begins without it, and nothing is written over it.
  */
 
 /** Null when there is no such file. */
 export async function readStateFile(name: string): Promise<unknown> {
-  const text = await readIfThere(pathOf(name))
+  const text = await readIfThere(pathOf(name)).catch(() => '')
   if (text === null) return null
   const stored = parse(text)
   if (stored !== damaged) return stored
@@ -27,6 +29,7 @@ export async function readStateFile(name: string): Promise<unknown> {
 /** Hands over what is stored, or null, and stores what comes back; null removes the file. Nobody else changes it meanwhile. */
 export async function changeStateFile(name: string, change: (stored: unknown) => unknown): Promise<void> {
   const file = pathOf(name)
+  await readIfThere(file).catch(error => makeReadable(file, error))
   await changeSharedFile(file, async text => {
     const next = change(text === null ? null : await readWhole(file, text))
     const content = next === null ? null : JSON.stringify(next, null, 2)
@@ -40,11 +43,26 @@ export async function writeStateFile(name: string, value: unknown): Promise<void
   await changeStateFile(name, () => value)
 }
 
+/** What nobody can ever read, such as a folder in this place, gives way to an empty file, which counts as damaged. */
+async function makeReadable(file: string, { code = '' }: NodeJS.ErrnoException): Promise<void> {
+  if (!['EISDIR', 'EIO', 'ELOOP'].includes(code)) throw notReadableYet(path.basename(file))
+  await renamePatiently(file, `${file}.unreadable_${Date.now()}`)
+  await writeFile(file, '')
+}
+
+function notReadableYet(name: string): ActionFailure {
+  return new ActionFailure({
+    zh: `现在无法读取 ${name}：它可能正被其他程序占用，或没有访问权限。请稍后重试`,
+    en: `${name} cannot be read now: another program may be using it, or its permissions are missing. Try again in a moment`,
+    ja: `${name} を今は読み取れません。他のプログラムが使用中か、アクセス権がない可能性があります。しばらくしてからもう一度お試しください`,
+  })
+}
+
 async function readWhole(file: string, text: string): Promise<unknown> {
   const stored = parse(text)
   if (stored !== damaged) return stored
   const aside = path.basename(setAsideSync(file) ?? file)
-  const copied = parse((await readIfThere(copyOf(file))) ?? '')
+  const copied = parse((await readIfThere(copyOf(file)).catch(() => null)) ?? '')
   const name = path.basename(file)
   if (copied !== damaged) {
     tellUser({

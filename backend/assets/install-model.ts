@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { copyFile, readdir, stat, writeFile } from 'node:fs/promises'
 import path from 'node:path'
+import { untilOnDisk } from '../../platform/on-disk.ts'
 import { isBoundless } from '../../shared/outside-records.ts'
 import { isRecord, textOf, type UnknownRecord } from '../../shared/records.ts'
 import { readJsonFile } from '../json-file.ts'
@@ -68,6 +69,7 @@ export async function shareModel(
 }
 
 async function writeOrigin(model: string, origin: ModelOrigin, modelID: string): Promise<void> {
+  await untilOnDisk(model)
   await writeFile(path.join(model, originFile), JSON.stringify({ ...origin, modelID }))
 }
 

@@ -4,8 +4,7 @@ import { isBackgroundFile, isItemFile } from '../../shared/media-files.ts'
 import { isBoundless } from '../../shared/outside-records.ts'
 import { isRecord } from '../../shared/records.ts'
 import { parseForeignJson } from '../json-file.ts'
-import { readProduct } from '../models/encrypted-models.ts'
-import { DamagedFile } from '../models/sealed-file.ts'
+import { isWhole } from '../models/encrypted-models.ts'
 import { presetEnding, renamedPreset } from '../vts/effect-presets.ts'
 import { ActionFailure } from '../vts/errors.ts'
 import type { Installation } from '../vts/installation.ts'
@@ -63,7 +62,7 @@ export const installItem: Install = async (staged, rules, { items: folder }) => 
 
 /** An encrypted model: VTube Studio sees it once the runtime has laid it out. */
 export const installModelFile: Install = async (staged, rules, { folder }) => {
-  requireModelFile(staged.path)
+  requireModelFile(staged.path, staged.name)
   const stem = path.parse(staged.name).name
   const placed = await place(staged.path, { folder, stem, ending: '.dat' }, rules)
   return imported(placed, path.parse(placed.name).name, staged.name)
@@ -103,12 +102,14 @@ export async function readPreset(file: string): Promise<object> {
   throw wrongKind()
 }
 
-export function requireModelFile(file: string): void {
-  try {
-    readProduct(file)
-  } catch (error) {
-    throw error instanceof DamagedFile ? wrongKind() : error
-  }
+/** One that cannot be shown would be a riddle among the user's models. */
+function requireModelFile(file: string, name: string): void {
+  if (isWhole(file)) return
+  throw new ActionFailure({
+    zh: `${name} 不是可用的模型文件，或已损坏`,
+    en: `${name} is no model file that can be used, or it is damaged`,
+    ja: `${name} は使用できるモデルファイルではないか、破損しています`,
+  })
 }
 
 export function wrongKind(): ActionFailure {

@@ -1,4 +1,5 @@
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { open } from 'node:fs/promises'
 import path from 'node:path'
 import { afterAll, expect, test, vi } from 'vitest'
 import { backendStateFolder } from '../../platform/folders.ts'
@@ -6,6 +7,7 @@ import { useOwnApplicationData } from '../vts/fixtures/bridge.ts'
 import { unlessInstalled } from './installed-before.ts'
 
 afterAll(useOwnApplicationData())
+const memoryFile = path.join(backendStateFolder(), 'installed-assets.json')
 
 test('what is in its place is not installed again, also after its memory was damaged', async () => {
   const folder = backendStateFolder()
@@ -13,7 +15,7 @@ test('what is in its place is not installed again, also after its memory was dam
   const target = path.join(folder, 'installed mug.png')
   mkdirSync(folder, { recursive: true })
   writeFileSync(source, 'mug')
-  writeFileSync(path.join(folder, 'installed-assets.json'), '')
+  writeFileSync(memoryFile, '')
   const names = { fileName: 'mug.png', runtimeName: 'mug.png', installedResourceId: 'mug.png' }
   const install = vi.fn(async () => {
     writeFileSync(target, readFileSync(source))
@@ -26,4 +28,31 @@ test('what is in its place is not installed again, also after its memory was dam
   rmSync(target)
   await unlessInstalled(source, {}, install)
   expect(install).toHaveBeenCalledTimes(2)
+})
+
+test('what is noted down as installed is on the disk by then', async () => {
+  const folder = backendStateFolder()
+  const [source, target] = ['hat.png', 'installed hat.png'].map(name => path.join(folder, name)) as [string, string]
+  writeFileSync(source, 'hat')
+  const opened = await open(source)
+  const isNoted = () => existsSync(memoryFile) && readFileSync(memoryFile, 'utf8').includes('installed hat.png')
+  const noted: boolean[] = []
+  const sync = vi
+    .spyOn(Object.getPrototypeOf(opened), 'sync')
+    .mockImplementation(async () => void noted.push(isNoted()))
+  await opened.close()
+  await unlessInstalled(source, {}, async () => {
+    writeFileSync(target, 'hat')
+    return [{ fileName: 'hat.png', runtimeName: 'hat.png', installedResourceId: 'hat.png', targetPath: target }]
+  })
+  sync.mockRestore()
+  // the picture, then the note
+  expect([noted, isNoted()]).toEqual([[false, false], true])
+})
+
+test('a memory that cannot be written costs time and nothing else', async () => {
+  rmSync(memoryFile, { force: true })
+  mkdirSync(memoryFile)
+  expect(await unlessInstalled(path.join(backendStateFolder(), 'mug.png'), {}, async () => [])).toEqual([])
+  rmSync(memoryFile, { recursive: true })
 })

@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto'
 import path from 'node:path'
 import * as v from 'valibot'
 import { backendStateFolder } from '../../platform/folders.ts'
+import { untilOnDisk } from '../../platform/on-disk.ts'
 import { changeSharedFile } from '../../platform/shared-file.ts'
 import { readJsonFile } from '../json-file.ts'
 import { fileStamp } from '../models/encrypted-models.ts'
@@ -33,6 +34,9 @@ const remembered = v.object({
 const memory = v.record(v.string(), remembered)
 type Memory = v.InferOutput<typeof memory>
 
+/** Raise it when what an earlier version has installed is to be installed anew: a power cut may have left it blank. */
+const version = 2
+
 /** `request` is everything that the outcome depends on, apart from the file's content. */
 export async function unlessInstalled(
   file: string,
@@ -40,7 +44,7 @@ export async function unlessInstalled(
   install: () => Promise<readonly Imported[]>,
 ): Promise<readonly Imported[]> {
   const key = createHash('sha256')
-    .update(JSON.stringify([file, request]))
+    .update(JSON.stringify([file, request, version]))
     .digest('hex')
     .slice(0, 24)
   const source = await fileStamp(file)
@@ -48,9 +52,14 @@ export async function unlessInstalled(
   if (known && source !== '' && known.source === source && (await areUntouched(known.places))) return known.results
   const results = await install()
   const places = await Promise.all(
-    results.map(async ({ targetPath }) => ({ path: targetPath, stamp: await fileStamp(targetPath) })),
+    results.map(async ({ targetPath }) => {
+      await untilOnDisk(targetPath)
+      return { path: targetPath, stamp: await fileStamp(targetPath) }
+    }),
   )
-  await remember(key, { source, places, results: results.map(result => ({ ...result, wasThere: true })) })
+  const entry = { source, places, results: results.map(result => ({ ...result, wasThere: true as const })) }
+  // without it the next show only begins later
+  await remember(key, entry).catch(() => {})
   return results
 }
 

@@ -86,21 +86,27 @@ export function checkModel(file: string): void {
   for (const entry of readModel(file)) void entry
 }
 
-/**
- * The model's files, without any that no model has. A path that would lead out of the model's folder counts as damage, and
- * so does a model of no files.
- */
-export function* readModel(file: string): Generator<SealedEntry> {
-  let isEmpty = true
-  for (const entry of readEntries(file)) {
-    if (!entry.path.split('/').every(isPlainFileName))
-      throw new DamagedFile('The model names a place outside its folder')
-    if (!belongsToFigure(entry.path)) continue
-    isEmpty = false
-    yield entry
-  }
-  if (isEmpty) throw new DamagedFile('The model has no files')
+interface ModelEntry extends SealedEntry {
+  readonly content: Buffer
 }
+
+/**
+ * The model's files, without any that no model has. What nobody writes counts as damage: a path that would lead out of the
+ * model's folder, the removal of a file that was never there, no files at all, or more than anybody draws.
+ */
+export function* readModel(file: string): Generator<ModelEntry> {
+  let count = 0
+  for (const { path: name, content } of readEntries(file)) {
+    if (!name.split('/').every(isPlainFileName)) throw new DamagedFile('The model names a place outside its folder')
+    if (content === null) throw new DamagedFile('The model removes a file')
+    if (!belongsToFigure(name)) continue
+    count += 1
+    if (count > mostFiles) throw new DamagedFile('The model has too many files')
+    yield { path: name, content }
+  }
+  if (count === 0) throw new DamagedFile('The model has no files')
+}
+const mostFiles = 20_000
 
 /** Changes with the content of a file; cheap to ask. */
 export function stampOf({ size, mtimeMs }: { readonly size: number; readonly mtimeMs: number }): string {
@@ -115,12 +121,17 @@ export async function fileStamp(file: string): Promise<string> {
 
 function productOf(data: UnknownRecord): ProductData {
   return {
-    product_name: textOf(data.product_name),
-    model_name: textOf(data.model_name),
-    author: textOf(data.author),
+    product_name: nameIn(data.product_name),
+    model_name: nameIn(data.model_name),
+    author: nameIn(data.author),
     is_free: data.is_free === true,
-    icon: /^data:image\/[a-z]+;base64,[\w+/]+=*$/.test(textOf(data.icon)) ? textOf(data.icon) : '',
+    icon: /^data:image\/(png|jpe?g|gif|webp);base64,[\w+/]+=*$/.test(textOf(data.icon)) ? textOf(data.icon) : '',
   }
+}
+
+/** A card shows a name of any length whole, and each start draws it again. */
+function nameIn(value: unknown): string {
+  return textOf(value).slice(0, 200)
 }
 
 async function readFolder(folder: string): Promise<SealedEntry[]> {

@@ -1,5 +1,5 @@
 import { createCipheriv, createDecipheriv, createHash, hkdfSync, randomBytes } from 'node:crypto'
-import { closeSync, fstatSync, openSync, readSync } from 'node:fs'
+import { closeSync, fstatSync, openSync, readSync, statSync } from 'node:fs'
 import { isRecord, type UnknownRecord } from '../../shared/records.ts'
 
 /**
@@ -21,7 +21,9 @@ export interface SealedEntry {
 /** The file is not whole, or was sealed with another key. */
 export class DamagedFile extends Error {}
 
-const mark = Buffer.from('TVRMDL02')
+/** Names the form; an earlier or a later one has another mark. */
+export const formMark = 'TVRMDL02'
+const mark = Buffer.from(formMark)
 const tagSize = 16
 const longestDescription = 4 * 1024 * 1024
 
@@ -53,6 +55,18 @@ export function readDescription(file: string): UnknownRecord {
   const opened = openSync(file, 'r')
   try {
     return readHead(opened).description
+  } finally {
+    closeSync(opened)
+  }
+}
+
+/** True for what another version, or another program, has written there. A power cut leaves nothing, or zeros. */
+export function isOfOtherForm(file: string): boolean {
+  if (!statSync(file, { throwIfNoEntry: false })?.isFile()) return false
+  const opened = openSync(file, 'r')
+  try {
+    const start = readAt(opened, 0, mark.length)
+    return start.some(byte => byte !== 0) && !start.equals(mark.subarray(0, start.length))
   } finally {
     closeSync(opened)
   }
@@ -123,10 +137,16 @@ function pack({ path, content }: SealedEntry): Buffer {
   return Buffer.concat([lengthOf(head), head, content ?? Buffer.alloc(0)])
 }
 
+/** Whoever knows the key can have written anything here. */
 function unpack(packed: Buffer): SealedEntry {
-  const start = 4 + packed.readUInt32LE()
-  const { path, isRemoved } = JSON.parse(packed.toString('utf8', 4, start)) as PackedHead
-  return { path, content: isRemoved ? null : packed.subarray(start) }
+  const start = packed.length < 4 ? 0 : 4 + packed.readUInt32LE()
+  const head = parse(packed.subarray(4, start))
+  if (start > packed.length || !isPackedHead(head)) throw new DamagedFile('A file is not described as it should be')
+  return { path: head.path, content: head.isRemoved ? null : packed.subarray(start) }
+}
+
+function isPackedHead(head: unknown): head is PackedHead {
+  return isRecord(head) && typeof head.path === 'string' && typeof head.isRemoved === 'boolean'
 }
 
 function parse(text: Buffer): unknown {

@@ -1,13 +1,14 @@
 import { mkdir, readdir, stat, utimes } from 'node:fs/promises'
 import path from 'node:path'
 import { renamePatiently } from '../../platform/files.ts'
+import { untilOnDisk } from '../../platform/on-disk.ts'
 import { belongsToFigure } from '../assets/file-kinds.ts'
 import { wrongKind } from '../assets/install.ts'
 import { sha256Of } from '../large-files.ts'
 import { ActionFailure } from '../vts/errors.ts'
 import type { Installation } from '../vts/installation.ts'
 import { listProtectedAssets, type ProtectedDomain, sealedFileOf } from './assets.ts'
-import { isSealedFolder } from './sealed-payload.ts'
+import { isSealedFolder, isWholePayload } from './sealed-payload.ts'
 
 export interface KeptAsset {
   /** By which VTube Studio will know it. */
@@ -42,7 +43,9 @@ export async function keepProtectedAsset(
       return { fileName: name, sealed, wasThere: true }
     }
     if (isThere && !mayReplace && name === fileName) continue
+    if (!isWholePayload(payload)) throw damagedAsset(fileName)
     await mkdir(path.dirname(sealed), { recursive: true })
+    await untilOnDisk(payload)
     await renamePatiently(payload, sealed)
     return { fileName: name, sealed, wasThere: false }
   }
@@ -50,6 +53,14 @@ export async function keepProtectedAsset(
     zh: `文件名无效: ${fileName.slice(0, 80)}`,
     en: 'This file name is not allowed',
     ja: 'このファイル名は使用できません',
+  })
+}
+
+function damagedAsset(name: string): ActionFailure {
+  return new ActionFailure({
+    zh: `素材 ${name} 已损坏`,
+    en: `The asset ${name} is damaged`,
+    ja: `素材 ${name} が破損しています`,
   })
 }
 

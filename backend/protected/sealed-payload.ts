@@ -3,7 +3,7 @@ import path from 'node:path'
 import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import type { UnknownRecord } from '../../shared/records.ts'
-import { readDescription, readEntries, type SealedEntry, sealPieces } from '../models/sealed-file.ts'
+import { DamagedFile, readDescription, readEntries, type SealedEntry, sealPieces } from '../models/sealed-file.ts'
 
 /**
  * One file of any kind in the sealed form of the models, in pieces, so that it never stands in memory whole. A folder
@@ -16,6 +16,17 @@ export function* sealedPayload(file: string, isFolder: boolean): Generator<Buffe
 /** Throws `DamagedFile` when it is not whole; what was written until then is left to the caller. */
 export async function unsealPayload(sealed: string, target: string): Promise<void> {
   await pipeline(Readable.from(contentOf(sealed)), createWriteStream(target))
+}
+
+/** False for one that VTube Studio could never be shown. */
+export function isWholePayload(sealed: string): boolean {
+  try {
+    for (const piece of contentOf(sealed)) void piece
+    return isSealedPayload(sealed)
+  } catch (error) {
+    if (error instanceof DamagedFile) return false
+    throw error
+  }
 }
 
 /** True when the file is exactly what was sealed. */

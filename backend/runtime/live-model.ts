@@ -76,7 +76,7 @@ export async function keepChanges(
   if (sameStamps(stampsIn(place.folder), kept)) return false
   const { stamps, changes } = await readChanges(place.folder, original)
   const removed = Object.keys(original).filter(name => !(name in stamps))
-  checkConfigurations(changes, removed, stamps)
+  checkChanges(changes, removed, stamps)
   await keep([...changes, ...removed.map(name => ({ path: name, content: null }))])
   await saveSnapshot(place, { original, kept: stamps })
   return true
@@ -158,13 +158,20 @@ function readIfThere(folder: string, name: string): SealedEntry[] {
   }
 }
 
-function checkConfigurations(changes: readonly SealedEntry[], removed: readonly string[], present: Stamps): void {
+function checkChanges(changes: readonly SealedEntry[], removed: readonly string[], present: Stamps): void {
+  const blank = changes.find(({ content }) => content !== null && isBlank(content))
+  if (blank) throw new UnusableModel(`${blank.path} is blank`)
   if (removed.some(isConfiguration) && !Object.keys(present).some(isConfiguration)) {
     throw new UnusableModel('The configuration of the model is missing')
   }
   for (const { path: name, content } of changes.filter(change => isConfiguration(change.path))) {
     if (!isWhole(String(content))) throw new UnusableModel(`${name} is damaged`)
   }
+}
+
+/** As a power cut leaves what was being written. */
+function isBlank(content: Buffer): boolean {
+  return content[0] === 0 && content.equals(Buffer.alloc(content.length))
 }
 
 function isConfiguration(name: string): boolean {
@@ -221,7 +228,7 @@ function compareWithModelFile({ folder, modelFile }: LivePlace): Snapshot['origi
   try {
     for (const { path: name, content } of readModel(modelFile)) {
       const stamp = stamps[name]
-      const isAsBefore = stamp !== undefined && content?.equals(readFileSync(path.join(folder, name)))
+      const isAsBefore = stamp !== undefined && content.equals(readFileSync(path.join(folder, name)))
       original[name] = isAsBefore ? stamp : null
     }
   } catch {

@@ -1,10 +1,11 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, readdirSync, rmSync, truncateSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
-import { afterAll, beforeEach, expect, test } from 'vitest'
+import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 import { delay } from '../../shared/async/time-limit.ts'
+import { takeWarnings } from '../notices.ts'
 import {
   backUpChanges,
   changedModels,
@@ -81,6 +82,41 @@ test('a reset can be undone, except for a model that was changed since', async (
   expect(await undoReset()).toBe(1)
   expect(saved()).toBe('blue hair')
   expect(await undoReset()).toBe(0)
+})
+
+test('the last reset is the one that is undone, whatever the clock said before', async () => {
+  const clock = vi.spyOn(Date, 'now')
+  for (const [look, year] of [
+    ['blue hair', 2035],
+    ['red hair', 2027],
+    ['green hair', 2027],
+  ] as const) {
+    clock.mockReturnValue(Date.UTC(year, 0))
+    await save(look, look)
+    await backUpChanges('reset', ['Mochi'])
+    await forgetChanges('Mochi')
+  }
+  clock.mockRestore()
+  expect(await undoReset()).toBe(1)
+  expect(saved()).toBe('green hair')
+})
+
+test('what another version has saved stays as it is, and ours lies beside it', async () => {
+  const theirs = path.join(cache, 'Mochi.cache')
+  mkdirSync(cache, { recursive: true })
+  writeFileSync(theirs, 'TVRMDL99 and all that it holds')
+  expect([saved(), fallbackOf(['Mochi']), await changedModels()]).toEqual([undefined, { state: 'absent' }, []])
+  expect(takeWarnings().warning_en).toMatch(/^Mochi: what another version .* stays/)
+  await save('monday', 'blue hair')
+  await save('tuesday', 'red hair')
+  expect(await restoreBefore('Mochi')).toBe(true)
+  expect(saved()).toBe('blue hair')
+  await backUpChanges('reset', await changedModels())
+  for (const model of await changedModels()) await forgetChanges(model)
+  expect(saved()).toBeUndefined()
+  expect(await undoReset()).toBe(1)
+  expect(saved()).toBe('blue hair')
+  expect(readFileSync(theirs, 'utf8')).toBe('TVRMDL99 and all that it holds')
 })
 
 test('a process that is ended while it saves leaves a whole state', async () => {

@@ -1,16 +1,26 @@
-import { existsSync, readFileSync, renameSync } from 'node:fs'
+import { existsSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import { copyFile, mkdir, readdir, rm } from 'node:fs/promises'
 import path from 'node:path'
-import { isTemporaryName, ownFileName, replaceFile, setAsideSync } from '../../platform/files.ts'
+import { isTemporaryName, ownFileName, replaceFile } from '../../platform/files.ts'
 import { backendStateFolder } from '../../platform/folders.ts'
+import { untilOnDisk } from '../../platform/on-disk.ts'
 import { textOf } from '../../shared/records.ts'
 import type { Text } from '../../shared/text.ts'
-import { DamagedFile, readDescription, readEntries, type SealedEntry, seal } from '../models/sealed-file.ts'
+import {
+  DamagedFile,
+  formMark,
+  isOfOtherForm,
+  readDescription,
+  readEntries,
+  type SealedEntry,
+  seal,
+} from '../models/sealed-file.ts'
 import { tellUser } from '../notices.ts'
 
 /**
  * What users changed in their encrypted models: files that differ from the model file, sealed in `<name>.cache`, and the
  * state before the last session in `<name>.cache.bak`. Each is whole in itself, so there is always one that can be used.
+ * Where another version of the launcher has files of its own form, they stay, and ours get a name beside them.
  */
 
 /** What remains to start from when newer changes are lost. */
@@ -26,7 +36,7 @@ export async function saveChanges(model: string, session: string, changes: reado
   if (existsSync(file) && describe(file)?.session !== session) {
     // a damaged state must not take the place of a whole one
     if (readWhole(file)) await replaceFile(`${file}.bak`, readFileSync(file))
-    else setAsideSync(file)
+    else setAside(file)
   }
   await replaceFile(file, seal({ model, session, savedAt: new Date().toISOString() }, changes))
 }
@@ -41,11 +51,19 @@ export function loadChanges(model: string): SealedEntry[] {
   if (newest) return newest
   const before = readWhole(`${file}.bak`)
   if (existsSync(file)) {
-    const aside = `${file}.corrupt.bak`
-    renameSync(file, aside)
+    const aside = setAside(file)
     tellUser(newestChangesLost(model, before && describe(`${file}.bak`)?.savedAt, aside))
+  } else if (!before && file !== usualCacheFile(model)) {
+    tellUser(changesOfOtherVersion(model))
   }
   return before ?? []
+}
+
+function setAside(file: string): string {
+  const aside = `${file}.corrupt.bak`
+  rmSync(aside, { recursive: true, force: true })
+  renameSync(file, aside)
+  return aside
 }
 
 function newestChangesLost(model: string, savedAt: string | null | undefined, aside: string): Text {
@@ -57,6 +75,14 @@ function newestChangesLost(model: string, savedAt: string | null | undefined, as
     zh: `${model}：最近保存的修改已损坏。${zh}。损坏的文件保存为 ${aside}`,
     en: `${model}: the newest saved changes are damaged. ${en}. The damaged file is kept as ${aside}`,
     ja: `${model}：最新の変更データが破損しています。${ja}。破損したファイルは ${aside} として残してあります`,
+  }
+}
+
+function changesOfOtherVersion(model: string): Text {
+  return {
+    zh: `${model}：其他版本的启动器保存的修改在此无法使用，已原样保留。模型从原始状态开始`,
+    en: `${model}: what another version of the launcher has saved cannot be used here. It stays, and the model starts as it was delivered`,
+    ja: `${model}：別のバージョンのランチャーが保存した変更はここでは使用できません。変更はそのまま残し、モデルは元の状態から始まります`,
   }
 }
 
@@ -92,33 +118,49 @@ export async function removeUnfinished(): Promise<void> {
   for (const name of names.filter(isTemporaryName)) await rm(path.join(cacheFolder(), name), { force: true })
 }
 
-/** All models with changes of their own, by their `ownFileName`. */
+/** All models with changes of their own, by the names of their files. */
 export async function changedModels(): Promise<string[]> {
-  const names = (await readdir(cacheFolder()).catch(() => [])).flatMap(
-    name => /^(.+)\.cache(\.bak)?$/.exec(name)?.[1] ?? [],
-  )
-  return [...new Set(names)]
+  const names = await readdir(cacheFolder()).catch(() => [])
+  const ours = names.filter(name => isCacheFile.test(name) && !isOfOtherForm(path.join(cacheFolder(), name)))
+  return [...new Set(ours.map(modelIn))]
+}
+const isCacheFile = /.\.cache(\.bak)?$/
+
+export function hasChanges(model: string): boolean {
+  const file = cacheFile(model)
+  return existsSync(file) || existsSync(`${file}.bak`)
 }
 
 /** Copies the cache files of these models, as sealed as they are; null when there are none. */
 export async function backUpChanges(reason: string, models: readonly string[]): Promise<string | null> {
   const files = models.map(cacheFile).flatMap(file => [file, `${file}.bak`].filter(existsSync))
   if (files.length === 0) return null
-  const time = new Date().toISOString().replaceAll(':', '-')
-  const backup = path.join(backupsFolder(), `${reason}-${time}`)
+  const backup = path.join(backupsFolder(), `${reason}-${nextTime(await backupsOf(reason))}`)
   const target = path.join(backup, 'encrypted_cache')
   await mkdir(target, { recursive: true })
   for (const file of files) await copyFile(file, path.join(target, path.basename(file)))
+  await untilOnDisk(target)
   return backup
+}
+
+/** The names tell which backup is the last one, also when the clock was wrong for a while. */
+function nextTime(backups: readonly string[]): string {
+  const last = (backups.at(-1) ?? '').slice(-24).replace(/T(\d\d)-(\d\d)-/, 'T$1:$2:')
+  return new Date(Math.max(Date.now(), Date.parse(last) + 1 || 0)).toISOString().replaceAll(':', '-')
+}
+
+/** Oldest first. */
+async function backupsOf(reason: string): Promise<readonly string[]> {
+  const names = await readdir(backupsFolder()).catch(() => [])
+  return names.filter(name => name.startsWith(`${reason}-`) && /^\d/.test(name.slice(reason.length + 1))).sort()
 }
 
 /** Gives back what the last reset of all models took, except to those changed since. Gives their number. */
 export async function undoReset(): Promise<number> {
-  const backups = await readdir(backupsFolder()).catch(() => [])
-  const last = backups.filter(name => /^reset-\d/.test(name)).sort()
-  const folder = path.join(backupsFolder(), last.at(-1) ?? '', 'encrypted_cache')
+  const last = (await backupsOf('reset')).at(-1)
+  const folder = path.join(backupsFolder(), last ?? '', 'encrypted_cache')
   const changed = await changedModels()
-  const taken = (last.length > 0 ? await readdir(folder) : []).filter(name => !changed.includes(modelIn(name)))
+  const taken = (last ? await readdir(folder) : []).filter(name => !changed.includes(modelIn(name)))
   for (const name of taken) await replaceFile(path.join(cacheFolder(), name), readFileSync(path.join(folder, name)))
   return new Set(taken.map(modelIn)).size
 }
@@ -136,6 +178,12 @@ function cacheFolder(): string {
 }
 
 function cacheFile(model: string): string {
+  const usual = usualCacheFile(model)
+  const isTaken = isOfOtherForm(usual) || isOfOtherForm(`${usual}.bak`)
+  return isTaken ? usualCacheFile(`${ownFileName(model)}.${formMark}`) : usual
+}
+
+function usualCacheFile(model: string): string {
   return path.join(cacheFolder(), `${ownFileName(model)}.cache`)
 }
 
@@ -152,7 +200,8 @@ function readWhole(file: string): SealedEntry[] | null {
   try {
     return [...readEntries(file)]
   } catch (error) {
-    if (error instanceof DamagedFile || (error as NodeJS.ErrnoException).code === 'ENOENT') return null
+    const { code = '' } = error as NodeJS.ErrnoException
+    if (error instanceof DamagedFile || code === 'ENOENT' || code === 'EISDIR') return null
     throw error
   }
 }

@@ -34,6 +34,7 @@ export async function openRuntime(request: PrepareRequest): Promise<RuntimeRecor
     program: ownProgram(),
     resident: resident || (existing?.resident ?? false),
     preparedAt: Date.now(),
+    isOnDisk: false,
   }
 }
 

@@ -84,7 +84,7 @@ async function bringUp(opened: RuntimeRecord, files: readonly string[], request:
   }
   const runtime = await layOut(opened, plan, progress)
   await saveRuntime(runtime)
-  const damaged = files.filter(file => stemOf(file) in runtime.damaged).map(describeDamaged)
+  const damaged = files.filter(file => Object.hasOwn(runtime.damaged, stemOf(file))).map(describeDamaged)
   const assets = await showProtectedAssets(runtime)
   if (runtime.models.length === 0 && assets.length === 0) {
     await releaseRuntime(runtime)
@@ -188,10 +188,10 @@ function findFault(file: string, stamp: string): string | null {
  * everything. A file that cannot be read now may be whole: it gets no stamp and is tried again.
  */
 function faultIn(error: unknown, file: string, stamp: string): string {
-  if (error instanceof DamagedFile) return stamp
-  const { path: place, code = '' } = error as NodeJS.ErrnoException
+  const { path: place, code = '', syscall } = error as NodeJS.ErrnoException
   if (place === file) return ''
-  if (faultsOfNames.includes(code)) return stamp
+  // what the system has nothing to do with lies in the model
+  if (error instanceof DamagedFile || !syscall || faultsOfNames.includes(code)) return stamp
   throw error
 }
 /** The model holds paths that this system cannot have. */

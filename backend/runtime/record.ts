@@ -23,6 +23,8 @@ export interface RuntimeRecord {
   readonly resident: boolean
   /** When it was last asked for, in milliseconds since 1970. */
   readonly preparedAt: number
+  /** All of its files have been there for a while, so that a power cut would not leave them blank. */
+  readonly isOnDisk: boolean
   readonly models: readonly LiveModel[]
   /** Model files that could not be decrypted, with the stamp that they had then. */
   readonly damaged: Readonly<Record<string, string>>

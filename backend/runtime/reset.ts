@@ -1,4 +1,3 @@
-import { ownFileName } from '../../platform/files.ts'
 import { isRecord, textOf } from '../../shared/records.ts'
 import { type AnyAnswer, errorText } from '../../shared/results.ts'
 import { parseForeignJson } from '../json-file.ts'
@@ -9,7 +8,15 @@ import { installationAt } from '../vts/installation.ts'
 import { changeModelFile, listModelFiles } from '../vts/model-file.ts'
 import { forgetWritesOf } from '../vts/model-file-record.ts'
 import { findOldModels, removeOldModels } from './first-generation.ts'
-import { backUpChanges, changedModels, forgetChanges, loadChanges, restoreBefore, undoReset } from './model-cache.ts'
+import {
+  backUpChanges,
+  changedModels,
+  forgetChanges,
+  hasChanges,
+  loadChanges,
+  restoreBefore,
+  undoReset,
+} from './model-cache.ts'
 
 /** These follow a stop: no runtime is up, and all changes are in the cache. */
 
@@ -35,8 +42,7 @@ export async function resetOneModel(vtsFolder: string, names: readonly string[])
 /** A reset is undone. Changed models without a state before the last session go back to their model files. */
 export async function restorePreviousModels(vtsFolder: string): Promise<AnyAnswer> {
   const files = await findModelFiles(vtsFolder)
-  const changed = await changedModels()
-  const models = files.map(stemOf).filter(name => changed.includes(ownFileName(name)))
+  const models = files.map(stemOf).filter(hasChanges)
   const backup = await backUpChanges('restore', models)
   await forgetKeys(models)
   let restored = await undoReset()

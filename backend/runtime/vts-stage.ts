@@ -28,7 +28,8 @@ export async function showModels(vtsFolder: string, runtime: RuntimeRecord | nul
   const wasRunning = (await runningProgram(installation)) !== null
   const ready = await makeReady(installation, options)
   if (!ready.success || !wasRunning || !(runtime || options.mustRestart)) return ready
-  const modelIDs = runtime?.models.map(model => modelIDOf(runtime, model)) ?? []
+  // one whose files do not tell its id is in no list, however often VTube Studio starts
+  const modelIDs = runtime?.models.map(model => modelIDOf(runtime, model)).filter(Boolean) ?? []
   return restartUnlessListed(installation, modelIDs, options)
 }
 

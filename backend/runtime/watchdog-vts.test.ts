@@ -12,6 +12,7 @@ test('a launch that prepares the runtime anew gives VTube Studio new time to com
     plainTextures: true,
     resident: false,
     preparedAt: 1,
+    isOnDisk: false,
     models: [],
     damaged: {},
   }

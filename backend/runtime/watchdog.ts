@@ -4,7 +4,7 @@ import { tryClaim, watchdogClaim } from './claim.ts'
 import { isDriveUp, startDrive } from './drive.ts'
 import { isLaidOut, lastChangeIn } from './live-model.ts'
 import { livePlaceOf } from './projection.ts'
-import { findRuntime, type RuntimeRecord, withRuntime } from './record.ts'
+import { findRuntime, type RuntimeRecord, saveRuntime, withRuntime } from './record.ts'
 import { keepModel, releaseRuntime } from './release.ts'
 import { VtsWatch } from './watchdog-vts.ts'
 
@@ -65,7 +65,12 @@ async function reviveDrive(runtime: RuntimeRecord): Promise<void> {
   if (!(await isDriveUp(runtime))) await startDrive(runtime)
 }
 
+/** No system holds back longer what it has to write. */
+const writtenAfter = 60_000
+
 async function keepQuietModels(runtime: RuntimeRecord, settle: number): Promise<void> {
+  const isOnDisk = Date.now() - runtime.preparedAt >= writtenAfter
+  if (isOnDisk !== runtime.isOnDisk) await saveRuntime({ ...runtime, isOnDisk })
   for (const model of runtime.models) {
     const place = livePlaceOf(runtime, model)
     const isQuiet = isLaidOut(place) && Date.now() - lastChangeIn(place) >= settle * 1000
