@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, truncateSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -31,7 +31,10 @@ test('two quick changes survive the main process, and nothing is left lying abou
     true,
   ])
   await launcher.close()
-  expect(readdirSync(userData).filter(name => name.startsWith('shared-'))).toEqual([path.basename(file())])
+  const copies = ['.bak', '.bak.changes']
+  expect(readdirSync(userData).filter(name => name.startsWith('shared-'))).toEqual(
+    ['', ...copies].map(ending => `${path.basename(file())}${ending}`),
+  )
 })
 
 test('a page that closes while megabytes are being saved leaves none of them behind', async () => {
@@ -47,14 +50,57 @@ test('a page that closes while megabytes are being saved leaves none of them beh
 
 test('the user hears of changes that cannot be saved, and when they are', async () => {
   const places = [file(), `${file()}.changes`]
-  for (const place of places) {
-    rmSync(place, { force: true })
-    mkdirSync(path.join(place, 'in the way'), { recursive: true })
-  }
+  for (const place of places) await eventually(() => isInTheWay(place)).toBe(true)
   expect(await launcher.evaluate('configService.setHideTutorial(true), configService.save()')).toBe(false)
   const toasts = () => launcher.evaluate('[...document.querySelectorAll(".toast")].map(toast => toast.textContent)')
   await eventually(toasts).toContainEqual(expect.stringContaining('not saved yet'))
   for (const place of places) rmSync(place, { recursive: true })
   await eventually(toasts).toContain('Your changes are saved now.')
   expect(JSON.parse(readFileSync(file(), 'utf8'))).toMatchObject({ vessarine_config: { hideTutorial: true } })
+})
+
+/** The launcher may be writing there at this moment. */
+function isInTheWay(place: string): boolean {
+  try {
+    rmSync(place, { force: true })
+    mkdirSync(path.join(place, 'in the way'), { recursive: true })
+    return true
+  } catch {
+    return false
+  }
+}
+
+const somethingOfTheUser = `cpUserData.getAlias('items', 'hat.png')`
+
+/** Closes the launcher, does something to its files, and starts it again. */
+async function whileItIsClosed(change: () => void): Promise<void> {
+  await launcher.evaluate(`cpUserData.setAlias('items', 'hat.png', 'My hat')`)
+  await launcher.close()
+  change()
+  launcher = await startLauncher({ userData })
+}
+
+test('while another program holds the settings at the start, the page waits, says so, and then has them all', async () => {
+  const aside = `${file()}.held`
+  await whileItIsClosed(() => {
+    renameSync(file(), aside)
+    mkdirSync(file())
+  })
+  await eventually(() => launcher.evaluate('document.body.innerText')).toContain('Waiting for your settings')
+  rmSync(file(), { recursive: true })
+  renameSync(aside, file())
+  await eventually(() => launcher.evaluate(`globalThis.cpUserData && ${somethingOfTheUser}`)).toBe('My hat')
+})
+
+test('settings that were cut off come back from their copy, and the user hears of it', async () => {
+  await whileItIsClosed(() => truncateSync(file(), 100))
+  expect(await launcher.evaluate(somethingOfTheUser)).toBe('My hat')
+  const toasts = () => launcher.evaluate('[...document.querySelectorAll(".toast")].map(toast => toast.textContent)')
+  await eventually(toasts).toContainEqual(expect.stringContaining('has been restored from its copy'))
+})
+
+test('another browser, which has nothing of its own, shows what the user has set', async () => {
+  await launcher.evaluate(`document.querySelector('[data-theme-choice=dark]').click()`)
+  await whileItIsClosed(() => rmSync(path.join(userData, 'browser'), { recursive: true }))
+  expect(await launcher.evaluate('document.documentElement.dataset.theme')).toBe('dark')
 })

@@ -35,21 +35,21 @@ const mostIn: Readonly<Record<string, number>> = {
   packages: 500,
 }
 const mostElsewhere = 10_000
-const mostInAll = { steps: 100_000, overlays: 200 }
+const mostInAll = { steps: 100_000, overlays: 200, characters: 20_000_000, media: 64_000_000 }
 const mostLevels = 100
 const mostCharacters = 100_000
+const longestName = 1000
 
 /**
  * True for a record that nobody has set up. Asked of everything that a stranger can have written, before any of it is
  * copied, stored or drawn.
  */
 export function isBoundless(content: unknown): boolean {
-  const found = { steps: 0, overlays: 0 }
+  const found = { steps: 0, overlays: 0, characters: 0, media: 0 }
   return goesTooFar(content, '', mostLevels)
 
   function goesTooFar(value: unknown, name: string, levelsLeft: number): boolean {
-    // Pictures and music may stand in a record as they are
-    if (typeof value === 'string') return value.length > mostCharacters && !value.startsWith('data:')
+    if (typeof value === 'string') return isTooLong(value)
     if (typeof value !== 'object' || value === null) return false
     const members = Object.entries(value)
     if (name === 'steps') found.steps += members.length
@@ -57,6 +57,13 @@ export function isBoundless(content: unknown): boolean {
     if ('domain' in value && value.domain === 'colorOverlay') found.overlays += 1
     const isTooMuch = found.steps > mostInAll.steps || found.overlays > mostInAll.overlays
     if (isTooMuch || levelsLeft === 0 || members.length > (mostIn[name] ?? mostElsewhere)) return true
-    return members.some(([member, entry]) => goesTooFar(entry, member, levelsLeft - 1))
+    return members.some(([member, entry]) => member.length > longestName || goesTooFar(entry, member, levelsLeft - 1))
+  }
+
+  /** Pictures and music may stand in a record as they are. */
+  function isTooLong(text: string): boolean {
+    const kind = text.startsWith('data:') ? 'media' : 'characters'
+    found[kind] += text.length
+    return found[kind] > mostInAll[kind] || (kind === 'characters' && text.length > mostCharacters)
   }
 }

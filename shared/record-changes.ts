@@ -43,10 +43,15 @@ function changedMembers(before: UnknownRecord, after: UnknownRecord): readonly C
       changes.push({ path: [name], value })
     } else {
       kept += 1
-      if (value !== old) changes.push(...inside(name, changesBetween(old, value)))
+      if (value !== old) add(changes, inside(name, changesBetween(old, value)))
     }
   }
   return kept === Object.keys(before).length ? changes : [...removedMembers(before, after), ...changes]
+}
+
+/** There can be more than a call takes as arguments. */
+function add(changes: Change[], more: readonly Change[]): void {
+  for (const change of more) changes.push(change)
 }
 
 function removedMembers(before: UnknownRecord, after: UnknownRecord): readonly Change[] {
@@ -62,10 +67,16 @@ function changedEntries(before: readonly unknown[], after: readonly unknown[]): 
   for (const id of old.keys()) if (!now.has(id)) changes.push({ path: [id], removed: true })
   for (const [id, value] of now) {
     const entry = old.get(id)
-    if (entry) changes.push(...inside(id, changedMembers(entry, value)))
+    const changed = entry && changedMembers(entry, value)
+    if (changed && !isMostlyNew(value, changed)) add(changes, inside(id, changed))
     else changes.push({ path: [id], value })
   }
   return changes
+}
+
+/** As steps are that an earlier version has stored: one change is then shorter than many. */
+function isMostlyNew(value: UnknownRecord, changes: readonly Change[]): boolean {
+  return changes.filter(({ path }) => path.length === 1).length > Object.keys(value).length / 2
 }
 
 type Entries = ReadonlyMap<string, UnknownRecord>

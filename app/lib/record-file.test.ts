@@ -1,4 +1,4 @@
-import { copyFileSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -21,6 +21,15 @@ afterEach(() => {
 const content = () => JSON.parse(readFileSync(file, 'utf8'))
 const set = (name: string, value: unknown) => [{ path: ['settings', name], value }]
 
+/** What the next launcher finds when this one ends now, without a chance to write anything. */
+const afterCrash = () => {
+  const copies = `${folder}-after-crash`
+  rmSync(copies, { recursive: true, force: true })
+  cpSync(folder, copies, { recursive: true })
+  const found = new RecordFile(path.join(copies, path.basename(file)))
+  return { records: found.records, notice: found.notice }
+}
+
 function write(text: string): void {
   mkdirSync(folder, { recursive: true })
   writeFileSync(file, text)
@@ -32,9 +41,14 @@ test('records stand beside each other in the form that other programs read', asy
   expect(records.replace('panel', panel)).toBe(true)
   expect(await records.change([{ path: ['settings'], initial: { language: null } }])).toEqual({ success: true })
   expect(await records.change(set('language', 'ja'))).toEqual({ success: true })
+  const text = JSON.stringify({ panel, settings: { language: 'ja' } }, null, 2)
+  await vi.waitFor(() => expect(readFileSync(file, 'utf8'), 'by itself, and soon').toBe(text), 5000)
   await records.settle()
-  expect(readFileSync(file, 'utf8')).toBe(JSON.stringify({ panel, settings: { language: 'ja' } }, null, 2))
-  expect(readdirSync(folder), 'nothing else is left behind').toEqual(['records.json'])
+  expect(readdirSync(folder), 'nothing else is left behind').toEqual([
+    'records.json',
+    'records.json.bak',
+    'records.json.bak.changes',
+  ])
 })
 
 test('changes outlive a process that is killed at once, also in the middle of a line', () => {
@@ -80,34 +94,78 @@ test('a disk that takes nothing: the answers say so, and the first that can be w
 test('a file that another program holds: what cannot wait is on disk all the same', async () => {
   const records = new RecordFile(file)
   records.replace('settings', {})
-  rmSync(file)
+  const aside = `${file}.aside`
+  renameSync(file, aside)
   mkdirSync(file)
   expect(records.replace('other', 1)).toBe(true)
   rmSync(file, { recursive: true })
-  // What a launcher finds that starts after a crash, without writing anything here
-  const found = `${file}.found`
-  copyFileSync(`${file}.changes`, `${found}.changes`)
-  expect(new RecordFile(found).records).toEqual({ other: 1 })
+  renameSync(aside, file)
+  expect(afterCrash().records).toEqual({ settings: {}, other: 1 })
   await records.settle()
   expect(content()).toEqual({ settings: {}, other: 1 })
 })
 
-test('a damaged file counts as empty and survives as a copy', () => {
+test('a file that cannot be read is no empty file: nothing is stored over it', async () => {
+  mkdirSync(file, { recursive: true })
+  const records = new RecordFile(file)
+  expect(() => records.records).toThrow()
+  expect(records.replace('settings', {})).toBe(false)
+  expect(await records.change(set('language', 'ja'))).toMatchObject({ success: false })
+  rmSync(file, { recursive: true })
+  write('{"settings":{"theme":"dark"}}')
+  expect(records.records).toEqual({ settings: { theme: 'dark' } })
+})
+
+test.each([
+  ['cut off', '{"settings": {"first'],
+  ['empty after a power cut', ''],
+])('a file that is %s comes back whole, and the user hears of it', async (_case, damaged) => {
+  const records = new RecordFile(file)
+  for (const name of ['first', 'second', 'third']) {
+    await records.change([{ path: ['settings'], initial: {} }, ...set(name, 1)])
+    await records.settle()
+  }
+  void records.change(set('fourth', 1))
+  writeFileSync(file, damaged)
+
+  const next = new RecordFile(file)
+  expect(next.records).toEqual({ settings: { first: 1, second: 1, third: 1, fourth: 1 } })
+  expect(next.notice?.en).toContain('restored from its copy')
+  expect(readFileSync(`${file}.corrupt.bak`, 'utf8')).toBe(damaged)
+  await next.settle()
+  expect(afterCrash()).toMatchObject({ records: next.records, notice: null })
+})
+
+test('a damaged file without a copy counts as empty, is kept, and the user hears of it', () => {
   write('{"settings": {"vtsPa')
   const records = new RecordFile(file)
   expect(records.records).toEqual({})
+  expect(records.notice?.en).toContain('there is no copy')
   expect(records.replace('b', 1)).toBe(true)
   expect(content()).toEqual({ b: 1 })
   expect(readFileSync(`${file}.corrupt.bak`, 'utf8')).toBe('{"settings": {"vtsPa')
 })
 
-test('a file that cannot be read is no empty file, and what is changed meanwhile joins it later', async () => {
-  mkdirSync(file, { recursive: true })
+const settings = (theme: string) => JSON.stringify({ settings: { theme } })
+
+test.each([
+  ['of a launcher that was killed', settings('dark'), 'newest'],
+  ['that an earlier version has written since', settings('from an earlier version'), 'from an earlier version'],
+  ['that comes from a backup', settings('from a backup'), 'from a backup'],
+  ['that a text editor has saved', `\uFEFF${settings('edited')}`, 'edited'],
+])('a file %s: its journal is laid over it only if it goes with it', (_case, text, theme) => {
+  write(settings('dark'))
+  void new RecordFile(file).change(set('theme', 'newest'))
+  writeFileSync(file, text)
   const records = new RecordFile(file)
-  expect(() => records.records).toThrow()
-  expect(records.replace('settings', {})).toBe(false)
-  expect(await records.change(set('language', 'ja'))).toEqual({ success: true })
-  rmSync(file, { recursive: true })
-  write('{"settings":{"theme":"dark"}}')
-  expect(records.records).toEqual({ settings: { theme: 'dark', language: 'ja' } })
+  expect(records.records).toEqual({ settings: { theme } })
+  void records.change(set('language', 'ja'))
+  expect(afterCrash().records).toEqual({ settings: { theme, language: 'ja' } })
+})
+
+test('the journal of an earlier version, which names no state of the file, is laid over it', () => {
+  write(settings('dark'))
+  writeFileSync(`${file}.changes`, `\n${JSON.stringify(set('theme', 'newest'))}`)
+  void new RecordFile(file).change(set('language', 'ja'))
+  expect(afterCrash().records).toEqual({ settings: { theme: 'newest', language: 'ja' } })
 })

@@ -1,12 +1,13 @@
-import { readdirSync, readFileSync, rmSync } from 'node:fs'
-import path from 'node:path'
-import { replaceFile, replaceFileSync, setAsideSync } from '../../platform/files.ts'
+import { replaceFileIf, replaceFileSync } from '../../platform/files.ts'
 import { ExclusiveGate } from '../../shared/async/exclusive-gate.ts'
 import { type Change, withChanges } from '../../shared/record-changes.ts'
-import { isRecord, type UnknownRecord } from '../../shared/records.ts'
+import type { UnknownRecord } from '../../shared/records.ts'
 import { errorText, type Result } from '../../shared/results.ts'
+import type { Text } from '../../shared/text.ts'
 import { ChangeJournal } from './change-journal.ts'
+import { Checksum } from './checksum.ts'
 import { indentedJson } from './indented-json.ts'
+import { journalOf, journalOfCopy, keepCopy, readRecords } from './records-on-disk.ts'
 
 /** Between two writings of the file lies so many times what the last one took, but never a long time. */
 const rest = { times: 20, longestMs: 5000 }
@@ -21,21 +22,21 @@ export class RecordFile {
   readonly #writing = new ExclusiveGate()
   /** Missing until the file could be read. Never changed, only replaced. */
   #records: UnknownRecord | undefined
-  /** What was changed before the file could be read. */
-  readonly #early: Change[] = []
-  /** What the file itself has of the records. */
+  /** What the file itself has of the records; missing while the copy stands in for it. */
   #written: UnknownRecord | undefined
   /** The journal lacks something, so only the file can make up for it. */
   #isBehind = false
   #nextWriting: NodeJS.Timeout | undefined
   #rest = 0
+  /** What the user should know of the file that was found. */
+  notice: Text | null = null
 
   constructor(file: string) {
     this.#file = file
-    this.#journal = new ChangeJournal(`${file}.changes`)
+    this.#journal = new ChangeJournal(journalOf(file))
   }
 
-  /** A damaged file counts as empty and is kept beside. One that cannot be read at this moment throws. */
+  /** Throws while the file cannot be read. */
   get records(): UnknownRecord {
     this.#records ??= this.#load()
     return this.#records
@@ -46,9 +47,8 @@ export class RecordFile {
    * tries again, also one without changes.
    */
   async change(changes: readonly Change[]): Promise<Result> {
-    if (this.#records) this.#records = withChanges(this.#records, changes)
-    else this.#early.push(...changes)
     try {
+      this.#records = withChanges(this.records, changes)
       if (this.#isBehind) await this.settle()
       else await this.#note(changes)
       return { success: true }
@@ -82,7 +82,11 @@ export class RecordFile {
       const { records } = this
       if (records === this.#written) return
       const began = performance.now()
-      await replaceFile(this.#file, indentedJson(records))
+      const checksum = new Checksum()
+      await replaceFileIf(this.#file, checksum.over(indentedJson(records)), async () => {
+        this.#prepareFor(checksum.text)
+        return true
+      })
       this.#rest = Math.min(rest.times * (performance.now() - began), rest.longestMs)
       this.#finishWriting(records)
     })
@@ -91,7 +95,9 @@ export class RecordFile {
   /** False while another program holds the file, as those do that guard a computer. */
   #writeNow(records: UnknownRecord): boolean {
     try {
-      replaceFileSync(this.#file, Buffer.concat([...indentedJson(records)]))
+      const content = Buffer.concat([...indentedJson(records)])
+      this.#prepareFor(Checksum.of(content))
+      replaceFileSync(this.#file, content)
       return true
     } catch (error) {
       reported(error)
@@ -107,10 +113,18 @@ export class RecordFile {
     await this.#journal.flushed()
   }
 
+  /** New content is about to take the file's place. Whenever that is cut off, the next start finds everything. */
+  #prepareFor(state: string): void {
+    this.#journal.follow(state)
+    // Neither must keep the file from being written
+    attempt(() => this.#journal.append([]))
+    if (this.#written) attempt(() => keepCopy(this.#file))
+  }
+
   #finishWriting(records: UnknownRecord): void {
     this.#written = records
     if (records === this.#records) {
-      this.#journal.clear()
+      attempt(() => this.#journal.endAs(journalOfCopy(this.#file)))
       this.#isBehind = false
     } else {
       this.#settleSoon()
@@ -125,66 +139,25 @@ export class RecordFile {
   }
 
   #load(): UnknownRecord {
-    const text = readPatiently(this.#file)
-    const noted = [...this.#journal.read(), ...this.#early]
-    removeUnfinished(this.#file)
-    this.#written = parsed(text) ?? this.#keepDamaged()
-    if (noted.length === 0) return this.#written
-    this.#settleSoon()
-    return withChanges(this.#written, noted)
-  }
-
-  #keepDamaged(): UnknownRecord {
-    try {
-      console.error('[SharedState] 已备份损坏状态文件:', setAsideSync(this.#file))
-    } catch (error) {
-      console.error('[SharedState] 备份损坏状态文件失败:', errorText(error))
+    const { records, state, notice = null } = readRecords(this.#file)
+    const noted = this.#journal.read(state)
+    // What goes with another state of the file must not join what comes now
+    if (noted.length === 0) this.#journal.clear()
+    if (state !== null) {
+      this.#written = records
+      this.#journal.follow(state)
     }
-    return {}
+    if (state === null || noted.length > 0) this.#settleSoon()
+    this.notice = notice
+    return withChanges(records, noted)
   }
 }
 
-/** Null when the text is damaged. */
-function parsed(text: string): UnknownRecord | null {
+function attempt(work: () => void): void {
   try {
-    const value: unknown = text ? JSON.parse(text) : {}
-    return isRecord(value) ? value : {}
+    work()
   } catch (error) {
-    console.error('[SharedState] 读取失败:', errorText(error))
-    return null
-  }
-}
-
-/** Empty when there is no file. Another program may hold it for a moment, so one more look before giving up. */
-function readPatiently(file: string): string {
-  for (let attempt = 1; ; attempt += 1) {
-    try {
-      return readFileSync(file, 'utf8')
-    } catch (error) {
-      if ((error as NodeJS.ErrnoException).code === 'ENOENT') return ''
-      if (attempt === 3) {
-        console.error('[SharedState] 读取失败:', errorText(error))
-        throw error
-      }
-      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 20)
-    }
-  }
-}
-
-/** Whoever was writing them has been killed. */
-function removeUnfinished(file: string): void {
-  const folder = path.dirname(file)
-  const beginning = `${path.basename(file)}.tmp_`
-  for (const name of namesIn(folder)) {
-    if (name.startsWith(beginning)) rmSync(path.join(folder, name), { force: true })
-  }
-}
-
-function namesIn(folder: string): readonly string[] {
-  try {
-    return readdirSync(folder)
-  } catch {
-    return []
+    reported(error)
   }
 }
 

@@ -1,6 +1,7 @@
-import { isRecord, type UnknownRecord } from '../../shared/records.ts'
+import { recordOf, type UnknownRecord } from '../../shared/records.ts'
 import { errorText } from '../../shared/results.ts'
 import { DEFAULT_VIRTUAL_DRIVE, driveLetter } from '../../shared/virtual-drive.ts'
+import { takeOverEarlierStorage } from './earlier-storage.ts'
 import { Registry } from './registry.ts'
 import { readSharedRendererStateKey } from './renderer-state.ts'
 import { state } from './shared.ts'
@@ -16,12 +17,14 @@ export function applySavedSettings(): void {
   console.log('[设置]', state.stopModelOnLauncherExit, state.currentVtsRoot, state.launcherSettings)
 }
 
+/** While another program holds the file there are none, and the page waits, too. */
 function savedSettings(): UnknownRecord {
   try {
-    const settings = readSharedRendererStateKey('vessarine_config')
-    return isRecord(settings) ? settings : {}
+    takeOverEarlierStorage()
+    return recordOf(readSharedRendererStateKey('vessarine_config'))
   } catch (error) {
     console.warn('[设置] 读取共享配置失败:', errorText(error))
+    setTimeout(applySavedSettings, 200).unref()
     return {}
   }
 }

@@ -7,6 +7,8 @@ export const linkNames = {
   parcelPath: '/__launcher/parcels/',
   /** The status of a piece that is not the last one. */
   moreToCome: 206,
+  /** Asks for it where the page stands still. */
+  nextPiece: 'next',
 } as const
 
 /** The page's end of the way to the main process. */
@@ -24,6 +26,7 @@ export function takePageLink(): PageLink {
   const post = takeBinding(linkNames.postBinding)
   sendNewWindowsOutside(takeBinding(linkNames.openBinding))
   keepBrowserFeaturesAway()
+  stayAwake()
   return { post, listen, requestSynchronously }
 }
 
@@ -65,12 +68,20 @@ async function readText(bytes: ReadableStream<BufferSource>): Promise<string> {
   return text
 }
 
+/** A long answer comes in pieces. Nobody else can ask meanwhile. */
 function requestSynchronously(text: string): string {
-  const request = new XMLHttpRequest()
-  request.open('POST', linkNames.synchronousPath, false)
-  request.send(text)
-  if (request.status !== 200) throw new Error(request.responseText || 'The main process does not answer')
-  return request.responseText
+  const pieces: string[] = []
+  for (let isLast = false; !isLast; ) {
+    const request = new XMLHttpRequest()
+    request.open('POST', linkNames.synchronousPath, false)
+    request.send(pieces.length === 0 ? text : linkNames.nextPiece)
+    isLast = request.status === 200
+    if (!isLast && request.status !== linkNames.moreToCome) {
+      throw new Error(request.responseText || 'The main process does not answer')
+    }
+    pieces.push(request.responseText)
+  }
+  return pieces.join('')
 }
 
 /** The browser would open a window with tabs and an address bar. */
@@ -93,6 +104,11 @@ function wantsNewWindow(link: HTMLAnchorElement, event: MouseEvent): boolean {
   if (event.button > 1) return false
   if (event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey) return true
   return !['', '_self', '_top', '_parent'].includes(link.target)
+}
+
+/** Edge puts pages to sleep that nobody has seen for two hours, but none that holds a lock. */
+function stayAwake(): void {
+  void navigator.locks.request('awake', { mode: 'shared' }, () => new Promise(() => {}))
 }
 
 /** Shortcuts, the page menu and dropped files would show that a browser is at work, or leave the page. */

@@ -1,5 +1,4 @@
 import type { Protocol } from 'devtools-protocol'
-import { errorText } from '../../shared/results.ts'
 import { pageOrigin } from './browser-settings.ts'
 import type { PageChannel } from './page-channel.ts'
 import { type Answer, answerFile, answerPath, refusal, textAnswer } from './page-files.ts'
@@ -7,6 +6,7 @@ import { linkNames } from './page-link.ts'
 import type { ProtocolSession } from './protocol.ts'
 import type { SharedPictures } from './shared-pictures.ts'
 import { stillPicture } from './still-picture.ts'
+import { SynchronousAnswers } from './synchronous-answers.ts'
 
 type PausedRequest = Protocol.Fetch.RequestPausedEvent
 
@@ -25,12 +25,16 @@ export interface PageSite {
 
 /** Stands in for the web server that the page's origin does not have, and keeps the window from leaving the page. */
 export function answerPageRequests(page: ProtocolSession, site: PageSite): void {
+  const synchronousAnswers = new SynchronousAnswers(text => site.channel.answerSynchronously(text))
   page.on('Fetch.requestPaused', async paused => {
     const { requestId } = paused
     const verdict = judge(paused, site)
     if (verdict === 'let pass') return page.tell('Fetch.continueRequest', { requestId })
     if (verdict === 'refuse') return page.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
-    const [{ status, contentType, body }] = await Promise.all([answer(paused.request, site), site.prepared])
+    const [{ status, contentType, body }] = await Promise.all([
+      answer(paused.request, site, synchronousAnswers),
+      site.prepared,
+    ])
     page.tell('Fetch.fulfillRequest', {
       requestId,
       responseCode: status,
@@ -52,9 +56,13 @@ function judge({ request, frameId, resourceType }: PausedRequest, site: PageSite
   return resourceType === 'Document' && pathname !== new URL(site.address).pathname ? 'refuse' : 'answer'
 }
 
-async function answer({ url, postData }: Protocol.Network.Request, site: PageSite): Promise<Answer> {
+async function answer(
+  { url, postData }: Protocol.Network.Request,
+  site: PageSite,
+  synchronousAnswers: SynchronousAnswers,
+): Promise<Answer> {
   const { pathname, searchParams } = new URL(url)
-  if (pathname === linkNames.synchronousPath) return answerSynchronously(postData ?? '', site.channel)
+  if (pathname === linkNames.synchronousPath) return synchronousAnswers.next(postData ?? '')
   if (pathname.startsWith(linkNames.parcelPath)) {
     const piece = await site.channel.takePiece(pathname.slice(linkNames.parcelPath.length))
     if (!piece) return refusal(404, 'Already taken')
@@ -69,12 +77,4 @@ async function answer({ url, postData }: Protocol.Network.Request, site: PageSit
 async function answerPicture(file: string, mayMove: boolean): Promise<Answer> {
   const answer = await answerFile(file)
   return mayMove ? answer : { ...answer, body: stillPicture(answer.body) }
-}
-
-function answerSynchronously(text: string, channel: PageChannel): Answer {
-  try {
-    return textAnswer(channel.answerSynchronously(text))
-  } catch (error) {
-    return refusal(500, errorText(error))
-  }
 }

@@ -48,25 +48,6 @@ describe('loading', () => {
 })
 
 describe('settings survive', () => {
-  test('a file that cannot be read while a local copy exists', () => {
-    const storage = useFakeStorage({
-      file: { [KEY]: saved },
-      local: { [KEY]: JSON.stringify({ ...saved, vtsPath: 'C:\\older' }) },
-      fileLocked: true,
-    })
-    const service = new ConfigService()
-    expect(service.getVtsPath()).toBe('C:\\older')
-    service.setLanguage('ja-JP')
-    expect(storage.file[KEY]).toMatchObject({ ...saved, language: 'ja-JP' })
-  })
-
-  test('a file that cannot be read, without a local copy', () => {
-    const storage = useFakeStorage({ file: { [KEY]: saved }, fileLocked: true })
-    new ConfigService().setLanguage('ja-JP')
-    storage.fileLocked = false
-    expect(new ConfigService().config).toMatchObject({ ...saved, language: 'ja-JP' })
-  })
-
   test('a damaged file: the local copy takes its place', () => {
     const storage = useFakeStorage({ local: { [KEY]: JSON.stringify(saved) } })
     expect(new ConfigService().getVtsPath()).toBe(saved.vtsPath)
@@ -81,6 +62,48 @@ describe('settings survive', () => {
 })
 
 describe('accessors', () => {
+  test('everything that can be set is still set after a fresh start', () => {
+    useFakeStorage()
+    const service = new ConfigService()
+    service.setVtsPath('E:\\VTS')
+    service.setLanguage('ja-JP')
+    service.setVirtualDrive('x')
+    service.setHideTutorial(true)
+    service.setHideGlobalShop(true)
+    service.setStopModelOnLauncherExit(true)
+    service.setPlainTextureFiles(false)
+    service.setAutoEnterControlPanelAfterLaunch(false)
+    service.setUseSteamLaunch(true)
+    service.setRuntimeAutostartEnabled(true)
+    service.setRuntimeAutostartReminderDismissed(true)
+    service.setExpressionGuideDismissed('akari', true)
+    service.setVtsLoadWaitTime(12)
+    service.setModelLoadRetries(99)
+    service.setModelLoadRetryInterval(0)
+    service.setUserInfo({ streamer_name: 'Aki' })
+    service.addCharacter('Akari', { order: 1 })
+    const later = new ConfigService()
+    expect({
+      places: [later.getVtsPath(), later.getLanguage(), later.getVirtualDrive()],
+      hidden: [later.shouldHideTutorial(), later.shouldHideGlobalShop()],
+      launch: [later.getUseSteamLaunch(), later.shouldUsePlainTextureFiles()],
+      afterwards: [later.shouldAutoEnterControlPanelAfterLaunch(), later.shouldStopModelOnLauncherExit()],
+      startup: [later.isRuntimeAutostartEnabled(), later.isRuntimeAutostartReminderDismissed()],
+      guide: [later.isExpressionGuideDismissed('akari'), later.isExpressionGuideDismissed('yuzu')],
+      times: [later.getVtsLoadWaitTime(), later.getModelLoadRetries(), later.getModelLoadRetryInterval()],
+      letters: [later.getUserInfo(), later.getCharacter('Akari')],
+    }).toEqual({
+      places: ['E:\\VTS', 'ja-JP', 'X'],
+      hidden: [true, true],
+      launch: [true, false],
+      afterwards: [false, true],
+      startup: [true, true],
+      guide: [true, false],
+      times: [12, 10, 1],
+      letters: [{ streamer_name: 'Aki' }, { order: 1 }],
+    })
+  })
+
   test.each([
     ['x:', 'X'],
     ['', 'O'],
@@ -90,6 +113,18 @@ describe('accessors', () => {
   ])('the stored drive "%s" is read as %s', (stored, drive) => {
     useFakeStorage({ file: { [KEY]: { virtualDrive: stored } } })
     expect(new ConfigService().getVirtualDrive()).toBe(drive)
+  })
+
+  test('switches and numbers that stand as texts are read as meant', () => {
+    const stored = {
+      hideTutorial: 'false',
+      stopModelOnLauncherExit: 'true',
+      vtsLoadWaitTime: '12',
+      modelLoadRetries: '',
+    }
+    useFakeStorage({ file: { [KEY]: stored } })
+    const read = { hideTutorial: false, stopModelOnLauncherExit: true, vtsLoadWaitTime: 12, modelLoadRetries: 3 }
+    expect(new ConfigService().config).toMatchObject(read)
   })
 
   test('only a drive letter is stored', () => {

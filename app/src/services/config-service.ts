@@ -1,5 +1,6 @@
 import { clamp } from '../../../shared/numbers.ts'
 import { isRecord, type UnknownRecord } from '../../../shared/records.ts'
+import { storedValue } from '../../../shared/stored-text.ts'
 import { driveLetter, normalizeVirtualDrive } from '../../../shared/virtual-drive.ts'
 import { features } from '../config/features.ts'
 import { readStoredRecord } from './settings-file.ts'
@@ -85,10 +86,19 @@ function driveInUse(): string {
 
 /** What earlier versions have stored is brought up to date. */
 function completeSettings({ keepVtsModelLoadedOnExit: _, ...stored }: UnknownRecord): LauncherSettings {
-  const stopModelOnLauncherExit = stored.stopModelOnLauncherExit === true
+  const stopModelOnLauncherExit = asMeant(stored.stopModelOnLauncherExit, false) === true
   const virtualDrive = driveLetter(String(stored.virtualDrive ?? '')) ?? driveInUse()
   const current = { virtualDrive, stopModelOnLauncherExit, closeVtsOnExit: stopModelOnLauncherExit }
-  return { ...defaults(virtualDrive), ...stored, ...current }
+  const usual = defaults(virtualDrive)
+  const members = Object.entries(stored).map(([name, value]) => [name, asMeant(value, usual[name])])
+  return { ...usual, ...Object.fromEntries(members), ...current }
+}
+
+/** Who edits the file by hand may write a switch or a number as text: "false" would count as on. */
+function asMeant(value: unknown, usual: unknown): unknown {
+  if (typeof value !== 'string' || !['boolean', 'number'].includes(typeof usual)) return value
+  const meant = storedValue(value)
+  return typeof meant === typeof usual ? meant : usual
 }
 
 function openSettings(): StoredRecord<LauncherSettings> {
@@ -99,7 +109,6 @@ function openSettings(): StoredRecord<LauncherSettings> {
     messages: {
       loadFailed: '加载配置失败:',
       saveFailed: '保存配置失败:',
-      sharedReadFailed: '读取共享配置失败:',
     },
   })
   if (stored.hadCopy) void stored.save()

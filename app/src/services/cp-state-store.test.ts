@@ -2,6 +2,7 @@ import { describe, expect, test, vi } from 'vitest'
 import { blankState } from './cp-state.ts'
 import { CPStateStore, CP_STATE_KEY as KEY } from './cp-state-store.ts'
 import { useFakeStorage } from './fake-storage.ts'
+import { onSavingState } from './settings-file.ts'
 
 const saved = {
   schema: KEY,
@@ -31,7 +32,6 @@ describe('loading', () => {
   test.each([
     ['holds something else', { file: { [KEY]: { tabs: {} } } }],
     ['holds nothing', {}],
-    ['cannot be read', { fileLocked: true }],
   ])('the local copy serves when the file %s', (_case, content) => {
     useFakeStorage({ ...content, local: { [KEY]: JSON.stringify(saved) } })
     expect(new CPStateStore().state).toEqual(saved)
@@ -42,6 +42,20 @@ describe('loading', () => {
     const store = new CPStateStore()
     const blank = () => ({ models: {} })
     expect(['items', 'cameras'].map(key => store.getFolderState(key, blank))).toEqual([{ models: {} }, { folders: [] }])
+  })
+
+  test('ids that were stored as numbers are found like all others', async () => {
+    const folders = { folders: [null, { id: 7, name: 'Hats' }], memberships: { 7: [1, 'b'], 8: 'none' } }
+    const tabs = { models: { items: {}, folders: [], sortOrder: [3, 'a'] } }
+    const storage = useFakeStorage({
+      file: { [KEY]: { ...saved, tabs, folders: { items: folders, expressions: { models: { 5: folders } } } } },
+    })
+    const store = new CPStateStore()
+    const read = { folders: [{ id: '7', name: 'Hats' }], memberships: { 7: ['1', 'b'], 8: [] } }
+    expect(store.state.folders).toEqual({ items: read, expressions: { models: { 5: read } } })
+    expect(store.getTab('models').sortOrder).toEqual(['3', 'a'])
+    store.setFolderState('items', { ...read, folders: [{ id: '7', name: 'Caps' }] })
+    expect(storage.file[KEY]).toMatchObject({ folders: { items: { folders: [{ id: '7', name: 'Caps' }] } } })
   })
 
   test('a stored null or false is a value of its own', () => {
@@ -134,20 +148,20 @@ describe('nothing is lost', () => {
     expect(storage.file[KEY]).toMatchObject({ folders: { items: { folders: [{ id: 'f1' }] } } })
   })
 
-  test('when the file cannot be read at the start and there is no local copy', () => {
-    const storage = useFakeStorage({ file: { [KEY]: saved }, fileLocked: true })
+  test('when the file cannot be read: nothing begins without what stands in it, also not with a copy', () => {
+    const stored = { file: { [KEY]: saved }, local: { [KEY]: JSON.stringify(blankState()) } }
+    const storage = useFakeStorage({ ...structuredClone(stored), fileLocked: true })
+    expect(() => new CPStateStore()).toThrow('EBUSY')
+    expect(storage).toMatchObject(stored)
+  })
+
+  test('without a word: what cannot be stored at all is told', async () => {
+    useFakeStorage({ file: { [KEY]: saved } })
+    const told: string[] = []
+    onSavingState(state => told.push(state))
     const store = new CPStateStore()
-    store.state.engine = { interval: 50 }
-    void store.save()
-    store.getTab('models').items.akari = { favorite: true }
-    store.saveTabs()
-    store.setUi('sidebarCollapsed', true)
-    expect(storage.file[KEY]).toEqual({
-      ...saved,
-      engine: { interval: 50 },
-      tabs: { ...saved.tabs, models: { items: { akari: { favorite: true } }, folders: [], sortOrder: [] } },
-      ui: { ...saved.ui, sidebarCollapsed: true },
-    })
+    store.state.engine = 1n
+    expect([await store.save(), told]).toEqual([false, ['lost']])
   })
 
   test('when a member has a form that can hold nothing', () => {
@@ -180,7 +194,7 @@ describe('earlier versions', () => {
   const earlier = {
     cp_userdata: { tabs: { items: 'older', models: { items: {} } } },
     cp_hotkey_aliases: { h1: 'Smile', h2: '' },
-    cp_expr_folders_v2: { folders: ['expressions'] },
+    cp_expr_folders_v2: { folders: [{ id: 'faces' }] },
     cp_cameras_v5: { cameras: [{ id: 'new' }], globalBodyType: 'short' },
     cp_cameras_v4: { cameras: [{ id: 'old' }] },
     cp_workflow_scripts_v1: { scripts: [{ id: 's' }], order: 'damaged' },
@@ -195,13 +209,13 @@ describe('earlier versions', () => {
   })
 
   test('their keys move into the record once, damaged ones stay', async () => {
-    const file = { [KEY]: { ...saved, folders: { cp_postfx_folders_v1: { folders: ['effects'] } } } }
+    const file = { [KEY]: { ...saved, folders: { cp_postfx_folders_v1: { folders: [{ id: 'effects' }] } } } }
     const storage = useFakeStorage({ file, local: texts() })
     const { state } = new CPStateStore()
 
     expect(state).toMatchObject({
       tabs: { ...saved.tabs, models: { items: {} }, expressions: { items: { h1: { alias: 'Smile' }, h2: {} } } },
-      folders: { expressions: { folders: ['expressions'] }, postfx: { folders: ['effects'] } },
+      folders: { expressions: { folders: [{ id: 'faces' }] }, postfx: { folders: [{ id: 'effects' }] } },
       cameras: earlier.cp_cameras_v5,
       workflows: { scripts: [{ id: 's' }], activeScriptId: null, order: [], folders: [] },
       engine: { interval: 30 },

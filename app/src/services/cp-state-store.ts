@@ -7,6 +7,7 @@ import {
   type ControlPanelState,
   CP_STATE_KEY,
   normalizedState,
+  readState,
   type TabUserRecord,
   tabOf,
   type WorkflowsState,
@@ -32,11 +33,10 @@ export class CPStateStore {
     this.#stored = new StoredRecord({
       key: storageKey,
       blank: blankState,
-      complete: stored => (stored.schema === CP_STATE_KEY ? normalizedState(stored) : null),
+      complete: stored => (stored.schema === CP_STATE_KEY ? readState(stored) : null),
       messages: {
         loadFailed: '[CPStateStore] load failed',
         saveFailed: '[CPStateStore] save failed',
-        sharedReadFailed: '[CPStateStore] shared read failed',
       },
     })
     void this.#adoptEarlierState()

@@ -1,4 +1,4 @@
-import { isRecord, type UnknownRecord } from '../../../shared/records.ts'
+import { isRecord, recordOf, type UnknownRecord } from '../../../shared/records.ts'
 
 export const CP_STATE_KEY = 'cp_control_panel_state'
 
@@ -77,6 +77,29 @@ export function normalizedState(value: unknown): ControlPanelState {
     engine: given.engine ?? null,
     ui: isRecord(given.ui) ? given.ui : blank.ui,
   }
+}
+
+/** What was stored, perhaps by hand or by another program. Cards and folders are looked up by texts. */
+export function readState(stored: UnknownRecord): ControlPanelState {
+  const state = normalizedState(stored)
+  for (const tab of Object.values(state.tabs)) if (tab?.sortOrder) tab.sortOrder = textsOf(tab.sortOrder)
+  for (const store of Object.values(state.folders)) {
+    // Expressions have folders for each model
+    for (const bucket of [store, ...Object.values(recordOf(recordOf(store).models))]) useTextIds(recordOf(bucket))
+  }
+  return state
+}
+
+function useTextIds(bucket: UnknownRecord): void {
+  const { folders, memberships } = bucket
+  if (Array.isArray(folders))
+    bucket.folders = folders.filter(isRecord).map(folder => ({ ...folder, id: `${folder.id}` }))
+  if (!isRecord(memberships)) return
+  for (const [id, cards] of Object.entries(memberships)) memberships[id] = textsOf(cards)
+}
+
+function textsOf(list: unknown): string[] {
+  return Array.isArray(list) ? list.map(String) : []
 }
 
 /** The tab's own record, made and completed where something is missing. */

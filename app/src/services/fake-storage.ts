@@ -6,7 +6,7 @@ import type { UnknownRecord } from '../../../shared/records.ts'
 export interface FakeStorage {
   file: UnknownRecord
   local: Record<string, string>
-  /** Another program holds the file. The main process has the changes and writes them later. */
+  /** Another program holds the file, and it cannot be read. */
   fileLocked: boolean
   diskFull: boolean
   localFull: boolean

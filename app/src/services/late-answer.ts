@@ -5,11 +5,14 @@ import { configService } from './config-service.ts'
 
 const longestSilence = 4000
 
-/** For what may be asked for twice: a VTube Studio that loads textures hears it late, or not at all. */
-export async function untilHeard<Answer extends Result>(ask: () => Promise<Answer>): Promise<Answer> {
+/**
+ * For what may be asked for twice: a VTube Studio that loads textures hears it late, or not at all. When it is asked again
+ * it may have done it already, and then tells of nothing.
+ */
+export async function untilHeard<Answer extends Result>(ask: (isAgain: boolean) => Promise<Answer>): Promise<Answer> {
   const end = performance.now() + longestSilence
-  for (;;) {
-    const answer = await ask()
+  for (let isAgain = false; ; isAgain = true) {
+    const answer = await ask(isAgain)
     const mayHearYet = isConnectionLost(answer) && performance.now() < end
     if (!mayHearYet || (await isVtsClosed())) return answer
     await delay(250)

@@ -7,12 +7,15 @@ export interface LocalCopyMessages {
 
 /** Local storage takes a tenth of a second for megabytes. A longer record gets there only when the page goes. */
 const quicklyWritten = 100_000
+/** More has no room there at all. */
+const longest = 5_000_000
 
 /** A record's copy in the page's local storage, for the day on which the settings file is missing or damaged. */
 export class LocalCopy {
   readonly #key: string
   readonly #messages: LocalCopyMessages
-  #length: number
+  /** Of the record as text; its owner knows. */
+  length = 0
   #waiting: UnknownRecord | null = null
   /** As the page found it. */
   readonly text: string | null
@@ -21,7 +24,6 @@ export class LocalCopy {
     this.#key = key
     this.#messages = messages
     this.text = this.#read()
-    this.#length = this.text?.length ?? 0
   }
 
   /** Null when there is none, or nothing that `complete` accepts; that is kept under another name. */
@@ -38,19 +40,17 @@ export class LocalCopy {
     return null
   }
 
-  /** The record must not change any more. Its growth is the length of what was changed, as text. */
-  update(record: UnknownRecord, growth = 0): void {
+  update(record: UnknownRecord): void {
     this.#waiting = record
-    this.#length += growth
-    if (this.#length <= quicklyWritten) this.finish()
+    if (this.length <= quicklyWritten) this.finish()
   }
 
   /** Writes what was too long to be written at once. */
   finish(): void {
-    if (!this.#waiting) return
+    if (!this.#waiting || this.length > longest) return
     const text = JSON.stringify(this.#waiting)
     this.#write(this.#key, text)
-    this.#length = text.length
+    this.length = text.length
     this.#waiting = null
   }
 

@@ -117,10 +117,11 @@ const operations = {
     try {
       const { success, code, message, error, data } = await this._invoke('checkVtsRunning', ...folder)
       const vts_running = Boolean(data?.vts_running)
-      return { success, vts_running, vts_found: data?.vts_found !== false, code, message, error }
+      const { vts_found, vts_started_at } = data ?? {}
+      return { success, vts_running, vts_found: vts_found !== false, vts_started_at, code, message, error }
     } catch (error) {
       console.error('检查VTS状态失败:', error)
-      return { ...failure(error), vts_running: false, vts_found: true }
+      return { ...failure(error), vts_running: false, vts_found: true, vts_started_at: undefined }
     }
   },
 

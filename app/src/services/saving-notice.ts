@@ -1,8 +1,12 @@
 import { showError, showSuccess } from '../utils/toast.ts'
 import { i18n } from './i18n.ts'
-import { onSavingState } from './settings-file.ts'
+import { onSavingState, type SavingState } from './settings-file.ts'
 
-onSavingState(state => {
-  if (state === 'works') showSuccess(i18n.t('saving.works'))
-  else showError(i18n.t(state === 'disk full' ? 'saving.diskFull' : 'saving.fails'))
-})
+const textOf: Readonly<Record<SavingState, string>> = {
+  works: 'saving.works',
+  'disk full': 'saving.diskFull',
+  fails: 'saving.fails',
+  lost: 'saving.lost',
+}
+
+onSavingState(state => (state === 'works' ? showSuccess : showError)(i18n.t(textOf[state])))

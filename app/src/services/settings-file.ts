@@ -2,8 +2,8 @@ import { delay } from '../../../shared/async/time-limit.ts'
 import type { Change } from '../../../shared/record-changes.ts'
 import { errorText, type Result } from '../../../shared/results.ts'
 
-/** `works` follows only after one of the others. */
-export type SavingState = 'disk full' | 'fails' | 'works'
+/** `works` follows after the first two. What is `lost` cannot be stored at all. */
+export type SavingState = 'disk full' | 'fails' | 'works' | 'lost'
 
 const firstWait = 1000
 const laterWaits = 5000
@@ -16,9 +16,20 @@ export function onSavingState(tell: (state: SavingState) => void): void {
   listener = tell
 }
 
-/** Null when there is nothing under the key. The page stands still meanwhile. Throws when the file cannot be read. */
+export function tellLostChanges(): void {
+  listener('lost')
+}
+
+/** What the page has read at its start, all at once. Whoever asks for a record takes it out: the next one is newer. */
+export const settingsAtStart = new Map<string, unknown>()
+
+/**
+ * Null when there is nothing under the key. The page stands still meanwhile. Throws when the file cannot be read: nobody
+ * may take that for nothing, and store over what is there.
+ */
 export function readStoredRecord(key: string): unknown {
-  return globalThis.launcher?.readSharedStateSync(key) ?? null
+  const record = settingsAtStart.get(key)
+  return settingsAtStart.delete(key) ? record : (globalThis.launcher?.readSharedStateSync(key) ?? null)
 }
 
 /**

@@ -1,7 +1,7 @@
 import { type Change, changesBetween, inside, withChanges } from '../../../shared/record-changes.ts'
 import { isRecord, type UnknownRecord } from '../../../shared/records.ts'
 import { LocalCopy, type LocalCopyMessages } from './local-copy.ts'
-import { readStoredRecord, storeChanges } from './settings-file.ts'
+import { readStoredRecord, storeChanges, tellLostChanges } from './settings-file.ts'
 
 export interface StoredRecordOptions<Content extends UnknownRecord> {
   /** Names the record in the settings file and in the page's local storage. */
@@ -11,11 +11,7 @@ export interface StoredRecordOptions<Content extends UnknownRecord> {
   /** Completes what was stored, perhaps by an earlier version. Null when it is something else. */
   readonly complete: (stored: UnknownRecord) => Content | null
   /** Beginnings of the console lines, for records that are known by other names there. */
-  readonly messages?: StoredRecordMessages
-}
-
-export interface StoredRecordMessages extends LocalCopyMessages {
-  readonly sharedReadFailed: string
+  readonly messages?: LocalCopyMessages
 }
 
 /** More characters than this are sent in portions, with time for a frame between them. */
@@ -28,7 +24,7 @@ const portionLength = 100_000
 export class StoredRecord<Content extends UnknownRecord> {
   readonly content: Content
   readonly #key: string
-  readonly #messages: StoredRecordMessages
+  readonly #messages: LocalCopyMessages
   readonly #copy: LocalCopy
   /** The record as the settings file will have it when all that was sent has arrived. Never changed, only replaced. */
   #sent: UnknownRecord
@@ -41,12 +37,15 @@ export class StoredRecord<Content extends UnknownRecord> {
     this.#key = key
     this.#messages = messages
     this.#copy = new LocalCopy(key, messages)
-    const shared = this.#readShared()
+    const shared = readStoredRecord(key)
+    const stored = JSON.stringify(shared)
     const fromFile = isRecord(shared) ? complete(shared) : null
     this.content = fromFile ?? this.#copy.open(complete) ?? blank()
-    this.#sent = plainCopy(fromFile && isRecord(shared) ? shared : this.content)
+    const text = fromFile ? stored : JSON.stringify(this.content)
+    this.#sent = JSON.parse(text)
     this.#opening = fromFile ? [] : openingOf(key, shared, this.#sent)
-    if (fromFile && !this.hadCopy) this.#copy.update(plainCopy(this.content))
+    this.#copy.length = text.length
+    if (fromFile && !this.hadCopy) this.#copy.update(fromFile)
     // Later events of a page that goes are too late to send anything
     globalThis.addEventListener?.('beforeunload', () => this.#leave())
   }
@@ -69,6 +68,7 @@ export class StoredRecord<Content extends UnknownRecord> {
       return await this.save(...members)
     } catch (error) {
       console.error(this.#messages.saveFailed, error)
+      tellLostChanges()
       return false
     }
   }
@@ -77,23 +77,14 @@ export class StoredRecord<Content extends UnknownRecord> {
     const opening = this.#opening
     this.#opening = []
     this.#sent = withChanges(this.#sent, changes)
-    if (changes.length > 0) this.#copy.update(this.#sent, JSON.stringify(changes).length)
+    this.#copy.length += JSON.stringify(changes).length
+    if (changes.length > 0) this.#copy.update(this.#sent)
     return storeChanges([...opening, ...inside(this.#key, changes)])
   }
 
   #leave(): void {
     if (this.#unfinished > 0) void this.#send(plainCopy(changesBetween(this.#sent, this.content)))
     this.#copy.finish()
-  }
-
-  /** Null when nothing is stored under the key, and while the file cannot be read. */
-  #readShared(): unknown {
-    try {
-      return readStoredRecord(this.#key)
-    } catch (error) {
-      console.warn(this.#messages.sharedReadFailed, error)
-      return null
-    }
   }
 }
 
@@ -124,9 +115,8 @@ function openingOf(key: string, stored: unknown, record: UnknownRecord): readonl
   ]
 }
 
-function messagesOf(key: string): StoredRecordMessages {
+function messagesOf(key: string): LocalCopyMessages {
   return {
-    sharedReadFailed: `[${key}] shared read failed`,
     loadFailed: `[${key}] load failed`,
     saveFailed: `[${key}] save failed`,
   }

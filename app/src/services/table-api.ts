@@ -9,7 +9,7 @@ import type { LivePresetOperations } from './live-presets-api.ts'
 import type { ModelOperations } from './models-api.ts'
 
 /** The settings file reads and writes before there is an `apiService`, while the page stands still. */
-type SynchronousName = 'readSharedStateSync' | 'writeSharedStateSync' | 'readVirtualDriveSync'
+type SynchronousName = 'readSettingsSync' | 'readSharedStateSync' | 'writeSharedStateSync' | 'readVirtualDriveSync'
 type ShapedName = keyof (ControlPanelOperations & LetterOperations & LivePresetOperations & ModelOperations)
 type Name = Exclude<RequestName, SynchronousName | ShapedName>
 

@@ -1,0 +1,42 @@
+import { expect, test } from 'vitest'
+import { type FakeStorage, useFakeStorage } from './fake-storage.ts'
+import { settingsAtStart } from './settings-file.ts'
+import { readStored, removeStored, writeStored } from './stored-json.ts'
+
+/** The page begins anew, perhaps in another browser. */
+function begin({ file }: FakeStorage): void {
+  for (const [key, value] of Object.entries(file)) settingsAtStart.set(key, value)
+}
+
+const keys = { preset: { code: 'KeyA' } }
+
+test.each([
+  ['another browser, which has nothing', {}],
+  ['one that has shown the page before', { vessarine_theme: 'light', shortcuts: '{}' }],
+])('what the user has set is there in %s', (_browser, local) => {
+  const storage = useFakeStorage({ local })
+  writeStored('shortcuts', keys)
+  writeStored('vessarine_theme', 'dark')
+  expect(storage.file).toEqual({ shortcuts: keys, vessarine_theme: 'dark' })
+
+  storage.local = local
+  begin(storage)
+  expect(readStored('shortcuts')).toEqual(keys)
+  expect(readStored('vessarine_theme')).toBe('dark')
+  expect(storage.local, 'for the next first paint').toMatchObject({ vessarine_theme: 'dark' })
+})
+
+test('a browser without room for it keeps nobody from it', () => {
+  const storage = useFakeStorage({ file: { shortcuts: keys }, local: { shortcuts: '{}' }, localFull: true })
+  begin(storage)
+  expect(readStored('shortcuts')).toEqual(keys)
+  writeStored('shortcuts', { ...keys, other: 1 })
+  expect([readStored('shortcuts'), storage.file.shortcuts]).toEqual(Array(2).fill({ ...keys, other: 1 }))
+})
+
+test('what is removed is gone in both places', () => {
+  const storage = useFakeStorage({ file: { calibration: 1 }, local: { calibration: '1' } })
+  begin(storage)
+  removeStored('calibration')
+  expect([readStored('calibration'), storage.file, storage.local]).toEqual([null, {}, {}])
+})
