@@ -1,9 +1,13 @@
 ; What installing and uninstalling mean for this program besides files: a running model runtime is saved and ended, the
-; driver of the virtual drive is installed, and the registry tells what is there. `package.nsi` calls the three hooks.
+; driver is installed when the package brings one for its drive program, and the registry tells what is there.
+; `package.nsi` calls the three hooks.
 
+!include "hidden-run.nsh"
 !include "running-programs.nsh"
 !include "earlier-version.nsh"
-!include "driver.nsh"
+!ifdef DRIVER_SETUP
+  !include "driver.nsh"
+!endif
 
 ; Before any file is written or removed.
 !macro customCheckAppRunning
@@ -37,7 +41,9 @@
 
 ; After the files have been written.
 !macro customInstall
-  Call tvrInstallDriver
+  !ifdef DRIVER_SETUP
+    Call tvrInstallDriver
+  !endif
   DetailPrint "${TEXT_REGISTRY_WRITING}"
   WriteRegStr HKCU "${LAUNCHER_KEY}" "ExePath" "$INSTDIR\${APP_EXECUTABLE_FILENAME}"
   WriteRegStr HKCU "${LAUNCHER_KEY}" "Version" "${VERSION}"

@@ -42,14 +42,23 @@ const server = createServer(async ({ url = '' }, response) => {
 beforeAll(async () => {
   installDebianPackages(['nsis', 'osslsigncode'])
   const authority = await makeAuthority(home)
-  await makeStandIn(served('unsigned.exe'), '2.6.0.0')
-  await appendFile(served('unsigned.exe'), Buffer.alloc(256 * 1024))
+  await Promise.all([
+    makeStandIn(served('unsigned.exe'), '2.6.0.0'),
+    makeStandIn(served('earlier.exe'), '2.5.0.0'),
+    makeStandIn(served('other-edition.exe'), '2.6.0.0', '启动器'),
+  ])
+  for (const name of ['unsigned', 'earlier', 'other-edition']) {
+    await appendFile(served(`${name}.exe`), Buffer.alloc(256 * 1024))
+  }
   for (const name of ['ours', 'theirs', 'posing']) {
     await copyFile(served('unsigned.exe'), served(`${name}.exe`))
     const signing = await authority.issue(name)
     if (name === 'posing') await poseAsOurs(signing)
     await signFile(served(`${name}.exe`), 'Launcher', signing)
+    if (name !== 'ours') continue
+    for (const sibling of ['earlier.exe', 'other-edition.exe']) await signFile(served(sibling), 'Launcher', signing)
   }
+  process.execPath = served('unsigned.exe')
   const changed = await readFile(served('ours.exe'))
   changed[5000] = (changed[5000] ?? 0) ^ 1
   await writeFile(served('changed.exe'), changed)
@@ -76,7 +85,9 @@ async function poseAsOurs({ certificate, key }: { readonly certificate: string; 
   await appendFile(certificate, await openssl(...forged))
 }
 
+const { execPath } = process
 afterAll(async () => {
+  process.execPath = execPath
   server.close()
   vi.unstubAllEnvs()
   await rm(home, { recursive: true })
@@ -104,6 +115,16 @@ test('the second source serves when the first fails, and the installer starts', 
   expect(result).toMatchObject({ success: true })
   expect(opened).toEqual([installer])
   expect(state.isUpdating).toBe(true)
+})
+
+test.each(['earlier.exe', 'other-edition.exe'])('%s is ours and not what was announced', async name => {
+  const page = 'https://releases.example/'
+  const sources = [address(name), address('ours.exe')]
+  expect(await ask('downloadUpdate', sources, page, true, '2.6')).toMatchObject({ success: true })
+  expect(opened).toEqual([installer])
+  const alone = await ask('downloadUpdate', sources.slice(0, 1), page, true, '2.6')
+  expect(alone).toMatchObject({ openedReleasePage: true, error: expect.stringMatching(/^下载到的是 .*不是所需的版本/) })
+  expect(opened).toEqual([installer, page])
 })
 
 test.each(['unsigned.exe', 'theirs.exe', 'posing.exe', 'changed.exe', 'page.exe', 'missing.exe'])(

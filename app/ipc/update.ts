@@ -13,8 +13,9 @@ import {
   previousInstallerEstimate,
   UPDATE_TEMP_DISK_SPACE_LOW,
 } from '../lib/update/disk-room.ts'
-import { downloadInstaller, sourcesIn } from '../lib/update/installer-download.ts'
+import { downloadInstaller, type Search, sourcesIn } from '../lib/update/installer-download.ts'
 import {
+  UnfitInstaller,
   UPDATE_INSTALLER_FILENAME,
   updateFolder,
   validateDownloadedInstallerPath,
@@ -22,7 +23,7 @@ import {
 } from '../lib/update/installer-file.ts'
 import { launchInstaller, quitForUpdate } from '../lib/update/installer-start.ts'
 import { pruneRuntimeRecoveryBackups } from '../lib/update/recovery-backups.ts'
-import { prepareRuntimeForUpdateVerified, RuntimeNotReleased } from '../lib/update/runtime-handover.ts'
+import { mayHoldChanges, prepareRuntimeForUpdateVerified, RuntimeNotReleased } from '../lib/update/runtime-handover.ts'
 import { fetchV1Launcher, switchToV1Launcher } from '../lib/v1-launcher/switch.ts'
 
 export function register(): void {
@@ -34,12 +35,14 @@ export function register(): void {
   let stopping = new AbortController()
   const v1Switch = new SingleFlight<V1SwitchResult>()
   registerHandlers(updateRequests, {
+    updateClosesVts: async () => ({ success: true, closesVts: await mayHoldChanges() }),
     // Two downloads would empty each other's folder.
-    downloadUpdate: (addresses, releasePage, globalEdition) =>
+    downloadUpdate: (addresses, releasePage, globalEdition, version) =>
       download.run(() => {
         stopping = new AbortController()
         const signal = AbortSignal.any([stopping.signal, windowClosed])
-        return toTheEnd(downloadUpdate(addresses, releasePage, { language: pageLanguage(globalEdition), signal }))
+        const search = { version: textOf(version), language: pageLanguage(globalEdition), signal }
+        return toTheEnd(downloadUpdate(addresses, releasePage, search))
       }),
     async stopUpdateDownload() {
       stopping.abort()
@@ -51,27 +54,22 @@ export function register(): void {
   })
 }
 
-async function downloadUpdate(
-  addresses: unknown,
-  releasePage: unknown,
-  surroundings: Parameters<typeof downloadInstaller>[2],
-): Promise<UpdateDownloadResult> {
+async function downloadUpdate(addresses: unknown, releasePage: unknown, search: Search): Promise<UpdateDownloadResult> {
   const file = path.join(updateFolder(), UPDATE_INSTALLER_FILENAME)
   let isDownloaded = false
   try {
     await makeRoom()
-    await downloadInstaller(file, addresses, surroundings)
+    const size = await downloadInstaller(file, addresses, search)
     isDownloaded = true
-    const size = await validateInstallerFile(file)
-    surroundings.signal.throwIfAborted()
+    search.signal.throwIfAborted()
     await install(file, size)
     return { success: true, message: '更新下载完成，正在安装...' }
   } catch (error) {
     log().error('[Update] 下载更新失败:', errorText(error))
     if (!(error instanceof RuntimeNotReleased)) {
       await rm(file, { force: true }).catch(() => {})
-      if (error === surroundings.signal.reason) return { success: false, cancelled: true }
-      const trouble = isDownloaded ? errorText(error) : '所有下载源均失败'
+      if (error === search.signal.reason) return { success: false, cancelled: true }
+      const trouble = isDownloaded || error instanceof UnfitInstaller ? errorText(error) : '所有下载源均失败'
       return leadToReleasePage(error, trouble, textOf(releasePage).trim() || sourcesIn(addresses)[0]?.address)
     }
     const answer = { ...failure(error), ...error.translations }

@@ -2,6 +2,7 @@ import { open } from 'node:fs/promises'
 import http, { type IncomingMessage, type OutgoingHttpHeaders } from 'node:http'
 import https from 'node:https'
 import { removePatiently } from '../../platform/files.ts'
+import { byUsersProxy } from '../../platform/proxy.ts'
 import { withTimeLimit } from '../../shared/async/time-limit.ts'
 
 /** Optional tokens for the release services, which answer without one too, only less often. Never part of the program. */
@@ -74,9 +75,11 @@ export function ask(address: URL, headers: OutgoingHttpHeaders, signal: AbortSig
   const { get } = address.protocol === 'https:' ? https : http
   // Compressed on the way, a file would not have the length that the server tells.
   const options = { headers: { 'User-Agent': 'Vessarine/2.0', 'Accept-Encoding': 'identity', ...headers }, signal }
-  return new Promise((resolve, reject) => {
-    get(address, options, resolve).on('error', error => reject(new ConnectionLost(error)))
-  })
+  const send = () =>
+    new Promise<IncomingMessage>((resolve, reject) => {
+      get(address, options, resolve).on('error', error => reject(new ConnectionLost(error)))
+    })
+  return byUsersProxy(address, send)
 }
 
 export async function* piecesOf(response: IncomingMessage): AsyncGenerator<Buffer> {

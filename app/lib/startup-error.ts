@@ -1,10 +1,11 @@
+import { koffiTrouble } from '../../platform/koffi.ts'
 import { browserTroubles } from '../../platform/shell/find-browser.ts'
 import { lockTroubles } from '../../platform/shell/instance-lock.ts'
 import type { Text } from '../../shared/text.ts'
 import type { Diagnostics } from './diagnostics.ts'
 
 /** What the box about a failed start says, in the user's language. */
-export function startupErrorBox(diagnostics: Diagnostics, language: keyof Text): { title: string; message: string } {
+export function startupErrorBox(diagnostics: Diagnostics, language: keyof Text) {
   const { title, opening, system, windows, backend, present, missing, problems, noBackend, advice } = texts[language]
   const issues = diagnostics.issues.map(
     issue => `- ${knownTroubles[issue]?.[language] ?? issue.replace(texts.zh.noBackend, noBackend)}`,
@@ -19,11 +20,24 @@ export function startupErrorBox(diagnostics: Diagnostics, language: keyof Text):
     ...(issues.length > 0 ? [problems, ...issues, ''] : []),
     ...advice,
   ]
-  return { title, message: message.join('\n') }
+  return { title, message: message.join('\n'), buttons: ['OK', texts[language].versions] }
 }
+
+/** As with a broken release. */
+export const pageTrouble = 'The launcher window stays empty'
 
 /** Whose reason the user can do something about. */
 const knownTroubles: Readonly<Record<string, Text>> = {
+  [pageTrouble]: {
+    zh: '启动器窗口没有显示内容。此版本可能有问题，请从下载页面安装其他版本，数据都会保留',
+    en: 'The launcher window stays empty. This version may be broken: install another from the download page, your data stays',
+    ja: 'ランチャーの画面が表示されません。このバージョンに問題がある可能性があります。ダウンロードページから別のバージョンをインストールしてください。データは残ります',
+  },
+  [koffiTrouble]: {
+    zh: 'Windows 阻止了启动器的一个组件 (koffi.node)。请从下载页面安装最新版本；如果仍然如此，请在“Windows 安全中心”的“保护历史记录”中查看是智能应用控制还是其他安全软件阻止了它',
+    en: 'Windows has blocked a part of the launcher (koffi.node). Install the newest version from the download page. If that does not help, look into "Protection history" in Windows Security: Smart App Control or another guard may be the reason',
+    ja: 'ランチャーの一部 (koffi.node) が Windows にブロックされました。ダウンロードページから最新バージョンをインストールしてください。解決しない場合は、「Windows セキュリティ」の「保護の履歴」で、スマート アプリ コントロールなどにブロックされていないか確認してください',
+  },
   [browserTroubles.missing]: {
     zh: '未找到可以显示启动器的浏览器，请安装 Microsoft Edge 或 Google Chrome',
     en: browserTroubles.missing,
@@ -54,6 +68,7 @@ const knownTroubles: Readonly<Record<string, Text>> = {
 const texts = {
   zh: {
     title: '启动失败 / Startup Failed',
+    versions: '打开下载页面',
     opening: '启动器无法正常启动',
     system: '系统诊断信息:',
     windows: 'Windows版本',
@@ -71,6 +86,7 @@ const texts = {
   },
   en: {
     title: 'Startup Failed',
+    versions: 'Open the download page',
     opening: 'The launcher could not start properly',
     system: 'About this computer:',
     windows: 'Windows version',
@@ -88,6 +104,7 @@ const texts = {
   },
   ja: {
     title: '起動に失敗しました',
+    versions: 'ダウンロードページを開く',
     opening: 'ランチャーを正常に起動できませんでした',
     system: 'パソコンの情報:',
     windows: 'Windows のバージョン',

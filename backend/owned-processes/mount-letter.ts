@@ -4,6 +4,7 @@ import { userDataFolder } from '../../platform/folders.ts'
 import { readRegistryText } from '../../platform/registry.ts'
 import { isRecord, textOf } from '../../shared/records.ts'
 import { driveLetter } from '../../shared/virtual-drive.ts'
+import { parseForeignJson } from '../json-file.ts'
 import type { OwnedProcess } from './inventory.ts'
 
 /** The letter that the runtime really uses. Settings may name another one already, so the running drive comes first. */
@@ -31,7 +32,7 @@ export function letterOfDrives(drives: readonly Pick<OwnedProcess, 'commandLine'
 
 async function letterInSettings(): Promise<string | null> {
   const file = path.join(userDataFolder(), 'shared-renderer-state.json')
-  const state: unknown = JSON.parse(await readFile(file, 'utf8'))
+  const state = parseForeignJson(await readFile(file, 'utf8'))
   const settings = isRecord(state) ? state.vessarine_config : null
   return isRecord(settings) ? letterIn(textOf(settings.virtualDrive)) : null
 }

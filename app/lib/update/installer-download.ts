@@ -3,7 +3,7 @@ import type { Text } from '../../../shared/text.ts'
 import { downloadFile } from '../download.ts'
 import { log, sendToPage, state } from '../shared.ts'
 import { assertUpdateDownloadSpace, UPDATE_TEMP_DISK_SPACE_LOW } from './disk-room.ts'
-import { updateFolder } from './installer-file.ts'
+import { UnfitInstaller, updateFolder, validateInstallerFile } from './installer-file.ts'
 import { slowSourceBox } from './slow-source.ts'
 
 /** An address of the installer, and its place among the others. */
@@ -16,33 +16,38 @@ interface Source {
   readonly isLast: boolean
 }
 
-/** How the user is asked, and how they end it. */
-interface Surroundings {
+/** What is looked for, how the user is asked, and how they end it. */
+export interface Search {
+  readonly version: string
   readonly language: keyof Text
   readonly signal: AbortSignal
 }
 
-/** Takes the installer from the first source that gives it. */
-export async function downloadInstaller(file: string, addresses: unknown, surroundings: Surroundings): Promise<void> {
+/** Takes the installer from the first source that has the right one, and gives its size. */
+export async function downloadInstaller(file: string, addresses: unknown, search: Search): Promise<number> {
   const sources = sourcesIn(addresses)
   if (sources.length === 0) throw new Error('没有可用的下载地址')
   tell(0, '正在连接服务器...')
   const reasons: string[] = []
+  let unfit: UnfitInstaller | undefined
   for (const [index, source] of sources.entries()) {
     if (index > 0) tell(0, `主下载源不可用，正在切换备用源 ${index + 1}/${sources.length}...`)
     try {
       log().info('[Update] 开始下载', source.tag)
-      await downloadFromSource(file, source, surroundings)
-      return tell(100, '下载完成，正在启动安装程序...')
+      await downloadFromSource(file, source, search)
+      const size = await validateInstallerFile(file, search.version)
+      tell(100, '下载完成，正在启动安装程序...')
+      return size
     } catch (error) {
-      surroundings.signal.throwIfAborted()
+      search.signal.throwIfAborted()
       log().warn('[Update] 下载源失败', source.tag, errorText(error))
       // All sources write to the same disk.
       if ((error as NodeJS.ErrnoException).code === UPDATE_TEMP_DISK_SPACE_LOW) throw error
       reasons.push(`${source.tag} ${errorText(error)}`)
+      if (error instanceof UnfitInstaller) unfit = error
     }
   }
-  throw new Error(`所有下载源均失败（共 ${sources.length} 个）`, { cause: reasons })
+  throw unfit ?? new Error(`所有下载源均失败（共 ${sources.length} 个）`, { cause: reasons })
 }
 
 export function sourcesIn(given: unknown): readonly Source[] {
@@ -60,7 +65,7 @@ const slowBelow = 1.5 * 1024 ** 2
 /** Where nobody tells how much is coming, the disk is looked at again and again: the user may be recording on it. */
 const pieceWithoutLength = 64 * 1024 ** 2
 
-async function downloadFromSource(file: string, source: Source, { language, signal }: Surroundings): Promise<void> {
+async function downloadFromSource(file: string, source: Source, { language, signal }: Search): Promise<void> {
   const begun = Date.now()
   let mayAsk = !source.isLast
   let nextLook = pieceWithoutLength

@@ -4,6 +4,8 @@ import path from 'node:path'
 import { signerOf } from '../../../platform/authenticode.ts'
 import { isInside } from '../../../platform/files.ts'
 import { delay } from '../../../shared/async/time-limit.ts'
+import { compareVersions } from '../../../shared/versions.ts'
+import { nameOfProgram } from './program-name.ts'
 
 /** The one name and place of a downloaded installer, whatever its release calls it. */
 export const UPDATE_INSTALLER_FILENAME = 'update-setup.exe'
@@ -19,13 +21,27 @@ export function validateDownloadedInstallerPath(file: unknown): string {
   return absolute
 }
 
+/** What lies there is no installer that may be started. */
+export class UnfitInstaller extends Error {}
+
 const smallest = 256 * 1024
 
-/** Gives the size of an installer that may be started: whole, and signed by whoever signs our releases. */
-export async function validateInstallerFile(file: string): Promise<number> {
+/**
+ * Gives the size of an installer that may be started: whole, signed by whoever signs our releases, and of this product. Of
+ * the announced version, too, when one is named: addresses are typed by hand.
+ */
+export async function validateInstallerFile(file: string, version = ''): Promise<number> {
   const size = await waitForFileReady(file)
-  if (size < smallest) throw new Error(`安装包文件异常偏小 (${size} bytes)`)
-  if (!(await isProgram(file)) || !(await isOurs(file))) throw new Error('下载内容不是有效的 Windows 安装程序')
+  if (size < smallest) throw new UnfitInstaller(`安装包文件异常偏小 (${size} bytes)`)
+  if (!(await isProgram(file)) || !(await isOurs(file))) {
+    throw new UnfitInstaller('下载内容不是有效的 Windows 安装程序')
+  }
+  const [found, own] = await Promise.all([file, process.execPath].map(nameOfProgram))
+  // run from the source tree, the launcher has no name of its own
+  const isOther = own?.product && own.product !== found?.product
+  if (isOther || (version && compareVersions(version, found?.version ?? '') !== 0)) {
+    throw new UnfitInstaller(`下载到的是 ${found?.product} ${found?.version}，不是所需的版本`)
+  }
   return size
 }
 
@@ -38,7 +54,7 @@ export async function waitForFileReady(file: string, patience = 5000): Promise<n
       () => 0,
     )
     if (size > 0) return size
-    if (Date.now() >= end) throw new Error('安装包文件未就绪')
+    if (Date.now() >= end) throw new UnfitInstaller('安装包文件未就绪')
     await delay(200)
   }
 }

@@ -60,9 +60,9 @@ export function judgeStop(stop: AnyAnswer): StopVerdict {
 /** Ends the encrypted runtime before its programs are replaced. Throws `RuntimeNotReleased` when that is not certain. */
 export async function prepareRuntimeForUpdateVerified(): Promise<void> {
   state.isUpdating = true
-  const vts = state.currentVtsRoot || Registry.getVtsPath()
-  if (!vts) return
-  const answer = await stopRuntime(vts)
+  const place = runtimePlace()
+  if (!place) return
+  const answer = await stopRuntime(place)
   const verdict = judgeStop(answer)
   if (verdict.kind === 'released') {
     log().info('[Update] Runtime cache commit verified', answer.cacheCommit ?? {})
@@ -74,13 +74,24 @@ export async function prepareRuntimeForUpdateVerified(): Promise<void> {
 }
 
 /** Where there surely is no runtime, nothing needs to be saved, and a show with other models goes on. */
-async function stopRuntime(vts: string): Promise<AnyAnswer> {
-  const mount = state.launcherSettings.virtualDrive || 'O'
-  const status = await invokePythonSafe('runtime-mount-status', { vts, mount }, { timeoutMs: 8000 })
-  const skip_vts = status.launcher_runtime_evidence === false ? true : null
+export async function mayHoldChanges(place = runtimePlace()): Promise<boolean> {
+  if (!place) return false
+  const status = await invokePythonSafe('runtime-mount-status', place, { timeoutMs: 8000 })
+  return status.launcher_runtime_evidence !== false
+}
+
+type RuntimePlace = Readonly<Record<'vts' | 'mount', string>>
+
+function runtimePlace(): RuntimePlace | null {
+  const vts = state.currentVtsRoot || Registry.getVtsPath()
+  return vts ? { vts, mount: state.launcherSettings.virtualDrive || 'O' } : null
+}
+
+async function stopRuntime(place: RuntimePlace): Promise<AnyAnswer> {
+  const skip_vts = (await mayHoldChanges(place)) ? null : true
   try {
     return await waitForRuntimeStop(
-      { vts, mount, skip_vts, global_edition: true },
+      { ...place, skip_vts, global_edition: true },
       { timeoutMs: 180_000, timeoutMessage: 'Runtime cache verification timed out' },
     )
   } catch (error) {

@@ -1,7 +1,9 @@
+import { existsSync } from 'node:fs'
 import { copyFile, readdir, readFile, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { buildPage } from '../build-page.ts'
 import { writeLicences } from './licences.ts'
+import { preparePacker } from './packer.ts'
 import type { Product } from './products.ts'
 import { makeProgram, switchOn } from './program.ts'
 import { copyNativePackages, installWindowsPackages } from './windows-packages.ts'
@@ -16,7 +18,7 @@ export async function buildApplication(product: Product, workshop: Workshop): Pr
   workshop.prepareNode(node)
   switchOn(node)
   const icon = await readFile(iconFile)
-  const common = { productName, version: versionOf(workshop.root) }
+  const common = { productName, edition, version: versionOf(workshop.root) }
   const launcher = path.join(application, `${productName}.exe`)
   const programs = [
     { file: launcher, entry: 'app/main.ts', description: productName, window: 'own' },
@@ -30,8 +32,9 @@ export async function buildApplication(product: Product, workshop: Workshop): Pr
   await buildPage(edition, path.join(application, 'resources', 'app'))
   await removeSourceMaps(path.join(application, 'resources', 'app'))
   await copyNativePackages(packages, path.join(application, 'node_modules'))
-  await copyFile(driverSetup, packedDriverSetup)
+  if (existsSync(driverSetup)) await copyFile(driverSetup, packedDriverSetup)
   await writeLicences(path.join(application, 'Licenses.txt'))
+  await preparePacker(workshop.root)
 }
 
 export const iconFile = path.join(sourceRoot, 'app', 'src', 'assets', 'logo.ico')

@@ -1,8 +1,9 @@
 import { build } from 'esbuild'
+import type { Edition } from '../build-page.ts'
 import { sourceRoot } from './workshop.ts'
 
 /** Joins a program's entry with all that it imports into one script. */
-export async function bundleProgram(entry: string, script: string): Promise<void> {
+export async function bundleProgram(entry: string, script: string, edition: Edition): Promise<void> {
   const { metafile } = await build({
     absWorkingDir: sourceRoot,
     entryPoints: [entry],
@@ -16,6 +17,7 @@ export async function bundleProgram(entry: string, script: string): Promise<void
       'import.meta.dirname': '__dirname',
       'import.meta.filename': '__filename',
       'import.meta.url': '""',
+      'process.env.LAUNCHER_EDITION': JSON.stringify(edition),
       ...settingsOfBuild(),
     },
     metafile: true,

@@ -1,8 +1,12 @@
+import { existsSync } from 'node:fs'
 import { digestOf, requireFile } from './files.ts'
 import { requireSignature, type Signature } from './signatures.ts'
 import { placesIn, ReleaseFailure, type Workshop } from './workshop.ts'
 
-/** The vendor's setup of the drive's driver: a file with its own signature, which we pass on as it is. */
+/**
+ * The vendor's setup of a driver: a file with its own signature, which we pass on as it is. Only a drive program that needs
+ * the driver brings one; our drive is a folder behind a letter.
+ */
 export interface DriverSetup {
   readonly file: string
   readonly sha256: string
@@ -30,8 +34,9 @@ export async function assertTrustedVendorDokanSource(workshop: Workshop): Promis
 
 /** Signing it again would change it. */
 export async function assertVendorDokanSetupUnchanged(workshop: Workshop): Promise<void> {
+  const { driverSetup, packedDriverSetup: file } = placesIn(workshop.root)
+  if (![driverSetup, file].some(existsSync)) return
   const source = await assertTrustedVendorDokanSource(workshop)
-  const file = placesIn(workshop.root).packedDriverSetup
   const label = '打包目录 DokanSetup.exe'
   await requireFile(label, file)
   await requireSignature(label, file, workshop)

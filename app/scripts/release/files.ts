@@ -1,13 +1,32 @@
 import { type SpawnOptions, spawn } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { once } from 'node:events'
-import { open, stat } from 'node:fs/promises'
+import { open, readdir, stat } from 'node:fs/promises'
+import path from 'node:path'
 import { errorText } from '../../../shared/results.ts'
 import { ReleaseFailure } from './workshop.ts'
 
 export async function requireFile(label: string, file: string): Promise<void> {
   const found = await stat(file).catch(() => null)
   if (!found?.isFile()) throw new ReleaseFailure(`${label} 不存在：${file}`)
+}
+
+/** Windows programs and libraries, whatever their names end in. */
+export async function programsIn(folder: string): Promise<readonly string[]> {
+  const entries = await readdir(folder, { recursive: true, withFileTypes: true })
+  const files = entries.filter(entry => entry.isFile()).map(entry => path.join(entry.parentPath, entry.name))
+  const arePrograms = await Promise.all(files.map(isProgram))
+  return files.filter((_, index) => arePrograms[index]).toSorted()
+}
+
+async function isProgram(file: string): Promise<boolean> {
+  const opened = await open(file)
+  try {
+    const { buffer } = await opened.read(Buffer.alloc(2), 0, 2, 0)
+    return buffer.toString('latin1') === 'MZ'
+  } finally {
+    await opened.close()
+  }
 }
 
 /** Of the whole file, in lower-case hexadecimal unless said otherwise. */

@@ -7,9 +7,9 @@ import { makeStandIn } from './fixtures/stand-in.ts'
 import { makeTinyApplication } from './fixtures/tiny-application.ts'
 import { Wine } from './fixtures/wine.ts'
 import { writeAt } from './fixtures/write-at.ts'
-import { buildInstaller } from './installer.ts'
+import { buildInstaller, buildUninstaller } from './installer.ts'
 import { products } from './products.ts'
-import { workshopFrom } from './workshop.ts'
+import { placesIn, workshopFrom } from './workshop.ts'
 
 /**
  * The installer with tiny programs in the places of the real ones. They note how they are called and answer as each case
@@ -23,15 +23,24 @@ const vtsKey = String.raw`SOFTWARE\Tavrin\VTubeStudio`
 const uninstallKey = String.raw`Software\Microsoft\Windows\CurrentVersion\Uninstall`
 const wine = new Wine({ STAND_IN: `Z:${home.replaceAll('/', '\\')}` })
 const installation = path.join(wine.programs, productName)
-/** The second one answers OK, where a silent installer otherwise takes Cancel for the answer. */
-let installers: { readonly usual: string; readonly agreeing: string }
+/**
+ * Agreeing ones answer OK, where a silent installer otherwise takes Cancel for the answer. Those with a driver bring the
+ * setup that another drive program would need.
+ */
+let installers: Readonly<Record<'usual' | 'agreeing' | 'withDriver' | 'agreeingWithDriver', string>>
 
 beforeAll(async () => {
   installDebianPackages(['wine', 'wine64', 'nsis', 'osslsigncode'])
   const starting = wine.start()
   await Promise.all(['2.3.1.1000', '2.2.9.0'].map(version => makeStandIn(standIn(version), version)))
-  const [usual, agreeing] = await Promise.all([pack('usual', {}), pack('agreeing', { TVR_SILENT_ANSWER: 'IDOK' })])
-  installers = { usual, agreeing }
+  const agrees = { TVR_SILENT_ANSWER: 'IDOK' }
+  const [usual, agreeing, withDriver, agreeingWithDriver] = await Promise.all([
+    pack('usual', {}),
+    pack('agreeing', agrees),
+    pack('with-driver', {}, 'driver'),
+    pack('agreeing-with-driver', agrees, 'driver'),
+  ])
+  installers = { usual, agreeing, withDriver, agreeingWithDriver }
   await starting
 }, 300_000)
 
@@ -86,6 +95,12 @@ test.each<[string, Answers, number, string[]]>([
   expect(existsSync(path.join(installation, `${productName}.exe`))).toBe(exitCode === 0)
 })
 
+test('who never had the program running hears nothing of closing it, even where Windows refuses to look', async () => {
+  const refused = { 'resolve-mount': 1, 'check-runtime': 1, 'cache-state': 1, stop: 1 }
+  expect(await install(installers.usual, refused)).toMatchObject({ exitCode: 0 })
+  expect(await install(installers.usual, refused)).toMatchObject({ exitCode: 0 })
+})
+
 test('goes on by force when its user agrees', async () => {
   place('resources/backend/backend.exe')
   const answers = { ...isLive, checkpoint: 50, 'cache-state': 30, stop: 20 }
@@ -132,7 +147,7 @@ test.each<[string, Driver, Answers, Answers, string[]]>([
   ],
 ])('a driver that is %s', async (_, driver, answers, marks, setups) => {
   setDriver(driver)
-  const { exitCode, calls } = await install(installers.agreeing, answers)
+  const { exitCode, calls } = await install(installers.agreeingWithDriver, answers)
   expect([exitCode, calls.filter(call => call.startsWith('DokanSetup'))]).toEqual([
     0,
     setups.map(items => `DokanSetup.exe ${items}`.trim()),
@@ -140,10 +155,12 @@ test.each<[string, Driver, Answers, Answers, string[]]>([
   expect(await marksOfLauncher()).toEqual({ ...marks, ExePath: expect.any(String), Version: '1.2.3' })
 })
 
-test('without a driver a silent installer ends before it leaves its marks', async () => {
+test('a missing driver ends a silent installer that brings one before it leaves its marks, and is nothing to others', async () => {
   setDriver({})
-  expect((await install(installers.usual, {})).exitCode).toBe(2)
+  expect((await install(installers.withDriver, {})).exitCode).toBe(2)
   expect(await marksOfLauncher()).toEqual({})
+  expect((await install(installers.usual, {})).exitCode).toBe(0)
+  expect(await marksOfLauncher()).toEqual({ ExePath: expect.any(String), Version: '1.2.3' })
 })
 
 test('an update replaces the program and keeps what is the user’s', async () => {
@@ -155,7 +172,7 @@ test('an update replaces the program and keeps what is the user’s', async () =
   const updated = await install(installers.usual, {})
   expect(updated).toEqual({
     exitCode: 0,
-    calls: [...looks, 'stop launcher', 'replace-uninstaller', 'stop backend,vfs', 'stop launcher'],
+    calls: [...looks, 'stop launcher', 'replace-uninstaller', 'stop launcher', 'stop backend,vfs'],
   })
   const entries = [
     `${productName}.exe`,
@@ -166,6 +183,40 @@ test('an update replaces the program and keeps what is the user’s', async () =
   ]
   expect(readdirSync(installation).sort()).toEqual(entries.sort())
   expect([path.join(installation, 'resources/old.js'), shortcut].filter(existsSync)).toEqual([])
+})
+
+test('a file in use keeps the whole earlier version in its place', async () => {
+  await install(installers.usual, {})
+  place('resources/of-earlier-version.exe')
+  place('zz-of-earlier-version.exe')
+  place('TavrinLivePresets/show.zip')
+  const entries = () => readdirSync(installation, { recursive: true }).sort()
+  const before = entries()
+  const letGo = await hold('zz-of-earlier-version.exe')
+  expect((await install(installers.usual, {})).exitCode).toBe(2)
+  expect(entries()).toEqual(before)
+
+  await letGo()
+  expect((await install(installers.usual, {})).exitCode).toBe(0)
+  expect(entries().filter(name => name.includes('earlier'))).toEqual([])
+  expect(entries()).toContain('TavrinLivePresets/show.zip')
+})
+
+test('a folder that somebody has open keeps nobody from updating', async () => {
+  await install(installers.usual, {})
+  place('resources/backend/of-earlier-version.exe')
+  const letGo = await hold('resources')
+  expect((await install(installers.usual, {})).exitCode).toBe(0)
+  expect(readdirSync(path.join(installation, 'resources', 'backend'))).toEqual(['backend.exe'])
+  await letGo()
+})
+
+test('what somebody else has put into the folder before stays', async () => {
+  place('notes/own.txt')
+  place('resources/half-of-another-version.exe')
+  expect((await install(installers.usual, {})).exitCode).toBe(0)
+  expect(readdirSync(installation)).toContain('notes')
+  expect(readdirSync(path.join(installation, 'resources')).sort()).toEqual(['backend', 'vfs'])
 })
 
 test('a runtime is saved too where the program moves to another folder', async () => {
@@ -235,7 +286,7 @@ test('a program that still runs can be uninstalled later', async () => {
   await install(installers.usual, {})
   answer({ 'runtime-unregister-autostart': '{"success": true}' })
   writeFileSync(path.join(home, 'busy'), '')
-  const program = wine.run(path.join(installation, 'resources', 'DokanSetup.exe'), 'busy')
+  const program = wine.run(path.join(installation, `${productName}.exe`), 'busy')
   await vi.waitUntil(() => readCalls().length > 0, 20_000)
   expect(await wine.uninstall(installation)).toBe(2)
   expect(await wine.readRegistry(`${uninstallKey}\\${appId}`)).toContain('"UninstallString"')
@@ -289,6 +340,20 @@ async function marksOfLauncher(): Promise<Record<string, unknown>> {
   )
 }
 
+/** Another program has a part of the installation open until it is told to let go. */
+async function hold(name: string): Promise<() => Promise<unknown>> {
+  answer({})
+  const held = `C:\\${path.relative(wine.drive, path.join(installation, name)).replaceAll('/', '\\')}`
+  writeFileSync(path.join(home, 'answers.ini'), `[hold]\r\nholds=${held}\r\n`)
+  writeFileSync(path.join(home, 'hold'), '')
+  const program = wine.run(standIn('2.3.1.1000'), 'hold')
+  await vi.waitUntil(() => readCalls().length > 0, 20_000)
+  return () => {
+    rmSync(path.join(home, 'hold'))
+    return program
+  }
+}
+
 function place(name: string): void {
   cpSync(standIn('2.3.1.1000'), path.join(installation, name))
 }
@@ -306,8 +371,11 @@ function setDriver({ library, driver }: Driver): void {
 
 const standIn = (version: string) => path.join(home, `stand-in-${version}.exe`)
 
-function pack(name: string, definitions: Readonly<Record<string, string>>): Promise<string> {
+async function pack(name: string, definitions: Readonly<Record<string, string>>, driver?: 'driver'): Promise<string> {
   const root = path.join(home, name)
-  makeTinyApplication(root, products.global, standIn('2.3.1.1000'))
-  return buildInstaller(products.global, { ...workshopFrom({}), root, compression: 'none' }, definitions)
+  await makeTinyApplication(root, products.global, standIn('2.3.1.1000'))
+  if (driver) cpSync(standIn('2.3.1.1000'), placesIn(root).packedDriverSetup)
+  const workshop = { ...workshopFrom({}), root, compression: 'none' } as const
+  await buildUninstaller(products.global, workshop, definitions)
+  return buildInstaller(products.global, workshop, definitions)
 }

@@ -17,9 +17,11 @@ import { installerOf, placesIn, type Signing, type Workshop, workshopFrom } from
 /** A person signs with a tool of their own between our steps. */
 vi.setConfig({ testTimeout: 60_000 })
 const home = mkdtempSync(path.join(os.tmpdir(), 'signing-'))
+const program = path.join(home, 'program.exe')
 const product = products.cn
 const printed: string[] = []
 let person: Signing
+let elliptic: Signing
 let workshop: Workshop
 let root = ''
 let count = 0
@@ -28,8 +30,9 @@ beforeAll(async () => {
   installDebianPackages(['nsis', 'osslsigncode'])
   const authority = await makeAuthority(home)
   person = await authority.issue('Tavrin')
-  await makeStandIn(path.join(home, 'program.exe'), '1.2.3.0')
-  copyFileSync(path.join(home, 'program.exe'), path.join(home, 'DokanSetup.exe'))
+  elliptic = await authority.issue('Elliptic', 'ec')
+  await makeStandIn(program, '1.2.3.0')
+  copyFileSync(program, path.join(home, 'DokanSetup.exe'))
   await signFile(path.join(home, 'DokanSetup.exe'), 'Driver', await authority.issue('LEOSAC'))
   workshop = {
     ...workshopFrom({}),
@@ -42,10 +45,10 @@ beforeAll(async () => {
 }, 300_000)
 afterAll(() => rmSync(home, { recursive: true }))
 
-beforeEach(() => {
+beforeEach(async () => {
   root = path.join(home, `project-${count++}`)
   workshop = { ...workshop, root }
-  makeTinyApplication(root, product, path.join(home, 'program.exe'))
+  await makeTinyApplication(root, product, program)
   copyFileSync(path.join(home, 'DokanSetup.exe'), placesIn(root).driverSetup)
   copyFileSync(path.join(home, 'DokanSetup.exe'), placesIn(root).packedDriverSetup)
   printed.length = 0
@@ -53,8 +56,15 @@ beforeEach(() => {
 
 const installer = () => installerOf(root, product, '1.2.3')
 const sign = (file: string) => signFile(file, product.productName, person)
+const nativeModule = () => path.join(placesIn(root).application, 'node_modules', 'native.node')
 const signPrograms = async () => {
-  for (const { file } of innerTargets(product, root)) await sign(file)
+  for (const { file } of await innerTargets(product, root)) await sign(file)
+}
+/** The uninstaller exists only once the programs are signed. */
+async function signUninstaller(): Promise<void> {
+  await vi.waitFor(() => expect(stage()).toBe('uninstaller-ready'), 20_000)
+  await sign(placesIn(root).uninstaller)
+  await vi.waitFor(() => expect(stage()).toBe('installer-ready'), 20_000)
 }
 const stage = () => JSON.parse(readFileSync(placesIn(root).signingState, 'utf8')).stage
 
@@ -67,7 +77,7 @@ test('a release goes from hand to hand and ends with records that fit the signed
 
   await signPrograms()
   const finishing = finish('cn', workshop)
-  await vi.waitFor(() => expect(stage()).toBe('installer-ready'), 20_000)
+  await signUninstaller()
   await sign(installer())
   await finishing
   const record = JSON.parse(readFileSync(placesIn(root).releaseRecord, 'utf8'))
@@ -76,7 +86,16 @@ test('a release goes from hand to hand and ends with records that fit the signed
     installer: { file: path.basename(installer()), sha256: await digestOf(installer()) },
     blockmap: { sha256: await digestOf(`${installer()}.blockmap`) },
   })
-  expect(record.innerExecutables).toHaveLength(3)
+  const names = record.innerExecutables.map(({ file }: { file: string }) => path.win32.basename(file))
+  expect(names).toEqual([
+    'Tavrin启动器.exe',
+    'backend.exe',
+    'DokanVFS.exe',
+    'native.node',
+    'System.dll',
+    'nsDialogs.dll',
+    'uninstaller.exe',
+  ])
 
   await finish(undefined, workshop)
   expect(printed.at(-1)).toBe('签名证书：CN=Tavrin, O=Tavrin')
@@ -87,7 +106,10 @@ test('a release goes from hand to hand and ends with records that fit the signed
 test('waits no longer than it should, and goes on later', async () => {
   await prepare(product, workshop)
   await signPrograms()
-  await expect(finish('cn', { ...workshop, signatureWaitMinutes: 0.01 })).rejects.toThrow('等待签名超过 0.01 分钟')
+  const hasty = { ...workshop, signatureWaitMinutes: 0.01 }
+  await expect(finish('cn', hasty)).rejects.toThrow('等待签名超过 0.01 分钟')
+  await sign(placesIn(root).uninstaller)
+  await expect(finish('cn', hasty)).rejects.toThrow('等待签名超过 0.01 分钟')
   await expect(finalize('cn', workshop)).rejects.toThrow('最终安装包 的 Authenticode 签名无效')
   await sign(installer())
   await finalize('cn', workshop)
@@ -98,7 +120,7 @@ test('a version that is raised while the installer is signed is not released as 
   await prepare(product, workshop)
   await signPrograms()
   const finishing = finish('cn', workshop)
-  await vi.waitFor(() => expect(stage()).toBe('installer-ready'), 20_000)
+  await signUninstaller()
   writeFileSync(path.join(root, 'package.json'), '{"version": "1.2.4"}')
   await Promise.all([sign(installer()), expect(finishing).rejects.toThrow('版本或国内/海外配置已经变化')])
   expect(stage()).toBe('installer-ready')
@@ -111,6 +133,12 @@ test.each<[string, () => Promise<void> | void, string]>([
     '版本或国内/海外配置已经变化',
   ],
   ['a program that was signed again', () => sign(placesIn(root).backend), '后端程序 在安装包生成后又被修改'],
+  [
+    'a library that is not signed',
+    () => copyFileSync(program, nativeModule()),
+    '组件 native.node 的 Authenticode 签名无效',
+  ],
+  ['a certificate of a kind that Windows refuses', () => signFile(nativeModule(), 'x', elliptic), '不是 RSA 证书'],
   ['a driver setup with our signature', () => sign(placesIn(root).packedDriverSetup), '不要给 DokanSetup.exe 重新签名'],
   ['a driver setup that nobody has reviewed', () => sign(placesIn(root).driverSetup), '不是经过审核的'],
 ])('stops at %s', async (_, change, message) => {
@@ -139,7 +167,7 @@ test('an unsigned installer for tests cannot be taken for a release', async () =
   expect(path.basename(packed)).toBe('Tavrin启动器 Setup 1.2.3-UNSIGNED-TEST.exe')
   const { readdirSync } = await import('node:fs')
   expect(readdirSync(output).sort()).toEqual(
-    [path.basename(packed), 'UNSIGNED-TEST-BUILD.json', 'installer.nsh', 'win-unpacked'].sort(),
+    [path.basename(packed), 'UNSIGNED-TEST-BUILD.json', 'installer.nsh', 'nsis', 'win-unpacked'].sort(),
   )
 })
 

@@ -1,9 +1,10 @@
 import { rm } from 'node:fs/promises'
+import path from 'node:path'
 import { delay } from '../../../shared/async/time-limit.ts'
 import type { Edition } from '../build-page.ts'
 import { assertVendorDokanSetupUnchanged } from './driver-setup.ts'
-import { digestOf, requireFile } from './files.ts'
-import { buildInstaller } from './installer.ts'
+import { digestOf, programsIn, requireFile } from './files.ts'
+import { buildInstaller, buildUninstaller } from './installer.ts'
 import { type Product, products } from './products.ts'
 import { confirmFinalized, finalizeRelease } from './release-record.ts'
 import { requireSignature, signatureInfo, signatureIsValid, signFile } from './signatures.ts'
@@ -19,14 +20,10 @@ import { placesIn, ReleaseFailure, type Signing, versionOf, type Workshop } from
 
 /** First step: notes what the programs are like before they are signed. */
 export async function prepare(product: Product, workshop: Workshop): Promise<SigningState> {
-  const { root, authorities } = workshop
+  const { root } = workshop
   await assertVendorDokanSetupUnchanged(workshop)
   const targets: SigningTarget[] = []
-  for (const { role, label, file } of innerTargets(product, root)) {
-    await requireFile(label, file)
-    const [beforeSha256, beforeSignature] = await Promise.all([digestOf(file), signatureInfo(file, authorities)])
-    targets.push({ role, label, file: recordedPath(root, file), beforeSha256, beforeSignature })
-  }
+  for (const program of await innerTargets(product, root)) targets.push(await describeUnsigned(program, workshop))
   const state: SigningState = {
     schemaVersion: 2,
     stage: 'inner-ready',
@@ -41,24 +38,31 @@ export async function prepare(product: Product, workshop: Workshop): Promise<Sig
   return state
 }
 
-/** Second step: packs the signed programs, then waits until a person has signed the installer too. Can be repeated. */
+/**
+ * Then packs the signed programs, and waits until a person has signed first the uninstaller, then the installer with it
+ * inside. Can be repeated.
+ */
 export async function finish(edition: Edition | undefined, workshop: Workshop): Promise<void> {
-  const state = await readSigningState(workshop.root)
+  let state = await readSigningState(workshop.root)
   assertExpectedEdition(state, edition)
   assertSameBuild(state, workshop.root)
   if (state.stage === 'finalized') return confirmFinalized(state, workshop)
-  if (state.stage !== 'inner-ready' && state.stage !== 'installer-ready') {
+  if (!['inner-ready', 'uninstaller-ready', 'installer-ready'].includes(state.stage)) {
     throw new ReleaseFailure(`无法识别当前阶段 ${state.stage}。请重新运行 npm run build:${state.edition}。`)
   }
   await assertVendorDokanSetupUnchanged(workshop)
-  if (state.stage === 'inner-ready') await createInstaller(state, workshop)
-  else {
-    await verifySignedTargets(state, workshop)
-    const installer = installerIn(state, workshop.root)
-    await requireFile('安装包', installer.file)
-    await rm(`${installer.file}.blockmap`, { force: true })
+  if (state.stage === 'inner-ready') state = await createUninstaller(state, workshop)
+  else await verifySignedTargets({ ...state, targets: state.targets.filter(target => target.signedSha256) }, workshop)
+  if (state.stage === 'uninstaller-ready') {
+    await waitForSignature('第二步：请把下面的卸载程序', uninstallerIn(state), state.edition, workshop)
+    state = await createInstaller(state, workshop)
+  } else {
+    const file = fileOf(workshop.root, installerIn(state).file)
+    await requireFile('安装包', file)
+    await rm(`${file}.blockmap`, { force: true })
   }
-  await waitForSignature(workshop)
+  await waitForSignature('第三步：请把下面的最终安装包', installerIn(state), state.edition, workshop)
+  await finalize(undefined, workshop)
 }
 
 /** The last step alone, for an installer that was signed while nobody waited. */
@@ -76,26 +80,56 @@ export async function finalize(edition: Edition | undefined, workshop: Workshop)
 /** All steps at once, where the certificate is at hand. */
 export async function signAll(product: Product, workshop: Workshop, signing: Signing): Promise<void> {
   if (!signing.timestamp) workshop.print('⚠️ 未设置时间戳服务：签名将随证书一起过期')
-  const state = await prepare(product, workshop)
-  for (const target of state.targets) await signFile(fileOf(workshop.root, target.file), product.productName, signing)
-  const ready = await createInstaller(state, workshop)
-  await signFile(installerIn(ready, workshop.root).file, product.productName, signing)
-  await finalizeReady(ready, workshop)
+  const sign = ({ file }: Pick<SigningTarget, 'file'>) =>
+    signFile(fileOf(workshop.root, file), product.productName, signing)
+  const prepared = await prepare(product, workshop)
+  for (const target of prepared.targets) await sign(target)
+  const unpacked = await createUninstaller(prepared, workshop)
+  await sign(uninstallerIn(unpacked))
+  const packed = await createInstaller(unpacked, workshop)
+  await sign(installerIn(packed))
+  await finalizeReady(packed, workshop)
 }
 
-export function innerTargets({ productName }: Product, root: string) {
-  const { application, backend, driveProgram } = placesIn(root)
-  return [
-    { role: 'launcher', label: '启动器主程序', file: `${application}/${productName}.exe` },
+type Program = Pick<SigningTarget, 'role' | 'label' | 'file'>
+
+/**
+ * Everything that Windows will load, also while it installs: a new computer refuses what is unsigned. The driver's setup
+ * has its vendor's signature.
+ */
+export async function innerTargets({ productName }: Product, root: string): Promise<readonly Program[]> {
+  const { application, backend, driveProgram, plugins, packedDriverSetup } = placesIn(root)
+  const programs = [
+    { role: 'launcher', label: '启动器主程序', file: path.join(application, `${productName}.exe`) },
     { role: 'backend', label: '后端程序', file: backend },
     { role: 'vfs', label: '虚拟盘程序', file: driveProgram },
   ]
+  const known = [packedDriverSetup, ...programs.map(({ file }) => file)]
+  const found = [...(await programsIn(application)), ...(await programsIn(plugins))]
+  const others = found.filter(file => !known.includes(file))
+  return [...programs, ...others.map(file => ({ role: 'library', label: `组件 ${path.basename(file)}`, file }))]
+}
+
+async function describeUnsigned({ file, ...program }: Program, workshop: Workshop): Promise<SigningTarget> {
+  await requireFile(program.label, file)
+  const [beforeSha256, beforeSignature] = await Promise.all([digestOf(file), signatureInfo(file, workshop.authorities)])
+  return { ...program, file: recordedPath(workshop.root, file), beforeSha256, beforeSignature }
+}
+
+async function createUninstaller(state: SigningState, workshop: Workshop): Promise<SigningState> {
+  const targets = await verifySignedTargets(state, workshop)
+  workshop.print(`\n[manual-signing] 内部 ${targets.length} 个文件签名已确认，正在生成卸载程序……`)
+  const file = await buildUninstaller(products[state.edition], workshop)
+  const uninstaller = await describeUnsigned({ role: 'uninstaller', label: '卸载程序', file }, workshop)
+  const ready: SigningState = { ...state, stage: 'uninstaller-ready', targets: [...targets, uninstaller] }
+  await writeSigningState(workshop.root, ready)
+  return ready
 }
 
 async function createInstaller(state: SigningState, workshop: Workshop): Promise<SigningState> {
   const { root, authorities, print } = workshop
   const targets = await verifySignedTargets(state, workshop)
-  print('\n[manual-signing] 内部 3 个 EXE 签名已确认，正在从 win-unpacked 生成安装包……')
+  print('\n[manual-signing] 正在从 win-unpacked 生成安装包……')
   const installer = await buildInstaller(products[state.edition], workshop)
   for (const { label, file, signedSha256 } of targets) {
     if ((await digestOf(fileOf(root, file))) !== signedSha256) {
@@ -121,41 +155,41 @@ async function createInstaller(state: SigningState, workshop: Workshop): Promise
   return ready
 }
 
-/** The signing tool may be writing the file just then, so only a failed check ends the wait, not a failed look. */
-async function waitForSignature(workshop: Workshop): Promise<void> {
-  const { root, authorities, signatureWaitMinutes, print } = workshop
-  const state = await readSigningState(root)
-  const { file, beforeSha256 } = installerIn(state, root)
-  print('\n=== 第二步：请把下面的最终安装包拖入第三方签名工具，原地签名 ===')
+/** The signing tool may be writing the file just then, so a failed look does not end the wait. */
+async function waitForSignature(
+  step: string,
+  target: Pick<SigningTarget, 'file' | 'beforeSha256'>,
+  edition: Edition,
+  { root, authorities, signatureWaitMinutes, print }: Workshop,
+): Promise<void> {
+  const file = fileOf(root, target.file)
+  print(`\n=== ${step}拖入第三方签名工具，原地签名 ===`)
   print(file)
   print('\n本命令会保持运行并自动检测签名。看到“可以发布”后再关闭窗口。')
   const deadline = Date.now() + signatureWaitMinutes * 60_000
   let reminder = Date.now() + 30_000
   while (Date.now() < deadline) {
-    try {
-      const isChanged = (await digestOf(file)) !== beforeSha256
-      if (isChanged && signatureIsValid(await signatureInfo(file, authorities)))
-        return await finalize(undefined, workshop)
-    } catch (error) {
-      if (error instanceof ReleaseFailure) throw error
-    }
+    const isChanged = (await digestOf(file).catch(() => target.beforeSha256)) !== target.beforeSha256
+    if (isChanged && signatureIsValid(await signatureInfo(file, authorities))) return
     if (Date.now() >= reminder) {
-      print('[manual-signing] 仍在等待最终安装包完成签名……')
+      print('[manual-signing] 仍在等待签名完成……')
       reminder += 30_000
     }
     await delay(2000)
   }
   throw new ReleaseFailure(
-    `等待签名超过 ${signatureWaitMinutes} 分钟。文件不会被删除；签完后重新运行 npm run build:${state.edition}-finish 即可继续。`,
+    `等待签名超过 ${signatureWaitMinutes} 分钟。文件不会被删除；签完后重新运行 npm run build:${edition}-finish 即可继续。`,
   )
 }
 
 async function finalizeReady(state: SigningState, workshop: Workshop): Promise<void> {
   const targets = await verifySignedTargets(state, workshop)
-  const { file, beforeSha256 } = installerIn(state, workshop.root)
+  const installer = installerIn(state)
+  const file = fileOf(workshop.root, installer.file)
   await requireFile('安装包', file)
   const signature = await requireSignature('最终安装包', file, workshop)
-  if ((await digestOf(file)) === beforeSha256) throw new ReleaseFailure('最终安装包内容没有变化，可能尚未被签名。')
+  if ((await digestOf(file)) === installer.beforeSha256)
+    throw new ReleaseFailure('最终安装包内容没有变化，可能尚未被签名。')
   await finalizeRelease({ ...state, targets }, file, signature, workshop)
 }
 
@@ -178,9 +212,15 @@ async function verifySignedTargets(state: SigningState, workshop: Workshop): Pro
   return targets
 }
 
-function installerIn({ installer }: SigningState, root: string) {
+function uninstallerIn({ targets }: SigningState): SigningTarget {
+  const uninstaller = targets.find(({ role }) => role === 'uninstaller')
+  if (!uninstaller) throw new Error('The signing state names no uninstaller')
+  return uninstaller
+}
+
+function installerIn({ installer }: SigningState) {
   if (!installer) throw new Error('The signing state names no installer')
-  return { file: fileOf(root, installer.file), beforeSha256: installer.beforeSha256 }
+  return installer
 }
 
 function assertSameBuild({ edition, version, productName }: SigningState, root: string): void {

@@ -1,4 +1,5 @@
 import { execFile } from 'node:child_process'
+import { existsSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
@@ -10,8 +11,8 @@ import { placesIn, sourceRoot, type Workshop } from './workshop.ts'
 export async function preBuildCheck(workshop: Workshop): Promise<boolean> {
   const { root, print } = workshop
   print('🔍 开始打包前检查...\n')
-  const filesArePresent = await checkFiles(requiredFiles(root), print)
-  await assertTrustedVendorDokanSource(workshop)
+  const filesArePresent = await checkFiles(requiredFiles(), print)
+  if (existsSync(placesIn(root).driverSetup)) await assertTrustedVendorDokanSource(workshop)
   print('🔑 检查更新 API 令牌...')
   const tokensAreSettings = await checkTokens(path.join(sourceRoot, 'app', 'lib', 'download.ts'), print)
   print('='.repeat(50))
@@ -26,7 +27,7 @@ interface RequiredFile {
   readonly tip: string
 }
 
-function requiredFiles(root: string): RequiredFile[] {
+function requiredFiles(): RequiredFile[] {
   const source = (...names: string[]) => path.join(sourceRoot, ...names)
   return [
     {
@@ -34,7 +35,6 @@ function requiredFiles(root: string): RequiredFile[] {
       file: source('app', 'src', 'assets', 'logo.ico'),
       tip: '请使用在线工具将 logo.jpg 转换为 logo.ico',
     },
-    { label: 'Dokan安装程序', file: placesIn(root).driverSetup, tip: '请将DokanSetup.exe放到项目根目录' },
     { label: '后端程序', file: source('backend', 'main.ts'), tip: '后端文件缺失' },
     { label: '安装脚本', file: source('app', 'installer.nsh'), tip: 'installer.nsh文件缺失' },
     { label: '前端入口', file: source('app', 'main.ts'), tip: 'main.ts文件缺失' },

@@ -4,6 +4,7 @@ import os from 'node:os'
 import path from 'node:path'
 import { promisify } from 'node:util'
 import { Data, NtExecutable, NtExecutableResource, Resource } from 'resedit'
+import type { Edition } from '../build-page.ts'
 import { bundleProgram } from './bundle.ts'
 
 export interface Program {
@@ -13,6 +14,7 @@ export interface Program {
   readonly description: string
   readonly productName: string
   readonly version: string
+  readonly edition: Edition
   /** A program with a console would flash one up when Windows starts it. */
   readonly window: 'own' | 'console'
 }
@@ -40,10 +42,10 @@ export function switchOn(node: Buffer): void {
 }
 
 /** The form in which Node finds a script inside itself. */
-async function packScript({ entry, version }: Program): Promise<Buffer> {
+async function packScript({ entry, version, edition }: Program): Promise<Buffer> {
   const folder = await mkdtemp(path.join(os.tmpdir(), 'launcher-program-'))
   try {
-    await bundleProgram(entry, path.join(folder, 'main.cjs'))
+    await bundleProgram(entry, path.join(folder, 'main.cjs'), edition)
     await writeFile(path.join(folder, 'package.json'), JSON.stringify({ version }))
     // these names stand in the program for good, in its error reports too
     const settings = {

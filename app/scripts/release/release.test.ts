@@ -1,19 +1,30 @@
-import { copyFileSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import {
+  cpSync,
+  existsSync,
+  globSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { writeModelFile } from '../../../simulators/models/index.ts'
 import { sampleModels } from '../../../simulators/vts/sample-models.ts'
+import { nameOfProgram } from '../../lib/update/program-name.ts'
 import type { Edition } from '../build-page.ts'
 import { installDebianPackages } from '../setup.mjs'
-import { digestOf } from './files.ts'
+import { programsIn } from './files.ts'
 import { makeAuthority } from './fixtures/certificates.ts'
-import { makeStandIn } from './fixtures/stand-in.ts'
 import { fitForWine, Wine } from './fixtures/wine.ts'
 import { writeAt } from './fixtures/write-at.ts'
 import { products } from './products.ts'
 import { runRelease } from './release.ts'
-import { signatureInfo, signFile } from './signatures.ts'
+import { signatureInfo } from './signatures.ts'
 import { installerOf, placesIn, type Workshop, workshopFrom } from './workshop.ts'
 
 vi.setConfig({ testTimeout: 240_000 })
@@ -21,22 +32,18 @@ vi.setConfig({ testTimeout: 240_000 })
 const home = mkdtempSync(path.join(os.tmpdir(), 'release-'))
 const version = '9.8.7'
 let workshops: Readonly<Record<Edition, Workshop>>
-const wine = new Wine({ STAND_IN: 'C:\\stand-in' })
+const wine = new Wine({})
 
 /** Both editions, by the command that makes a release, with a certificate of the test's own. */
 beforeAll(async () => {
-  installDebianPackages(['wine', 'wine64', 'nsis', 'osslsigncode'])
+  installDebianPackages(['wine', 'wine64', 'nsis', 'osslsigncode', 'p7zip-full'])
   const starting = wine.start()
   const authority = await makeAuthority(home)
-  const driverSetup = path.join(home, 'DokanSetup.exe')
-  await makeStandIn(driverSetup, '2.3.1.1000')
-  await signFile(driverSetup, 'Driver', await authority.issue('LEOSAC'))
   const common: Workshop = {
     ...workshopFrom({}),
     compression: 'none',
     authorities: authority.file,
     signing: await authority.issue('Quorel'),
-    driverSetupDigest: await digestOf(driverSetup),
     prepareNode: fitForWine,
     print: () => {},
   }
@@ -55,14 +62,29 @@ afterAll(async () => {
 })
 
 test.each(['cn', 'global'] as const)(
-  'the %s edition is signed, inside and outside, and holds no simulator',
+  'every program and library of the %s edition is signed, and none holds a simulator',
   async edition => {
     const { root, authorities } = workshops[edition]
+    const { productName } = products[edition]
     const { application, backend, driveProgram } = placesIn(root)
-    const launcher = path.join(application, `${products[edition].productName}.exe`)
-    for (const file of [launcher, backend, driveProgram, installerOf(root, products[edition], version)]) {
-      expect(await signatureInfo(file, authorities)).toMatchObject({ status: 'Valid', subject: 'CN=Quorel, O=Quorel' })
-    }
+    const launcher = path.join(application, `${productName}.exe`)
+    const installer = installerOf(root, products[edition], version)
+    const installed = await unpack(installer)
+    const within = installed.find(file => path.basename(file) === `Uninstall ${productName}.exe`)
+    const files = [installer, ...installed, ...(await unpack(within ?? ''))]
+    const signers = files.map(async file => {
+      const { status, subject } = await signatureInfo(file, authorities)
+      return `${path.basename(file)}: ${status} ${subject}`
+    })
+    const names = ['koffi.node', 'System.dll', 'nsDialogs.dll', 'cleanup.exe']
+    const expected = [...names, ...files.map(file => path.basename(file))].map(
+      name => `${name}: Valid CN=Quorel, O=Quorel`,
+    )
+    expect(new Set(await Promise.all(signers))).toEqual(new Set(expected))
+    // by these names the next version is known, or refused
+    expect(await Promise.all([launcher, installer].map(nameOfProgram))).toEqual(
+      Array(2).fill({ product: productName, version }),
+    )
     expect(readFileSync(path.join(application, 'Licenses.txt'), 'utf8')).toMatch(/^lit-html [\s\S]*^node-/m)
     const page = readFileSync(path.join(application, 'resources', 'app', 'main.js'), 'utf8')
     expect(page).toContain(`EDITION="${edition}"`)
@@ -81,10 +103,9 @@ test('the installed program finds all its parts, and an update keeps what is cha
   const vtsFolder = path.join(wine.drive, 'VTube Studio')
   const vts = String.raw`C:\VTube Studio`
   await makeVtsFolder(vtsFolder)
-  writeDriverAnswer()
   await wine.writeRegistry({ 'SOFTWARE\\Tavrin\\VTubeStudio': { Path: vts, VirtualDrive: 'Q' } })
   expect((await wine.run(installer, '/S')).exitCode).toBe(0)
-  expect(await wine.readRegistry(launcherKey)).toMatch(/"DokanReady"=dword:00000001[\s\S]*"Version"="9\.8\.7"/)
+  expect(await wine.readRegistry(launcherKey)).toMatch(/Launcher\]\s+"ExePath"=.*\s+"Version"="9\.8\.7"\s*$/)
   const uninstaller = path.join(installation, `Uninstall ${productName}.exe`)
   expect(await signatureInfo(uninstaller, workshops.global.authorities)).toMatchObject({ status: 'Valid' })
 
@@ -113,12 +134,20 @@ test('the installed program finds all its parts, and an update keeps what is cha
   expect([existsSync(settings), await wine.readRegistry(launcherKey)]).toEqual([false, null])
 })
 
+test('where Windows refuses the library for its calls, the user reads why', async () => {
+  const folder = path.join(wine.drive, 'refused')
+  cpSync(placesIn(workshops.global.root).application, folder, { recursive: true })
+  writeFileSync(globSync(path.join(folder, '**', 'koffi.node'))[0] ?? '', '')
+  await wine.run(path.join(folder, `${products.global.productName}.exe`))
+  const [shown = ''] = globSync(path.join(wine.drive, 'users', '**', 'launcher-error.txt'))
+  expect(readFileSync(shown, 'utf8')).toMatch(/^\ufeffStartup Failed[\s\S]*Windows has blocked a part of the launcher/)
+})
+
 function makeProject(edition: Edition): string {
   const root = path.join(home, edition)
   writeAt(path.join(root, 'app', 'main.ts'), '')
   const manifest = { name: 'vessarine', version, build: { directories: { output: 'dist' } } }
   writeAt(path.join(root, 'package.json'), JSON.stringify(manifest))
-  copyFileSync(path.join(home, 'DokanSetup.exe'), path.join(root, 'DokanSetup.exe'))
   return root
 }
 
@@ -133,7 +162,9 @@ async function makeVtsFolder(folder: string): Promise<void> {
   if (model) await writeModelFile(folder, model)
 }
 
-/** The vendor's setup is a stand-in; it puts a driver in its place. */
-function writeDriverAnswer(): void {
-  writeAt(path.join(wine.drive, 'stand-in', 'answers.ini'), '[/quiet]\r\ndriver=whole\r\n')
+/** The programs and libraries that an installer or uninstaller lays down or loads, as another maker's tool finds them. */
+function unpack(installer: string): Promise<readonly string[]> {
+  const folder = mkdtempSync(path.join(home, 'unpacked-'))
+  execFileSync('7z', ['x', '-bso0', `-o${folder}`, installer])
+  return programsIn(folder)
 }

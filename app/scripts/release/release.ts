@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { errorText } from '../../../shared/results.ts'
 import { buildApplication } from './application.ts'
 import { cleanDist } from './clean-dist.ts'
@@ -6,7 +7,7 @@ import { preBuildCheck } from './pre-build-check.ts'
 import { isEdition, type Product, products } from './products.ts'
 import { fileOf } from './signing-state.ts'
 import { packUnsignedTest } from './unsigned-test-build.ts'
-import { ReleaseFailure, type Workshop } from './workshop.ts'
+import { placesIn, ReleaseFailure, type Workshop } from './workshop.ts'
 
 /** `build cn` and the other commands of a release. Gives the exit code. */
 export async function runRelease(
@@ -64,9 +65,11 @@ async function build(product: Product, workshop: Workshop): Promise<void> {
   if (workshop.signing) return signAll(product, workshop, workshop.signing)
   const { targets } = await prepare(product, workshop)
   const { print, root } = workshop
-  print('\n=== 第一步完成：请把下面 3 个 EXE 拖入第三方签名工具，原地签名 ===')
+  print(`\n=== 第一步完成：请把下面 ${targets.length} 个文件拖入第三方签名工具，原地签名 ===`)
   for (const { label, file } of targets) print(`${label}: ${fileOf(root, file)}`)
-  print('\n不要签 resources\\DokanSetup.exe；它必须保留 Dokany 供应商的原始签名。')
+  if (existsSync(placesIn(root).packedDriverSetup)) {
+    print('\n不要签 resources\\DokanSetup.exe；它必须保留 Dokany 供应商的原始签名。')
+  }
   print(`\n签完后不要再运行其他 build 命令，直接执行：npm run build:${product.edition}-finish`)
 }
 

@@ -1,6 +1,7 @@
 import { execFile } from 'node:child_process'
 import { rename } from 'node:fs/promises'
 import { promisify } from 'node:util'
+import { signingCertificate } from '../../../platform/authenticode.ts'
 import { errorText } from '../../../shared/results.ts'
 import { ReleaseFailure, type Signing, type Workshop } from './workshop.ts'
 
@@ -39,11 +40,15 @@ export function signatureIsValid({ status, subject }: Signature): boolean {
   return subject !== '' && status.toLowerCase() === 'valid'
 }
 
+/** A new Windows 11 runs only what is signed with RSA; for it, other keys are none. */
 export async function requireSignature(label: string, file: string, workshop: Workshop): Promise<Signature> {
   const signature = await signatureInfo(file, workshop.authorities)
-  if (signatureIsValid(signature)) return signature
-  const status = signature.status || 'Unknown'
-  throw new ReleaseFailure(`${label} 的 Authenticode 签名无效（${status}）：${file}`)
+  if (!signatureIsValid(signature)) {
+    throw new ReleaseFailure(`${label} 的 Authenticode 签名无效（${signature.status || 'Unknown'}）：${file}`)
+  }
+  const certificate = await signingCertificate(file)
+  if (certificate?.publicKey.asymmetricKeyType === 'rsa') return signature
+  throw new ReleaseFailure(`${label} 的签名证书不是 RSA 证书，Windows 11 智能应用控制会拦截：${file}`)
 }
 
 function faultIn(report: string): string {

@@ -8,7 +8,7 @@ import { placesIn, ReleaseFailure } from './workshop.ts'
 const signature = v.object({ status: v.string(), statusMessage: v.string(), subject: v.string() })
 const edition = v.picklist(['cn', 'global'])
 
-/** One program inside the installation that is signed by itself. */
+/** One program or library of the installation that is signed by itself. */
 const target = v.object({
   role: v.string(),
   label: v.string(),
@@ -21,7 +21,7 @@ const target = v.object({
 
 const signingState = v.object({
   schemaVersion: v.literal(2),
-  /** "inner-ready", "installer-ready" or "finalized". */
+  /** "inner-ready", "uninstaller-ready", "installer-ready" or "finalized". */
   stage: v.string(),
   edition,
   version: v.string(),

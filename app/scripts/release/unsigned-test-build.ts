@@ -1,8 +1,9 @@
+import { existsSync } from 'node:fs'
 import { readdir, rename, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { replaceFile } from '../../../platform/files.ts'
 import { digestOf, requireFile } from './files.ts'
-import { buildInstaller } from './installer.ts'
+import { buildInstaller, buildUninstaller } from './installer.ts'
 import type { Product } from './products.ts'
 import { placesIn, ReleaseFailure, versionOf, type Workshop } from './workshop.ts'
 
@@ -11,12 +12,15 @@ export async function packUnsignedTest(product: Product, workshop: Workshop): Pr
   const { root, print } = workshop
   const { output, driverSetup, packedDriverSetup } = placesIn(root)
   print(`\n[unsigned-test-build] 正在生成 ${product.edition} 版未签名测试安装包……`)
-  const packed = await buildInstaller(product, { ...workshop, signing: null })
+  await buildUninstaller(product, workshop)
+  const packed = await buildInstaller(product, workshop)
   await requireFile('测试安装包', packed)
-  await requireFile('项目 DokanSetup.exe', driverSetup)
-  await requireFile('安装包内 DokanSetup.exe', packedDriverSetup)
-  if ((await digestOf(driverSetup)) !== (await digestOf(packedDriverSetup))) {
-    throw new ReleaseFailure('安装包内 DokanSetup.exe 与项目供应商原件不一致，已停止测试打包。')
+  if ([driverSetup, packedDriverSetup].some(existsSync)) {
+    await requireFile('项目 DokanSetup.exe', driverSetup)
+    await requireFile('安装包内 DokanSetup.exe', packedDriverSetup)
+    if ((await digestOf(driverSetup)) !== (await digestOf(packedDriverSetup))) {
+      throw new ReleaseFailure('安装包内 DokanSetup.exe 与项目供应商原件不一致，已停止测试打包。')
+    }
   }
   const installer = packed.replace(/\.exe$/, '-UNSIGNED-TEST.exe')
   await rename(packed, installer)

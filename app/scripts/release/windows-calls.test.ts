@@ -39,6 +39,8 @@ test('Windows answers what the program asks it', async () => {
     drives: ['C:\\模型 x', null],
     names: [null, null, null, null, null, null],
     secrets: 'session 秘密',
+    opening: true,
+    proxies: ['http://127.0.0.1:7890', null, 'http://10.0.0.1:8080', null, ...Array(2).fill('http://127.0.0.1:7891')],
     shortcuts: 'D:\\VTS 路径\\',
   })
 }, 240_000)

@@ -6,7 +6,7 @@ import type { Product } from './products.ts'
 
 /** Where a release is made, and with what. */
 export interface Workshop {
-  /** The project's folder: `package.json`, the vendor's driver setup, and `dist` for the results. */
+  /** The project's folder: `package.json`, `dist` for the results, and the vendor's driver setup where one is needed. */
   readonly root: string
   /** `none` makes installers for tests in seconds, eight times as large. */
   readonly compression: 'smallest' | 'none'
@@ -14,7 +14,7 @@ export interface Workshop {
   readonly signing: Signing | null
   /** PEM file with the authorities whose signatures count. */
   readonly authorities: string
-  /** SHA-256 of the reviewed driver setup, in lower-case hexadecimal. */
+  /** SHA-256 of the reviewed driver setup, in lower-case hexadecimal. Nobody asks for it where there is no setup. */
   readonly driverSetupDigest: string
   readonly signatureWaitMinutes: number
   /** Last changes to the bytes of Node for Windows before it carries our programs. */
@@ -56,6 +56,10 @@ export function placesIn(root: string) {
   return {
     output,
     application,
+    /** NSIS as it packs this release, with the plug-ins that get into the installer. */
+    packer: path.join(output, 'nsis'),
+    plugins: path.join(output, 'nsis', 'Plugins', 'amd64-unicode'),
+    uninstaller: path.join(output, 'nsis', 'uninstaller.exe'),
     backend: path.join(application, 'resources', 'backend', 'backend.exe'),
     driveProgram: path.join(application, 'resources', driveProgramPlace),
     packedDriverSetup: path.join(application, 'resources', 'DokanSetup.exe'),

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { compareVersions, installerAddresses, notedAddresses } from './release-notes.ts'
+import { compareVersions } from '../../../shared/versions.ts'
+import { installerAddresses, notedAddresses } from './release-notes.ts'
 import { formatRuntimeFallbackSaveTime } from './save-time.ts'
 
 const [a, b, c] = ['https://a.example/安装 1.exe', 'http://b.example/b.exe', 'https://c.example/c.exe']

@@ -1,11 +1,12 @@
 import { isRecord, textOf, type UnknownRecord } from '../../../shared/records.ts'
 import { errorText } from '../../../shared/results.ts'
+import { compareVersions } from '../../../shared/versions.ts'
 import type { UpdateDownloadResult } from '../../bridge/update.ts'
 import { addresses } from '../config/addresses.ts'
 import { features } from '../config/features.ts'
 import { apiService } from '../services/api-service.ts'
 import { openExternalUrl } from '../utils/open-external-url.ts'
-import { compareVersions, installerAddresses } from './release-notes.ts'
+import { installerAddresses } from './release-notes.ts'
 
 export interface UpdateCheckResult {
   readonly hasUpdate: boolean
@@ -51,7 +52,12 @@ export class UpdateChecker {
   /** Acts on the last completed check. */
   async downloadAndInstall(): Promise<UpdateDownloadResult> {
     if (this.downloadUrls.length === 0) throw new Error('没有可用的下载地址')
-    return apiService.downloadUpdate(this.downloadUrls, this.getReleasePageUrl(), features.isGlobal())
+    return apiService.downloadUpdate(
+      this.downloadUrls,
+      this.getReleasePageUrl(),
+      features.isGlobal(),
+      this.latestVersion,
+    )
   }
 
   getReleasePageUrl(): string {
@@ -63,6 +69,8 @@ export class UpdateChecker {
   }
 
   #take(release: UnknownRecord): UpdateCheckResult {
+    // for those who look for it
+    if (release.prerelease === true) return { hasUpdate: false }
     this.latestVersion = (textOf(release.tag_name) || textOf(release.name)).replace(/^v/, '')
     this.releaseNotes = textOf(release.body)
     this.downloadUrls = installerAddresses(release, features.getEdition())

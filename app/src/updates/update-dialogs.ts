@@ -42,12 +42,16 @@ export async function showRuntimeUpdateDecisionDialog({ fallbackCache = {} }: Up
 }
 
 /** True when the user wants to download the installer by hand. */
-export async function showUpdateFallbackDialog(reason: string): Promise<boolean> {
+export async function showUpdateFallbackDialog(reason: string, hasClosedVts: boolean): Promise<boolean> {
   const answer = await showChoices<boolean>(() => ({
     art: 'spot-cloud.svg',
     look: 'is-error',
     title: i18n.t('update.failed'),
-    paragraphs: [reasonText(reason) || i18n.t('update.failedSomehow'), i18n.t('update.byHand')],
+    paragraphs: [
+      reasonText(reason) || i18n.t('update.failedSomehow'),
+      ...(hasClosedVts ? [i18n.t('update.vtsClosed')] : []),
+      i18n.t('update.byHand'),
+    ],
     enter: true,
     choices: [
       { answer: false, text: i18n.t('dialog.close'), look: 'btn-ghost' },

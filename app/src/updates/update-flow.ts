@@ -2,8 +2,10 @@ import { SingleFlight } from '../../../shared/async/single-flight.ts'
 import { delay } from '../../../shared/async/time-limit.ts'
 import { errorText } from '../../../shared/results.ts'
 import type { UpdateDownloadResult } from '../../bridge/update.ts'
+import { askBeforeRestart } from '../pages/control-panel/live/ask-before-restart.ts'
 import { apiService } from '../services/api-service.ts'
 import { i18n } from '../services/i18n.ts'
+import { isVtsClosed } from '../services/late-answer.ts'
 import { inUserLanguage, reasonOf } from '../services/user-language.ts'
 import { hideLoading, showLoading } from '../utils/loading-overlay.ts'
 import { openExternalUrl } from '../utils/open-external-url.ts'
@@ -43,9 +45,20 @@ export function showUpdateDialog(update: UpdateCheckResult): Promise<void> {
     const choice = await showUpdateChoiceDialog(update)
     if (choice === 'later') return
     if (choice === 'manual' || !update.downloadUrl) return openManualUpdateDownload(update)
+    const endsShow = await closesVts()
+    if (endsShow && !(await askBeforeRestart('update'))) return
     const failure = await updateAutomatically()
-    if (failure !== null && (await showUpdateFallbackDialog(failure))) openManualUpdateDownload(update)
+    if (failure === null) return
+    const hasClosedVts = endsShow && (await isVtsClosed())
+    if (await showUpdateFallbackDialog(failure, hasClosedVts)) openManualUpdateDownload(update)
   })
+}
+
+/** Whether one runs that the update would close. */
+async function closesVts(): Promise<boolean> {
+  const answer = await apiService.updateClosesVts()
+  const staysOpen = answer.success && !answer.closesVts
+  return !staysOpen && !(await isVtsClosed())
 }
 
 let followsProgress = false

@@ -36,11 +36,9 @@ Function un.tvrRemoveStartupEntry
       StrCpy $0 "X"
     ${EndIf}
     ${tvrMakeArgument} $0
-    nsExec::ExecToStack '"$INSTDIR\resources\backend\backend.exe" runtime-unregister-autostart --owner_root "$INSTDIR\resources" --stop_runtime --mount "$0"'
-    Pop $1
-    Pop $1
-    ${WordReplace} $1 '"success": true' "" "+" $2
-    ${If} $1 != $2
+    ${tvrRun} '"$INSTDIR\resources\backend\backend.exe" runtime-unregister-autostart --owner_root "$INSTDIR\resources" --stop_runtime --mount "$0"'
+    ${WordReplace} $tvrOutput '"success": true' "" "+" $1
+    ${If} $tvrOutput != $1
       ${Break}
     ${EndIf}
     ${If} ${Cmd} `MessageBox MB_RETRYCANCEL|MB_ICONEXCLAMATION "${TEXT_UNREGISTER_FAILURE}" /SD IDCANCEL IDCANCEL`

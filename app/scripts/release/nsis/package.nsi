@@ -14,6 +14,9 @@ ManifestSupportedOS Win10
   SetCompressorDictSize 128
 !endif
 
+; a version with a file left out would count as installed
+AllowSkipFiles off
+
 !define APP_FILENAME "${PRODUCT_NAME}"
 !define APP_EXECUTABLE_FILENAME "${PRODUCT_NAME}.exe"
 !define UNINSTALLER_FILENAME "Uninstall ${PRODUCT_NAME}.exe"
@@ -162,81 +165,150 @@ FunctionEnd
 
 Section
   !insertmacro customCheckAppRunning
-  ; the earlier version goes only when the new one lies there whole
   RMDir /r "$INSTDIR\.new"
   SetOutPath "$INSTDIR\.new"
   File /r "${APPLICATION}/*.*"
   File "/oname=${UNINSTALLER_FILENAME}" "${UNINSTALLER_OUT_FILE}"
   SetOutPath $TEMP
-  Call removeEarlierVersion
+  Call findEarlierVersion
   Call putInPlace
+  Call removeEarlierVersion
+  RMDir "$INSTDIR\.new"
   Call registerInstallation
   !insertmacro customInstall
 SectionEnd
 
-Var isUpdate
+Var earlierUninstaller
+Var earlierFolder ; empty when no version is registered
+Var entryInUse ; empty when all could be moved
 
-Function removeEarlierVersion
-  StrCpy $isUpdate 0
+Function findEarlierVersion
   ReadRegStr $0 HKCU "${UNINSTALL_REGISTRY_KEY}" "UninstallString"
-  ${WordFind2X} $0 '"' '"' "+1" $1
+  ${WordFind2X} $0 '"' '"' "+1" $earlierUninstaller
   ${If} $0 != ""
-  ${AndIf} ${FileExists} $1
-    StrCpy $isUpdate 1
-    ${GetParent} $1 $2
-    ; from here it can remove its own folder too
-    CopyFiles /SILENT $1 "$PLUGINSDIR\earlier-uninstaller.exe"
-    ExecWait '"$PLUGINSDIR\earlier-uninstaller.exe" /S --updated _?=$2'
+  ${AndIf} ${FileExists} $earlierUninstaller
+    ${GetParent} $earlierUninstaller $earlierFolder
   ${EndIf}
 FunctionEnd
 
+!macro moveEntries FROM TO
+  StrCpy $R0 "${FROM}"
+  StrCpy $R1 "${TO}"
+  Call moveEntries
+!macroend
+!define moveEntries "!insertmacro moveEntries"
+
+; Both versions lie there whole until the new one stands in its place. Where a file is in use, all go back.
 Function putInPlace
   ${Do}
-    FindFirst $0 $1 "$INSTDIR\.new\*.*"
-    ${While} $1 != ""
-      ${If} $1 != "."
-      ${AndIf} $1 != ".."
+    ${If} $earlierFolder != ""
+      ; unpacking takes a while, and the user may have started the launcher again
+      ${tvrStop} "launcher"
+      ${tvrStop} "backend,vfs"
+    ${EndIf}
+    RMDir /r "$INSTDIR\.old"
+    ${moveEntries} "$INSTDIR" "$INSTDIR\.old"
+    ${If} $entryInUse == ""
+      ${moveEntries} "$INSTDIR\.new" "$INSTDIR"
+      ${If} $entryInUse == ""
         ${Break}
       ${EndIf}
-      FindNext $0 $1
-    ${EndWhile}
-    FindClose $0
-    ${If} $1 == ""
-      ${Break}
+      Push $entryInUse
+      ${moveEntries} "$INSTDIR" "$INSTDIR\.new"
+    ${Else}
+      Push $entryInUse
     ${EndIf}
-    Call putEntryInPlace
-  ${Loop}
-  RMDir "$INSTDIR\.new"
-FunctionEnd
-
-; A folder that somebody has open cannot go, but its files can be replaced.
-Function putEntryInPlace
-  ${Do}
-    RMDir /r "$INSTDIR\$1"
-    Delete "$INSTDIR\$1"
-    ClearErrors
-    Rename "$INSTDIR\.new\$1" "$INSTDIR\$1"
-    ${IfNot} ${Errors}
-      Return
-    ${EndIf}
-    ClearErrors
-    CopyFiles /SILENT "$INSTDIR\.new\$1" $INSTDIR
-    ${IfNot} ${Errors}
-      RMDir /r "$INSTDIR\.new\$1"
-      Delete "$INSTDIR\.new\$1"
-      Return
-    ${EndIf}
+    ${moveEntries} "$INSTDIR\.old" "$INSTDIR"
+    Pop $entryInUse
     ${If} ${Cmd} `MessageBox MB_RETRYCANCEL|MB_ICONEXCLAMATION "${TEXT_FILES_IN_USE}" /SD IDCANCEL IDCANCEL`
+      RMDir /r "$INSTDIR\.new"
+      RMDir "$INSTDIR\.old"
       !insertmacro tvrEnd
     ${EndIf}
   ${Loop}
+  ${If} $earlierFolder != $INSTDIR
+    ; what else lay there was never ours
+    StrCpy $R2 "where free"
+    ${moveEntries} "$INSTDIR\.old" "$INSTDIR"
+  ${EndIf}
+  RMDir /r "$INSTDIR\.old"
+FunctionEnd
+
+; Moves what lies in $R0 to $R1, but for what a user may have put there, up to the first entry that refuses.
+Function moveEntries
+  StrCpy $entryInUse ""
+  CreateDirectory $R1
+  FindFirst $0 $1 "$R0\*.*"
+  ${While} $1 != ""
+    ${Select} $1
+      ${Case5} "." ".." ".new" "TavrinLivePresets" "live_preset_data"
+      ${Case} ".old"
+      ${CaseElse}
+        ${If} $R2 != "where free"
+        ${OrIfNot} ${FileExists} "$R1\$1"
+          Call moveEntry
+        ${EndIf}
+    ${EndSelect}
+    ${If} $entryInUse != ""
+      ${Break}
+    ${EndIf}
+    FindNext $0 $1
+  ${EndWhile}
+  FindClose $0
+FunctionEnd
+
+Function moveEntry
+  ClearErrors
+  Rename "$R0\$1" "$R1\$1"
+  ${IfNot} ${Errors}
+    Return
+  ${EndIf}
+  ${If} ${FileExists} "$R0\$1\*.*"
+    ; a folder that somebody has open stays, but its files can go
+    Push $0
+    Push $1
+    Push $R0
+    Push $R1
+    StrCpy $R0 "$R0\$1"
+    StrCpy $R1 "$R1\$1"
+    Call moveEntries
+    RMDir $R0
+    Pop $R1
+    Pop $R0
+    Pop $1
+    Pop $0
+    Return
+  ${EndIf}
+  ; a virus scanner may hold a new file for a moment, and a program its own that has just ended
+  StrCpy $2 0
+  ${Do}
+    Sleep 300
+    ClearErrors
+    Rename "$R0\$1" "$R1\$1"
+    ${IfNot} ${Errors}
+      Return
+    ${EndIf}
+    IntOp $2 $2 + 1
+  ${LoopUntil} $2 = 10
+  StrCpy $entryInUse "$R0\$1"
+FunctionEnd
+
+; One in another folder has its own uninstaller. In this folder stands the new version by now, and `.new` tells which it is,
+; by whatever name the folder was registered.
+Function removeEarlierVersion
+  ${If} $earlierFolder != ""
+  ${AndIfNot} ${FileExists} "$earlierFolder\.new"
+    ; from here it can remove its own folder too
+    CopyFiles /SILENT $earlierUninstaller "$PLUGINSDIR\earlier-uninstaller.exe"
+    ExecWait '"$PLUGINSDIR\earlier-uninstaller.exe" /S --updated _?=$earlierFolder'
+  ${EndIf}
 FunctionEnd
 
 ; A shortcut that the user has removed does not come back with an update.
 Function registerInstallation
   SetOutPath $INSTDIR
   CreateShortCut "$SMPROGRAMS\${PRODUCT_NAME}.lnk" "$INSTDIR\${APP_EXECUTABLE_FILENAME}"
-  ${If} $isUpdate = 0
+  ${If} $earlierFolder == ""
   ${OrIf} ${FileExists} "$DESKTOP\${PRODUCT_NAME}.lnk"
     CreateShortCut "$DESKTOP\${PRODUCT_NAME}.lnk" "$INSTDIR\${APP_EXECUTABLE_FILENAME}"
   ${EndIf}

@@ -1,15 +1,7 @@
 ; Saves a running model runtime and closes the programs of this installation. Each is found by its full path, through the
 ; installer's mode of the backend program. By their names they are ended only after the user has agreed.
 
-!ifdef BUILD_UNINSTALLER
-  !define UN "un."
-!else
-  !define UN ""
-!endif
-
 Var tvrTools ; folder with cleanup.exe
-Var tvrExitCode ; of the last cleanup call; "error" when it could not start
-Var tvrOutput
 Var tvrMountLetter
 Var tvrUserAppData
 Var tvrVtsRoot
@@ -17,9 +9,7 @@ Var tvrSavedAt ; from when the models' settings are that remain; empty when that
 Var tvrStillRunning ; 1: a program could not be closed
 
 !macro tvrCleanup ACTION PARAMETERS
-  nsExec::ExecToStack '"$tvrTools\cleanup.exe" owned-process-cleanup -Action ${ACTION} ${PARAMETERS}'
-  Pop $tvrExitCode
-  Pop $tvrOutput
+  ${tvrRun} '"$tvrTools\cleanup.exe" owned-process-cleanup -Action ${ACTION} ${PARAMETERS}'
 !macroend
 !define tvrCleanup "!insertmacro tvrCleanup"
 
@@ -30,6 +20,12 @@ Var tvrStillRunning ; 1: a program could not be closed
   ${EndIf}
 !macroend
 !define tvrStop "!insertmacro tvrStop"
+
+!macro tvrFindByName NAME
+  StrCpy $5 "${NAME}"
+  Call ${UN}tvrFindByName
+!macroend
+!define tvrFindByName "!insertmacro tvrFindByName"
 
 !ifndef TVR_SILENT_ANSWER
   !define TVR_SILENT_ANSWER IDCANCEL
@@ -74,7 +70,8 @@ Function ${UN}tvrCloseAll
     DetailPrint "${TEXT_CLOSING}"
     ${tvrStop} "launcher"
     ${If} $tvrStillRunning = 1
-      Call ${UN}tvrFindLauncherByName
+      StrCpy $tvrStillRunning 0
+      ${tvrFindByName} "${APP_EXECUTABLE_FILENAME}"
     ${EndIf}
   ${EndIf}
   ${If} $tvrStillRunning = 1
@@ -132,9 +129,22 @@ FunctionEnd
 Function ${UN}tvrSaveRuntime
   Call ${UN}tvrFindUserFolders
   Call ${UN}tvrBackUpCache
+  ${IfNot} ${FileExists} "$INSTDIR\*.*"
+    ; nothing can run from here, whatever keeps the next call from saying so
+    Return
+  ${EndIf}
   ${tvrCleanup} check-runtime '-InstallDir "$INSTDIR" -Kinds "backend,vfs" -LauncherName "${APP_EXECUTABLE_FILENAME}"'
   ${If} $tvrExitCode == 0
     Return
+  ${EndIf}
+  ${If} $tvrExitCode != 10
+    ; it could not look, as where Windows refuses its library; what bears none of the names does not run either
+    ${tvrFindByName} "backend.exe"
+    ${tvrFindByName} "DokanVFS.exe"
+    ${If} $tvrStillRunning = 0
+      Return
+    ${EndIf}
+    StrCpy $tvrStillRunning 0
   ${EndIf}
 
   StrCpy $tvrSavedAt ""
@@ -188,8 +198,7 @@ Function ${UN}tvrTellLostChanges
 FunctionEnd
 
 ; Asks the system for all programs; a name alone ends nothing.
-Function ${UN}tvrFindLauncherByName
-  StrCpy $tvrStillRunning 0
+Function ${UN}tvrFindByName
   System::Call 'kernel32::CreateToolhelp32Snapshot(i 2, i 0) p .r0'
   System::Alloc 568
   Pop $1
@@ -198,7 +207,7 @@ Function ${UN}tvrFindLauncherByName
   ${While} $2 <> 0
     IntPtrOp $3 $1 + 44
     System::Call '*$3(&w260 .r4)'
-    ${If} $4 == "${APP_EXECUTABLE_FILENAME}"
+    ${If} $4 == $5
       StrCpy $tvrStillRunning 1
     ${EndIf}
     System::Call 'kernel32::Process32NextW(p r0, p r1) i .r2'
@@ -210,12 +219,9 @@ FunctionEnd
 Function ${UN}tvrEndByName
   ${tvrContinueOrEnd} "${TEXT_FORCE_INSTALL}"
   DetailPrint "User accepted emergency process cleanup for forced installation"
-  nsExec::ExecToLog '"$SYSDIR\taskkill.exe" /F /T /IM backend.exe'
-  Pop $0
-  nsExec::ExecToLog '"$SYSDIR\taskkill.exe" /F /T /IM DokanVFS.exe'
-  Pop $0
+  ${tvrRun} '"$SYSDIR\taskkill.exe" /F /T /IM backend.exe'
+  ${tvrRun} '"$SYSDIR\taskkill.exe" /F /T /IM DokanVFS.exe'
   ; without its children: this installer may be one
-  nsExec::ExecToLog '"$SYSDIR\taskkill.exe" /F /IM "${APP_EXECUTABLE_FILENAME}"'
-  Pop $0
+  ${tvrRun} '"$SYSDIR\taskkill.exe" /F /IM "${APP_EXECUTABLE_FILENAME}"'
   Sleep 1000
 FunctionEnd

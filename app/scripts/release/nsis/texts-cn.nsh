@@ -6,7 +6,7 @@
 !define TEXT_DRIVER_REPAIR "检测到旧版或混装的 Dokan。为避免影响正在使用驱动的直播、网盘、资源管理器等程序，启动器不会自动卸载或强制关闭它们。请选择“取消”，关闭相关程序后在 Windows“已安装的应用”中手动卸载旧版 Dokan Library，重启电脑，再重新运行本安装器。选择“确定（继续安装）”只会安装启动器；加密模型暂时不可用，可先使用 V1。请勿手动删除 dokan2.dll 或 dokan2.sys。"
 !define TEXT_DRIVER_FAILURE "自动安装和 Dokan 安装界面均未能确认驱动已就绪。选择“取消”将停止安装；选择“确定（继续安装）”会完成启动器安装，但使用加密模型前仍需修复 Dokan。"
 !define TEXT_CLOSING "正在关闭 ${PRODUCT_NAME}..."
-!define TEXT_FILES_IN_USE "旧版本的部分文件正在使用中，无法替换：$INSTDIR。请关闭正在使用这些文件的程序后重试。"
+!define TEXT_FILES_IN_USE "旧版本的部分文件正在使用中，无法替换：$entryInUse。请关闭正在使用这些文件的程序后重试。"
 !define TEXT_FILES_REMAIN "部分文件正在使用中，无法删除：$INSTDIR。请关闭正在使用这些文件的程序后重试。也可以取消，重启电脑后再次卸载。"
 !define TEXT_DRIVER_CHECKING "检查Dokan驱动..."
 !define TEXT_DRIVER_MIXED "检测到旧版或混装的Dokan；不会自动卸载或强制关闭第三方程序"

@@ -6,7 +6,7 @@
 !define TEXT_DRIVER_REPAIR "An old or mixed Dokan installation was detected. To avoid disrupting streaming, storage, Explorer, or other apps using the driver, the launcher will not uninstall it or force-close those apps. Choose Cancel, close related apps, manually uninstall the old Dokan Library in Windows Installed apps, restart Windows, then run this installer again. OK (Continue Installation) installs only the launcher; encrypted models remain unavailable and V1 can be used temporarily. Do not delete dokan2.dll or dokan2.sys manually."
 !define TEXT_DRIVER_FAILURE "Neither automatic setup nor the visible Dokan installer could confirm that the driver is ready. Cancel stops installation; OK (Continue Installation) finishes installing the launcher, but Dokan must be repaired before encrypted models can be used."
 !define TEXT_CLOSING "Closing ${PRODUCT_NAME}..."
-!define TEXT_FILES_IN_USE "Some files of the previous version are in use and cannot be replaced: $INSTDIR. Close the programs that use them, then try again."
+!define TEXT_FILES_IN_USE "Some files of the previous version are in use and cannot be replaced: $entryInUse. Close the programs that use them, then try again."
 !define TEXT_FILES_REMAIN "Some files are in use and cannot be removed: $INSTDIR. Close the programs that use them, then try again. Or cancel, restart Windows, and uninstall again."
 !define TEXT_DRIVER_CHECKING "Checking Dokan driver..."
 !define TEXT_DRIVER_MIXED "Old or mixed Dokan detected; it will not be uninstalled and third-party apps will not be force-closed"
