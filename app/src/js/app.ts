@@ -82,6 +82,7 @@ export class App extends Navigation {
 
     void this.displayVersion()
     void attempt('updates', checkForUpdates)
+    void apiService.reportPageStart()
     void attempt('account', () => accountPage.init())
     void attempt('live presets', () => livePresetsPage.warmupLauncherRuntime())
     await attempt('models page', () => modelsPage.init())
@@ -219,6 +220,7 @@ export class App extends Navigation {
     await Promise.all([
       apiService.setStopModelOnLauncherExit(configService.shouldStopModelOnLauncherExit()),
       apiService.setPlainTextureFiles(configService.shouldUsePlainTextureFiles()),
+      apiService.checkSettings(),
     ])
   }
 

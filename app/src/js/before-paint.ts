@@ -1,4 +1,5 @@
 import { keepBrowserZoomAway } from './browser-zoom.ts'
+import { keepSelectionInFields } from './select-all.ts'
 import { showStoredSidebarWidth } from './sidebar-width.ts'
 import { showStoredTheme } from './theme.ts'
 
@@ -6,3 +7,4 @@ import { showStoredTheme } from './theme.ts'
 showStoredTheme()
 showStoredSidebarWidth()
 keepBrowserZoomAway()
+keepSelectionInFields()

@@ -1,5 +1,6 @@
 // The shared style sheets come before those of the pages, which may refine them
 import '../styles/main.css'
+import './open-settings.ts'
 import '../services/saving-notice.ts'
 import '../utils/page-names.ts'
 import '../work-notice/work-notice.ts'

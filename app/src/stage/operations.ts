@@ -33,21 +33,27 @@ export function isLastModel(modelId: string): boolean {
   return modelId === lastModelId
 }
 
+/** A show changes the stage all the time: it tells only what fails. */
+const quietly = { silent: true } as const
+
 const operations: Readonly<Record<ExecutionAction, Operation>> = {
-  triggerHotkey: { run: ({ id }) => apiService.cpTriggerHotkey(id) },
-  runFolder: { holdsStage: true, run: ({ panel, step, id }) => folderTabOf(panel, step)?.runFolder(id) },
+  triggerHotkey: { run: ({ panel, id }) => panel.getTab('expressions')?.triggerHotkeyForWorkflow(id) },
+  runFolder: { holdsStage: true, run: ({ panel, step, id }) => folderTabOf(panel, step)?.runFolder(id, quietly) },
   runItemFolder: { run: ({ panel, id, isOver }) => panel.getTab('items')?.runFolderForWorkflow(id, { isOver }) },
   loadItem: { run: ({ panel, id, step, isOver }) => panel.getTab('items')?.loadItemForWorkflow(id, { step, isOver }) },
   applyItemScene: {
     run: ({ panel, id, step, isOver }) => panel.getTab('items')?.applyItemSceneForWorkflow(id, { step, isOver }),
   },
-  restoreCamera: { run: ({ panel, id }) => panel.getTab('cameras')?.restoreCamera(id) },
-  switchBackground: { holdsStage: true, run: ({ panel, id }) => panel.getTab('backgrounds')?.switchBackground(id) },
+  restoreCamera: { run: ({ panel, id }) => panel.getTab('cameras')?.restoreCamera(id, quietly) },
+  switchBackground: {
+    holdsStage: true,
+    run: ({ panel, id }) => panel.getTab('backgrounds')?.switchBackground(id, quietly),
+  },
   applyPhysicsWind: { run: ({ panel, id, step }) => panel.getTab('backgrounds')?.applyPhysicsWind(id, windOf(step)) },
   triggerColorOverlay: { holdsStage: true, run: ({ panel, id, isOver }) => light(panel, id, isOver) },
   activatePreset: {
     holdsStage: true,
-    run: ({ panel, id }) => panel.getTab('postfx')?.activatePreset(id, { silent: true }),
+    run: ({ panel, id }) => panel.getTab('postfx')?.activatePreset(id, quietly),
   },
   switchModel: {
     holdsStage: true,
@@ -93,7 +99,7 @@ async function bringModel(panel: Panel, id: string, isOver: () => boolean): Prom
   // The tab does nothing for the model on stage, which its user may have changed in VTube Studio since
   if (models?._currentModelID === id) models.showOnStage(await modelOnStage(id))
   const isBusy = (outcome: SwitchResult) => !outcome.success && 'reason' in outcome && outcome.reason === 'switching'
-  return whenFree(async () => models?.switchModel(id), isBusy, isOver)
+  return whenFree(async () => models?.switchModel(id, quietly), isBusy, isOver)
 }
 
 /** Its id, empty for none. While VTube Studio is silent it is the known one. */

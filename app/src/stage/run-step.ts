@@ -1,12 +1,12 @@
 import { waitFor } from '../../../shared/async/exact-wait.ts'
 import type { PlayableStep } from '../pages/control-panel/workflow/workflow-records.ts'
 import { isVtsClosed } from '../services/late-answer.ts'
-import { showWarning } from '../utils/toast.ts'
 import { isLastModel, operationFor } from './operations.ts'
 import { scriptNeedsCachedModelConfigApply } from './reload-need.ts'
 import type { Show } from './show.ts'
 import { failureText, hasFailed, isAutomaticOverlayOff } from './step-failure.ts'
 import { delaysOf, resourceOf, strategyFor, targetIdOf } from './strategies.ts'
+import { warnOfVts } from './vts-warning.ts'
 
 /** Runs one step with its delays and gives the answer of its tab. What has no target any more is passed over. */
 export async function executeStep(show: Show, step: PlayableStep): Promise<unknown> {
@@ -47,7 +47,7 @@ export function holdOf({ waitDuration, delay }: PlayableStep): number {
 function tellOfFailedKey(show: Show, step: PlayableStep, result: unknown): void {
   if (show.hasToldOfKey || show.isOver) return
   show.hasToldOfKey = true
-  showWarning(failureText(step, result))
+  warnOfVts(failureText(step, result))
 }
 
 /** Later steps need the new model's own keys. What it then lacks of the panel's settings is loaded into it. */

@@ -33,6 +33,8 @@ export class Stage {
   readonly #watchers = new Set<() => void>()
   /** The preset that has left its scene there. */
   #sceneOf = ''
+  /** Where the last show was stopped, as long as nobody has cleared what it had brought. */
+  #stoppedAt: { readonly script: string; readonly playheadMs: number } | null = null
   #show: Show | null = null
 
   /** What plays, or is about to. */
@@ -84,8 +86,16 @@ export class Stage {
     return show !== null
   }
 
+  /** Whether a script would find there what it has brought before this time, and nothing that is still to come. */
+  hasBegun(script: string, playheadMs: number): boolean {
+    const stopped = this.#stoppedAt
+    return stopped?.script === script && playheadMs > 0 && playheadMs >= stopped.playheadMs
+  }
+
   #leave(show: Show): void {
+    const { id, playheadMs } = show.script
     this.#show = null
+    if (show.isPlaying) this.#stoppedAt = show.end === 'completed' ? null : { script: id, playheadMs }
     if (show.end === 'completed') this.#sceneOf = show.turn.preset
     const left = show.untilLeft()
     this.#leaving.add(left)
@@ -104,6 +114,7 @@ export class Stage {
 
   /** The next show waits for it: what is still being removed would take parts of it along. */
   clear<Result>(work: () => Promise<Result>): Promise<Result> {
+    this.#stoppedAt = null
     return this.#clearing.run(work)
   }
 

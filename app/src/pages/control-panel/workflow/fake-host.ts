@@ -95,6 +95,8 @@ export class FakeHost extends CPPlaybackTab {
     Object.assign(this.cp, this.#panel())
     const op = (name: string) => (id: string) => this.#reach(name, id)
     this.#addTab('expressions', {
+      triggerHotkeyForWorkflow: (id: string) => apiService.cpTriggerHotkey(id),
+      catchUp: async () => {},
       runFolder: op('expressions'),
       endExpressions: () => apiService.cpDeactivateAllExpressions(),
       hasPendingWorkflowReload: () => false,

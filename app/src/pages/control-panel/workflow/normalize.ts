@@ -1,5 +1,6 @@
 import { clamp } from '../../../../../shared/numbers.ts'
 import { isRecord, type UnknownRecord } from '../../../../../shared/records.ts'
+import { cardKinds, moduleDefinitions } from '../tab-definitions.ts'
 import { wfId, wfNow } from './ids.ts'
 import { arrangement, noStyle, stepColor } from './step-types.ts'
 import { laneIdOf, workflowNormalizeTracks } from './tracks.ts'
@@ -63,7 +64,7 @@ export function normalizedStep(raw: UnknownRecord): WorkflowStep {
   return {
     id: filledText(raw.id) || wfId('step'),
     type,
-    moduleId: filledText(raw.moduleId) || (type === 'wait' || type === 'manual' ? arrangement.id : ''),
+    moduleId: filledText(raw.moduleId) || (moduleByType.get(type) ?? ''),
     moduleLabel: filledText(raw.moduleLabel),
     targetType: filledText(raw.targetType) || type,
     targetId: presentText(targetId, refId, resourceId),
@@ -93,19 +94,32 @@ export function normalizedStep(raw: UnknownRecord): WorkflowStep {
   }
 }
 
+/** The tab that has what a step shows. One that names none would do nothing, and count as played. */
+const moduleByType: ReadonlyMap<string, string> = new Map<string, string>([
+  ...Object.values(moduleDefinitions).map(({ itemType, tabId }) => [itemType, tabId] as const),
+  ...Object.values(cardKinds).map(({ folderType, tabId }) => [folderType, tabId] as const),
+  ['itemScene', 'items'],
+  ['physicsWind', 'backgrounds'],
+  ['co_light', 'postfx'],
+  ['wait', arrangement.id],
+  ['manual', arrangement.id],
+])
+
 /** For steps of earlier versions, which had only a wait. */
 function usualDuration({ waitDuration, delay }: UnknownRecord): number {
   return Math.max(300, 1000 * numberOr(waitDuration || delay || 0.3, 0.3))
 }
 
-/** What imports and other features put on a clip stays with it. */
-export function normalizedAudio(raw: UnknownRecord): WorkflowAudioClip {
+/** What imports and other features put on a clip stays with it. Music that stands in the clip itself does so once. */
+export function normalizedAudio({ dataUrl, ...raw }: UnknownRecord): WorkflowAudioClip {
+  const url = filledText(raw.url, dataUrl)
   return {
     ...raw,
+    ...(dataUrl && dataUrl !== url ? { dataUrl } : {}),
     id: filledText(raw.id) || wfId('audio'),
     name: filledText(raw.name) || 'audio',
     path: filledText(raw.path),
-    url: filledText(raw.url, raw.dataUrl),
+    url,
     size: lengthOr(raw.size),
     durationMs: lengthOr(raw.durationMs),
     trimStartMs: lengthOr(raw.trimStartMs),

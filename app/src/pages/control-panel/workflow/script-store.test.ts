@@ -33,6 +33,9 @@ test.each([
     { refId: 7, refName: 'Hat' },
     { targetId: '7', resourceId: '7', targetName: 'Hat', resourceName: 'Hat' },
   ],
+  [{ type: 'item' }, { moduleId: 'items' }],
+  [{ type: 'cameraFolder' }, { moduleId: 'cameras' }],
+  [{ type: 'co_light' }, { moduleId: 'postfx' }],
   [{ uiColor: 'red; background: url(//evil)' }, { uiColor: '#64748b' }],
   [{ uiColor: 'rgb(10 20 30 / 50%)' }, { uiColor: 'rgb(10 20 30 / 50%)' }],
 ])('a stored step %j is read as %j', (stored, read) => {
@@ -99,6 +102,27 @@ test('changes are stored, and steps get the form in which they are kept', () => 
   const [script] = new WorkflowScriptStore().listScripts()
   expect(script).toMatchObject({ name: '新工作流', notes: 'mine', steps: [{ type: 'item', durationMs: 300 }] })
   expect(script?.steps[0]).not.toHaveProperty('fixedDuration')
+})
+
+test('a workflow whose id is a number is the one that opens', () => {
+  const scripts = [{ id: 1 }, { id: 2 }]
+  cpStateStore.setWorkflowState({ scripts, folders: [], order: [], activeScriptId: 2 as never })
+  const store = new WorkflowScriptStore()
+  expect(store.getScript(store.getActiveScriptId())?.id).toBe('2')
+})
+
+test('the music of an earlier version, which stands in its clip, is stored once', () => {
+  const song = `data:audio/mpeg;base64,${'a'.repeat(1000)}`
+  const clip = { id: 'song', url: song, dataUrl: song }
+  cpStateStore.setWorkflowState({
+    scripts: [{ id: 'a', audio: clip, audios: [clip] }],
+    folders: [],
+    order: [],
+    activeScriptId: 'a',
+  })
+  new WorkflowScriptStore()._save()
+  expect(JSON.stringify(cpStateStore.state).split(song)).toHaveLength(2)
+  expect(new WorkflowScriptStore().getScript('a')?.audio).toMatchObject({ id: 'song', url: song })
 })
 
 test('a selection is exported with its folders', () => {

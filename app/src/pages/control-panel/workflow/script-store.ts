@@ -23,6 +23,7 @@ import {
   normalizedSteps,
   WORKFLOW_DEFAULT_NAME,
 } from './normalize.ts'
+import { presentText } from './values.ts'
 import type { WorkflowFolder, WorkflowLibrary, WorkflowScript } from './workflow-records.ts'
 
 export const WORKFLOW_STORE_KEY = 'workflows'
@@ -202,8 +203,13 @@ export class WorkflowScriptStore {
   _normalizeLayout = repairLayout
 
   _save(): void {
-    cpStateStore.setWorkflowState(this.state)
+    cpStateStore.setWorkflowState({ ...this.state, scripts: this.state.scripts.map(withoutRepeats) })
   }
+}
+
+/** The first clip stands in the list already, perhaps with megabytes of music. */
+function withoutRepeats({ audio: _, ...script }: WorkflowScript): UnknownRecord {
+  return script
 }
 
 /** A list that cannot be read is kept beside the new one. */
@@ -211,9 +217,10 @@ function loadedLibrary(): WorkflowLibrary {
   const stored = cpStateStore.getWorkflowState()
   const isReadable = Array.isArray(stored.scripts)
   if (!isReadable) cpStateStore.savePatch({ [`${WORKFLOW_STORE_KEY}.bak`]: stored })
-  const { folders, order, scripts, ...others } = isReadable ? stored : blankWorkflows()
+  const { folders, order, scripts, activeScriptId, ...others } = isReadable ? stored : blankWorkflows()
   return repairLayout({
     ...others,
+    activeScriptId: presentText(activeScriptId),
     scripts: normalizedScripts(scripts),
     order: order as string[],
     folders: folders as WorkflowFolder[],

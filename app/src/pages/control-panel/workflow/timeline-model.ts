@@ -75,6 +75,11 @@ export function timelineEndMs(script: Script): number {
   return Math.max(stepsEnd(script), audiosEnd(script))
 }
 
+/** Behind the end there is nothing left to play, so a run begins anew. */
+export function beginOfRun(script: WorkflowScript): number {
+  return script.playheadMs < timelineEndMs(script) ? script.playheadMs : 0
+}
+
 export function formatMs(milliseconds: number): string {
   const time = Math.max(0, Math.round(milliseconds || 0))
   const minutes = Math.floor(time / 60_000)

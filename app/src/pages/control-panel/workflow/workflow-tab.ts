@@ -59,12 +59,15 @@ export class CPWorkflowTab extends CPEditingTab {
 
   #show(place: HTMLElement): void {
     this._contextActive = true
-    // Another tab had the place: the editor has gone, with what stood in its fields
-    if (!place.querySelector('.cp-wf-shell')) this._editedStepId = null
+    // Another tab had the place: the editor has gone, with what stood in its fields, and so has the view
+    const isBack = !place.querySelector('.cp-wf-shell')
+    if (isBack) this._editedStepId = null
     this.#draw()
+    if (isBack) this.#timeline.playhead.reveal()
     void this.#readTargets()
     this.#materials.draw()
     this.#watchSizes(place)
+    this.cp.getTab('expressions')?._startPolling()
     if (!this.#hasKeyboard) bindWorkflowKeyboard(this)
     this.#hasKeyboard = true
   }
@@ -82,6 +85,7 @@ export class CPWorkflowTab extends CPEditingTab {
   /** What plays goes on. */
   override onDeactivate(): void {
     this.#materials.leave()
+    this.cp.getTab('expressions')?._stopPolling()
     this._contextActive = false
     this.#sizes?.disconnect()
     this.#sizes = null
@@ -98,6 +102,11 @@ export class CPWorkflowTab extends CPEditingTab {
 
   override onModelConfigReloadStatusChanged(): void {
     this._renderWithScroll()
+  }
+
+  /** The line above the steps tells which ones a run would turn off. A show changes them all the time. */
+  onExpressionsChanged(): void {
+    if (!this._run) this._syncStepState()
   }
 
   override handleClick(event: MouseEvent, meta: ClickMeta = {}): boolean {
@@ -129,7 +138,7 @@ export class CPWorkflowTab extends CPEditingTab {
 
   #draw(): void {
     const script = this._ensureActiveScript()
-    this.resources.forget()
+    this.resources.forget(script.steps)
     repairWorkflowAudios(this, script)
     this.#drawFrame()
     this.#drawSteps()

@@ -8,7 +8,8 @@ import {
   takeOffStage,
 } from '../../../../stage/clear.ts'
 import { stage } from '../../../../stage/stage.ts'
-import { showSuccess, showToast, showWarning } from '../../../../utils/toast.ts'
+import { warnOfVts } from '../../../../stage/vts-warning.ts'
+import { showSuccess, showToast } from '../../../../utils/toast.ts'
 import { refreshControls, renderControls } from './cleanup-controls.ts'
 import { askForCleanupSettings } from './cleanup-dialog.ts'
 import {
@@ -97,7 +98,7 @@ async function run(options: CleanupOptions): Promise<CleanupResult> {
 
 export async function tellOfFailed(failed: readonly CleanupKey[]): Promise<void> {
   // What it showed has gone with it
-  if (await isVtsClosed()) return showWarning(i18n.t('vts.closed'))
+  if (await isVtsClosed()) return warnOfVts(i18n.t('vts.closed'))
   showToast(i18n.t('cp.playbackCleanup.partialFailed', { items: labelsOf(failed) }), 'error', 30_000)
 }
 

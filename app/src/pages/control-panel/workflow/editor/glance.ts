@@ -1,6 +1,8 @@
 import type { Panel } from '../../panel.ts'
 import type { WorkflowCatalog } from '../catalog.ts'
+import { bringsOtherModel } from '../reload/steps-in-wait.ts'
 import { isUnread } from '../run/unread-tabs.ts'
+import type { WorkflowStep } from '../workflow-records.ts'
 
 interface Known {
   readonly name: string
@@ -15,6 +17,7 @@ export class CatalogGlance {
   readonly #catalog: WorkflowCatalog
   readonly #panel: Panel
   readonly #modules = new Map<string, Map<string, Known | null>>()
+  #isOfOtherModel = false
 
   constructor(panel: Panel, catalog: WorkflowCatalog) {
     this.#panel = panel
@@ -35,6 +38,7 @@ export class CatalogGlance {
 
   /** False while nobody can say what the tab has. */
   knows(moduleId: string): boolean {
+    if (moduleId === 'expressions') return this.#panel._currentModelId !== null && !this.#isOfOtherModel
     return !isUnread(this.#panel, moduleId)
   }
 
@@ -45,8 +49,9 @@ export class CatalogGlance {
     return known
   }
 
-  /** Something may have changed. */
-  forget(): void {
+  /** Something may have changed, or other steps are on the page. */
+  forget(steps: readonly WorkflowStep[]): void {
     this.#modules.clear()
+    this.#isOfOtherModel = bringsOtherModel(this.#panel, steps)
   }
 }

@@ -5,7 +5,7 @@ import { i18n } from '../../../../services/i18n.ts'
 import { inUserLanguage } from '../../../../services/user-language.ts'
 import { moduleDefinitions, type TabDefinition } from '../../tab-definitions.ts'
 import type { StepDisplay } from '../host.ts'
-import { bringsItsScene } from '../run/item-scene-steps.ts'
+import { bringsItsTarget } from '../run/item-scene-steps.ts'
 import { hasFixedLength } from '../step-factory.ts'
 import { arrangement, isFolderToSort, noStyle, stepColor, stepStyleOf, WORKFLOW_STEP_STYLES } from '../step-types.ts'
 import { filledText } from '../values.ts'
@@ -42,7 +42,7 @@ export function workflowGetStepDisplay(
   const own = { icon: step.uiIcon || noStyle.icon, color: stepColor(step.uiColor) }
   const usual = Object.hasOwn(WORKFLOW_STEP_STYLES, type) ? stepStyleOf(type) : noStyle
   const name = filledText(resource?.name, step.targetName, step.displayName, step.resourceName, type)
-  const missing = isFolderToSort(type) || (!isSpecial && !resource && catalog.knows(moduleId) && !bringsItsScene(step))
+  const missing = isFolderToSort(type) || (!isSpecial && !resource && catalog.knows(moduleId) && !bringsItsTarget(step))
   return {
     name: shownName(type, name),
     icon: own.icon === noStyle.icon ? usual.icon : own.icon,

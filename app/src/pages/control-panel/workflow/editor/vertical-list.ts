@@ -70,6 +70,7 @@ export function workflowBuildStepPreview(
     selected: isSelected,
     'is-running': isRunning,
     'is-edited': isEdited,
+    'is-off': !step.enabled,
   }
   return html`
     <div class="cp-wf-step-row ${classMap(classes)}" draggable="true" data-step-id=${step.id} data-module-id=${step.moduleId}

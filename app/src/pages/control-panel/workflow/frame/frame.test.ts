@@ -42,7 +42,7 @@ test('tells what must be loaded anew before a workflow can run, also when its st
 })
 
 test('calls a workflow ready only when the reload for it is over', () => {
-  const texts = [true, false].map(isReloading => preflightBanner(null, null, isReloading).values.join(' '))
+  const texts = [true, false].map(isReloading => preflightBanner(null, null, isReloading, []).values.join(' '))
   expect(texts.map(text => text.includes('✓'))).toEqual([false, true])
 })
 

@@ -23,24 +23,32 @@ export function pendingReload(panel: Panel, script: Pick<WorkflowScript, 'steps'
   return { mode, count: 1 + others.length, reason: first.reloadReason }
 }
 
-/** A notice comes before it. Until a reload is over the workflow cannot run, although its steps wait for nothing more. */
+/**
+ * A notice comes before it. Until a reload is over the workflow cannot run, although its steps wait for nothing more.
+ * `doubts`: what else its user should know before he runs it.
+ */
 export function preflightBanner(
   pending: PendingReload | null,
   notice: Notice | null,
   isReloading: boolean,
+  doubts: readonly string[],
 ): TemplateResult {
   if (notice) {
     const className = notice.type === 'error' ? 'is-error' : 'is-warning'
     return banner(className, notice.message, html`${icon('info', '!')}${notice.message}`)
   }
-  if (!pending) return banner('', isReloading ? '' : `✓ ${i18n.t('workflow.preflightOk')}`)
-  const { mode, count, reason } = pending
-  const text = i18n.t('workflow.preflightWarn', {
+  const [first, ...others] = [...(pending ? [reloadText(pending)] : []), ...doubts]
+  const lines = [first, others.join(' · ')].filter(Boolean)
+  if (lines.length === 0) return banner('', isReloading ? '' : `✓ ${i18n.t('workflow.preflightOk')}`)
+  return banner('is-warning', lines.join('\n'), html`${lines.map(line => html`<div>⚠ ${line}</div>`)}`)
+}
+
+function reloadText({ mode, count, reason }: PendingReload): string {
+  return i18n.t('workflow.preflightWarn', {
     mode: i18n.t(mode === 'restart' ? 'workflow.vtsRestart' : 'workflow.modelReload'),
     count,
     reason: inUserLanguage(reason) || i18n.t('workflow.pendingStepReason'),
   })
-  return banner('is-warning', `⚠ ${text}`)
 }
 
 /** Its whole text also where there is no room for it. */

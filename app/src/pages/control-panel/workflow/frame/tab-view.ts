@@ -11,9 +11,11 @@ import { scriptList } from '../list/script-list.ts'
 import { shortcutOf } from '../script-shortcuts.ts'
 import { shareButtons } from '../share-buttons.ts'
 import { arrangement, WORKFLOW_MODULES } from '../step-types.ts'
+import { beginOfRun, formatMs } from '../timeline-model.ts'
 import type { WorkflowScript } from '../workflow-records.ts'
 import { narrowestSidebar } from './layout.ts'
 import type { Notice } from './notices.ts'
+import { outlook } from './outlook.ts'
 import { type PendingReload, pendingReload, preflightBanner } from './preflight.ts'
 
 /** Who listens where. */
@@ -121,12 +123,12 @@ function stepsHead(host: WorkflowHost, notice: Notice | null): TemplateResult {
   return html`
     <div class="cp-wf-area-head">
       <span class="cp-wf-area-title">${i18n.t('workflow.stepsTitle')}</span>
-      ${preflightBanner(pending, notice, host._modelReload.inProgress !== null)}
+      ${preflightBanner(pending, notice, host._modelReload.inProgress !== null, outlook(host, script))}
       <div class="cp-wf-controls">
         <div class="segmented">${viewButton(host, 'timeline', 'workflow.timelineMode')}${viewButton(host, 'vertical', 'workflow.verticalMode')}</div>
         ${quickSettings(script)}
         <button class="btn btn-ghost cp-wf-audio-import" type="button" title=${i18n.t('workflow.audio')}>${icon('music', '🎵')}${i18n.t('workflow.audio')}</button>
-        ${runButton(host)}
+        ${runButton(host, script)}
         ${CPPlaybackCleanup.renderControls('cp-wf-cleanup-controls')}
         ${reloadButton(host, pending)}
       </div>
@@ -157,13 +159,21 @@ function quickSettings(script: WorkflowScript | null): TemplateResult {
 }
 
 /** Pressed while the show is being prepared, it cancels that. */
-function runButton({ _run, _workflowRunning, _modelReload }: WorkflowHost): TemplateResult {
+function runButton(
+  { _run, _workflowRunning, _modelReload }: WorkflowHost,
+  script: WorkflowScript | null,
+): TemplateResult {
   const reload = _modelReload.inProgress?.beforeRun ? _modelReload.inProgress : null
   const text = reload ? reloadingText(reload.mode) : i18n.t(_run ? 'workflow.stop' : 'workflow.run')
   return html`
     <button class="btn btn-primary cp-wf-run ${classMap({ 'is-running': _workflowRunning, 'is-preparing': _run !== null && !_workflowRunning })}"
-      type="button" aria-busy=${reload ? 'true' : nothing}><span class="icon" aria-hidden="true">▶</span>${text}</button>
+      type="button" title=${_run ? nothing : beginText(script)} aria-busy=${reload ? 'true' : nothing}><span class="icon" aria-hidden="true">▶</span>${text}</button>
   `
+}
+
+function beginText(script: WorkflowScript | null): string {
+  const from = script ? beginOfRun(script) : 0
+  return from > 0 ? i18n.t('workflow.runFrom', { time: formatMs(from) }) : i18n.t('workflow.runFromStart')
 }
 
 function reloadButton({ _modelReload }: WorkflowHost, pending: PendingReload | null): TemplateResult {

@@ -42,15 +42,21 @@ export class Materials implements EventListenerObject {
   draw(): void {
     const { tab, place } = this.#embedded ?? {}
     if (!tab || !place?.isConnected) return
+    const isNew = tab.embeddedIn !== place
     tab.embeddedIn = place
     tab.render(place)
+    // Its cards say here, too, what viewers see
+    if (isNew) tab.onActivate()
   }
 
   /** From now on the tab draws into the panel again. */
   leave(): void {
     this.forgetClick()
-    if (this.#embedded) this.#embedded.tab.embeddedIn = null
+    const tab = this.#embedded?.tab
     this.#embedded = null
+    if (!tab) return
+    tab.embeddedIn = null
+    tab.onDeactivate()
   }
 
   handleEvent(event: Event): void {

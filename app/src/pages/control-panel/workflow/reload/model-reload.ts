@@ -3,6 +3,7 @@ import { errorText } from '../../../../../../shared/results.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import { reasonOf } from '../../../../services/user-language.ts'
 import { domainOf, domainsOf } from '../../../../stage/reload-need.ts'
+import { warnOfVts } from '../../../../stage/vts-warning.ts'
 import { showSuccess, showWarning } from '../../../../utils/toast.ts'
 import { isPending } from '../../live/reload-status-rules.ts'
 import type { Panel } from '../../panel.ts'
@@ -78,7 +79,7 @@ export class WorkflowModelReload {
     const wasRestart = result.applyMode === 'restart'
     if (!result.reloadDone && !result.restartDone) return { before, after, wasNeeded: false, wasRestart }
     if (!(await waitForVtsModelReady(wasRestart ? 60_000 : 20_000))) {
-      showWarning(i18n.t(wasRestart ? 'workflow.apiNotReadyAfterRestart' : 'workflow.apiNotReadyAfterReload'))
+      warnOfVts(i18n.t(wasRestart ? 'workflow.apiNotReadyAfterRestart' : 'workflow.apiNotReadyAfterReload'))
       return null
     }
     return {

@@ -6,8 +6,7 @@ import type { PlayableStep } from '../workflow-records.ts'
 /** Steps that can run only once the model has taken over changed settings. Before a show it is reloaded for them. */
 export function stepsInWait<Step extends PlayableStep>(panel: Panel, allSteps: readonly Step[]): readonly Step[] {
   const steps = allSteps.filter(({ enabled }) => enabled)
-  // The other model is asked after the switch
-  if (hasModelSwitchStep(panel, steps)) return []
+  if (bringsOtherModel(panel, steps)) return []
   const { expressions, backgrounds, colorOverlay } = domainsInWait(panel.getModelConfigReloadState())
   const waiting = {
     expressions: expressions || panel.getTab('expressions')?.hasPendingWorkflowReload(),
@@ -20,7 +19,8 @@ export function stepsInWait<Step extends PlayableStep>(panel: Panel, allSteps: r
   })
 }
 
-function hasModelSwitchStep(panel: Panel, steps: readonly PlayableStep[]): boolean {
+/** What the steps after it find is known only then. */
+export function bringsOtherModel(panel: Panel, steps: readonly PlayableStep[]): boolean {
   const current = panel.modelInfo?.modelID || panel.getTab('models')?._currentModelID || ''
   return steps.some(step => {
     const target = step.moduleId === 'models' || step.type === 'model' ? targetIdOf(step) : ''

@@ -39,10 +39,9 @@ const findVts: Gate = async ({ panel, signal }, { steps }) => {
 async function meetModel(panel: Panel): Promise<void> {
   const known = panel.modelInfo?.modelID ?? ''
   const modelID = await modelOnStage(known)
-  if (modelID === known) return
-  // Drawn without a model, the panel would leave the workflow for the list of models
-  const rerenderActiveTab = panel.isActive() && modelID !== ''
-  await panel.refreshModelContext({ rerenderActiveTab, refreshConfigStatus: true, reason: 'workflow-start' })
+  if (modelID === known) return panel.getTab('expressions')?.catchUp()
+  const options = { rerenderActiveTab: panel.isActive(), refreshConfigStatus: true, reason: 'workflow-start' }
+  await panel.refreshModelContext(options)
 }
 
 const checkScenes: Gate = (_show, { steps }) => {
@@ -72,7 +71,8 @@ const prepareScenes: Gate = async ({ panel }, { steps }) => {
 }
 
 /** The user's own hair and eye colours come back, and those of the last workflow go. */
-const restoreStyles: Gate = async ({ panel }) => {
+const restoreStyles: Gate = async ({ panel, isContinued }) => {
+  if (isContinued) return true
   try {
     const result = await panel.getTab('modelStyles')?.prepareWorkflowStartModelStyles()
     if (!result || result.success) return true

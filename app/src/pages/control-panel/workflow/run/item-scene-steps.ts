@@ -13,9 +13,10 @@ export function isItemSceneStep({ type, targetType, moduleId }: Partial<Playable
   return filledText(type, targetType).trim().toLowerCase() === 'itemscene' || moduleId?.toLowerCase() === 'itemscenes'
 }
 
-/** Its scene came with a package or from somebody else, files and all: the panel need not know it. */
-export function bringsItsScene(step: Pick<WorkflowStep, 'type' | 'params' | 'meta'>): boolean {
+/** Colours stand in the step, and some scenes came with a package or from somebody else: the panel need not know them. */
+export function bringsItsTarget(step: Pick<WorkflowStep, 'type' | 'params' | 'meta'>): boolean {
   const { params, meta } = step
+  if (step.type === 'modelStyle') return Array.isArray(recordOf(params.modelStyleSnapshot).groups)
   const isImported = isItemSceneStep(step) && meta.source === 'import' && !meta.missingResource
   return isImported || recordOf(params.itemSceneConfig).installReady === true
 }

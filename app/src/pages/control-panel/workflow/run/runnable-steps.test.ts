@@ -13,8 +13,9 @@ const panel = {
 } as unknown as Panel
 
 const step = (startMs: number, durationMs: number, members = {}) => ({ type: 'item', startMs, durationMs, ...members })
+const anew = { endsLighting: false, isContinued: false }
 const stepsFrom = (playheadMs: number, ...steps: readonly object[]) =>
-  runnableSteps(panel, normalizedScript({ steps }), playheadMs).filter(({ id }) => id !== '__timeline_tail_wait')
+  runnableSteps(panel, normalizedScript({ steps }), playheadMs, anew).filter(({ id }) => id !== '__timeline_tail_wait')
 const timesFrom = (playheadMs: number, ...steps: readonly object[]) =>
   stepsFrom(playheadMs, ...steps).map(({ startMs }) => startMs)
 

@@ -8,12 +8,19 @@ import type { WorkflowScript, WorkflowStep } from '../workflow-records.ts'
 /** Beyond it, each further looping step repeats only once. */
 const mostEntries = 500
 
+export interface Beginning {
+  /** The lighting of the last show is still on. */
+  readonly endsLighting: boolean
+  /** The steps before the playhead have had their effect. */
+  readonly isContinued: boolean
+}
+
 /** What is left of the timeline from the playhead on. Its times begin there, and a wait at its end lets music finish. */
 export function runnableSteps(
   panel: Panel,
   script: WorkflowScript,
   playheadMs: number,
-  endsLighting = false,
+  { endsLighting, isContinued }: Beginning,
 ): readonly WorkflowStep[] {
   const endMs = timelineEndMs(script)
   const entries: WorkflowStep[] = []
@@ -26,13 +33,15 @@ export function runnableSteps(
   if (endsLighting) entries.push(lightingOff(script))
   if (endMs > playheadMs) entries.push(tailWait(endMs))
   return entries
-    .filter(step => step.enabled && isAhead(step, playheadMs))
+    .filter(step => step.enabled && isAhead(step, playheadMs, isContinued))
     .map(step => ({ ...step, startMs: Math.max(0, step.startMs - playheadMs) }))
 }
 
-/** Steps that run at the playhead already start at once. */
-function isAhead(step: WorkflowStep, playheadMs: number): boolean {
-  return step.startMs >= playheadMs || step.startMs + stepLength(step) > playheadMs
+/** Steps that run at the playhead already start at once, but for those that would undo or double what they have done. */
+function isAhead(step: WorkflowStep, playheadMs: number, isContinued: boolean): boolean {
+  if (step.startMs >= playheadMs) return true
+  const isDone = isContinued && (step.moduleId === 'expressions' || step.moduleId === 'items')
+  return !isDone && step.startMs + stepLength(step) > playheadMs
 }
 
 /** The further times at which a step fires: at its end, or after each of its lengths. */

@@ -4,7 +4,7 @@ import { apiService } from '../../../../services/api-service.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import { isVtsClosed } from '../../../../services/late-answer.ts'
 import { reasonOf } from '../../../../services/user-language.ts'
-import { showWarning } from '../../../../utils/toast.ts'
+import { warnOfVts } from '../../../../stage/vts-warning.ts'
 
 /** VTube Studio may be silent for that long over a change of its lighting, or a large model. */
 const patienceMs = 30_000
@@ -17,14 +17,12 @@ export async function vtsAnswers(signal: AbortSignal): Promise<boolean> {
     const answer = await apiService.cpGetCurrentModel()
     // A show may bring the first model itself
     if (answer.success || isNobodyOnStage(answer)) return true
-    if (await isVtsClosed()) return refuse(i18n.t('workflow.vtsClosed'))
-    if (!isConnectionLost(answer) || Date.now() > patience) return refuse(reasonOf(answer))
+    const isClosed = await isVtsClosed()
+    if (isClosed || !isConnectionLost(answer) || Date.now() > patience) {
+      warnOfVts(isClosed ? i18n.t('workflow.vtsClosed') : reasonOf(answer))
+      return false
+    }
     await waitFor(lookAgainMs, signal)
   }
-  return false
-}
-
-function refuse(reason: string): false {
-  showWarning(reason)
   return false
 }

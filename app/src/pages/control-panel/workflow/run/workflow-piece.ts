@@ -1,14 +1,15 @@
 import { domainsOf } from '../../../../stage/reload-need.ts'
 import type { Show } from '../../../../stage/show.ts'
-import type { StagePiece } from '../../../../stage/stage.ts'
+import { type StagePiece, stage } from '../../../../stage/stage.ts'
 import type { Panel } from '../../panel.ts'
 import { ClipPlayback } from '../audio/clip-playback.ts'
 import type { ClipSounds } from '../audio/clip-sounds.ts'
 import { CPPlaybackCleanup, tellOfFailed } from '../cleanup/playback-cleanup.ts'
+import { beginOfRun } from '../timeline-model.ts'
 import type { WorkflowScript } from '../workflow-records.ts'
 import { passGates } from './gates.ts'
 import { refreshSourceBackedItemSceneSteps } from './item-scene-steps.ts'
-import { runnableSteps } from './runnable-steps.ts'
+import { type Beginning, runnableSteps } from './runnable-steps.ts'
 import { readTabsOf } from './unread-tabs.ts'
 
 /** What becomes of the items that were on stage before; `none` leaves it to the user's settings. */
@@ -30,22 +31,24 @@ export function workflowPiece({ sounds, existingItems = 'none', reload, ...given
   music.prepare(script.playheadMs)
   /** With the user's own scenes as they are now. */
   let played = script
-  let endsLighting = false
+  let beginning: Beginning = { endsLighting: false, isContinued: false }
   return {
     ...given,
     music,
     async prepare(show) {
+      show.isContinued = stage.hasBegun(script.id, beginOfRun(script))
       // What its tab has not read yet would count as gone
       await readTabsOf(panel, script.steps)
       played = await refreshSourceBackedItemSceneSteps(script, panel)
       if (show.isOver || !(await passGates(show, played, reload))) return false
-      endsLighting = await clearBefore(script, existingItems)
+      const { isContinued } = show
+      beginning = { isContinued, endsLighting: !isContinued && (await clearBefore(script, existingItems)) }
       return true
     },
     async stepsFrom(playheadMs) {
       // What the user has changed since the last round counts from now on
       if (script.updatedAt !== played.updatedAt) played = await refreshSourceBackedItemSceneSteps(script, panel)
-      return runnableSteps(panel, played, playheadMs, endsLighting)
+      return runnableSteps(panel, played, playheadMs, beginning)
     },
   }
 }

@@ -25,6 +25,7 @@ function stepClip(host: WorkflowHost, drawn: DrawnClip, step: WorkflowStep): Tem
     ...statesOf(host, drawn),
     'is-compact': drawn.width < compactBelow,
     'is-edited': host._editedStepId === step.id,
+    'is-off': !step.enabled,
     missing,
     'needs-reload': needsReload,
   }
@@ -33,8 +34,8 @@ function stepClip(host: WorkflowHost, drawn: DrawnClip, step: WorkflowStep): Tem
     <div class="cp-wf-timeline-clip cp-wf-step-row ${classMap(classes)}" data-step-id=${step.id} data-clip-kind="step"
       data-module-id=${step.moduleId} data-step-type=${step.type} style=${styleOf(drawn, color)}>
       ${isResizable ? edge('left', 'workflow.resizeStartTitle') : nothing}
-      <div class="cp-wf-clip-name" title=${name}>${picture}<span>${name}</span></div>
-      <div class="cp-wf-clip-module">${workflowModuleLabel(step.moduleId, step.moduleLabel)}</div>
+      <div class="cp-wf-clip-name" title=${missing ? `${name} · ${i18n.t('workflow.missingRuntimeSkip')}` : name}>${picture}<span>${name}</span></div>
+      <div class="cp-wf-clip-module">${missing ? i18n.t('workflow.missingResource') : workflowModuleLabel(step.moduleId, step.moduleLabel)}</div>
       <div class="cp-wf-clip-time">${timesOf(drawn.clip)}</div>
       <div class="cp-wf-clip-actions">
         ${button('cp-wf-step-config', { stepId: step.id }, 'workflow.editStep', icon('settings', '⚙'))}

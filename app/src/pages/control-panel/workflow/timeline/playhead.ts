@@ -1,9 +1,9 @@
 import { previewAtPlayhead } from '../audio/audio-service.ts'
 import type { WorkflowHost } from '../host.ts'
-import { formatMs, stepLength, timelineDurationMs } from '../timeline-model.ts'
+import { formatMs, timelineDurationMs } from '../timeline-model.ts'
 import { lengthOr } from '../values.ts'
-import type { WorkflowScript, WorkflowStep } from '../workflow-records.ts'
-import { labelWidth, pixelsOf } from './geometry.ts'
+import type { WorkflowScript } from '../workflow-records.ts'
+import { labelWidth, pixelsOf, type Span, spanOfClip } from './geometry.ts'
 import { partOfStep, stepMs, stepTowards } from './scroll-steps.ts'
 
 /** What the playhead stands on. */
@@ -14,9 +14,10 @@ export interface PlayheadPlace {
   readonly isHeld: boolean
 }
 
-interface StepClip {
+interface StepClip extends Span {
   readonly element: HTMLElement
-  readonly step: WorkflowStep
+  /** Its step comes when its time comes. */
+  readonly runs: boolean
 }
 
 /** Nobody reads a time that changes more often. */
@@ -54,7 +55,7 @@ export class Playhead {
     const { box } = this.#place
     const script = this.#host._currentScript()
     this.#element = box?.querySelector<HTMLElement>('.cp-wf-playhead') ?? null
-    this.#clips = box ? clipsOnPage(box, script) : []
+    this.#clips = box ? this.#clipsOnPage(box, script) : []
     this.#endMs = timelineDurationMs(script)
     this.#move()
     if (this.isPlaying && !this.#isMoving) this.#goOn(performance.now())
@@ -81,14 +82,24 @@ export class Playhead {
     if (label) label.nodeValue = text
   }
 
-  /** What viewers see of a step lasts as long as its clip, however soon VTube Studio has taken it. */
+  /** As long as the playhead is on the clip as it is drawn, however soon VTube Studio has taken the step. */
   #light(timeMs: number): void {
     const { isPlaying } = this
-    const atWork = this.#host._runningStepIds
-    for (const { element, step } of this.#clips) {
-      const isUnderIt = isPlaying && step.startMs <= timeMs && timeMs < step.startMs + stepLength(step)
-      element.classList.toggle('is-running', isUnderIt || atWork.has(step.id))
+    const x = pixelsOf(timeMs, this.#host._timelineScale())
+    for (const { element, runs, left, width } of this.#clips) {
+      element.classList.toggle('is-running', isPlaying && runs && left <= x && x < left + width)
     }
+  }
+
+  #clipsOnPage(box: HTMLElement, script: WorkflowScript | null): readonly StepClip[] {
+    const scale = this.#host._timelineScale()
+    const steps = new Map(script?.steps.map(step => [step.id, step]))
+    return [...box.querySelectorAll<HTMLElement>('[data-clip-kind="step"]')].flatMap(element => {
+      const step = steps.get(element.dataset.stepId ?? '')
+      if (!step) return []
+      const runs = step.enabled && !this.#host._resolveStepDisplay(step).missing
+      return { element, runs, ...spanOfClip({ kind: 'step', data: step }, scale) }
+    })
   }
 
   /** By the user's hand. Stored when it is let go. */
@@ -103,7 +114,10 @@ export class Playhead {
 
   save(): void {
     const script = this.#host._currentScript()
-    if (script) this.#host.store.updateScript(script.id, { playheadMs: script.playheadMs })
+    if (!script) return
+    this.#host.store.updateScript(script.id, { playheadMs: script.playheadMs })
+    // The Run button tells from where it plays
+    this.#host._syncStepState()
   }
 
   /** Thirty times a second: each time costs what a game and a live scene beside it could use. */
@@ -151,12 +165,4 @@ export class Playhead {
     const step = partOfStep(stepTowards({ x, scrollLeft, width }), elapsedMs)
     if (step !== 0) box.scrollLeft += step
   }
-}
-
-function clipsOnPage(box: HTMLElement, script: WorkflowScript | null): readonly StepClip[] {
-  const steps = new Map(script?.steps.map(step => [step.id, step]))
-  return [...box.querySelectorAll<HTMLElement>('[data-clip-kind="step"]')].flatMap(element => {
-    const step = steps.get(element.dataset.stepId ?? '')
-    return step ? { element, step } : []
-  })
 }

@@ -1,0 +1,85 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+
+vi.hoisted(() => import('../../../../services/fake-bridge.ts'))
+
+import { useTexts } from '../../../../i18n/use-texts.ts'
+import { CPPlaybackCleanup } from '../cleanup/playback-cleanup.ts'
+import type { WorkflowHost } from '../host.ts'
+import { normalizedScript } from '../normalize.ts'
+import { outlook } from './outlook.ts'
+
+vi.mock('../../../../utils/toast.ts')
+
+/** Smile and wink are on, and the folder has both. */
+const hotkeys = ['smile', 'wink', 'tears', 'clear'].map(name => ({
+  hotkeyID: name,
+  file: name,
+  type: name === 'clear' ? 'RemoveAllExpressions' : 'ToggleExpression',
+  active: name === 'smile' || name === 'wink',
+}))
+const host = {
+  _run: null,
+  cp: {
+    hotkeys,
+    modelInfo: { modelID: 'ink' },
+    getTab: () => ({ getWorkflowFolderResources: () => [{ id: 'smile' }, { id: 'wink' }] }),
+  },
+  _resolveStepDisplay: ({ targetId }: { targetId: string }) => ({
+    name: targetId,
+    missing: targetId.startsWith('lost'),
+  }),
+} as unknown as WorkflowHost
+
+/** Steps such as `expression smile`, a second apart. */
+const told = (steps: string, playheadMs = 0) => {
+  const moduleIds: Record<string, string> = {
+    expression: 'expressions',
+    expressionFolder: 'expressions',
+    model: 'models',
+  }
+  const script = normalizedScript({
+    playheadMs,
+    steps: steps.split(', ').map((text, index) => {
+      const [type = '', ...name] = text.split(' ')
+      return { type, moduleId: moduleIds[type] ?? `${type}s`, targetId: name.join(' '), startMs: index * 1000 }
+    }),
+  })
+  return outlook(host, script).join('\n')
+}
+
+beforeEach(async () => {
+  await useTexts('en-US')
+  CPPlaybackCleanup.save({ enabled: true, expressions: false })
+})
+
+const off = 'On already, will go off:'
+
+test.each([
+  [
+    'a face that is on is turned off by the first step that has its key',
+    'expression smile, expression smile',
+    `${off} smile`,
+  ],
+  ['one that is off comes on', 'expression tears', ''],
+  ['a folder turns its faces off when all are on', 'expressionFolder moods, expression wink', `${off} moods`],
+  [
+    'but not when the step before has turned one of them off',
+    'expression smile, expressionFolder moods',
+    `${off} smile`,
+  ],
+  ['after all were turned off, nothing is on', 'expression clear, expression smile', ''],
+  ['another model comes with a face of its own', 'model yuzu, expression smile', ''],
+  [
+    'steps without a target do nothing',
+    'item hat, expression lost frown, expression lost frown, background lost beach',
+    '3 of 4 steps will not run: this model has no lost frown; lost beach not found',
+  ],
+])('%s', (_what, steps, expected) => {
+  expect(told(steps)).toBe(expected)
+})
+
+test('what lies before the playhead, or is cleared first, is no matter', () => {
+  expect(told('expression smile, expression tears', 1100)).toBe('')
+  CPPlaybackCleanup.save({ enabled: true, expressions: true })
+  expect(told('expression smile')).toBe('')
+})
