@@ -1,6 +1,7 @@
 import { userDataFolder } from '../platform/folders.ts'
 import type { HeldName } from '../platform/held-names.ts'
 import { endOwnProcess, startDetached } from '../platform/processes.ts'
+import { lookForNetworkProxy } from '../platform/proxy.ts'
 import { browserTroubles } from '../platform/shell/find-browser.ts'
 import type { Shell } from '../platform/shell/types.ts'
 import { delay } from '../shared/async/time-limit.ts'
@@ -11,13 +12,14 @@ import { endAttachedBackends } from './lib/backend-process.ts'
 import { reportCrash, runSystemDiagnostics, showStartupError } from './lib/diagnostics.ts'
 import { type ChannelModuleEntry, registerIpcModules } from './lib/framework.ts'
 import { createWindow, revealForSecondStart } from './lib/main-window.ts'
+import { watchPage } from './lib/page-watch.ts'
 import { callPython } from './lib/python-bridge.ts'
 import { finishAfterWindow } from './lib/quit.ts'
 import { Registry } from './lib/registry.ts'
 import { obeyParentProcess } from './lib/remote-control.ts'
 import { settleSharedRendererState } from './lib/renderer-state.ts'
 import { applySavedSettings } from './lib/saved-settings.ts'
-import { CONFIG, isPackaged, state } from './lib/shared.ts'
+import { CONFIG, isPackaged, log, state } from './lib/shared.ts'
 import { appVersion } from './lib/version.ts'
 
 const channelModules: readonly ChannelModuleEntry[] = [
@@ -59,11 +61,13 @@ export async function runLauncher(shell: Shell, lock: HeldName): Promise<void> {
   console.log('[IPC] 所有处理器已注册')
 
   const window = await createWindow(shell, () => quit(lock))
+  watchPage(window)
   obeyParentProcess(window)
   warnAdministrator(window)
   // A desktop session that ends, or the terminal, asks for the same end as the user.
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => void window.close())
   window.on('loaded', cleanUpTemporaryFiles)
+  window.on('loaded', () => lookForNetworkProxy().catch(error => log().warn('[Proxy]', errorText(error))))
   console.log('[App] 启动完成')
 }
 

@@ -14,7 +14,8 @@ async function main(): Promise<void> {
   if (await goesOnAsUser()) return
   const lock = await acquireInstanceLock(userDataFolder(), async () => (await import('./launcher.ts')).startedAgain())
   if (!lock) return
-  const shell = openShell({ userData: userDataFolder() })
+  const log = async (trouble: string) => (await import('./lib/page-watch.ts')).hearShell(trouble)
+  const shell = openShell({ userData: userDataFolder(), log })
   const { runLauncher } = await import('./launcher.ts')
   await runLauncher(shell, lock)
 }

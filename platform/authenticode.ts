@@ -10,8 +10,8 @@ import { runPowerShell } from './powershell.ts'
  */
 export async function signerOf(file: string): Promise<string | null> {
   try {
-    const signer = await intactSigner(file)
-    return signer && (process.platform !== 'win32' || (await isTrusted(file))) ? signer : null
+    const signer = await signingCertificate(file)
+    return signer && (process.platform !== 'win32' || (await isTrusted(file))) ? signer.subject : null
   } catch {
     return null
   }
@@ -25,8 +25,8 @@ const hashNames: Readonly<Record<string, string>> = {
   '2.16.840.1.101.3.4.2.3': 'sha512',
 }
 
-/** The signature holds a hash of the program, and the certificate's key has signed that hash. */
-async function intactSigner(file: string): Promise<string | null> {
+/** The signature holds a hash of the program, and the certificate's key has signed that hash; else null. */
+export async function signingCertificate(file: string): Promise<X509Certificate | null> {
   const image = await readImage(file)
   if (!image) return null
   const signed = new DerElement(image.signature).item(1).item(0)
@@ -49,7 +49,7 @@ async function intactSigner(file: string): Promise<string | null> {
   if (!certificate || !signature) return null
   // The attributes are signed as the set that they are, not under the tag that they have in this place.
   const signedBytes = Buffer.concat([Buffer.of(0x31), attributes.bytes.subarray(1)])
-  return verify(hashName, signedBytes, certificate.publicKey, signature.content) ? certificate.subject : null
+  return verify(hashName, signedBytes, certificate.publicKey, signature.content) ? certificate : null
 }
 
 /**

@@ -2,12 +2,14 @@ import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
+import { inspect } from 'node:util'
 import { desktopFolder } from '../../platform/desktop-folder.ts'
 import { windowsFolder } from '../../platform/environment.ts'
-import { showErrorBox } from '../../platform/shell/index.ts'
+import { showErrorBox, showInNotepad } from '../../platform/shell/index.ts'
 import { errorText } from '../../shared/results.ts'
 import type { Text } from '../../shared/text.ts'
 import { chosenLanguage, languageOf } from './page-language.ts'
+import { openReleasePage, releasePage } from './release-page.ts'
 import { CONFIG, isPackaged, state } from './shared.ts'
 import { startupErrorBox } from './startup-error.ts'
 import { appVersion } from './version.ts'
@@ -41,18 +43,24 @@ export function runSystemDiagnostics(): Diagnostics {
 /** An exception that nobody caught: keeps a crash log and tells the user, with further issues that explain it. */
 export async function reportCrash(error: unknown, issues: readonly string[] = []): Promise<void> {
   console.error('[FATAL] 未捕获异常:', error)
-  const stack = (error instanceof Error && error.stack) || errorText(error)
+  const stack = error instanceof Error ? inspect(error) : errorText(error)
   state.logger?.error('[FATAL]', stack)
   writeCrashLog(stack)
   if (state.isQuitting) return
   const diagnostics = runSystemDiagnostics()
-  await showStartupError({ ...diagnostics, issues: [...diagnostics.issues, ...issues] })
+  await showStartupError({ ...diagnostics, issues: [...diagnostics.issues, ...issues], stack })
 }
 
 /** A process that ends must wait for it. */
-export function showStartupError(diagnostics: Diagnostics): Promise<void> {
-  const { title, message } = startupErrorBox(diagnostics, languageOfBoxes())
-  return showErrorBox(title, message)
+export async function showStartupError(diagnostics: Diagnostics): Promise<void> {
+  const { title, message, buttons } = startupErrorBox(diagnostics, languageOfBoxes())
+  const page = releasePage()
+  const pressed = await showErrorBox(title, message, page ? buttons : ['OK'])
+  if (pressed === 1) await openReleasePage()
+  if (pressed !== null || process.platform !== 'win32') return
+  // What keeps the box away keeps the way to the page away, too, and the log may not lie where the user looks
+  const details = Object.entries(diagnostics).map(([name, value]) => `${name}: ${value}`)
+  await showInNotepad('launcher-error.txt', [title, message, page, details.join('\n')].filter(Boolean).join('\n\n'))
 }
 
 /** For what is shown outside the page. */

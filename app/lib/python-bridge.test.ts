@@ -132,11 +132,10 @@ describe('logs', () => {
     shared.state.logger = { info: write, warn: write, error: write } as unknown as typeof shared.state.logger
     const answer = { success: true, redirect_url: 'https://site/login?ticket=SECRET', session_token: 'SECRET' }
     script.answer({ 'account-login': { lines: [answer], errors: 'GET /x?ticket=SECRET&page=1' } })
-    const opts = bridge.withOptsJson({ mail: 'a@b.c', password: 'SECRET', nested: [{ code: 'SECRET' }] })
+    const opts = bridge.withOptsJson({ mail: 'SECRET', password: 'SECRET', nested: [{ code: 'SECRET' }] })
     expect(await bridge.callPython('account-login', { ...opts, update_token: 'SECRET' })).toEqual(answer)
     shared.state.logger = null
     const log = written.join('\n')
-    expect(log).toContain('a@b.c')
     expect(log).toContain('page=1')
     expect(log).not.toContain('SECRET')
   })

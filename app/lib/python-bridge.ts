@@ -83,7 +83,7 @@ export async function invokePythonSafe(
 
 /** Starts a command that runs on by itself. `pid` is absent when it could not start. */
 export function spawnPythonDetached(action: CommandName, args: BackendArguments): { pid?: number; command: string } {
-  const command = textOfCall(action, masked(args))
+  const command = textOfCall(action, masked(action, args))
   console.log('[Python detached]', command)
   const pid = startDetachedBackend(backendCommandLine(action, args))
   return pid === undefined ? { command } : { pid, command }
@@ -144,7 +144,7 @@ function resultIn(output: string): unknown {
 
 function logStart(action: CommandName, args: BackendArguments): void {
   const { pythonBackend, pythonWorkDir } = CONFIG
-  const shown = masked(args)
+  const shown = masked(action, args)
   log().info('[Python] 执行:', textOfCall(action, shown))
   log().info('[Python] 工作目录:', pythonWorkDir)
   console.log('[Python] 程序存在:', existsSync(pythonBackend), '工作目录存在:', existsSync(pythonWorkDir))
@@ -158,10 +158,10 @@ function textOfCall(action: CommandName, args: BackendArguments): string {
   return [program, ...items].join(' ')
 }
 
-function masked(args: BackendArguments): BackendArguments {
+function masked(action: CommandName, args: BackendArguments): BackendArguments {
   const given = Object.entries(args).filter(([, value]) => value !== null && value !== undefined)
   return Object.fromEntries(
-    given.map(([key, value]) => [key, typeof value === 'boolean' ? value : maskArgument(key, value)]),
+    given.map(([key, value]) => [key, typeof value === 'boolean' ? value : maskArgument(action, key, value)]),
   )
 }
 

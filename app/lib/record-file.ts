@@ -63,9 +63,11 @@ export class RecordFile {
     const changes = [{ path: [name], value: record }]
     try {
       const records = withChanges(this.records, changes)
+      // The journal may have an older record of this name, which must not come after the file's
+      const isNoted = attempt(() => this.#journal.append(changes))
       // What is being written now would put older records over these
       const isWritten = this.#writing.pending === 0 && this.#writeNow(records)
-      if (!isWritten) this.#journal.append(changes)
+      if (!isNoted && !isWritten) return false
       this.#records = records
       if (isWritten) this.#finishWriting(records)
       else this.#settleSoon()
@@ -153,11 +155,13 @@ export class RecordFile {
   }
 }
 
-function attempt(work: () => void): void {
+function attempt(work: () => void): boolean {
   try {
     work()
+    return true
   } catch (error) {
     reported(error)
+    return false
   }
 }
 

@@ -1,3 +1,4 @@
+import { fetchFromWeb } from '../../platform/proxy.ts'
 import { shortAnswer } from '../../shared/short-answer.ts'
 
 const patience = 20_000
@@ -8,7 +9,7 @@ export async function readReleases(address: string): Promise<unknown> {
   const url = URL.parse(address)
   const isLocal = ['127.0.0.1', 'localhost', '[::1]'].includes(url?.hostname ?? '')
   if (!url || !(url.protocol === 'https:' || (url.protocol === 'http:' && isLocal))) throw new Error('insecure-address')
-  const response = await fetch(url, {
+  const response = await fetchFromWeb(url, {
     headers: { Accept: 'application/json', 'User-Agent': 'Vessarine/2.0', 'Cache-Control': 'no-cache' },
     signal: AbortSignal.timeout(patience),
   }).catch(cause => {

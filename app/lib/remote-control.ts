@@ -10,6 +10,7 @@ export type ControlRequest =
   | { readonly ask: 'drop'; readonly x: number; readonly y: number; readonly files: readonly string[] }
   | { readonly ask: 'type'; readonly text: string }
   | { readonly ask: 'press'; readonly key: string }
+  | { readonly ask: 'slow-down'; readonly times: number }
   | { readonly ask: 'close' }
 
 export type ControlMessage = { readonly id: number } & ControlRequest
@@ -58,6 +59,8 @@ async function act(request: ControlRequest): Promise<unknown> {
       return window.type(request.text)
     case 'press':
       return window.press(request.key)
+    case 'slow-down':
+      return window.slowDown(request.times)
     case 'close':
       return window.close()
   }

@@ -1,7 +1,9 @@
 import path from 'node:path'
 import { userDataFolder } from '../../platform/folders.ts'
 import type { Change } from '../../shared/record-changes.ts'
+import type { UnknownRecord } from '../../shared/records.ts'
 import type { Result } from '../../shared/results.ts'
+import type { Warnings } from '../../shared/text.ts'
 import { RecordFile } from './record-file.ts'
 
 export const SHARED_RENDERER_STATE_FILE = 'shared-renderer-state.json'
@@ -12,6 +14,21 @@ const file = new RecordFile(path.join(userDataFolder(), SHARED_RENDERER_STATE_FI
 /** Null when there is no such record. Throws while the file cannot be read. */
 export function readSharedRendererStateKey(key: string): unknown {
   return Object.hasOwn(file.records, key) ? file.records[key] : null
+}
+
+/**
+ * What the page needs at once: everything but the panel's record, which can have hundred megabytes, and what was set aside.
+ * Throws while the file cannot be read.
+ */
+export function readShortRecords(): UnknownRecord {
+  const isShort = (key: string) => key !== 'cp_control_panel_state' && !key.endsWith('.bak')
+  return Object.fromEntries(Object.entries(file.records).filter(([key]) => isShort(key)))
+}
+
+/** With what the user should know of the file that this start has found. */
+export function resultOfReading(): Result & Warnings {
+  const { notice } = file
+  return { success: true, ...(notice && { warning: notice.zh, warning_en: notice.en, warning_ja: notice.ja }) }
 }
 
 /** True when the record is on disk. */

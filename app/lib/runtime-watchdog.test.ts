@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process'
 import { beforeEach, expect, test, vi } from 'vitest'
 
 const backend = vi.hoisted(() => ({
@@ -6,6 +7,7 @@ const backend = vi.hoisted(() => ({
   status: {} as Record<string, unknown>,
   vts: {} as Record<string, unknown> | Error,
   hold: null as Promise<void> | null,
+  pid: 0,
 }))
 
 vi.mock('./python-bridge.ts', () => ({
@@ -19,7 +21,7 @@ vi.mock('./python-bridge.ts', () => ({
   },
   spawnPythonDetached: (_command: string, args: Record<string, unknown>) => {
     backend.started.push(args)
-    return { pid: process.ppid, command: '' }
+    return { pid: backend.pid, command: '' }
   },
 }))
 
@@ -31,7 +33,7 @@ const failed = { success: false }
 beforeEach(async () => {
   vi.resetModules()
   for (const method of ['log', 'info', 'warn'] as const) vi.spyOn(console, method).mockImplementation(() => {})
-  Object.assign(backend, { calls: [], started: [], hold: null })
+  Object.assign(backend, { calls: [], started: [], hold: null, pid: process.ppid })
   backend.status = { success: true, active: true, owned_vfs_process: true }
   backend.vts = { success: true, vts_running: true }
   watchdog = await import('./runtime-watchdog.ts')
@@ -63,6 +65,17 @@ test('a successful launch starts the watchdog at once; a second one soon after i
   const sameFolder = watchdog.captureRuntimeWatchdogAction('d:/vts/', true)
   expect(await after(done, sameFolder)).toMatchObject({ started: true, reused: true })
   expect(backend.started).toHaveLength(1)
+})
+
+test('a watchdog that has died does not count when the launcher quits', async () => {
+  vi.useFakeTimers()
+  for (const pid of [process.ppid, spawnSync('true').pid]) {
+    backend.pid = pid
+    await after(done)
+    await vi.advanceTimersByTimeAsync(3000)
+    expect(shared.state.runtimeWatchdogStarted).toBe(pid === process.ppid)
+  }
+  vi.useRealTimers()
 })
 
 test.each([

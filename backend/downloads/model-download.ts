@@ -1,6 +1,7 @@
 import path from 'node:path'
 import { availableBytes } from '../../platform/disk-space.ts'
 import { renamePatiently } from '../../platform/files.ts'
+import { untilOnDisk } from '../../platform/on-disk.ts'
 import { explainDisk } from '../disk-faults.ts'
 import { tryClaim } from '../runtime/claim.ts'
 import { secureAddress } from '../services/addresses.ts'
@@ -40,6 +41,7 @@ export async function withModelDownload<Result>(
 
 /** Takes the place of an earlier file, unless somebody holds that open. */
 export async function putInPlace({ file }: PartialDownload, place: string): Promise<void> {
+  await untilOnDisk(file)
   await renamePatiently(file, place).catch(() => {
     throw new ServiceFailure('modelInUse')
   })

@@ -1,3 +1,4 @@
+import { fetchFromWeb } from '../../platform/proxy.ts'
 import { secureAddress } from '../services/addresses.ts'
 import { ActionFailure } from '../vts/errors.ts'
 
@@ -34,7 +35,7 @@ export async function openAddress(
 ): Promise<Response> {
   let next = address
   for (let step = 0; step < 10; step += 1) {
-    const response = await fetch(next, {
+    const response = await fetchFromWeb(next, {
       headers: { 'User-Agent': 'Vessarine/2.0', 'Accept-Encoding': 'identity', ...headers },
       redirect: 'manual',
       signal,

@@ -1,4 +1,5 @@
 import * as v from 'valibot'
+import { fetchFromWeb } from '../../platform/proxy.ts'
 import { isRecord, textOf, type UnknownRecord } from '../../shared/records.ts'
 import type { Success } from '../../shared/results.ts'
 import { addressOf, type ServiceName } from './addresses.ts'
@@ -45,7 +46,7 @@ function understood<Members extends object>(
 async function send({ service, request, content, session }: Question<unknown>, signal: AbortSignal): Promise<Response> {
   const address = addressOf(service, request)
   try {
-    return await fetch(address, {
+    return await fetchFromWeb(address, {
       method: 'POST',
       headers: { 'Content-Type': 'application/json', ...(session ? { Authorization: `Bearer ${session}` } : {}) },
       body: JSON.stringify(content),

@@ -185,6 +185,10 @@ export class AppWindow implements ShellWindow {
     return press(this.#browser.page, keys)
   }
 
+  async slowDown(times: number): Promise<void> {
+    await this.#browser.page.send('Emulation.setCPUThrottlingRate', { rate: times })
+  }
+
   async #load(): Promise<void> {
     const navigation = this.#browser.page.send('Page.navigate', { url: this.#address })
     const { errorText } = await navigation.catch(() => ({ errorText: undefined }))

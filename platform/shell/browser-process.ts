@@ -4,6 +4,7 @@ import { withTimeLimit } from '../../shared/async/time-limit.ts'
 import type { Browser } from './browser.ts'
 import { browserTroubles } from './find-browser.ts'
 import { ProtocolPipe } from './protocol.ts'
+import { nameFirstWindow } from './windows-taskbar.ts'
 
 /** Code 0: it has left its work to another process, which knows nothing of us. */
 export class BrowserEnded extends Error {
@@ -27,6 +28,7 @@ export interface BrowserStart {
 export async function startBrowserProcess(program: string, { flags, env, patience }: BrowserStart): Promise<Browser> {
   const child = spawn(program, flags, { env, stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] })
   const ended = endOf(child)
+  if (process.platform === 'win32') void nameFirstWindow(child.pid ?? 0)
   const pipe = new ProtocolPipe(child.stdio[3] as Writable, child.stdio[4] as Readable)
   // Out of reach the browser would run on alone.
   pipe.closed.then(() => endWithin(1500))

@@ -7,7 +7,10 @@ export const pageOrigin = 'https://launcher.invalid'
 /** The launcher's own page, or a foreign site that it shows. */
 export type BrowserPurpose = 'launcher' | 'site'
 
-/** Flags that make a quiet application window of a browser. */
+/**
+ * Flags that make a quiet application window of a browser. Together they must stay longer than 1,024 characters: Windows
+ * would otherwise start this browser again, without us, after its own updates and restarts.
+ */
 export function browserFlags(folder: string, purpose: BrowserPurpose): string[] {
   const isLauncher = purpose === 'launcher'
   return [

@@ -47,7 +47,7 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   return startProgram(programs.at(-1) ?? '', options, 60_000)
 }
 
-/** Each start can cost the user something, so there is a second one only where it differs from the first. */
+/** Each start can cost the user something, so there is a further one only where it differs from those before. */
 async function startProgram(
   program: string,
   { folder, launcher, log }: BrowserOptions,
@@ -71,17 +71,20 @@ async function startProgram(
     }
   }
   const asUsual = process.getuid?.() === 0 ? withoutSandbox : []
-  try {
-    return await start(...asUsual)
-  } catch (error) {
-    if (!(error instanceof BrowserEnded)) throw error
-    if (error.exitCode === 0 || error.exitCode === folderInUse) {
+  const startInTurn = async ([flags = [], ...later]: readonly (readonly string[])[]): Promise<Browser> => {
+    try {
+      return await start(...flags)
+    } catch (error) {
+      if (!(error instanceof BrowserEnded) || later.length === 0) throw error
+      const hasMovedOn = error.exitCode === 0 || error.exitCode === folderInUse
+      // Foreign pages run here too, so the sandbox goes only where the browser cannot start with it.
+      if (!hasMovedOn) return start(...withoutSandbox, '--disable-gpu-sandbox')
       await untilFree(ownFolder)
-      return start(...asUsual)
+      return startInTurn(later)
     }
-    // Foreign pages run here too, so the sandbox goes only where the browser cannot start with it.
-    return start(...withoutSandbox, '--disable-gpu-sandbox')
   }
+  // The last flag brings a bar over the page, which is better than no window.
+  return startInTurn([asUsual, asUsual, [...asUsual, '--enable-automation']])
 }
 
 /** The second flag hides the bar that warns of the first. */
@@ -107,11 +110,20 @@ function windowFlags(address: string): string[] {
 /** How a browser leaves when another one, which is not listening any more, still has its folder. */
 const folderInUse = 21
 
-/** A browser that is still ending may take the start over and end all the same; the newcomer then leaves with code 0. */
+/** Long enough for a browser that starts itself anew to come to its folder. */
+const quietMs = 1000
+
+/**
+ * A browser that is still ending may take the start over and end all the same; the newcomer then leaves with code 0. After
+ * an update of its own a browser does so, too, and starts anew out of our reach: it takes the folder a moment later, finds
+ * that nobody drives it, and ends.
+ */
 async function untilFree(folder: string): Promise<void> {
   const locks = ['lockfile', 'SingletonLock'].map(name => path.join(folder, name))
-  const deadline = Date.now() + 5000
-  while (locks.some(isThere) && Date.now() < deadline) await delay(100)
+  const deadline = Date.now() + 10_000
+  for (let freeSince = Date.now(); Date.now() < Math.min(freeSince + quietMs, deadline); await delay(100)) {
+    if (locks.some(isThere)) freeSince = Date.now()
+  }
 }
 
 /** Windows refuses a look at a file that is just being removed. */

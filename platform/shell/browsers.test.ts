@@ -14,6 +14,16 @@ const stillEnding = (exitCode: number) => `
     fi
     [ -L "$folder/SingletonLock" ] && exit ${exitCode}`
 
+/** The new one finds nobody who drives it, but only after it has come to its folder. */
+const startsAnew = `
+    folder=\${1#--user-data-dir=}
+    if mkdir "$folder/updated"; then
+      (sleep 0.5; ln -s new "$folder/SingletonLock"; sleep 0.5; rm "$folder/SingletonLock") &
+      exit 0
+    fi
+    sleep 0.5
+    [ -L "$folder/SingletonLock" ] && exit 0`
+
 /** Browsers of other computers: each treats a start as its kind does there, and goes on as the one of this computer. */
 const kinds = {
   'starts itself anew after an installer': `
@@ -22,6 +32,8 @@ const kinds = {
   'hands over when started as administrator': 'has --do-not-de-elevate || exit 0',
   'is still ending': stillEnding(0),
   'is ending and deaf': stillEnding(21),
+  'has been updated': startsAnew,
+  'leaves those who do not say that they drive it': 'has --enable-automation || exit 0',
   'always leaves at once': 'exit 0',
   'starts only without its sandbox': 'has --disable-gpu-sandbox || exit 1',
   'is forbidden to obey': 'exec sleep 60',
@@ -68,8 +80,10 @@ test.each<[(keyof typeof kinds)[], string, number]>([
   [['is still ending'], shown, 2],
   [['is ending and deaf'], shown, 2],
   [['is killed when it has just begun'], 'a lost window', 1],
-  [['always leaves at once'], browserTroubles.endsAtOnce, 2],
-  [['always leaves at once', 'obeys'], shown, 3],
+  [['has been updated'], shown, 2],
+  [['leaves those who do not say that they drive it'], shown, 3],
+  [['always leaves at once'], browserTroubles.endsAtOnce, 3],
+  [['always leaves at once', 'obeys'], shown, 4],
   [['starts only without its sandbox'], shown, 2],
   [['is forbidden to obey', 'obeys'], shown, 2],
   [['is forbidden to obey'], browserTroubles.disobedient, 1],

@@ -10,6 +10,8 @@ export { runsAsAdministrator, startAsUser } from './administrator.ts'
 export { runsHeadless } from './browser.ts'
 export { showErrorBox } from './dialogs.ts'
 export { acquireInstanceLock } from './instance-lock.ts'
+export { showInNotepad } from './notepad.ts'
+export { openOutside } from './open-outside.ts'
 export type * from './types.ts'
 
 export interface ShellOptions {

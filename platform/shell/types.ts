@@ -87,6 +87,8 @@ export interface ShellWindow {
   type(text: string): Promise<void>
   /** A key by its name, with modifiers before it: `Enter`, `Control+Shift+K`. */
   press(key: string): Promise<void>
+  /** Lets the page run as on a computer that is so many times slower. */
+  slowDown(times: number): Promise<void>
 }
 
 /** A foreign site, kept away from the page and its bridge. */

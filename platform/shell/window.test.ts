@@ -20,6 +20,9 @@ const messages: string[] = []
 const noise = randomBytes(9_000_000).toString('base64')
 const outsideLinks: string[] = []
 
+/** Of signs with two halves, which no piece may part. */
+const veryLong = `x${'😀'.repeat(20_000_000)}`
+
 beforeAll(async () => {
   vi.stubEnv('LAUNCHER_HEADLESS', '1')
   folder = await mkdtemp(path.join(os.tmpdir(), 'shell-test-'))
@@ -47,7 +50,7 @@ beforeAll(async () => {
       },
       onSynchronousRequest(text) {
         if (text === 'fail') throw new Error('No such thing')
-        if (text === 'too long') return 'x'.repeat(80_000_000)
+        if (text === 'very long') return veryLong
         return `at once: ${text}`
       },
     },
@@ -73,9 +76,10 @@ it('carries a text that is too long for one answer', async () => {
   expect((await window.evaluate(`ask('noise')`)) === noise).toBe(true)
 })
 
-it('refuses an answer that would cost the connection to the browser', async () => {
-  await expect(window.evaluate(`askSynchronously('too long')`)).rejects.toThrow('too long')
-  expect(await window.evaluate(`ask('still there')`)).toBe('answer to still there')
+it('carries a synchronous answer that would cost the connection to the browser in one piece', async () => {
+  const isWhole = await window.evaluate(`askSynchronously('very long') === 'x' + '😀'.repeat(${veryLong.length >> 1})`)
+  expect(isWhole).toBe(true)
+  expect(await window.evaluate(`askSynchronously('next one')`)).toBe('at once: next one')
 })
 
 it('hides the link from other scripts and from every frame', async () => {
@@ -212,6 +216,10 @@ it('opens a page that hangs anew', async () => {
   await window.evaluate(`void (globalThis.mark = 1, setTimeout(() => { for (;;) {} }))`)
   await window.hurry()
   await vi.waitFor(async () => expect(await window.evaluate(`ask(typeof mark)`)).toBe('answer to undefined'), 5000)
+})
+
+it('is never put to sleep', async () => {
+  expect(await window.evaluate('navigator.locks.query()')).toMatchObject({ held: [{ name: 'awake' }], pending: [] })
 })
 
 it('brings a crashed page back, and takes a killed browser for a closed window, with all that belongs to it', async () => {

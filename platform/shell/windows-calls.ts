@@ -7,6 +7,7 @@ export interface WindowsCalls {
   findWindow(processId: number): WindowHandle | null
   setTopmost(window: WindowHandle, topmost: boolean): void
   setFlashing(window: WindowHandle, flashing: boolean): void
+  setTitle(window: WindowHandle, title: string): void
   bringForward(window: WindowHandle): void
   /** Hands on the right to come to the front, which Windows gives only to the program that the user just started. */
   letOthersComeForward(): void
@@ -40,6 +41,7 @@ function declareCalls(): WindowsCalls {
   const SetWindowPos = user32.func(
     'int32_t __stdcall SetWindowPos(intptr_t window, intptr_t after, int x, int y, int width, int height, uint32_t flags)',
   )
+  const SetWindowTextW = user32.func('int32_t __stdcall SetWindowTextW(intptr_t window, str16 text)')
   const FlashWindowEx = user32.func('int32_t __stdcall FlashWindowEx(FLASHWINFO *info)')
   const SetForegroundWindow = user32.func('int32_t __stdcall SetForegroundWindow(intptr_t window)')
   const AllowSetForegroundWindow = user32.func('int32_t __stdcall AllowSetForegroundWindow(uint32_t pid)')
@@ -74,6 +76,7 @@ function declareCalls(): WindowsCalls {
         dwTimeout: 0,
       })
     },
+    setTitle: (window, title) => SetWindowTextW(window, title),
     bringForward: window => SetForegroundWindow(window),
     letOthersComeForward: () => AllowSetForegroundWindow(0xffffffff),
   }

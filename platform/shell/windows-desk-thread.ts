@@ -66,11 +66,37 @@ export function deskThread(): void {
   }
 
   function openTarget(target: string): void {
-    const ShellExecuteW = shell32.func(
-      'intptr_t __stdcall ShellExecuteW(intptr_t owner, str16 verb, str16 file, str16 detail, str16 folder, int show)',
-    )
-    const code = Number(ShellExecuteW(0, 'open', target, null, null, 1))
-    if (code <= 32) throw new Error(`Windows cannot open ${target} (code ${code})`)
+    const requestType = koffi.struct({
+      cbSize: 'uint32_t',
+      fMask: 'uint32_t',
+      hwnd: 'intptr_t',
+      lpVerb: 'str16',
+      lpFile: 'str16',
+      lpParameters: 'str16',
+      lpDirectory: 'str16',
+      nShow: 'int',
+      hInstApp: 'intptr_t',
+      lpIDList: 'void *',
+      lpClass: 'str16',
+      hkeyClass: 'intptr_t',
+      dwHotKey: 'uint32_t',
+      hMonitor: 'intptr_t',
+      hProcess: 'intptr_t',
+    })
+    const ShellExecuteExW = shell32.func('__stdcall', 'ShellExecuteExW', 'int32_t', [
+      koffi.inout(koffi.pointer(requestType)),
+    ])
+    // Windows would go on in this thread, which ends with the call
+    const untilDone = 0x100
+    const request = {
+      cbSize: requestType.size,
+      fMask: untilDone,
+      lpVerb: 'open',
+      lpFile: target,
+      nShow: 1,
+      hInstApp: 0,
+    }
+    if (!ShellExecuteExW(request)) throw new Error(`Windows cannot open ${target} (code ${request.hInstApp})`)
   }
 
   function showMessage(box: MessageBox): number {

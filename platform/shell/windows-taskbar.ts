@@ -1,9 +1,21 @@
 import { createHash } from 'node:crypto'
 import path from 'node:path'
 import { isSea } from 'node:sea'
+import { delay } from '../../shared/async/time-limit.ts'
 import { loadKoffi } from '../koffi.ts'
 import { callMethod, expectSuccess, identifier, release } from '../windows-objects.ts'
-import type { WindowHandle } from './windows-calls.ts'
+import { type WindowHandle, windowsCalls } from './windows-calls.ts'
+
+const launcherName = isSea() ? path.parse(process.execPath).name : 'Launcher'
+
+/** Until its page is there, the window of a browser would bear an address of ours. */
+export async function nameFirstWindow(processId: number): Promise<void> {
+  const { findWindow, setTitle } = windowsCalls()
+  for (const deadline = Date.now() + 5000; Date.now() < deadline; await delay(25)) {
+    const window = findWindow(processId)
+    if (window) return setTitle(window, launcherName)
+  }
+}
 
 /**
  * The window belongs to a browser. To Windows it becomes the launcher's: with a button of its own on the taskbar, which
@@ -15,7 +27,7 @@ export function presentAsLauncher(window: WindowHandle): void {
   const properties: readonly [number, string][] = [
     [property.identity, `Launcher.${createHash('sha256').update(words.join()).digest('hex').slice(0, 16)}`],
     [property.command, words.map(word => `"${word}"`).join(' ')],
-    [property.name, isSea() ? path.parse(program).name : 'Launcher'],
+    [property.name, launcherName],
     [property.icon, `${program},0`],
   ]
   const koffi = loadKoffi()

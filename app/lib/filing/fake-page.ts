@@ -19,6 +19,7 @@ export const completeForm: PageReading = {
   commitmentChecked: true,
   submitFound: true,
   submitDisabled: false,
+  isSubmitPressed: false,
   results: ['审核通过后即可开播'],
   onListPage: false,
   filings: null,

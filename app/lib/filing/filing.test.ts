@@ -220,6 +220,15 @@ describe('the last click', () => {
     expect(await soon(probeReportPage(resolveReportContents(page.id)))).toMatchObject({ submitted: true })
   })
 
+  test('of the user is seen in the list, too, where the form stays as it is', async () => {
+    const state = () => soon(probeReportPage(resolveReportContents(page.id)))
+    await soon(highlightSubmit(page.id))
+    page.filings = ['琥珀狐 2027-01-02 审核中', ...(page.filings ?? [])]
+    expect(await state()).toMatchObject({ submitted: false })
+    page.change({ isSubmitPressed: true })
+    expect(await state()).toMatchObject({ submitted: true })
+  })
+
   test.each([
     ['the user submits', confirmation, { alreadySubmitted: true }],
     ['the page goes elsewhere', { url: 'https://elsewhere.example/' }, { success: false }],

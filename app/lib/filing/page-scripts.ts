@@ -59,6 +59,7 @@ export function readPage(tools: PageTools) {
     commitmentChecked: box && isTicked(box),
     submitFound: button !== null,
     submitDisabled: button && isDisabled(button),
+    isSubmitPressed: '__tvrDouyinSubmitPressed' in globalThis,
     results: tools
       .linesOf(document)
       .filter(line => /提交成功|报备成功|已成功提交|审核通过|已通过审核|审核中/.test(line)),
@@ -117,12 +118,16 @@ export function submitPoint({ submitButton, isDisabled, middleOf }: PageTools): 
   return middle
 }
 
-/** Shows the user where to click, for two minutes. The outline stays. */
+/** Shows the user where to click, for two minutes, and notes the click. The outline stays. */
 export function markSubmit({ submitButton, isDisabled }: PageTools): { readonly disabled: boolean } {
   const button = submitButton()
   if (!button) throw new Error('页面上找不到提交按钮，可能已改版')
   const page = globalThis as { __tvrDouyinHighlightTimer?: ReturnType<typeof setInterval> }
   const tipId = 'tvr-douyin-submit-tip'
+  const notePress = ({ target }: Event) => {
+    if (submitButton()?.contains(target as Node)) Object.assign(page, { __tvrDouyinSubmitPressed: true })
+  }
+  document.addEventListener('click', notePress, true)
   clearInterval(page.__tvrDouyinHighlightTimer)
   document.getElementById(tipId)?.remove()
 

@@ -48,7 +48,7 @@ export function pageStateOf(reading: PageReading | string, sessionCookies: reado
     const loginSignal = isSignedIn ? 'cookie' : 'none'
     return { ...nothingRead, error: reading || '页面状态读取失败', loggedIn: isSignedIn, loginSignal, sessionCookies }
   }
-  const { isLoaded: pageReady, isSettled, results, filings, ...page } = reading
+  const { isLoaded: pageReady, isSettled, isSubmitPressed, results, filings, ...page } = reading
   const saysSo = pageReady && isSettled && !page.loginModalVisible && !page.headerLoginVisible
   return {
     ok: true,

@@ -57,6 +57,13 @@ test('a first filing is the one in a list that was empty', () => {
   expect(verdictOf({ ...evidence, filingsNow: old }).isSubmitted).toBeNull()
 })
 
+test('of two earlier filings that look alike, one that is decided is no new one', () => {
+  const [decided, waiting] = [`${fresh.replace('审核中', '审核通过')} 下载证书`, fresh]
+  const evidence = { before: form, now: { ...form, ...list }, said: '', filingsBefore: [waiting, waiting] }
+  expect(verdictOf({ ...evidence, filingsNow: [decided, waiting] }).isSubmitted).toBeNull()
+  expect(verdictOf({ ...evidence, filingsNow: [waiting, decided, waiting] }).isSubmitted).toBe(true)
+})
+
 test('a confirmation above the form counts once the form is gone', () => {
   const evidence = { before: form, said: '', filingsBefore: null, filingsNow: null }
   const above = verdictOf({ ...evidence, now: { ...form, results: [hint, '提交成功'] } })

@@ -63,8 +63,11 @@ function newFilingIn(before: Filings, now: Filings): string | null {
   const place = current.findIndex((filing, index) => filing !== old[index])
   if (place < 0) return current.length === old.length ? '' : null
   const after = current.slice(place + 1)
-  const hasRoom = current.length === old.length + 1 || (current.length === old.length && after.length > 0)
-  return hasRoom && after.every((filing, index) => filing === old[place + index]) ? (now[place] ?? null) : null
+  const isRestOf = (rest: readonly string[]) => after.every((filing, index) => filing === rest[index])
+  const isLonger = current.length === old.length + 1
+  // of several that look alike, one may only have changed its words
+  const hasRoom = isLonger || (current.length === old.length && after.length > 0 && !isRestOf(old.slice(place + 1)))
+  return hasRoom && isRestOf(old.slice(place)) ? (now[place] ?? null) : null
 }
 
 /** An earlier filing may be decided at any moment. */

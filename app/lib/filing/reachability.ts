@@ -1,3 +1,4 @@
+import { fetchFromWeb } from '../../../platform/proxy.ts'
 import type { Reachability } from '../../../shared/filing.ts'
 import { errorText } from '../../../shared/results.ts'
 import { REPORT_URL } from '../report-navigation.ts'
@@ -8,7 +9,7 @@ import { tuning } from './tuning.ts'
 export async function checkReportReachability(): Promise<Reachability> {
   const end = new AbortController()
   try {
-    const asking = fetch(REPORT_URL, { method: 'HEAD', redirect: 'manual', signal: end.signal })
+    const asking = fetchFromWeb(new URL(REPORT_URL), { method: 'HEAD', redirect: 'manual', signal: end.signal })
     const { status } = await withTimeout(asking, tuning.reachabilityTimeoutMs, '网络检查')
     return { reachable: true, status }
   } catch (error) {

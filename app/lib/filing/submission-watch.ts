@@ -67,7 +67,8 @@ class SubmissionWatch {
   /** Asks the site only when the form itself can't tell. */
   async #filingsNow(form: PageReading, now: PageReading): Promise<Filings> {
     if (now.onListPage) return now.filings
-    if (now.loginModalVisible || (keepsForm(form, now) && !this.#isClicked)) return null
+    const isClicked = this.#isClicked || now.isSubmitPressed
+    if (now.loginModalVisible || (keepsForm(form, now) && !isClicked)) return null
     const last = this.#lastLook
     if (last && isSamePage(last.page, now) && Date.now() < last.until) return last.filings
     this.#lastLook = { page: now, until: Date.now() + listCacheMs, filings: this.#readFilings() }

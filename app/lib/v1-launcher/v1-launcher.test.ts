@@ -4,7 +4,9 @@ import type { AddressInfo } from 'node:net'
 import os from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { delay } from '../../../shared/async/time-limit.ts'
 import { finishWorks } from '../last-works.ts'
+import { state } from '../shared.ts'
 import { replaceV1LauncherAtomically, validatePortableExecutable } from './program-file.ts'
 import { assertDomesticV1DownloadUrl } from './release-asset.ts'
 import { fetchV1Launcher, switchToV1Launcher } from './switch.ts'
@@ -126,13 +128,34 @@ test.each([
   expect(await readFile(path.join(folder, 'launcher.exe'), 'utf8')).toBe('old')
 })
 
-// The last one: the window of this process closes only once
-test('a program that waits for the models to be given back goes with the launcher', async () => {
+/** A release with a program that may be installed. */
+async function serveProgram(): Promise<void> {
   vi.stubEnv('QUOREL_V1_UNSIGNED', 'allowed')
   const address = await serveReleases(({ url }, response) => {
     const assets = [{ name: 'launcher.exe', browser_download_url: `${address}/launcher.exe` }]
     response.end(url === '/launcher.exe' ? program() : JSON.stringify({ assets }))
   })
+}
+
+test('the launcher stays open until its last message has been read', async () => {
+  await serveProgram()
+  const folder = await newFolder()
+  vi.stubEnv('APPDATA', folder)
+  const answer = Promise.withResolvers<number>()
+  const [openPath, showMessage, close] = [vi.fn(), vi.fn(() => answer.promise), vi.fn(async () => {})]
+  Object.assign(state, { shell: { openPath, dialogs: { showMessage } }, mainWindow: { destroyed: true, close } })
+  const switching = switchToV1Launcher(folder, false)
+  await vi.waitUntil(() => showMessage.mock.calls.length > 0, 10_000)
+  await delay(300)
+  expect([openPath.mock.calls, close.mock.calls]).toEqual([[[path.join(folder, 'launcher.exe')]], []])
+  answer.resolve(0)
+  expect(await switching).toMatchObject({ success: true })
+  await vi.waitFor(() => expect(close).toHaveBeenCalledOnce())
+})
+
+// The last one: the window of this process closes only once
+test('a program that waits for the models to be given back goes with the launcher', async () => {
+  await serveProgram()
   const folder = await newFolder()
   expect(await fetchV1Launcher(folder, false)).toEqual({ success: true })
   expect(await readdir(folder)).toEqual([expect.stringMatching(/^\.launcher\.exe\.v1-download-/)])

@@ -41,6 +41,21 @@ it('shows a site that refuses frames, and leads it back and forth', async () => 
   expect(view.state).toMatchObject({ canGoBack: false, canGoForward: true })
 })
 
+it('leads back past what only a hidden frame has done', async () => {
+  await clickOn('a[href="/items/velvet"]')
+  await shows('Velvet Noctis')
+  await view.evaluate(`(async () => {
+    const frame = document.body.appendChild(document.createElement('iframe'))
+    for (const query of ['?1', '?2', '?3']) {
+      frame.contentWindow.location.assign('/items/nimbus' + query)
+      await new Promise(resolve => setTimeout(resolve, 200))
+    }
+  })()`)
+  expect(await view.evaluate('history.length')).toBeGreaterThan(3)
+  await view.goBack()
+  await shows('Quorel Atelier')
+})
+
 it('tells the address of every new window that the site wants, and opens none', async () => {
   const wanted: string[] = []
   view.on('popup', address => wanted.push(new URL(address).pathname))

@@ -112,7 +112,9 @@ class SiteView extends EventEmitter<Events> implements WebView {
   async #step(direction: 1 | -1): Promise<void> {
     const { page } = this.#browser
     const { currentIndex, entries } = await page.send('Page.getNavigationHistory')
-    const entry = entries[currentIndex + direction]
+    const onTheWay = direction < 0 ? entries.slice(0, currentIndex).reverse() : entries.slice(currentIndex + 1)
+    // hidden frames leave entries of their own, which show the same page
+    const entry = onTheWay.find(({ url }) => url !== entries[currentIndex]?.url)
     if (entry) await page.send('Page.navigateToHistoryEntry', { entryId: entry.id })
   }
 
