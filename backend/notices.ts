@@ -1,10 +1,4 @@
-import type { Text } from '../shared/text.ts'
-
-export interface Warnings {
-  readonly warning?: string
-  readonly warning_en?: string
-  readonly warning_ja?: string
-}
+import type { Text, Warnings } from '../shared/text.ts'
 
 let waiting: readonly Text[] = []
 

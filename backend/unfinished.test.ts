@@ -12,6 +12,8 @@ process.env.APPDATA = path.join(folder, 'AppData')
 afterAll(() => rmSync(folder, { recursive: true }))
 
 test('an export that is ended in the middle leaves nothing, and the file that it was to replace is whole', async () => {
+  mkdirSync(path.join(folder, 'VTube Studio_Data'))
+  writeFileSync(path.join(folder, 'VTube Studio.exe'), '')
   const shares = path.join(folder, 'shares')
   mkdirSync(shares)
   writeFileSync(path.join(shares, 'show.zip'), 'of last week')

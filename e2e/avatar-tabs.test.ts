@@ -52,6 +52,13 @@ test('new keys come with a reload of the model, and a folder belongs to its mode
   await user.clickOn(`${card('Angry')} [data-cp-action=edit-keys]`)
   await eventually(() => page(`document.querySelector('#cp-key-1') !== null`)).toBe(true)
   await user.clickOn('#cp-key-1')
+  // Its key-up goes to another program
+  await page(`document.activeElement.dispatchEvent(
+    new KeyboardEvent('keydown', { code: 'ControlLeft', ctrlKey: true, bubbles: true }))`)
+  await user.press('Tab')
+  const keys = `[...document.querySelectorAll('.cp-key-slot input')].map(({ value }) => value)`
+  expect(await page(keys)).toEqual(['LeftControl', '', ''])
+  await user.clickOn('#cp-key-1')
   await user.press('Escape')
   await user.press('Escape')
   await user.clickOn('.cp-dialog-btn.primary')

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { findEffectConfig } from '../simulators/vts/effect-definitions.ts'
 import type { SimulatedVts } from '../simulators/vts/index.ts'
 import { forgetMessages, type Launcher } from './launcher.ts'
 import { eventually, type OpenPanel, usePanel } from './panel.ts'
@@ -36,7 +37,7 @@ test('a click brings a preset, another ends all effects, and what VTube Studio r
   expect((await vts.state()).effects.values).toMatchObject({ 'color_grading-strength': '0' })
 }, 60_000)
 
-test('the editor shows each change on air, saves it under a name, and ends with all effects off', async () => {
+test('the editor shows each change on air, saves it under a name, and leaves viewers what was saved', async () => {
   await user.clickOn(`${card('Dreamy glow')} [data-cp-action=edit-postfx-preset]`)
   await eventually(() => page(`document.querySelector('#pp-Bloom_Strength')?.value`)).toBe('0.8')
   vts.clearLists()
@@ -64,11 +65,48 @@ test('the editor shows each change on air, saves it under a name, and ends with 
   await user.type('On air')
   await user.press('Enter')
   await eventually(() => page(`document.querySelector('${card('On air')}') !== null`)).toBe(true)
+  await eventually(shown).toBe('🟢 ON | On air')
+  vts.clearLists()
   await user.clickOn('[data-cp-action=close-postfx-editor]')
+  await eventually(() => page(`document.querySelector('.cp-pp-editor')`)).toBeNull()
+  expect([await strength(), await shown(), vts.requests('PostProcessingUpdateRequest')]).toEqual([
+    '0.6',
+    '🟢 ON | On air',
+    [],
+  ])
+
+  // The sign on the card is a part of it
+  await user.clickOn(`${card('On air')} .cp-pp-icon`)
   await eventually(strength).toBe('0')
-  await user.clickOn(preset('On air'))
-  await eventually(strength).toBe('0.6')
 }, 60_000)
+
+test('each control shows what VTube Studio has, and sends what it is changed to', async () => {
+  await user.clickOn(`${card('Dreamy glow')} [data-cp-action=edit-postfx-preset]`)
+  await eventually(() => page(`document.querySelector('#pp-Bloom_Strength') !== null`)).toBe(true)
+  expect(await page(`document.querySelector('.cp-pp-editor h2').textContent`)).toBe('Effect Editor — Dreamy glow')
+  for (const [id, change] of [
+    ['Bloom_MainIntensity', 'control.value = 0.25'],
+    ['Bloom_Quality', 'control.value = 3'],
+    ['Bloom_StreakVertical', 'control.checked = !control.checked'],
+    ['Bloom_MainColorTint', `control.value = '#12ab56'`],
+  ] as const) {
+    const inVts = async () => asInput((await vts.state()).effects.values[findEffectConfig(id)?.internalID ?? ''])
+    const control = `document.querySelector('#pp-${id}')`
+    const shownHere = () => page(`${control}.type === 'checkbox' ? String(${control}.checked) : ${control}.value`)
+    const before = await inVts()
+    expect(await shownHere(), id).toBe(before)
+    await page(`(control => (${change}, control.dispatchEvent(new Event('change', { bubbles: true }))))(${control})`)
+    const wanted = await shownHere()
+    expect(wanted, id).not.toBe(before)
+    await eventually(inVts).toBe(wanted)
+  }
+  await user.clickOn('[data-cp-action=close-postfx-editor]')
+  await user.clickOn('.cp-dialog-btn.primary')
+  await eventually(() => page(`document.querySelector('.cp-pp-editor')`)).toBeNull()
+}, 60_000)
+
+/** Colours have no opacity in the page. */
+const asInput = (value = '') => (/^[0-9a-f]{8}$/i.test(value) ? `#${value.slice(0, 6).toLowerCase()}` : value)
 
 test('a light of the user gets to VTube Studio with a reload of the model, and is only called on when it is', async () => {
   await user.clickOn('.cp-co-new-custom')

@@ -52,7 +52,7 @@ test('a look at earlier filings is no submission, and the form is filled in agai
   const { length } = services.filing.filings
   const before = await receipts()
   await launcher.evaluate(`localStorage.setItem('douyin_report_auto_submit', '0')`)
-  await file()
+  await file('no receipt')
   services.filing.scan()
   await says('请您自行点击')
   services.filing.press('查看历史报备记录')
@@ -74,7 +74,7 @@ test.each([
   await file()
   await eventually(() => stepOf('upload')).toBe('active')
   await interrupt()
-  await eventually(() => stepOf('upload')).not.toBe('active')
+  await eventually(() => launcher.evaluate('Boolean(douyinReportPanel.controller.running)')).toBe(false)
   services.filing.scan()
   await says('已为您提交')
   expect(services.filing.filings.length).toBe(length + 1)

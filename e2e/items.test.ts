@@ -48,6 +48,11 @@ test('items of every kind come with a click and go with another', async () => {
   await expect.poll(lit, { timeout: 20_000 }).toEqual(['Crown', 'balloon-float.gif'])
   await user.clickOn('[data-cp-action=unload-all-items]')
   await eventually(lit).toEqual([])
+
+  // There is one item of Live2D
+  await user.clickOn('[data-item-filter=live2d]')
+  await eventually(() => page(`document.querySelectorAll('.cp-item-card[data-file-name]').length`)).toBe(1)
+  await user.clickOn('[data-item-filter=all]')
 }, 60_000)
 
 test('one item is placed, turned round, put behind the model and kept off it', async () => {
@@ -64,6 +69,8 @@ test('one item is placed, turned round, put behind the model and kept off it', a
 
   await user.clickOn(`${card('fan.png')} [data-cp-action=flip-item]`)
   await eventually(fan).toMatchObject({ flipped: true })
+  await user.clickOn(`${card('fan.png')} [data-cp-action=flip-item]`)
+  await eventually(fan).toMatchObject({ flipped: false })
   await user.clickOn(`${card('fan.png')} [data-cp-action=open-layer-dialog]`)
   await eventually(() => page('document.activeElement.id')).toBe('cp-item-layer')
   await user.press('Home')
@@ -75,6 +82,11 @@ test('one item is placed, turned round, put behind the model and kept off it', a
   await eventually(fan).toMatchObject({ pin: null })
   await vts.user.dropItemOnModel((await fan())?.instanceID ?? '')
   await eventually(fan).toMatchObject({ pin: null })
+  const isGuarded = () =>
+    page(`document.querySelector('${card('fan.png')} [data-cp-action=toggle-item-unpin]').ariaPressed`)
+  expect(await isGuarded()).toBe('true')
+  await user.clickOn(`${card('fan.png')} [data-cp-action=toggle-item-unpin]`)
+  await eventually(isGuarded).toBe('false')
 
   await user.clickOn(`${card('fan.png')} [data-cp-action=toggle-item-lock]`)
   await toggle('fan.png')
@@ -82,6 +94,55 @@ test('one item is placed, turned round, put behind the model and kept off it', a
   await toggle('fan.png')
   await eventually(fan).toMatchObject({ locked: true, rotation: 45, order: -20, flipped: false })
 }, 60_000)
+
+const [save, cancel] = ['.cp-dialog-btn.primary', '.cp-dialog-btn.cancel']
+
+/** `left`: what viewers see afterwards. `kept`: how the item comes the next time. */
+test.each([
+  { dialog: 'layer', isThere: true, exit: save, left: { order: -20 }, kept: { order: -20 } },
+  { dialog: 'layer', isThere: true, exit: cancel, left: { order: -20 }, kept: { order: -20 } },
+  { dialog: 'layer', isThere: false, exit: save, left: { order: -20 }, kept: { order: -20 } },
+  { dialog: 'layer', isThere: false, exit: cancel, left: null, kept: { order: -20 } },
+  { dialog: 'layer', isThere: false, exit: 'Escape', left: null, kept: { order: -20 } },
+  { dialog: 'load-settings', isThere: true, exit: save, left: { size: 0.34 }, kept: { size: 0.34 } },
+  { dialog: 'load-settings', isThere: true, exit: cancel, left: { size: 0.34 }, kept: { size: 0.32 } },
+  { dialog: 'load-settings', isThere: false, exit: save, left: { size: 0.34 }, kept: { size: 0.34 } },
+  { dialog: 'load-settings', isThere: false, exit: 'Escape', left: { size: 0.34 }, kept: { size: 0.32 } },
+])(
+  '$dialog dialog, item on stage: $isThere, left by $exit',
+  async ({ dialog, isThere, exit, left, kept }) => {
+    const sign = async () => (await onStage()).find(({ fileName }) => fileName === 'sign.png') ?? null
+    // An item keeps its layer until it has faded out
+    const clear = async () => {
+      await page(`controlPanelPage.getTab('items').clearStage()`)
+      await eventually(async () => (await vts.state()).items).toEqual([])
+    }
+    await clear()
+    await page(`cpUserData.removeItem('items', 'load:sign.png', 'order:sign.png')`)
+    // A click so soon would count as the second half of a double click
+    const bring = () => page(`controlPanelPage.getTab('items').toggleItem('sign.png')`)
+    if (isThere) await bring()
+    await eventually(async () => (await sign()) !== null).toBe(isThere)
+
+    await user.clickOn(`${card('sign.png')} [data-cp-action=open-${dialog === 'layer' ? 'layer-dialog' : dialog}]`)
+    if (dialog === 'layer') {
+      await eventually(() => page('document.activeElement.id')).toBe('cp-item-layer')
+      await user.press('Home')
+      await eventually(sign).toMatchObject({ order: -20 })
+    } else {
+      await page(`document.querySelector('.cp-position-pad').dispatchEvent(new WheelEvent('wheel', { deltaY: -1 }))`)
+      await eventually(async () => (await sign())?.size).toBeCloseTo(0.34)
+    }
+    if (exit === 'Escape') await user.press(exit)
+    else await user.clickOn(exit)
+
+    await eventually(sign).toEqual(left && expect.objectContaining(left))
+    await clear()
+    await bring()
+    await eventually(sign).toMatchObject(kept)
+  },
+  30_000,
+)
 
 test('files are copied, deleted, brought in, and films get a page', async () => {
   for (const _click of ['one', 'too many']) await user.clickOn(`${card('mug.png')} [data-cp-action=duplicate-item]`)
@@ -101,8 +162,10 @@ test('files are copied, deleted, brought in, and films get a page', async () => 
 
   await toggle('confetti.webm')
   const address = path.join(vts.folders.items, 'confetti.html')
-  await eventually(toasts).toContainEqual(expect.stringContaining(address))
-  expect((await onStage()).map(({ fileName }) => fileName)).toEqual(['fan.png'])
+  await eventually(() => page(`document.querySelector('.dialog-message')?.textContent`)).toContain(address)
+  await user.clickOn('.dialog-overlay .btn-primary')
+  await eventually(toasts).toContain('Path copied')
+  expect((await onStage()).map(({ fileName }) => fileName)).toEqual(['sign.png'])
 }, 60_000)
 
 test('a scene comes whole into its own place, also on a model that had no key for it', async () => {

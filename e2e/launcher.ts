@@ -72,9 +72,9 @@ export async function startLauncher(options: LauncherOptions = {}): Promise<Laun
 
 /**
  * The page asks the backend this and that while it starts. One that hangs must not keep a test from its launcher. The
- * offer of Light Mode, which comes a moment later, would cover the page.
+ * offer of Light Mode, which comes a moment later, would cover the page. One that waits for its settings has no `app` yet.
  */
-const startOfPage = `Promise.race([app.started, new Promise(resolve => setTimeout(resolve, 1500))]).then(() =>
+const startOfPage = `globalThis.app && Promise.race([app.started, new Promise(resolve => setTimeout(resolve, 1500))]).then(() =>
   configService.setRuntimeAutostartReminderDismissed(true))`
 
 /** For tests that have seen the shortcuts of a model: the guide would wait for its user after each launch. */
@@ -112,6 +112,7 @@ export function userOf(launcher: Launcher) {
     },
     type: (text: string) => program.ask({ ask: 'type', text }),
     press: (key: string) => program.ask({ ask: 'press', key }),
+    slowDown: (times: number) => program.ask({ ask: 'slow-down', times }),
     processId: program.processId,
     startedAt: program.startedAt,
   }
@@ -129,7 +130,8 @@ const placeToClick = (selector: string) => `(async () => {
   }
   for (const end = performance.now() + 25_000; performance.now() < end; await threePictures()) {
     const element = document.querySelector(${JSON.stringify(selector)})
-    if (!element) continue
+    // On a busy machine a dialog begins to open long after it is there
+    if (!element || element.closest('dialog:is(.dialog-overlay, .modal):not(.active)')) continue
     element.scrollIntoView({ block: 'nearest' })
     const { x, y, width, height } = element.getBoundingClientRect()
     const place = { x: x + width / 2, y: y + height / 2 }

@@ -3,6 +3,7 @@ import os from 'node:os'
 import path from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { makeSampleModels } from '../simulators/models/index.ts'
+import { earlierFilings } from '../simulators/services/filing/pages.ts'
 import { type SimulatedServices, startServices } from '../simulators/services/index.ts'
 import type { SimulatedVts } from '../simulators/vts/index.ts'
 import { forgetMessages, type Launcher, startLauncher, startSimulatedVts, userOf } from './launcher.ts'
@@ -93,7 +94,8 @@ test('each was filed once, with its own pictures, and has its receipt', async ()
   const { entries } = (await launcher.evaluate('apiService.douyinReportHistory()')) as { entries: object[] }
   expect(entries).toMatchObject(letters.toReversed().map(({ order_id }) => ({ orderId: order_id })))
   const names = letters.toReversed().map(({ characterenum }) => expect.stringContaining(characterenum))
-  expect(services.filing.filings.map(({ pictures }) => pictures)).toEqual(names.map(name => [name, name]))
+  const filed = services.filing.filings.slice(0, -earlierFilings.length)
+  expect(filed.map(({ pictures }) => pictures)).toEqual(names.map(name => [name, name]))
 })
 
 async function apply(model: number, order: string): Promise<void> {

@@ -173,6 +173,42 @@ test('the workflow tab shows the cards inside itself, where they draw themselves
   expect(await page(`document.querySelector('#cp-content .cp-grid-section-folder-inside') !== null`)).toBe(true)
 })
 
+test('among the materials of a workflow cards say what viewers see, also when it was done in VTube Studio', async () => {
+  await vts.user.loadModel('Inky')
+  await page(`controlPanelPage._switchTab('workflow')`)
+  const lit = () =>
+    page(`[...document.querySelectorAll('.cp-wf-embedded-tab .cp-card.active')].map(({ title }) => title)`)
+  for (const [module, change, name] of [
+    ['items', () => vts.user.loadItem('fan.png'), 'fan.png'],
+    ['expressions', () => vts.user.pressHotkey('Blush'), 'Blush'],
+  ] as const) {
+    await page(`controlPanelPage.getTab('workflow')._showModule('${module}')`)
+    await eventually(() => page(`document.querySelector('.cp-wf-embedded-tab [title="${name}"]') !== null`)).toBe(true)
+    expect(await lit()).toEqual([])
+    await change()
+    await expect.poll(lit, { timeout: 20_000 }).toEqual([name])
+  }
+}, 60_000)
+
+test('a click on the box of a folder chooses all that it holds', async () => {
+  await page(`(() => {
+    const tab = controlPanelPage.getTab('workflow')
+    const { id } = tab.store.createFolder('Tour')
+    for (const name of ['Lyon', 'Osaka']) tab.store.moveScriptToFolder(tab.store.createScript(name).id, id)
+    tab._renderWithScroll()
+  })()`)
+  await user.clickOn('.cp-wf-export-select')
+  const boxes = () =>
+    page(`[...document.querySelectorAll('.share-row:is(.is-folder, .is-child) input')]
+      .map(({ checked, indeterminate }) => indeterminate ? 'half' : checked)`)
+  await eventually(boxes).toEqual([true, true, true])
+  await user.clickOn('.share-row.is-folder')
+  await eventually(boxes).toEqual([false, false, false])
+  await user.clickOn('.share-row.is-child')
+  await eventually(boxes).toEqual(['half', true, false])
+  await press('Escape')
+})
+
 const page = (expression: string) => launcher.evaluate(expression)
 
 const card = (name: string) => `.cp-model-card[title="${name}"]`

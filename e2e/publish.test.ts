@@ -170,6 +170,9 @@ test('a creator publishes a show, and its next version under the same ids', asyn
     await user.clickOn('.publish-form > .is-wide .checkbox')
     await page(moveUp)
     expect(await page(`document.querySelector('.publish-row').textContent`)).toContain('夏日祭典之夜')
+    // One of several is chosen
+    const halves = `['.publish-bar', '.publish-group-head'].map(place => document.querySelector(place + ' input').indeterminate)`
+    expect(await page(halves)).toEqual([true, true])
   })
   await eventually(toasts).toEqual([expect.stringMatching(/show\.zip（预设 1 个，素材 \d+ 个）$/)])
 

@@ -51,6 +51,8 @@ test('VTube Studio dies and comes back under the same bridge', async () => {
   await vts.kill()
   expect((await asked).error).toContain('connection lost')
   expect(await panel('cpModelStyleStatus')).toMatchObject({ state: 'disconnected' })
+  // The panel tells a closed door from a silence by it
+  await eventually(() => panel('cpGetCurrentModel')).toMatchObject({ reason: 'api_closed' })
   await vts.start()
   await eventually(() => panel('cpGetCurrentModel')).toMatchObject({ success: true })
   await eventually(hairOnStage).toMatchObject(pink)

@@ -88,11 +88,11 @@ describe('the global edition', () => {
     }
   })
 
-  test('a catalogue that cannot be read is an empty list, and the log says why', async () => {
+  test('a catalogue that cannot be read is no empty list, and the log says why', async () => {
     script.answer({
       'scan-catalog': { lines: [{ success: false, error: 'folder is locked', data: [{ name: 'half' }] }] },
     })
-    expect(await ask('scanModelCatalog', vtsRoot, true)).toEqual([])
+    await expect(ask('scanModelCatalog', vtsRoot, true)).rejects.toThrow('folder is locked')
     expect(await launcher.log()).toContain('[ERROR] [scan-catalog] folder is locked')
   })
 

@@ -86,7 +86,7 @@ test('the other one takes it in, and everything works there', async () => {
   expect(await belongings()).toEqual(before)
 
   await user.clickOn('[data-cp-action=import-control-panel]')
-  const told = expect.stringMatching(/^Control panel package imported\. Added 3 assets, .* imported 1 workflow$/)
+  const told = expect.stringMatching(/^Control panel package imported\. Added 4 assets, .* imported 1 workflow$/)
   await eventually(toasts).toContainEqual(told)
   await eventually(cards).toContain('my hat.png')
   await user.clickOn('[data-card-id="my hat.png"]')
@@ -102,7 +102,7 @@ test('the other one takes it in, and everything works there', async () => {
   await user.clickOn('.cp-dialog-btn.primary')
   await eventually(() =>
     page(`controlPanelPage.getTab('workflow').store.listScripts().map(({ name }) => name)`),
-  ).toEqual(['Show（导入）', 'Show（导入 2）'])
+  ).toEqual(['Show (Imported)', 'Show (Imported 2)'])
 
   // Its item scene and its folder came along
   await page(`controlPanelPage._switchTab('workflow')`)

@@ -49,6 +49,18 @@ describe('the global edition', () => {
     await launcher.evaluate(`i18n.setLanguage('en-US')`)
   }, 60_000)
 
+  test('Ctrl and A select what stands in a field, and never the window', async () => {
+    await user.clickOn('[data-page=models]')
+    await user.press('Control+a')
+    expect(await launcher.evaluate('getSelection().toString()')).toBe('')
+    await launcher.evaluate(
+      `document.body.insertAdjacentHTML('beforeend', '<input id="note" value="hello">'), note.focus()`,
+    )
+    await user.press('Control+a')
+    expect(await launcher.evaluate('getSelection().toString()')).toBe('hello')
+    await launcher.evaluate('note.remove()')
+  })
+
   test('folding away the group of the current page shows the page above it, and going back unfolds it', async () => {
     await user.clickOn('[data-page=tutorial]')
     await user.clickOn('[data-separator-id=primary-separator]')
@@ -214,6 +226,22 @@ describe('the global edition', () => {
       further.addEventListener('click', () => (steps += 1)))`)
     await user.clickOn('#further', 3)
     expect(await launcher.evaluate(`(further.remove(), steps)`)).toBe(3)
+  })
+
+  test('a second press counts once its user can have seen what the first has done', async () => {
+    const presses = (pause: number) =>
+      launcher.evaluate(`(async () => {
+        let presses = 0
+        const button = document.querySelector('.sidebar-brand').appendChild(document.createElement('button'))
+        button.addEventListener('click', () => (presses += 1))
+        const click = detail => button.dispatchEvent(new MouseEvent('click', { bubbles: true, detail }))
+        click(1)
+        await new Promise(resolve => setTimeout(resolve, ${pause}))
+        click(2)
+        button.remove()
+        return presses
+      })()`)
+    expect([await presses(0), await presses(350)]).toEqual([1, 2])
   })
 
   test('a dialog that opens during a long operation waits below until that has ended', async () => {

@@ -23,6 +23,8 @@ let vts: SimulatedVts
 let launcher: Launcher
 let user: ReturnType<typeof userOf>
 const mail = 'xiaoman@stream.example'
+/** Gets the first order, in place of the account's own address. */
+const otherMail = 'orders@stream.example'
 const secrets: string[] = []
 
 // Each step starts a program, and a payment is asked for every 5 s.
@@ -100,7 +102,11 @@ test('a model at the older price: the first order’s answer is lost, the downlo
   await user.press('Escape')
   await user.type('88421706')
   await sees('.order-total', '应付金额 ¥176.00')
-  await proveMail()
+  await sees('.order-form', '已登录账号的邮箱，无需验证码')
+  await fill('#input-email', otherMail)
+  await user.press('Enter')
+  await sees('#modal-purchase', '验证码已发送')
+  await fill('#input-email-code', services.codes.codeFor(otherMail))
   services.faults.add('shop/order', { kind: 'lost answer' })
   await user.press('Enter')
   await sees('.toast-error', '请检查网络后重试')
@@ -126,7 +132,7 @@ test('a model at a price of its own: the payment brings no credential, the shop 
   await openForm(240)
   await user.clickOn('input[value="TT语音"]')
   await fill('#input-streamer-name', '星野小满')
-  await proveMail()
+  await fill('#input-email', mail)
   services.shop.givesCredentials = false
   await user.press('Enter')
   await pay('¥218.00')
@@ -142,8 +148,7 @@ test('a model at one price for all: who leaves right after paying gets it all th
   await user.clickOn('[data-page="store"]')
   await openForm(218)
   await user.clickOn('input[value="wechatpay"]')
-  await fill('#input-streamer-name', '星野小满')
-  await proveMail()
+  await fill('#input-email', mail)
   await user.press('Enter')
   await pay('¥198.00')
   await sees('#payment-status', '支付成功！')
@@ -153,14 +158,28 @@ test('a model at one price for all: who leaves right after paying gets it all th
 
 test('what was bought elsewhere is not sold twice', async () => {
   await openForm(236)
-  await proveMail()
   services.shop.addPurchase(236, mail)
-  await user.press('Enter')
+  await user.clickOn('.btn-confirm')
   await sees('.toast-warning', '该商品已购买，无需再次付款')
   await downloadAgain(236)
   await sees('#modal-payment', '购买成功！')
   // Nobody clicks: the models come by themselves
   await vi.waitUntil(() => launcher.evaluate(`app.currentPage === 'models'`), patiently)
+})
+
+test('whoever orders a model again before the first payment is seen pays once', async () => {
+  await user.clickOn('[data-page="store"]')
+  for (const method of ['alipay', 'wechatpay']) {
+    await openForm(231)
+    await user.clickOn(`input[value="${method}"]`)
+    await user.clickOn('.btn-confirm')
+    await sees('#modal-payment', '¥128.00')
+    if (method === 'alipay') await press('#btn-cancel-payment')
+  }
+  services.shop.pay(String(services.shop.orders.at(-2)?.id))
+  await sees('.toast-success', '琥珀狐 · 夏日祭典 已支付成功，无需再次付款')
+  await sees('#modal-payment', '购买成功！')
+  await user.clickOn('#modal-payment .btn-primary')
 })
 
 test('the new model goes on stage', async () => {
@@ -178,6 +197,9 @@ test('no log and no file of the launcher holds a secret', async () => {
     const content = await readFile(path.join(parentPath, name), 'latin1')
     expect([name, [...known, ...tokens].filter(text => content.includes(text))]).toEqual([name, []])
   }
+  const log = await launcher.log()
+  const personal = [mail, otherMail, '星野小满', '88421706', ...services.shop.orders.map(({ id }) => id)]
+  expect(personal.filter(text => log.includes(text))).toEqual([])
 })
 
 async function openForm(productId: number): Promise<void> {
@@ -195,13 +217,6 @@ async function downloadAgain(productId: number): Promise<void> {
 async function press(selector: string): Promise<void> {
   await launcher.evaluate(forgetMessages)
   await user.clickOn(selector)
-}
-
-async function proveMail(): Promise<void> {
-  await fill('#input-email', mail)
-  await user.press('Enter')
-  await sees('#modal-purchase', '验证码已发送')
-  await fill('#input-email-code', newestCode())
 }
 
 /** What a phone reads from the window leads to the shop's own payment page. */

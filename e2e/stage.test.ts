@@ -67,7 +67,11 @@ test('every background says what it costs, and comes with one click', async () =
   await user.clickOn(`${card('beach')} .cp-card-name`)
   await eventually(background).toBe('beach')
   await user.clickOn(`${card('snowy night')} .cp-card-name`)
+  // Viewers don't see the model while it is loaded anew
+  const isCalledLive = () => page(`document.querySelector('.cp-model .badge-live') !== null`)
+  await eventually(isCalledLive).toBe(false)
   await expect.poll(background, { timeout: 20_000 }).toBe('snowy night')
+  await eventually(isCalledLive).toBe(true)
 
   cpSync(path.join(vts.folders.backgrounds, 'beach.png'), path.join(vts.folders.backgrounds, '50% #1.png'))
   await user.clickOn('[data-cp-action=refresh-backgrounds]')

@@ -1,11 +1,12 @@
 import { createHash } from 'node:crypto'
 import { once } from 'node:events'
-import { chmodSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import path from 'node:path'
 import { zipSync } from 'fflate'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { type SealedEntry, seal } from '../backend/models/sealed-file.ts'
 import type { SimulatedVts } from '../simulators/vts/index.ts'
 import { forgetMessages, type Launcher, startLauncher, startSimulatedVts } from './launcher.ts'
 import { eventually } from './panel.ts'
@@ -34,7 +35,13 @@ beforeAll(async () => {
   writeFileSync(opener, `#!/bin/sh\necho "$1" >> '${script.folder}/opened'\n`)
   chmodSync(opener, 0o755)
   launcher = await startLauncher({ edition: 'global', userData, vtsRoot: vts.folder, env })
-  await page(`(controlPanelPage.currentTab = 'workflow', controlPanelPage.enterControlPanel())`)
+  await page(`(
+    cpUserData.setMeta('items', 'load:mug.png', { size: 0.1 }),
+    cameraStoreInstance.addFolder({ id: 'tour', name: 'My tour' }),
+    cpStateStore.setUi('backgroundPhysicsWind', { strength: 1.5 }),
+    controlPanelPage.currentTab = 'workflow',
+    controlPanelPage.enterControlPanel()
+  )`)
   registered = registry()
 }, 60_000)
 beforeEach(() => page(forgetMessages))
@@ -54,27 +61,61 @@ interface Gift {
   readonly script?: object
   /** Of one item, below the folder that has it. */
   readonly files?: readonly string[]
+  /** The files of an encrypted model. */
+  readonly model?: readonly object[]
+  /** For the receiver's control panel. */
+  readonly settings?: readonly object[]
 }
 
-function wrap({ script: workflow = { steps: [] }, files = [] }: Gift): string {
-  const content = Buffer.from('x')
-  const sha256 = createHash('sha256').update(content).digest('hex')
-  const places = files.map(file => ({ path: `assets/0/Owl/${file}`, sha256 }))
-  const assets = files.length > 0 ? [{ domain: 'items', fileName: 'Owl', isFolder: true, files: places }] : []
-  const texts = {
-    'assets.json': { schema: 'cp_bundle_assets', assets },
-    'manifest.json': { schema: 'cp_bundle', type: 'cp_workflow_share', script: workflow },
-  }
-  const described = Object.entries(texts).map(([name, record]) => [name, Buffer.from(JSON.stringify(record))])
-  const bundle = path.join(script.folder, 'gift.zip')
-  writeFileSync(
-    bundle,
-    zipSync({ ...Object.fromEntries([...places.map(place => [place.path, content]), ...described]) }),
-  )
-  return bundle
+const content = Buffer.from('x')
+
+function wrap({ script: workflow = { steps: [] }, files = [], model, settings = [] }: Gift): string {
+  const ofItem = files.map(file => [`assets/0/Owl/${file}`, content] as const)
+  const sealed = model && seal({ product_name: 'Owl' }, model as readonly SealedEntry[])
+  const ofModel = sealed ? [['assets/1/Owl.dat', sealed] as const] : []
+  const assets = [
+    { domain: 'items', fileName: 'Owl', isFolder: true, files: ofItem.map(digested) },
+    { domain: 'models', fileName: 'Owl.dat', isSealed: true, files: ofModel.map(digested) },
+  ]
+  return archive({
+    ...Object.fromEntries([...ofItem, ...ofModel]),
+    'assets.json': { schema: 'cp_bundle_assets', assets: assets.filter(asset => asset.files.length > 0) },
+    'manifest.json': {
+      schema: 'cp_bundle',
+      type: 'cp_workflow_share',
+      script: workflow,
+      resourceConfigs: settings.map(config => ({ ...config, preserveExisting: false })),
+    },
+  })
 }
+
+function digested([place, file]: readonly [string, Buffer]) {
+  return { path: place, sha256: createHash('sha256').update(file).digest('hex') }
+}
+
+function archive(files: Readonly<Record<string, object>>): string {
+  const gift = path.join(script.folder, 'gift.zip')
+  const packed = Object.entries(files).map(([name, file]) => [
+    name,
+    Buffer.isBuffer(file) ? file : Buffer.from(JSON.stringify(file)),
+  ])
+  writeFileSync(gift, zipSync(Object.fromEntries(packed)))
+  return gift
+}
+
+/** What the user has set himself, beside what a gift would make of it. */
+const ownSettings = `(() => {
+  const folder = cameraStoreInstance.getFolder('tour')
+  return [cpUserData.getMeta('items', 'load:mug.png').size, folder.name, cpStateStore.getUi('backgroundPhysicsWind').strength]
+})()`
+const otherSettings = [
+  { domain: 'items', id: 'mug.png', data: { load: { size: 0.9 } } },
+  { domain: 'cameras', type: 'cameraFolder', id: 'tour', data: { id: 'tour', name: 'Theirs' } },
+  { domain: 'physicsWind', id: 'physics_wind', data: { strength: 0.2 } },
+]
 
 const imported = 'Workflow imported as'
+const noModel = 'Owl.dat is no model file that can be used, or it is damaged'
 const tooMuch = 'The share package holds more than anybody could use; nothing was imported'
 
 test.each<[string, () => Gift, string]>([
@@ -85,6 +126,9 @@ test.each<[string, () => Gift, string]>([
   ],
   ['a program beside an item', () => ({ files: ['owl.model3.json', 'a.exe', 'desktop.ini'] }), imported],
   ['nothing but a program', () => ({ files: ['a.exe'] }), 'The share package is damaged; nothing was imported'],
+  ['an encrypted model whose file has no name', () => ({ model: [{ path: 5, content }] }), noModel],
+  ['an encrypted model that takes a file away', () => ({ model: [{ path: 'owl.moc3', content: null }] }), noModel],
+  ['settings that are to replace his own', () => ({ settings: otherSettings }), imported],
   ['a step for each second of a day', () => ({ script: { steps: Array(86_400).fill({ type: 'wait' }) } }), tooMuch],
   ['a thousand songs at once', () => ({ script: { audios: Array(1000).fill({ url: `${address}s.mp3` }) } }), tooMuch],
   [
@@ -98,7 +142,26 @@ test.each<[string, () => Gift, string]>([
   await eventually(toasts).toEqual([expect.stringContaining(told)])
 })
 
+test('a live-preset package cannot pass for the folder of all pages', async () => {
+  const shared = path.join(vts.folders.items, 'TVR_SCENE_WEB', 'dance', 'dance.html')
+  mkdirSync(path.dirname(shared), { recursive: true })
+  writeFileSync(shared, 'a friend has shared it')
+  const asset = { assetId: 'hat', domain: 'items', payloadPath: 'payload/hat.png' }
+  const manifest = { schema: 'official_live_preset_package', schemaVersion: 1, packageId: 'guest', assets: [asset] }
+  const packagePath = archive({ 'manifest.json': manifest, 'payload/hat.png': content })
+  const installed = await page(`(async () => {
+    await apiService.officialPackageImport({ packagePath: ${JSON.stringify(packagePath)} })
+    const { assetRegistry } = await apiService.officialLivePresetList()
+    const assets = assetRegistry.map(asset => ({ ...asset, configData: { runtimeFileName: 'TVR_SCENE_Web' } }))
+    return apiService.cpInstallBundleAssets({ assets })
+  })()`)
+  expect(installed).toMatchObject({ success: false, results: [{ assetId: 'hat', success: false }] })
+  expect(readFileSync(shared, 'utf8')).toBe('a friend has shared it')
+})
+
 test('nothing of it is where it should not be, and nobody was asked', async () => {
+  expect(await page(ownSettings)).toEqual([0.1, 'My tour', 1.5])
+  expect(readdirSync(vts.folder)).not.toContain('Owl.dat')
   expect(filesIn(path.join(vts.folders.items, 'Owl'))).toEqual(['owl.model3.json'])
   const everything = [...filesIn(vts.folder), ...filesIn(userData)]
   expect(everything.filter(file => /\.(exe|ini)$/.test(file) && !/VTube Studio\.exe$/.test(file))).toEqual([])

@@ -1,7 +1,10 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { existsSync } from 'node:fs'
 import { appendFile, chmod, mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { buildPage } from '../app/scripts/build-page.ts'
 import { makeAuthority } from '../app/scripts/release/fixtures/certificates.ts'
 import { makeStandIn } from '../app/scripts/release/fixtures/stand-in.ts'
 import { signFile } from '../app/scripts/release/signatures.ts'
@@ -29,7 +32,7 @@ beforeAll(async () => {
   await services.releases.ready()
   process.env.LAUNCHER_ADDRESSES = services.environment.LAUNCHER_ADDRESSES
   const authority = await makeAuthority(script.folder)
-  await makeStandIn(file('setup.exe'), '99.0.0.0')
+  await makeStandIn(file('setup.exe'), '99.1.0.0')
   await appendFile(file('setup.exe'), Buffer.alloc(600 * 1024))
   await signFile(file('setup.exe'), 'Launcher', await authority.issue('Maker'))
   signer = (await signerOf(file('setup.exe'))) ?? ''
@@ -127,6 +130,43 @@ test('closing the launcher ends a download, but not an installation that has beg
   await eventually(stops).toBe(before + 1)
   await launcher.close()
   expect(await opened()).toEqual([file('temp', 'vessarine-update', 'update-setup.exe')])
+})
+
+test('who has a model on stage is asked before the download, and hears when it left for nothing', async () => {
+  const onAir = { 'check-vts': { lines: [{ success: true, vts_running: true }] } }
+  script.answer(onAir)
+  await start(script.answerDialogs({}), script.program)
+  await press('Enter')
+  await eventually(asked).toBe('Close VTube Studio for the update?')
+  await press('Escape')
+  await checkByHand()
+  services.faults.add('packages', { kind: 'damage' })
+  await press('Enter')
+  await eventually(asked).toBe('Close VTube Studio for the update?')
+  script.answer({ 'check-vts': { lines: [{ success: true, vts_running: false }] } })
+  await page(`document.activeElement.closest('dialog').querySelector('.btn-primary').click()`)
+  await eventually(asked).toBe('Auto update failed')
+  expect(await page(`document.activeElement.closest('dialog').textContent`)).toContain('VTube Studio was closed')
+})
+
+test('a release whose page fails at its first line leads its user to another one', async () => {
+  const folder = file('page')
+  await buildPage('global', folder)
+  await writeFile(path.join(folder, 'main.js'), 'throw new Error("a broken release")')
+  const own = {
+    LANG: 'en',
+    HOME: file('home'),
+    LAUNCHER_USER_DATA: file('user'),
+    LAUNCHER_HEADLESS: '1',
+    LAUNCHER_PAGE: folder,
+  }
+  const env = { ...process.env, ...script.answerDialogs({ 'Startup Failed': 'Open the download page' }), ...own }
+  const broken = spawn(process.execPath, ['app/main.ts'], { env, stdio: ['ignore', 'ignore', 'ignore', 'ipc'] })
+  await expect.poll(opened, { timeout: 60_000 }).toEqual([`${services.origin}/github/launcher/launcher/releases`])
+  expect(script.dialogs.at(-1)?.text).toContain('This version may be broken')
+  expect(await readFile(file('home', 'Desktop', 'launcher_crash_log.txt'), 'utf8')).toContain('a broken release')
+  broken.disconnect()
+  await once(broken, 'exit')
 })
 
 test('the previous launcher comes into the VTube Studio folder and takes over', async () => {

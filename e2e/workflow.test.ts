@@ -17,10 +17,7 @@ beforeAll(async () => {
   const { welcomeWithShow } = await import('../simulators/shows/first-show.ts')
   vts = await startSimulatedVts({ settings: { modelLoadTime: 50, modelLoadPause: 0 } })
   welcomeWithShow(userData, vts.folder)
-  launcher = await startLauncher({ vtsRoot: vts.folder, userData })
-  user = userOf(launcher)
-  await page(`(controlPanelPage.currentTab = 'workflow', controlPanelPage.enterControlPanel())`)
-  await page(hands)
+  await open()
 }, 60_000)
 
 beforeEach(async () => {
@@ -44,12 +41,35 @@ test('a newcomer finds a show of which nothing is missing, and one click plays i
   await eventually(async () => (await vts.state()).items.map(({ fileName }) => fileName)).toContain('guitar.png')
   expect(await page(`document.querySelector('.cp-wf-run').textContent`)).toContain('Stop')
   expect(await page(`parseFloat(document.querySelector('.cp-wf-playhead').style.translate)`)).toBeGreaterThan(400)
+  // A show tells only what fails
+  expect(await page(`[...document.querySelectorAll('.toast')].map(toast => toast.textContent)`)).toEqual([])
   await press(' ')
   await eventually(() => page(`document.querySelector('.cp-wf-run').textContent`)).toContain('Run')
   // The second click would take back the first
   await user.clickOn('.cp-wf-run', 2)
   await eventually(() => page(`controlPanelPage.getTab('workflow')._workflowRunning`)).toBe(true)
   await page(`controlPanelPage.getTab('workflow')._stopRun()`)
+})
+
+test('whoever comes back to a stopped show sees where it goes on', async () => {
+  await page(`(() => {
+    const tab = controlPanelPage.getTab('workflow')
+    tab.store.updateScript(tab._currentScript().id, { playheadMs: 12_000 })
+    controlPanelPage._switchTab('items')
+  })()`)
+  await page(`controlPanelPage._switchTab('workflow')`)
+  const isInSight = `(() => {
+    const place = selector => document.querySelector(selector).getBoundingClientRect()
+    const [head, list] = [place('.cp-wf-playhead'), place('#cp-wf-step-list')]
+    return list.left < head.left && head.left < list.right
+  })()`
+  expect([await page(isInSight), await page(`document.querySelector('.cp-wf-run').title`)]).toEqual([
+    true,
+    'Plays from 12.00s',
+  ])
+  await focus('.cp-wf-playhead')
+  await press('Home')
+  await eventually(() => page(`document.querySelector('.cp-wf-run').title`)).toBe('Plays from the beginning')
 })
 
 test('music that begins late is back in its place within seconds', async () => {
@@ -120,6 +140,15 @@ test('a workflow is built from nothing with the keyboard, and played', async () 
   await press(' ')
   await eventually(() => vts.requests('HotkeyTriggerRequest').length).toBe(2)
   await eventually(() => page(`controlPanelPage.getTab('workflow')._run === null`)).toBe(true)
+
+  await focus('[data-view-mode=vertical]')
+  await press('Enter')
+  await focus('#cp-wf-step-list')
+  await press('ArrowDown')
+  await press('ArrowDown')
+  await press('Enter')
+  await eventually(() => page(`document.querySelector('#cp-wf-edit-start')?.value`)).toBe('0.40')
+  await press('Escape')
 })
 
 test('of a long workflow the steps are there wherever the user looks', async () => {
@@ -161,6 +190,27 @@ test('the cards among the materials work as in their own tab, a moment later', a
   expect(await page(isOpen)).toBe(true)
 })
 
+test('after a restart the tab looks as its user has left it', async () => {
+  await user.clickOn('[data-view-mode=timeline]')
+  await user.clickOn('[data-module-id=items]')
+  await page(`fire(WheelEvent, 'wheel', document.querySelector('#cp-wf-step-list'), { deltaY: -300, ctrlKey: true })`)
+  await focus('.cp-sidebar-resize')
+  await press('ArrowRight')
+  await focus('.cp-wf-split')
+  await press('ArrowUp')
+  const before = await page(`look()`)
+  await launcher.close()
+  await open()
+  await eventually(() => page(`look()`)).toEqual(before)
+})
+
+async function open(): Promise<void> {
+  launcher = await startLauncher({ vtsRoot: vts.folder, userData })
+  user = userOf(launcher)
+  await page(`(controlPanelPage.currentTab = 'workflow', controlPanelPage.enterControlPanel())`)
+  await page(hands)
+}
+
 const page = <Value>(expression: string) => launcher.evaluate(expression) as Promise<Value>
 const press = (key: string) => user.press(key)
 const focus = (selector: string) => page(`document.querySelector('${selector}').focus()`)
@@ -199,6 +249,11 @@ const hands = `(() => {
         fire(DragEvent, type, document.querySelector(selector), { dataTransfer, ...middleOf(selector, x) })
       }
     },
+    // Of the materials only what is near gets drawn
+    look: () => [...document.querySelectorAll('.cp-wf-shell :not(#cp-wf-embedded *)')].map(element => {
+      const { x, y, width, height } = element.getBoundingClientRect()
+      return [...element.classList, x, y, width, height].join(' ')
+    }),
     twice: selector => fire(MouseEvent, 'dblclick', document.querySelector(selector), {}),
   })
 })()`

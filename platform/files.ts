@@ -1,5 +1,5 @@
 import { createHash, randomBytes } from 'node:crypto'
-import { copyFileSync, existsSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { copyFileSync, existsSync, linkSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { cp, mkdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { delay } from '../shared/async/time-limit.ts'
@@ -66,11 +66,16 @@ export function replaceFileSync(file: string, content: string | Uint8Array, asid
   }
 }
 
-/** Keeps a damaged file under another name before somebody writes over it. */
+/** Keeps a damaged file under another name before another takes its place. Needs no room, and need not read it. */
 export function setAsideSync(file: string): string | null {
   if (!existsSync(file)) return null
   const aside = `${file}.corrupt.bak`
-  copyFileSync(file, aside)
+  try {
+    rmSync(aside, { force: true })
+    linkSync(file, aside)
+  } catch {
+    copyFileSync(file, aside)
+  }
   return aside
 }
 

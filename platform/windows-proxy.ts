@@ -1,4 +1,5 @@
 import { promisify } from 'node:util'
+import { withTimeLimit } from '../shared/async/time-limit.ts'
 import { loadKoffi } from './koffi.ts'
 import { isExcepted, proxyIn } from './proxy-lists.ts'
 
@@ -11,8 +12,8 @@ const scriptMark = 'LAUNCHER_NETWORK_PROXY'
  */
 export async function proxyFor({ href, hostname }: URL): Promise<string | null> {
   const { isNetworkAsked, script, proxies, exceptions } = readSettings()
-  const fromNetwork = isNetworkAsked && process.env[scriptMark] ? await askScript(href, '') : null
-  const answer = fromNetwork ?? (script ? await askScript(href, script) : null)
+  const fromNetwork = isNetworkAsked && process.env[scriptMark] ? await askInTime(href, '') : null
+  const answer = fromNetwork ?? (script ? await askInTime(href, script) : null)
   if (answer !== null) return proxyIn(answer, href)
   return isExcepted(hostname, exceptions) ? null : proxyIn(proxies, href)
 }
@@ -22,6 +23,18 @@ export async function lookForNetworkScript(): Promise<void> {
   if (readSettings().isNetworkAsked && (await askScript('https://example.com/', '')) !== null) {
     process.env[scriptMark] = '1'
   }
+}
+
+/** Scripts that nobody brings, and when they may be asked again. */
+const silentUntil = new Map<string, number>()
+
+/** A company's script is out of reach at home. Windows would look for it longer than a request may take. */
+async function askInTime(address: string, script: string): Promise<string | null> {
+  if (Date.now() < (silentUntil.get(script) ?? 0)) return null
+  const limit = { milliseconds: 5000, error: () => new Error('The proxy script does not come') }
+  const answer = await withTimeLimit(askScript(address, script), limit).catch(() => null)
+  if (answer === null) silentUntil.set(script, Date.now() + 120_000)
+  return answer
 }
 
 function readSettings() {

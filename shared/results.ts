@@ -31,13 +31,13 @@ export type Result = {
   readonly code?: string
   readonly message?: string
   readonly error?: string
-  /** What the caller decides by: `connection`, `no_model`, or why a drive doesn't work. Texts are for people. */
+  /** What the caller decides by: `connection`, `api_closed`, `no_model`, or why a drive doesn't work. Texts are for people. */
   readonly reason?: string
 }
 
 /** The way to VTube Studio failed, not the request itself: what was asked may have happened all the same. */
 export function isConnectionLost({ success, reason }: Result): boolean {
-  return !success && reason === 'connection'
+  return !success && (reason === 'connection' || reason === 'api_closed')
 }
 
 /** VTube Studio answers, but nobody is on stage. That is no fault. */

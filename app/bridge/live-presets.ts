@@ -11,11 +11,13 @@ import type {
   StoragePlace,
   SyncedPackages,
 } from '../../backend/commands/live-presets.ts'
+import type { OlderPackage } from '../../backend/packages/install.ts'
 import { handled, handledWith } from './panel/request.ts'
 
 export type { CatalogueEntry } from '../../backend/packages/catalogue.ts'
 export type {
   AssetRegistryEntry,
+  CheckedPackage,
   LivePresetSummary,
   PackageSummary,
   PresetDependency,
@@ -29,7 +31,7 @@ export type { Catalogue, PresetList, PresetWorkflow, StoragePlace }
  */
 export const livePresetRequests = {
   /** Asks the user for the file when no path is given. */
-  officialPackageImport: handledWith<{ readonly packagePath?: string; readonly title?: string }, InstalledPackage>(),
+  officialPackageImport: handledWith<PackageImport, InstalledPackage & Partial<OlderPackage>>(),
   officialPackageExport: handledWith<PackageExportRequest, ExportedPackage>(),
   officialPackageList: handled<[], PackageList>({ packages: [] }),
   officialPackageClear: handled<[], ClearedPackages>(),
@@ -49,6 +51,13 @@ export const livePresetRequests = {
   >(),
   /** The releases of a code host, which no page may ask by itself. */
   officialReleaseList: handledWith<{ readonly address: string }, ReleaseList>(),
+}
+
+export interface PackageImport {
+  readonly packagePath?: string
+  readonly title?: string
+  /** Fails with the code `LIVE_PRESET_OLDER` where a newer version is installed. */
+  readonly keepsNewer?: boolean
 }
 
 export interface PackageExportRequest {

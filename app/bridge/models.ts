@@ -6,8 +6,12 @@ export type { ModelCatalogEntry }
 
 export type VtsDetection = Answer<{ readonly vts_root?: string; readonly method?: string }>
 
-/** `vts_found`: false when the folder that was asked about holds no VTube Studio. */
-export type VtsRunning = Answer<{ readonly vts_running?: boolean; readonly vts_found?: boolean }>
+/** `vts_found`: false when the folder that was asked about holds no VTube Studio. `vts_started_at`: in milliseconds since 1970. */
+export type VtsRunning = Answer<{
+  readonly vts_running?: boolean
+  readonly vts_found?: boolean
+  readonly vts_started_at?: number
+}>
 
 export type EncryptedRuntimeStatus = Answer<{
   readonly ready?: boolean

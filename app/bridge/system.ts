@@ -1,4 +1,5 @@
 import type { Change } from '../../shared/record-changes.ts'
+import type { UnknownRecord } from '../../shared/records.ts'
 import type { Result } from '../../shared/results.ts'
 import { oneRecord, positional, synchronous } from './request.ts'
 
@@ -35,6 +36,10 @@ export const systemRequests = {
   getLogPath: positional<[], string | null>(),
   /** Null when nothing is stored under the key. */
   readSharedStateSync: synchronous<[key: string], unknown>(),
+  /** The settings that stand under names of their own. Fails while another program holds the file. */
+  readSettingsSync: synchronous<[], UnknownRecord>(),
+  /** Brings a warning for the user when the settings file was damaged. */
+  checkSettings: positional<[], Result>(),
   writeSharedStateSync: synchronous<[key: string, value: unknown], Result>(),
   /**
    * Changes inside the stored records; each path begins with the key. Succeeds when all that was ever asked for is on
@@ -44,6 +49,8 @@ export const systemRequests = {
   /** For the page's first moment, when the settings name no letter. */
   readVirtualDriveSync: synchronous<[], string>(),
   getAppVersion: positional<[], string>(),
+  /** Navigation and the check for updates work from now on. */
+  reportPageStart: positional<[], Result>(),
   setStopModelOnLauncherExit: positional<[value: boolean], Result>(),
   /** Earlier name of the same setting. */
   setCloseVtsOnExit: positional<[value: boolean], Result>(),

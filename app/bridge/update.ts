@@ -1,5 +1,5 @@
 import type { UnknownRecord } from '../../shared/records.ts'
-import type { Result } from '../../shared/results.ts'
+import type { Answer, Result } from '../../shared/results.ts'
 import { oneRecord, positional } from './request.ts'
 
 /** How an update ended, as far as the launcher is still there to tell. */
@@ -23,9 +23,11 @@ export interface V1SwitchResult extends Result {
 }
 
 export const updateRequests = {
-  /** Tries the addresses in turn; opens the release page when all fail. May ask the user. */
+  /** Whether models may have changes to save. VTube Studio then closes before the installer starts. */
+  updateClosesVts: positional<[], Answer<{ readonly closesVts: boolean }>>(),
+  /** Tries the addresses in turn; opens the release page when none has that version. May ask the user. */
   downloadUpdate: positional<
-    [addresses: string | readonly string[], releasePageUrl: string, globalEdition: boolean],
+    [addresses: string | readonly string[], releasePageUrl: string, globalEdition: boolean, version: string],
     UpdateDownloadResult
   >(),
   /** Ends a download; from then on an update cannot be stopped. */

@@ -67,6 +67,10 @@ async function verifyStreamer(streamerId: string, context?: StreamerContext): Pr
 async function openFolder(folder: string): Promise<Answer> {
   const found = await stat(folder).catch(() => null)
   if (!found?.isDirectory()) return { success: false, error: `文件夹不存在: ${folder}` }
-  await state.shell?.openPath(folder)
-  return { success: true }
+  try {
+    await state.shell?.openPath(folder)
+    return { success: true }
+  } catch {
+    return { success: false, error: `无法打开此文件夹: ${folder}` }
+  }
 }

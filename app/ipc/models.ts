@@ -114,14 +114,15 @@ async function detectVts(): Promise<AnyAnswer> {
   return result
 }
 
+/** Rejects with the reason: an empty list would say that there are no models. */
 async function scanModelCatalog(vtsRoot: string, globalEdition: boolean): Promise<readonly ModelCatalogEntry[]> {
   rememberFolder(vtsRoot)
   const args = { ...withVtsArg(), ...switches({ global_edition: globalEdition }) }
   const result = await orFailure(callPython('scan-catalog', args))
   const list = Array.isArray(result) ? result : result.data
-  if (result.success !== false && Array.isArray(list)) return withPictureAddresses(list)
-  log().error('[scan-catalog]', result.error ?? 'The answer holds no list')
-  return []
+  if (result.success !== false) return Array.isArray(list) ? withPictureAddresses(list) : []
+  log().error('[scan-catalog]', result.error)
+  throw new Error(result.error)
 }
 
 /** Runs an action that can create or change the runtime. */

@@ -12,11 +12,14 @@ import {
 } from '../bridge/system.ts'
 import { openInSystem } from '../lib/external-links.ts'
 import { endExclusiveCommand } from '../lib/live-bridge/exclusive-commands.ts'
+import { pageHasStarted } from '../lib/page-watch.ts'
 import { type BackendArguments, callPython, invokePythonSafe } from '../lib/python-bridge.ts'
 import { Registry } from '../lib/registry.ts'
 import {
   changeSharedRendererState,
   readSharedRendererStateKey,
+  readShortRecords,
+  resultOfReading,
   writeSharedRendererStateKey,
 } from '../lib/renderer-state.ts'
 import { isVerifiedStop, waitForRuntimeStop } from '../lib/runtime-stop-coordinator.ts'
@@ -29,6 +32,8 @@ const success = { success: true } as const
 export function register(): void {
   registerHandlers(systemRequests, {
     readSharedStateSync: key => readSharedRendererStateKey(key),
+    readSettingsSync: readShortRecords,
+    checkSettings: resultOfReading,
     writeSharedStateSync: (key, value) => ({ success: writeSharedRendererStateKey(key, value) }),
     changeSharedState: changeSharedRendererState,
     readVirtualDriveSync: currentDrive,
@@ -76,6 +81,10 @@ export function register(): void {
     endExclusiveCommand,
     getLogPath: () => state.logger?.getLogPath() ?? null,
     getAppVersion: () => appVersion(),
+    reportPageStart() {
+      pageHasStarted()
+      return success
+    },
 
     setStopModelOnLauncherExit: setStopAtExit,
     setCloseVtsOnExit: setStopAtExit,

@@ -105,6 +105,14 @@ test('a file that another program holds: what cannot wait is on disk all the sam
   expect(content()).toEqual({ settings: {}, other: 1 })
 })
 
+test('an older record never comes back, also when its journal cannot be put away', () => {
+  const records = new RecordFile(file)
+  void records.change([{ path: ['settings'], value: 'older' }])
+  mkdirSync(`${file}.bak.changes`)
+  expect(records.replace('settings', 'newer')).toBe(true)
+  expect(afterCrash().records).toEqual({ settings: 'newer' })
+})
+
 test('a file that cannot be read is no empty file: nothing is stored over it', async () => {
   mkdirSync(file, { recursive: true })
   const records = new RecordFile(file)
@@ -134,6 +142,8 @@ test.each([
   expect(readFileSync(`${file}.corrupt.bak`, 'utf8')).toBe(damaged)
   await next.settle()
   expect(afterCrash()).toMatchObject({ records: next.records, notice: null })
+  writeFileSync(file, damaged)
+  expect(new RecordFile(file).records, 'a second time, too').toEqual(next.records)
 })
 
 test('a damaged file without a copy counts as empty, is kept, and the user hears of it', () => {

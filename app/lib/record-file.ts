@@ -7,7 +7,7 @@ import type { Text } from '../../shared/text.ts'
 import { ChangeJournal } from './change-journal.ts'
 import { Checksum } from './checksum.ts'
 import { indentedJson } from './indented-json.ts'
-import { journalOf, journalOfCopy, keepCopy, readRecords } from './records-on-disk.ts'
+import { journalOf, journalOfCopy, keepCopy, readRecords, renewCopy } from './records-on-disk.ts'
 
 /** Between two writings of the file lies so many times what the last one took, but never a long time. */
 const rest = { times: 20, longestMs: 5000 }
@@ -145,13 +145,16 @@ export class RecordFile {
     const noted = this.#journal.read(state)
     // What goes with another state of the file must not join what comes now
     if (noted.length === 0) this.#journal.clear()
+    const whole = withChanges(records, noted)
     if (state !== null) {
       this.#written = records
       this.#journal.follow(state)
+    } else {
+      attempt(() => this.#journal.follow(renewCopy(this.#file, whole)))
     }
     if (state === null || noted.length > 0) this.#settleSoon()
     this.notice = notice
-    return withChanges(records, noted)
+    return whole
   }
 }
 

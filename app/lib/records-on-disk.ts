@@ -1,16 +1,17 @@
 import { existsSync, linkSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import path from 'node:path'
-import { setAsideSync } from '../../platform/files.ts'
+import { isTemporaryName, replaceFileSync, setAsideSync } from '../../platform/files.ts'
 import { withChanges } from '../../shared/record-changes.ts'
 import { isRecord, type UnknownRecord } from '../../shared/records.ts'
 import { errorText } from '../../shared/results.ts'
 import type { Text } from '../../shared/text.ts'
 import { ChangeJournal } from './change-journal.ts'
 import { Checksum } from './checksum.ts'
+import { indentedJson } from './indented-json.ts'
 
 export interface RecordsOnDisk {
   readonly records: UnknownRecord
-  /** Tells this content of the file from every other one. Null for records of the copy. */
+  /** Tells this content of the file from every other one. Null when the file is damaged. */
   readonly state: string | null
   /** What the user should know. */
   readonly notice?: Text
@@ -25,7 +26,7 @@ export function readRecords(file: string): RecordsOnDisk {
   if (records) return { records, state }
   const copy = readCopy(file)
   const notice = noticeOf(path.basename(file), keepDamaged(file), copy !== null)
-  return copy ? { records: copy, state: null, notice } : { records: {}, state, notice }
+  return { records: copy ?? {}, state: null, notice }
 }
 
 /**
@@ -36,6 +37,13 @@ export function keepCopy(file: string): void {
   if (!existsSync(file)) return
   rmSync(copyOf(file), { force: true })
   linkSync(file, copyOf(file))
+}
+
+/** For records that the damaged file does not have. Gives the copy's state. */
+export function renewCopy(file: string, records: UnknownRecord): string {
+  const content = Buffer.concat([...indentedJson(records)])
+  replaceFileSync(copyOf(file), content)
+  return Checksum.of(content)
 }
 
 /** The place for that journal, as soon as the file has everything that stands in it. */
@@ -93,15 +101,20 @@ function noticeOf(name: string, aside: string, isRestored: boolean): Text {
       }
 }
 
-/** Null when there is no file. Another program may hold it for a moment, so one more look before giving up. */
+/**
+ * Null when there is no file. Another program may hold it for a moment, so one more look before giving up. One that lies on
+ * a bad place of the disk is never read again, and counts as damaged.
+ */
 function readPatiently(file: string): Uint8Array | null {
   for (let attempt = 1; ; attempt += 1) {
     try {
       return readFileSync(file)
     } catch (error) {
-      if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null
+      const { code } = error as NodeJS.ErrnoException
+      if (code === 'ENOENT') return null
       if (attempt === 3) {
         console.error('[SharedState] 读取失败:', errorText(error))
+        if (code === 'EIO') return new Uint8Array()
         throw error
       }
       Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 20)
@@ -112,9 +125,8 @@ function readPatiently(file: string): Uint8Array | null {
 /** Whoever was writing them has been killed. */
 function removeUnfinished(file: string): void {
   const folder = path.dirname(file)
-  const beginning = `${path.basename(file)}.tmp_`
   for (const name of namesIn(folder)) {
-    if (name.startsWith(beginning)) rmSync(path.join(folder, name), { force: true })
+    if (name.startsWith(path.basename(file)) && isTemporaryName(name)) rmSync(path.join(folder, name), { force: true })
   }
 }
 

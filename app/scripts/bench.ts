@@ -13,6 +13,7 @@ import { measureLiveRequests } from './bench/live-requests.ts'
 import { measureMemory } from './bench/memory.ts'
 import { measurePanel } from './bench/panel.ts'
 import { measureSaving } from './bench/saving.ts'
+import { measureTabs } from './bench/tabs.ts'
 import { measureWorkflow } from './bench/workflow.ts'
 
 /** Measures the program against what nobody could do without: `npm run bench`, or `npm run bench -- memory` for one. */
@@ -23,6 +24,7 @@ const measurements: Readonly<Record<string, () => Promise<readonly Comparison[]>
   panel: measurePanel,
   cards: measureCards,
   items: measureItems,
+  tabs: measureTabs,
   camera: measureCamera,
   click: measureClick,
   saving: measureSaving,

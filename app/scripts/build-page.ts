@@ -3,6 +3,7 @@ import path from 'node:path'
 import { build, type OutputFile } from 'esbuild'
 import { replaceFile } from '../../platform/files.ts'
 import { iconSheet } from './icons.ts'
+import { products } from './release/products.ts'
 import { collectTexts } from './texts.ts'
 
 export type Edition = 'cn' | 'global'
@@ -15,7 +16,7 @@ const source = path.join(import.meta.dirname, '..')
  */
 export async function buildPage(edition: Edition, folder: string): Promise<void> {
   await mkdir(folder, { recursive: true })
-  await Promise.all([bundle(edition, folder), writeTexts(folder), copyFiles(folder)])
+  await Promise.all([bundle(edition, folder), writeTexts(folder), copyFiles(edition, folder)])
 }
 
 /** Each module brings its style sheets along; they become one, in the order of the imports. */
@@ -69,15 +70,21 @@ async function writeTexts(folder: string): Promise<void> {
   )
 }
 
-async function copyFiles(folder: string): Promise<void> {
+async function copyFiles(edition: Edition, folder: string): Promise<void> {
   const assets = await readdir(path.join(source, 'src/assets'))
   const names = ['index.html', ...assets.map(name => path.join('assets', name))]
   await Promise.all(
     names.map(async name => {
       const contents = await readFile(path.join(source, 'src', name))
-      await writeChanged([{ path: path.join(folder, name), contents }])
+      const isPage = name === 'index.html'
+      await writeChanged([{ path: path.join(folder, name), contents: isPage ? withName(contents, edition) : contents }])
     }),
   )
+}
+
+/** The window shows it before the texts are there. */
+function withName(page: Buffer, edition: Edition): Buffer {
+  return Buffer.from(String(page).replace('<title>Launcher', `<title>${products[edition].productName}`))
 }
 
 async function writeChanged(files: readonly BuiltFile[]): Promise<void> {

@@ -29,6 +29,7 @@ export async function runMainProcess(start: MainProcessStart): Promise<ChildProc
       // as a release has it built in
       NODE_USE_SYSTEM_CA: '1',
       ...start.environment,
+      LAUNCHER_EDITION: start.edition,
       LAUNCHER_PAGE: pageFolder,
     },
   })

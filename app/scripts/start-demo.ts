@@ -27,6 +27,7 @@ export async function startDemo(): Promise<Demo> {
 
   const services = await startServices({ folder })
   services.files.bytesPerSecond = 1_500_000
+  services.accounts.areAllCreators = true
   console.log(`Your mails, payments and letters wait at ${services.origin}/desk`)
   return {
     vtsFolder,

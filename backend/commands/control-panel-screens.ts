@@ -29,9 +29,9 @@ export const listDisplays = panelCommand<DisplayList>(async () => ({
 function windowTitles(): readonly string[] {
   const koffi = loadKoffi()
   const user = koffi.load('user32.dll')
-  const visitor = koffi.proto('bool __stdcall TitleVisitor(intptr_t window, intptr_t value)')
-  const enumWindows = user.func('EnumWindows', 'bool', [koffi.pointer(visitor), 'intptr_t'])
-  const isVisible = user.func('bool __stdcall IsWindowVisible(intptr_t h)')
+  const visitor = koffi.proto('int32_t __stdcall TitleVisitor(intptr_t window, intptr_t value)')
+  const enumWindows = user.func('EnumWindows', 'int32_t', [koffi.pointer(visitor), 'intptr_t'])
+  const isVisible = user.func('int32_t __stdcall IsWindowVisible(intptr_t h)')
   const textOf = user.func('int __stdcall GetWindowTextW(intptr_t h, _Out_ void* text, int length)')
   const attributeOf = koffi
     .load('dwmapi.dll')
@@ -45,7 +45,7 @@ function windowTitles(): readonly string[] {
     const isHidden = !isVisible(window) || (attributeOf(window, 14, cloaked, 4) === 0 && cloaked.readUInt32LE() !== 0)
     const length = isHidden ? 0 : textOf(window, text, text.length / 2)
     if (length > 0) titles.add(text.toString('utf16le', 0, length * 2))
-    return true
+    return 1
   }, 0)
   titles.delete('Program Manager')
   return [...titles]
@@ -55,7 +55,7 @@ function windowTitles(): readonly string[] {
 function displays(): readonly Display[] {
   const enumDevices = loadKoffi()
     .load('user32.dll')
-    .func('bool __stdcall EnumDisplayDevicesW(str16 device, uint32_t index, _Inout_ void* found, uint32_t flags)')
+    .func('int32_t __stdcall EnumDisplayDevicesW(str16 device, uint32_t index, _Inout_ void* found, uint32_t flags)')
   const describe = (device: string | null, index: number) => {
     const found = Buffer.alloc(840)
     found.writeUInt32LE(found.length)

@@ -1,3 +1,4 @@
+import { isVtsFolder } from '../../platform/vts-search.ts'
 import { type Answer, failure } from '../../shared/results.ts'
 import type { Command, CommandContext } from '../command.ts'
 import { diskFailureOf } from '../disk-faults.ts'
@@ -20,12 +21,12 @@ export function panelCommand<Members extends object>(
   }
 }
 
-/** As `panelCommand`, for work in the VTube Studio folder that the caller names. */
+/** As `panelCommand`, for work in the VTube Studio folder that the caller names. One that has moved is not made anew. */
 export function folderCommand<Members extends object>(
   run: (installation: Installation, context: CommandContext) => Promise<Answer<Members>>,
 ): Command {
   return panelCommand(async context => {
     const folder = context.args.vtsFolder
-    return folder === '' ? failed(texts.folderUnknown) : run(installationAt(folder), context)
+    return isVtsFolder(folder) ? run(installationAt(folder), context) : failed(texts.folderUnknown)
   })
 }

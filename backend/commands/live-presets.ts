@@ -1,6 +1,6 @@
 import * as v from 'valibot'
 import { remotePackageNeedsUpdate } from '../../shared/live-preset-updates.ts'
-import { listOf, text } from '../../shared/outside-records.ts'
+import { flag, listOf, text } from '../../shared/outside-records.ts'
 import { type Answer, errorText } from '../../shared/results.ts'
 import type { Command, CommandContext } from '../command.ts'
 import { type Catalogue, catalogueEntry, catalogueRequest, readCatalogue } from '../packages/catalogue.ts'
@@ -9,6 +9,8 @@ import { importPackage } from '../packages/install.ts'
 import { describeStorage, type StoragePlace } from '../packages/location.ts'
 import { moveStore, removeEarlierStores } from '../packages/move.ts'
 import {
+  type CheckedPackage,
+  checkPackages,
   listPresets,
   type PresetList,
   type PresetWorkflow,
@@ -16,7 +18,7 @@ import {
   readPresetWorkflow,
 } from '../packages/presets.ts'
 import { clearStore, downloadPackage, downloadRequest, prunePackages } from '../packages/remote.ts'
-import { readStore, type StoredPackage } from '../packages/store.ts'
+import type { StoredPackage } from '../packages/store.ts'
 import { removeAbandoned } from '../unfinished.ts'
 import { panelCommand } from './control-panel.ts'
 
@@ -27,7 +29,7 @@ export interface InstalledPackage {
 }
 
 export interface PackageList {
-  readonly packages: readonly StoredPackage[]
+  readonly packages: readonly CheckedPackage[]
 }
 
 export interface ClearedPackages {
@@ -48,8 +50,8 @@ export interface SyncedPackages {
 }
 
 export const importPackageFile = storeCommand<InstalledPackage>(async ({ args }) => {
-  const { packagePath } = v.parse(v.object({ packagePath: v.string() }), args.record)
-  return { success: true, package: await importPackage(packagePath) }
+  const { packagePath, keepsNewer } = v.parse(v.object({ packagePath: v.string(), keepsNewer: flag }), args.record)
+  return { success: true, package: await importPackage(packagePath, keepsNewer) }
 })
 
 export const exportPackageFile = storeCommand<ExportedPackage>(async ({ args, progress }) => ({
@@ -57,9 +59,9 @@ export const exportPackageFile = storeCommand<ExportedPackage>(async ({ args, pr
   ...(await exportPackage(v.parse(exportRequest, args.record), progress)),
 }))
 
-export const listPackages = storeCommand<PackageList>(async () => ({
+export const listPackages = storeCommand<PackageList>(async ({ log }) => ({
   success: true,
-  packages: (await readStore()).packages,
+  packages: await checkPackages(log),
 }))
 
 export const clearPackages = storeCommand<ClearedPackages>(async () => ({
@@ -96,8 +98,8 @@ export const syncRemote = storeCommand<SyncedPackages>(async ({ args, progress, 
   const { url, edition, ...request } = v.parse(v.looseObject({ url: text, edition: text }), args.record)
   const catalogue = await readCatalogue(v.parse(catalogueRequest, { catalogUrl: url, ...request }), log)
   const offers = catalogue.packages.filter(({ enabled }) => enabled)
-  const { packages } = await readStore()
-  const wanted = offers.filter(offer => remotePackageNeedsUpdate(offer, packages))
+  const whole = (await checkPackages(log)).filter(({ isDamaged }) => !isDamaged)
+  const wanted = offers.filter(offer => remotePackageNeedsUpdate(offer, whole))
   const skipped = offers.filter(offer => !wanted.includes(offer))
   const downloaded: StoredPackage[] = []
   const failed: SyncedPackages['failed'][number][] = []

@@ -1,4 +1,13 @@
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
@@ -6,7 +15,7 @@ import type { AnyAnswer } from '../../shared/results.ts'
 import { makeSampleModels } from '../../simulators/models/index.ts'
 import { type SimulatedVts, startSimulatedVts } from '../../simulators/vts/index.ts'
 import { argumentsIn } from '../command-line.ts'
-import { seal } from '../models/sealed-file.ts'
+import { type SealedEntry, seal } from '../models/sealed-file.ts'
 import { takeWarnings } from '../notices.ts'
 import { driveClaim, endHolder } from '../runtime/claim.ts'
 import { hotkeysOf, withTriggers } from '../vts/hotkey-plan.ts'
@@ -90,6 +99,24 @@ test('a session ends when the computer is switched off, and its state can be res
   expect(readFileSync(noteOf('Yuzu'), 'utf8')).toBe('monday')
 })
 
+test('what a power cut has left blank comes from the model file and the last save', async () => {
+  await run('prepare-encrypted-runtime')
+  writeFileSync(noteOf('Yuzu'), 'kept')
+  await run('stop')
+  await run('prepare-encrypted-runtime')
+  const picture = path.join(path.dirname(noteOf('Yuzu')), 'icon.png')
+  const before = readFileSync(picture)
+  for (const file of [picture, noteOf('Yuzu')]) {
+    const { atime, mtime, size } = statSync(file)
+    writeFileSync(file, Buffer.alloc(size))
+    if (file === picture) utimesSync(file, atime, mtime)
+  }
+  await endHolder(driveClaim('O'))
+  await run('prepare-encrypted-runtime')
+  expect(takeWarnings().warning_en).toContain('Yuzu')
+  expect([readFileSync(picture).equals(before), readFileSync(noteOf('Yuzu'), 'utf8')]).toEqual([true, 'kept'])
+})
+
 test('a reset of one model leaves the settings of another one that has its name', async () => {
   const twin = path.join(vts.folder, 'Yuzu_v2.dat')
   writeFileSync(twin, readFileSync(path.join(vts.folder, 'Yuzu.dat')))
@@ -131,12 +158,26 @@ test('a model with a very long name is there like any other; one without files i
   for (const file of [empty, path.join(vts.folder, longName)]) rmSync(file)
 })
 
-test('a model whose files have names that this system cannot have does not keep the others away', async () => {
-  const file = path.join(vts.folder, 'Deep.dat')
-  const content = Buffer.from('x')
-  const entries = ['a', 'a/b'].map(name => ({ path: name, content }))
-  writeFileSync(file, seal({ product_name: 'Deep', model_name: 'Deep' }, entries))
+const content = Buffer.from('x')
+
+test.each<[string, readonly object[]]>([
+  ['names that this system cannot have', ['a', 'a/b'].map(name => ({ path: name, content }))],
+  ['a number for a name', [{ path: 5, content }]],
+  ['nothing but a removal', [{ path: 'a.png', content: null }]],
+])("a stranger's model with %s does not keep the others away", async (_what, entries) => {
+  const file = path.join(vts.folder, 'Strange.dat')
+  writeFileSync(file, seal({ product_name: 'Strange' }, entries as readonly SealedEntry[]))
   expect(await run('prepare-encrypted-runtime')).toMatchObject({ success: true, corrupted_files: [file] })
+  rmSync(file)
+})
+
+test('a model that VTube Studio can never list does not restart it with each launch', async () => {
+  const file = path.join(vts.folder, 'Picture.dat')
+  writeFileSync(file, seal({ product_name: 'Picture' }, [{ path: 'a.png', content }]))
+  await run('launch-all')
+  const starts = vts.runs().starts.length
+  expect(await run('launch-all')).toMatchObject({ success: true })
+  expect(vts.runs().starts).toHaveLength(starts)
   rmSync(file)
 })
 

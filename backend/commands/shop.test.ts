@@ -1,4 +1,4 @@
-import { copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { copyFileSync, existsSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { Fault } from '../../simulators/services/faults.ts'
@@ -14,8 +14,7 @@ let buyer = mail
 
 beforeEach(async () => {
   buyer = `buyer${Date.now()}${Math.random()}@stream.example`
-  rmSync(place.vts, { recursive: true })
-  mkdirSync(place.vts)
+  place.installVts()
 })
 
 test('a model is ordered, paid, downloaded and remembered', async () => {
@@ -104,7 +103,7 @@ test.each<[string, Fault, object]>([
   // whatever happened, the next try leads to the model
   expect(await download('212', bought)).toEqual({ success: true })
   expect(isWhole(path.join(place.vts, 'Nimbus_Cloud.dat'))).toBe(true)
-  expect(readdirSync(place.vts).sort()).toEqual(['Nimbus_Cloud.dat', 'user_info.json'])
+  expect(filesBesideVts()).toEqual(['Nimbus_Cloud.dat', 'user_info.json'])
 })
 
 test('a download that always breaks gives up, and goes on from there the next time', async () => {
@@ -168,7 +167,7 @@ test('a name from outside never leads out of the folder', async () => {
     place.services.faults.add('shop/download', { kind: 'lie', members: { file: { ...offered, file_name } } })
     expect(await download('212', bought)).toMatchObject({ success: false })
   }
-  expect(readdirSync(place.vts).sort()).toEqual(['user_info.json'])
+  expect(filesBesideVts()).toEqual(['user_info.json'])
 })
 
 test('a model on a cloud disk comes as a link', async () => {
@@ -202,8 +201,18 @@ test('failures of reading commands still have their lists', async () => {
   expect(await place.run('shop-list')).toMatchObject({ success: false })
 })
 
-test('without a VTube Studio folder nothing is downloaded', async () => {
-  expect(await place.run('shop-download', { product_id: '212' })).toMatchObject({ code: 'VTS_FOLDER_UNKNOWN' })
+test('without a VTube Studio nothing is downloaded, and its folder is not made anew', async () => {
+  const bought = await buy('212')
+  const moved = `${place.vts} 2`
+  renameSync(place.vts, moved)
+  const letter = { order_id: '4021883622', character: '琥珀狐', streamer_name: '星野小满' }
+  expect(await place.run('apply-douyin-auth', { vts: place.vts, ...letter })).toMatchObject({ success: true })
+  await place.run('shop-purchases', { vts: place.vts })
+  const picture = { domain: 'items', source_paths: [path.join(moved, 'VTube Studio.exe')] }
+  expect(await place.run('cp-import-assets', { vts: place.vts, opts_json: picture })).toMatchObject({ success: false })
+  expect(await download('212', bought)).toMatchObject({ code: 'VTS_FOLDER_UNKNOWN' })
+  expect(existsSync(place.vts)).toBe(false)
+  rmSync(moved, { recursive: true })
 })
 
 test('a damaged list of the user’s models is kept beside', async () => {
@@ -214,6 +223,10 @@ test('a damaged list of the user’s models is kept beside', async () => {
   copyFileSync(`${file}.corrupt.bak`, file)
   expect(await place.run('get-user-info', { vts: place.vts })).toMatchObject({ success: false })
 })
+
+function filesBesideVts(): string[] {
+  return readdirSync(place.vts).filter(name => !name.startsWith('VTube Studio'))
+}
 
 interface Payment {
   readonly order_id: string

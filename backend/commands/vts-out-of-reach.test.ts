@@ -37,7 +37,7 @@ test('a VTube Studio that runs as administrator is used as it is, and a sentence
     code: 'VTS_OUT_OF_REACH',
     error_en: expect.stringContaining('Close it and start it'),
   }
-  expect(await run('check-vts')).toEqual({ success: true, vts_running: true })
+  expect(await run('check-vts')).toMatchObject({ success: true, vts_running: true })
   expect(await run('ensure-vts-ready')).toEqual({ success: true })
   expect(await run('launch-all')).toMatchObject(refusal)
   expect(await run('prepare-encrypted-runtime')).toMatchObject(refusal)

@@ -32,7 +32,8 @@ test('VTube Studio is found where it was chosen and counts as running only in it
   writeRegistryText('SOFTWARE\\Tavrin\\VTubeStudio', 'Path', vts.folder)
   expect(await run(checkVts, '--vts', vts.folder)).toEqual({ success: true, vts_running: false })
   await vts.start()
-  expect(await run(checkVts, '--vts', vts.folder)).toEqual({ success: true, vts_running: true })
+  const running = { success: true, vts_running: true, vts_started_at: expect.any(Number) }
+  expect(await run(checkVts, '--vts', vts.folder)).toEqual(running)
   expect(await run(checkVts, '--vts', path.dirname(vts.folder))).toEqual({
     success: true,
     vts_running: false,
@@ -93,6 +94,19 @@ test('a VTube Studio that closes again is not waited for', async () => {
   expect(Date.now() - start).toBeLessThan(60_000)
   clock.mockRestore()
   await vts.configure({ startTime: 0 })
+})
+
+test('a VTube Studio that is closed as soon as it asks for a permission ends the wait', async () => {
+  const removeOwn = useOwnApplicationData()
+  await vts.configure({ permission: 'leave open' })
+  const waiting = run(ensureVtsReady, '--vts', vts.folder, '--use_steam')
+  await vi.waitFor(async () => expect((await vts.state()).openQuestion).toBeTruthy(), { timeout: 5000, interval: 5 })
+  await vts.kill()
+  const killed = Date.now()
+  expect(await waiting).toMatchObject({ success: false, code: 'VTS_API_NOT_READY' })
+  expect(Date.now() - killed).toBeLessThan(5000)
+  await vts.configure({ permission: 'allow' })
+  removeOwn()
 })
 
 test('a refusal by the user ends the wait, and the next start asks again', async () => {

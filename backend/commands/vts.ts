@@ -16,8 +16,13 @@ export const detect: Command = async ({ log }) => {
 /** Polled by the launcher, so it loads and asks as little as it can. */
 export const checkVts: Command = async ({ args }) => {
   if (args.vtsFolder !== '') {
-    const isRunning = (await runningProgram(installationAt(args.vtsFolder))) !== null
-    return { success: true, vts_running: isRunning, ...(isVtsFolder(args.vtsFolder) ? {} : { vts_found: false }) }
+    const running = await runningProgram(installationAt(args.vtsFolder))
+    return {
+      success: true,
+      vts_running: running !== null,
+      ...(running ? { vts_started_at: running.startedAt } : {}),
+      ...(isVtsFolder(args.vtsFolder) ? {} : { vts_found: false }),
+    }
   }
   return { success: true, vts_running: (await anyRunningProgram()) !== null }
 }

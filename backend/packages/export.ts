@@ -30,6 +30,8 @@ export interface ExportedPackage {
   readonly skippedCount: number
   /** Listed in the package, but without their files: such a package is not fit to be published. */
   readonly skippedAssets: readonly { readonly assetId: string; readonly reason: string }[]
+  /** Files beside those of a page that Windows would run or look into. The package does without them. */
+  readonly harmful?: readonly string[]
 }
 
 /** Packs workflows and their assets into one file. It appears only when it is complete. */
@@ -56,7 +58,9 @@ export async function exportPackage(
       ...missing.map(({ assetId }) => ({ assetId, reason: '找不到素材文件' })),
       ...media.missing.map(file => ({ assetId: file, reason: '找不到该图片或视频，或其格式不受支持' })),
     ]
-    return { outputPath, assetCount: payloads.size, skippedCount: skippedAssets.length, skippedAssets }
+    const harmful = [...payloads.values()].flatMap(payload => payload.harmful ?? [])
+    const counts = { assetCount: payloads.size, skippedCount: skippedAssets.length }
+    return { outputPath, ...counts, skippedAssets, ...(harmful.length > 0 && { harmful }) }
   })
 }
 

@@ -1,3 +1,4 @@
+import path from 'node:path'
 import * as v from 'valibot'
 import { isInside } from '../../platform/files.ts'
 import { flag, listOf, text } from '../../shared/outside-records.ts'
@@ -8,6 +9,7 @@ import { bringUpProtected } from '../protected/bring-up.ts'
 import { isSealedPayload } from '../protected/sealed-payload.ts'
 import { ActionFailure } from '../vts/errors.ts'
 import type { Installation } from '../vts/installation.ts'
+import { digestsOf, noteDamage } from './damage.ts'
 import { damagedPackage } from './install.ts'
 import { storeProtected } from './install-protected.ts'
 import { installSceneFile } from './install-scene-file.ts'
@@ -44,6 +46,8 @@ export interface InstalledAsset {
   readonly requestedAssetId?: string
   readonly success: boolean
   readonly installedAsProtected?: boolean
+  /** The same content lay there already. */
+  readonly wasThere?: boolean
   /** False: stored, but VTube Studio does not see it yet. */
   readonly runtimeReady?: boolean
   readonly installedResourceId?: string
@@ -84,17 +88,19 @@ async function installOne(asset: PackagedAsset, installation: Installation): Pro
 
 /** Only what lies in the store is a package's payload, whatever its records say. */
 async function payloadOf({ resolvedPayloadPath: file, payload, sha256 }: PackagedAsset): Promise<string> {
-  if (file === '' || !isInside(await storeFolder(), file)) {
+  const store = await storeFolder()
+  if (file === '' || !isInside(store, file)) {
     throw new ActionFailure({
       zh: '直播预设包中没有该素材',
       en: 'The live-preset package does not have this asset',
       ja: 'ライブプリセットパッケージにこの素材がありません',
     })
   }
-  const given = [sha256, payload.sha256].map(digest => digest.trim().toLowerCase()).filter(Boolean)
-  const isWhole = given.length === 0 || given.every(digest => digest === given[0])
-  if (!isWhole || (given[0] && given[0] !== (await sha256Of(file)))) throw damagedPackage()
-  return file
+  const given = digestsOf({ sha256, payload })
+  const found = given.length > 0 ? await sha256Of(file) : ''
+  if (given.every(digest => digest === found)) return file
+  await noteDamage(path.join(store, String(path.relative(store, file).split(path.sep)[0])))
+  throw damagedPackage()
 }
 
 function isProtected({ payload, protection, runtimeProtection }: PackagedAsset, file: string): boolean {

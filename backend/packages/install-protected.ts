@@ -43,6 +43,7 @@ export async function storeProtected(
   })
   return {
     installedAsProtected: true,
+    wasThere: kept.wasThere,
     runtimeName: kept.fileName,
     installedResourceId: resourceIdOf(kept.fileName, domain),
     targetPath: path.join(installation[domain], kept.fileName),

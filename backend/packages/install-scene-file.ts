@@ -6,7 +6,7 @@ import { belongsToFigure, belongsToPage } from '../assets/file-kinds.ts'
 import { unlessInstalled } from '../assets/installed-before.ts'
 import { replaceEntry } from '../assets/placing.ts'
 import { innerFolder, withStaging } from '../assets/staging.ts'
-import { pagesFolder } from '../share/item-page.ts'
+import { installPage, pagesFolder } from '../share/item-page.ts'
 import { ActionFailure } from '../vts/errors.ts'
 import type { Installation } from '../vts/installation.ts'
 import type { InstalledAsset, PackagedAsset } from './install-assets.ts'
@@ -20,38 +20,57 @@ export async function installSceneFile(
   file: string,
   installation: Installation,
 ): Promise<Partial<InstalledAsset>> {
-  const isWeb = asset.domain === 'webCompositions'
-  const place = isWeb ? webPlaceOf(asset, installation) : nativePlaceOf(asset, installation)
-  const isArchive = isWeb || asset.configData.sourceIsDirectory
-  const { entry } = asset.configData
-  const runtimeName = path.relative(installation.items, place).replaceAll('\\', '/')
-  await unlessInstalled(file, { place, isArchive, entry: isWeb ? entry : '' }, async () => {
-    await withStaging(installation, async staging => {
-      const copy = path.join(staging, 'copy')
-      if (isArchive) await unpackArchive(file, copy, isWeb ? belongsToPage : belongsToFigure)
-      else await copyFile(file, copy)
-      if (isWeb) await requireEntry(copy, entry)
-      await mkdir(path.dirname(place), { recursive: true })
-      await replaceEntry(isArchive && !isWeb ? await innerFolder(copy) : copy, place)
-    })
+  const { assetId, domain, configData } = asset
+  const { runtimeFileName, sourceIsDirectory, entry } = configData
+  const isPage = domain === 'webCompositions'
+  const request = {
+    items: installation.items,
+    ...(isPage ? { assetId, entry } : { runtimeFileName, sourceIsDirectory }),
+  }
+  const install = isPage ? placePage : placeItem
+  const [installed] = await unlessInstalled(file, request, async () => {
+    const place = await withStaging(installation, staging =>
+      install(asset, file, path.join(staging, 'copy'), installation),
+    )
+    const runtimeName = path.relative(installation.items, place).replaceAll('\\', '/')
     return [{ fileName: runtimeName, runtimeName, targetPath: place, installedResourceId: runtimeName }]
   })
-  const opened = isWeb ? { entryPath: path.join(place, ...entry.split('/')) } : {}
-  return { targetPath: place, runtimeName, installedResourceId: runtimeName, ...opened }
+  if (!installed) return {}
+  const { targetPath, runtimeName, installedResourceId } = installed
+  const opened = isPage ? { entryPath: path.join(targetPath, ...entry.split('/')) } : {}
+  return { targetPath, runtimeName, installedResourceId, ...opened }
 }
 
-function nativePlaceOf({ configData }: PackagedAsset, { items }: Installation): string {
-  const { runtimeFileName } = configData
-  if (runtimeFileName.startsWith(ownNames) && isPlainFileName(runtimeFileName)) return path.join(items, runtimeFileName)
-  throw new ActionFailure({
+type Place = (asset: PackagedAsset, file: string, copy: string, installation: Installation) => Promise<string>
+
+/** A page that a friend has shared, or another package, may have the same name. */
+const placePage: Place = async ({ assetId, configData }, file, copy, installation) => {
+  await unpackArchive(file, copy, belongsToPage)
+  await requireEntry(copy, configData.entry)
+  const name = assetId.replace(/[^\p{L}\p{N}_-]/gu, '_').slice(0, 100)
+  const rules = { renameOnConflict: true, collisionKey: assetId }
+  return (await installPage({ path: copy, name }, configData.entry, rules, installation)).path
+}
+
+const placeItem: Place = async ({ configData }, file, copy, { items }) => {
+  const { runtimeFileName: name, sourceIsDirectory } = configData
+  // Windows tells no capitals
+  const isOurs = name.startsWith(ownNames) && isPlainFileName(name) && name.toUpperCase() !== pagesFolder
+  if (!isOurs) throw nameNotAllowed()
+  if (sourceIsDirectory) await unpackArchive(file, copy, belongsToFigure)
+  else await copyFile(file, copy)
+  const place = path.join(items, name)
+  await mkdir(items, { recursive: true })
+  await replaceEntry(sourceIsDirectory ? await innerFolder(copy) : copy, place)
+  return place
+}
+
+function nameNotAllowed(): ActionFailure {
+  return new ActionFailure({
     zh: '挂件场景素材的文件名无效',
     en: 'The item scene names a file that is not allowed',
     ja: 'アイテムシーンに許可されていないファイルが指定されています',
   })
-}
-
-function webPlaceOf({ assetId }: PackagedAsset, { items }: Installation): string {
-  return path.join(items, pagesFolder, assetId.replace(/[^\p{L}\p{N}_-]/gu, '_').slice(0, 100))
 }
 
 async function requireEntry(folder: string, entry: string): Promise<void> {

@@ -5,8 +5,9 @@ import { sha256Of } from '../large-files.ts'
 import { withUnfinished } from '../unfinished.ts'
 import { ActionFailure } from '../vts/errors.ts'
 import { contentsOf } from './contents.ts'
+import { digestsOf } from './damage.ts'
 import { type PackageManifest, parseManifest, payloadPathOf } from './manifest.ts'
-import { changeStore, folderOf, type PackageStore, type StoredPackage } from './store.ts'
+import { changeStore, folderOf, type PackageStore, readStore, type StoredPackage } from './store.ts'
 
 export interface PackageFile {
   readonly file: string
@@ -43,10 +44,35 @@ export async function installPackage(source: PackageFile): Promise<StoredPackage
   })
 }
 
-/** Takes in a package that the user has chosen. */
-export async function importPackage(file: string): Promise<StoredPackage> {
+/** Takes in a package that the user has chosen. `keepsNewer` refuses one that is older than what is installed. */
+export async function importPackage(file: string, keepsNewer: boolean): Promise<StoredPackage> {
+  if (keepsNewer) await refuseOlder(file)
   const source = { file, sha256: await sha256Of(file), remoteSha256: '', origin: 'import', editions: [] } as const
   return installPackage({ ...source, promised: null })
+}
+
+/** What a failure with the code `LIVE_PRESET_OLDER` tells. */
+export interface OlderPackage {
+  readonly packagePath: string
+  readonly title: string
+  readonly version: string
+  readonly installedVersion: string
+}
+
+async function refuseOlder(packagePath: string): Promise<void> {
+  const manifest = await withArchive(packagePath, archive => archive.readText('manifest.json'))
+  const { packageId, version, title } = parseManifest(manifest)
+  const installed = (await readStore()).packages.find(stored => stored.packageId === packageId)
+  if (!installed || version.localeCompare(installed.version, 'en', { numeric: true }) >= 0) return
+  const older: OlderPackage = { packagePath, title: title || packageId, version, installedVersion: installed.version }
+  throw new ActionFailure(
+    {
+      zh: '已安装更新的版本',
+      en: 'A newer version is installed',
+      ja: 'より新しいバージョンがインストールされています',
+    },
+    { code: 'LIVE_PRESET_OLDER', ...older },
+  )
 }
 
 /** Throws with the code by which the page offers another place. */
@@ -80,10 +106,9 @@ function isPromised(
 
 /** Every digest that the manifest gives must be the one of its file. */
 function requireWhole(manifest: PackageManifest, digests: Digests): void {
-  const isWhole = manifest.assets.every(asset => {
-    const given = [asset.sha256, asset.payload.sha256].map(sha256 => sha256.trim().toLowerCase()).filter(Boolean)
-    return given.every(sha256 => sha256 === digests.get(payloadPathOf(asset).replaceAll('\\', '/')))
-  })
+  const isWhole = manifest.assets.every(asset =>
+    digestsOf(asset).every(sha256 => sha256 === digests.get(payloadPathOf(asset).replaceAll('\\', '/'))),
+  )
   if (!isWhole) throw damagedPackage()
 }
 

@@ -7,13 +7,13 @@ import { folderOf, type PackageStore, type StoredPackage } from './store.ts'
 export class InstalledPackage {
   readonly stored: StoredPackage
   readonly manifest: PackageManifest
-  readonly #folder: string
+  readonly folder: string
   readonly #files: ReadonlySet<string>
 
   private constructor(stored: StoredPackage, folder: string, manifest: PackageManifest, files: ReadonlySet<string>) {
     this.stored = stored
     this.manifest = manifest
-    this.#folder = folder
+    this.folder = folder
     this.#files = files
   }
 
@@ -28,9 +28,14 @@ export class InstalledPackage {
     return new InstalledPackage(stored, folder, manifest, new Set(files))
   }
 
+  /** Whether a file of this name lies beside the manifest. */
+  has(name: string): boolean {
+    return this.#files.has(path.join(this.folder, name))
+  }
+
   /** The full path of a file that the manifest names; undefined when the package does not bring it. */
   resolve(relative: string): string | undefined {
-    const file = insidePackage(this.#folder, relative)
+    const file = insidePackage(this.folder, relative)
     return file && this.#files.has(file) ? file : undefined
   }
 }

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { strToU8, unzipSync, zipSync } from 'fflate'
 import { expect, test } from 'vitest'
@@ -74,32 +74,42 @@ test('files of an item scene come from the store alone, and only to names of the
     configData: { entry: 'site/index.html' },
   }
 
+  const shared = newFile(path.join(path.relative(place.vts, items), 'TVR_SCENE_WEB/blue/site/index.html'))
   const refused = [
     { ...mug, resolvedPayloadPath: newFile('secret.png') },
     { ...mug, sha256: 'f'.repeat(64) },
     { ...mug, configData: { runtimeFileName: 'mug.png' } },
     { ...mug, configData: { runtimeFileName: 'TVR_SCENE_/../../mug.png' } },
+    { ...mug, configData: { runtimeFileName: 'TVR_SCENE_Web' } },
     { ...page, configData: { entry: 'site/gone.html' } },
     { ...page, configData: { entry: '../../../secret.png' } },
   ]
   const answer = await run('cp-install-bundle-assets', { assets: refused })
   expect(answer).toMatchObject({ success: false, partialSuccess: false, failedCount: refused.length })
-  expect(readdirSync(items)).toEqual([])
+  expect(readdirSync(items)).toEqual(['TVR_SCENE_WEB'])
 
-  expect(await run('cp-install-bundle-assets', { assets: [mug, page] })).toMatchObject({
+  const installed = await run('cp-install-bundle-assets', { assets: [mug, page] })
+  expect(installed).toMatchObject({
     success: true,
-    results: [{ targetPath: path.join(items, 'TVR_SCENE_mug.png') }, { success: true }],
+    results: [{ targetPath: path.join(items, 'TVR_SCENE_mug.png') }, {}],
   })
-  expect(existsSync(path.join(items, 'TVR_SCENE_WEB', 'blue', 'site', 'index.html'))).toBe(true)
+  const [, { entryPath }] = installed.results as readonly [unknown, { readonly entryPath: string }]
+  expect(readFileSync(entryPath, 'utf8')).toBe('page')
+  expect(path.relative(items, entryPath)).toMatch(/^TVR_SCENE_WEB.blue_/)
+  expect(readFileSync(shared, 'utf8')).not.toBe('page')
 })
 
-test('pages bring their files along, also those of which nobody has made a list', async () => {
+test('pages bring all their files along, but nothing that Windows would run or look into', async () => {
   const { items } = installationAt(place.vts)
   const inItems = path.relative(place.vts, items)
-  for (const name of ['film.webm', 'hat.png', 'Site/index.html', 'Site/art/snow.png']) newFile(path.join(inItems, name))
+  const site = ['LICENSE', 'app.webmanifest', 'art/snow.apng', 'index', 'wind.opus']
+  const harmful = ['art/desktop.ini', 'more.LNK', 'run.exe']
+  for (const name of ['film.mov', 'hat.png', ...[...site, ...harmful].map(file => `Site/${file}`)]) {
+    newFile(path.join(inItems, name))
+  }
   const pages = [
-    { assetId: 'film', sourcePath: items, data: { entry: 'film.webm', contentManifest: { files: [] } } },
-    { assetId: 'site', sourcePath: path.join(items, 'Site'), data: { entry: 'index.html', contentManifest: null } },
+    { assetId: 'film', sourcePath: items, data: { entry: 'film.mov', contentManifest: { files: [] } } },
+    { assetId: 'site', sourcePath: path.join(items, 'Site'), data: { entry: 'index', contentManifest: null } },
   ].map(page => ({
     ...page,
     domain: 'webCompositions',
@@ -108,11 +118,25 @@ test('pages bring their files along, also those of which nobody has made a list'
   }))
   const outputPath = path.join(place.vts, 'pages.zip')
   const request = { outputPath, manifest: { ...manifest, assets: pages }, workflows: [], assets: pages }
-  expect(await run('official-package-export', request)).toMatchObject({ assetCount: 2, skippedCount: 0 })
+  const answer = await run('official-package-export', request)
+  expect(answer).toMatchObject({ assetCount: 2, skippedCount: 0, harmful: expect.arrayContaining(harmful) })
   const packed = unzipSync(readFileSync(outputPath))
   const filesIn = (archive: string) => Object.keys(unzipSync(packed[archive] ?? new Uint8Array())).sort()
-  expect(filesIn('payload/film.zip')).toEqual(['film.webm'])
-  expect(filesIn('payload/site.zip')).toEqual(['art/snow.png', 'index.html'])
+  expect(filesIn('payload/film.zip')).toEqual(['film.mov'])
+  expect(filesIn('payload/site.zip')).toEqual(site)
+
+  // What somebody else has packed is looked at once more
+  const archive = zipSync(Object.fromEntries([...site, ...harmful].map(name => [name, strToU8(name)])))
+  const packagePath = path.join(place.vts, 'strange.zip')
+  const assets = [{ assetId: 'blue', domain: 'webCompositions', payloadPath: 'payload/page.zip' }]
+  const strange = { 'manifest.json': strToU8(JSON.stringify({ ...manifest, assets })), 'payload/page.zip': archive }
+  writeFileSync(packagePath, zipSync(strange))
+  const [resolvedPayloadPath] = await filesAfterImport(packagePath)
+  const page = { ...assets[0], resolvedPayloadPath, configData: { entry: 'index' } }
+  const { results } = await run('cp-install-bundle-assets', { assets: [page] })
+  const [{ targetPath }] = results as readonly [{ readonly targetPath: string }]
+  const arrived = readdirSync(targetPath, { recursive: true, withFileTypes: true }).filter(entry => entry.isFile())
+  expect(arrived.map(({ name }) => name).sort()).toEqual(site.map(file => path.basename(file)).sort())
 })
 
 test('folders whose names differ only behind a dot stay apart', async () => {

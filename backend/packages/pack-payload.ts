@@ -5,6 +5,7 @@ import * as v from 'valibot'
 import { isInside, isPlainFileName, isSamePath } from '../../platform/files.ts'
 import { flag, listOf, text } from '../../shared/outside-records.ts'
 import { type NewArchive, type Packed, writeArchive } from '../archives/write-archive.ts'
+import { belongsToPage } from '../assets/file-kinds.ts'
 import { type ProductData, writeEncryptedModel } from '../models/encrypted-models.ts'
 import { readPlainModels } from '../models/plain-models.ts'
 import { smallPicture } from '../models/small-picture.ts'
@@ -37,6 +38,8 @@ export type ExportRecord = Readonly<v.InferOutput<typeof exportRecord>>
 export interface PackedPayload extends Packed {
   readonly path: string
   readonly isEncrypted: boolean
+  /** Files of a page that no launcher would unpack. */
+  readonly harmful?: readonly string[]
 }
 
 /** Domains whose assets are settings, not files. */
@@ -73,11 +76,12 @@ export async function packPayload(
       await writeEncryptedModel(source.path, productOf(source.path), aside)
       return add(aside, '.dat')
     }
-    await writeArchive(aside, async folder => {
-      if (asset.domain === 'webCompositions') await packPage(folder, source.path, record, installation)
-      else await packAsset(folder, source, path.basename(source.path), () => {})
+    const harmful = await writeArchive(aside, async folder => {
+      if (asset.domain === 'webCompositions') return packPage(folder, source.path, record, installation)
+      await packAsset(folder, source, path.basename(source.path), () => {})
+      return []
     })
-    return add(aside, '.zip')
+    return { ...(await add(aside, '.zip')), harmful }
   })
 }
 
@@ -91,20 +95,20 @@ async function findSceneFile({ sourcePath }: ExportRecord, { items }: Installati
   return entry && { path: sourcePath, isFolder: entry.isDirectory(), isSealed: false }
 }
 
-/** A page that lies among the items takes only its own files along. */
+/** A page that lies among the items takes only its own files along. Gives those that stay out. */
 async function packPage(
   archive: NewArchive,
   folder: string,
   { data }: ExportRecord,
   { items }: Installation,
-): Promise<void> {
+): Promise<readonly string[]> {
   const { entry, contentManifest } = v.parse(composition, data ?? {})
   const listed = contentManifest.files.map(({ relativePath }) => relativePath)
   // A film of gigabytes may not have been looked at yet, and what a package has brought has a folder of its own
   const files = listed.length > 0 ? listed : isSamePath(folder, items) ? [entry] : await filesBelow(folder)
-  for (const file of files) {
-    if (file.split('/').every(isPlainFileName)) await archive.addFile(file, path.join(folder, file))
-  }
+  const belongs = (file: string) => file.split('/').every(isPlainFileName) && belongsToPage(file)
+  for (const file of files.filter(belongs)) await archive.addFile(file, path.join(folder, file))
+  return files.filter(file => !belongs(file))
 }
 
 function productOf(folder: string): ProductData {

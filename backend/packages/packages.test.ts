@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import path from 'node:path'
@@ -65,7 +65,7 @@ test('a package without an address lies beside the catalogue of its release', as
   const members = { packages: [{ packageId: 'tea_time', version: '1.0.0' }] }
   place.services.faults.add('catalogue', { kind: 'lie', members })
   const { packages } = await run('official-remote-catalog', { catalogUrl, packageAssetUrls })
-  expect(packages).toMatchObject([{ packageId: 'tea_time', downloadUrl: packageAssetUrls[0] }])
+  expect(packages).toMatchObject([{ packageId: 'tea_time', downloadUrl: packageAssetUrls[0], enabled: true }])
 })
 
 describe('a download', () => {
@@ -234,6 +234,34 @@ describe('a package from anywhere', () => {
   })
 })
 
+describe('a package that has lost', () => {
+  const blank = (file: string) => writeFileSync(file, Buffer.alloc(statSync(file).size))
+  const list = async () => ((await run('official-live-preset-list')) as unknown as PresetList).livePresets
+  const play = () => run('official-live-preset-workflow', { livePresetId: 'tea_time', packageId: 'tea_time' })
+
+  test.each<[string, (file: string) => boolean, (file: string) => void]>([
+    ['its manifest', file => file === 'manifest.json', blank],
+    ['its folder', file => file === '', file => rmSync(file, { recursive: true })],
+    ['a picture', file => /\.png$/.test(file), rmSync],
+    ['what is in a picture', file => /\.png$/.test(file), blank],
+    ['its workflow', file => /workflow.*\.json$/.test(file), file => writeFileSync(file, '{"steps":')],
+  ])('%s says so until the next synchronisation has fetched it again', async (_what, isMeant, damage) => {
+    await download(await offerOf('tea_time'))
+    const folder = path.join(await store(), 'tea_time')
+    const before = everythingIn(folder)
+    const meant = ['', ...before].find(isMeant)
+    if (meant === undefined) throw new Error(`None of ${before}`)
+    damage(path.join(folder, meant))
+    if ((await play()).success) expect(await installed()).toMatchObject([{ isDamaged: true }])
+    expect(await list()).toMatchObject([{ packageId: 'tea_time', title: expect.stringMatching(/./), isDamaged: true }])
+    expect(await installed()).toMatchObject([{ isDamaged: true }])
+    await download(await offerOf('tea_time'))
+    expect(everythingIn(folder)).toEqual(before)
+    expect([(await list()).map(({ isDamaged }) => isDamaged), (await play()).success]).toEqual([[false], true])
+    expect((await installed())[0]).not.toHaveProperty('isDamaged')
+  })
+})
+
 test('an edition takes nothing away that the other one still has', async () => {
   const sync = async (edition: string, ...ids: readonly string[]) => {
     const { pruned } = await run('official-remote-prune', { packages: ids.map(packageId => ({ packageId })), edition })
@@ -249,6 +277,11 @@ test('an edition takes nothing away that the other one still has', async () => {
   expect(await sync('global', 'winter_lights', 'tea_time')).toEqual([])
   expect(await sync('cn', 'other')).toEqual([])
   expect(await sync('global', 'winter_lights')).toEqual(['tea_time'])
+
+  // Earlier versions have not noted down whose catalogue had it
+  const index = path.join(await store(), 'live-preset-store.json')
+  writeFileSync(index, readFileSync(index, 'utf8').replace(/,\s*"editions": \[[^\]]*\]/, ''))
+  expect(await sync('cn', 'tea_time')).toEqual(['winter_lights'])
 })
 
 describe('the store', () => {

@@ -1,5 +1,5 @@
-import { readFile } from 'node:fs/promises'
 import * as v from 'valibot'
+import { readIfThere } from '../../platform/files.ts'
 import { withoutMusicPlaces } from '../../shared/foreign-music.ts'
 import { isGif, isStillPicture, isVideo } from '../../shared/media-files.ts'
 import { isBoundless, text } from '../../shared/outside-records.ts'
@@ -7,9 +7,10 @@ import type { UnknownRecord } from '../../shared/records.ts'
 import { errorText } from '../../shared/results.ts'
 import { parseForeignJson } from '../json-file.ts'
 import { ActionFailure } from '../vts/errors.ts'
+import { hasBlankFile, isDamaged, noteDamage } from './damage.ts'
 import { InstalledPackage } from './installed-package.ts'
 import { boundlessPackage, type PackageAsset, type PackagedPreset, payloadPathOf } from './manifest.ts'
-import { readStore } from './store.ts'
+import { readStore, type StoredPackage } from './store.ts'
 
 /** What the page knows of the installed packages. Paths are full paths of files that are there, or left out. */
 export interface PresetList {
@@ -41,6 +42,8 @@ export interface LivePresetSummary extends UnknownRecord {
   readonly title: string
   readonly packageId: string
   readonly packageVersion: string
+  /** Its package has lost files: only another download of it helps. */
+  readonly isDamaged: boolean
   readonly package: { readonly packageId: string; readonly version: string; readonly publisher: unknown }
   readonly publisher: unknown
   readonly folder: unknown
@@ -57,14 +60,31 @@ interface Media {
 
 export async function listPresets(log: (text: string) => void): Promise<PresetList> {
   const packages = await openPackages(log)
-  const summaries = packages.map(summaryOf)
+  const summaries = packages.flatMap(({ installed }) => installed ?? []).map(summaryOf)
   return {
-    livePresets: packages.flatMap(installed =>
-      installed.manifest.livePresets.map(preset => describe(preset, installed)),
-    ),
+    livePresets: packages.flatMap(({ stored, installed, isLost }) => {
+      if (isLost) return lostPreset(stored)
+      return installed?.manifest.livePresets.map(preset => describe(preset, installed)) ?? []
+    }),
     packages: summaries,
     assetRegistry: summaries.flatMap(({ assetRegistry }) => assetRegistry),
   }
+}
+
+export interface CheckedPackage extends StoredPackage {
+  readonly isDamaged?: true
+}
+
+/** For a comparison with the catalogue: a damaged package is as good as none. */
+export async function checkPackages(log: (text: string) => void): Promise<readonly CheckedPackage[]> {
+  const packages = await openPackages(log)
+  return Promise.all(
+    packages.map(async ({ stored, installed, isLost }) => {
+      const hasLost = isLost || (installed !== null && (isDamaged(installed) || (await hasBlankFile(installed))))
+      if (hasLost && installed) await noteDamage(installed.folder)
+      return hasLost ? { ...stored, isDamaged: true } : stored
+    }),
+  )
 }
 
 export interface PresetWorkflow {
@@ -83,16 +103,19 @@ export async function readPresetWorkflow(
   { livePresetId, packageId }: v.InferOutput<typeof presetRequest>,
   log: (text: string) => void,
 ): Promise<PresetWorkflow> {
-  const packages = await openPackages(log)
-  for (const installed of packages.filter(({ manifest }) => !packageId || manifest.packageId === packageId)) {
+  const packages = (await openPackages(log)).filter(({ stored }) => !packageId || stored.packageId === packageId)
+  for (const installed of packages.flatMap(opened => opened.installed ?? [])) {
     const preset = installed.manifest.livePresets.find(candidate => candidate.livePresetId === livePresetId)
     if (!preset) continue
-    const file = installed.resolve(preset.workflowPath)
-    if (!file) break
-    const workflow = parseForeignJson(await readFile(file, 'utf8'))
+    const workflow = await readWorkflow(installed.resolve(preset.workflowPath))
+    if (workflow === null) {
+      await noteDamage(installed.folder)
+      throw damagedPreset()
+    }
     if (isBoundless(workflow)) throw boundlessPackage()
     return { workflow: withoutMusicPlaces(workflow), livePreset: describe(preset, installed) }
   }
+  if (packages.some(({ isLost }) => isLost)) throw damagedPreset()
   throw new ActionFailure({
     zh: '找不到该直播预设，请重新同步官方包',
     en: 'This live preset is not there any more; synchronise the packages again',
@@ -100,16 +123,63 @@ export async function readPresetWorkflow(
   })
 }
 
+function damagedPreset(): ActionFailure {
+  return new ActionFailure({
+    zh: '该直播预设的包已损坏，请重新下载',
+    en: 'The package of this live preset is damaged; download it again',
+    ja: 'このライブプリセットのパッケージが破損しています。もう一度ダウンロードしてください',
+  })
+}
+
+/** Null for what is no workflow any more. */
+async function readWorkflow(file = ''): Promise<unknown> {
+  const text = await readIfThere(file)
+  try {
+    return parseForeignJson(text ?? '')
+  } catch {
+    return null
+  }
+}
+
+interface OpenedPackage {
+  readonly stored: StoredPackage
+  /** Null when not even the manifest can be read. */
+  readonly installed: InstalledPackage | null
+  /** There is nothing left to be read, now or later. */
+  readonly isLost: boolean
+}
+
 /** One package that somebody has damaged must not hide the others. */
-async function openPackages(log: (text: string) => void): Promise<readonly InstalledPackage[]> {
+async function openPackages(log: (text: string) => void): Promise<readonly OpenedPackage[]> {
   const store = await readStore()
-  const opened = store.packages.map(stored =>
-    InstalledPackage.open(store, stored).catch(error => {
-      log(`[live presets] ${stored.packageId}: ${errorText(error)}`)
-      return null
+  return Promise.all(
+    store.packages.map(async stored => {
+      try {
+        return { stored, installed: await InstalledPackage.open(store, stored), isLost: false }
+      } catch (error) {
+        log(`[live presets] ${stored.packageId}: ${errorText(error)}`)
+        const { code = '' } = error as NodeJS.ErrnoException
+        return { stored, installed: null, isLost: !['EACCES', 'EBUSY', 'EPERM'].includes(code) }
+      }
     }),
   )
-  return (await Promise.all(opened)).filter(installed => installed !== null)
+}
+
+/** Stands for all presets of a package that does not tell them any more. */
+function lostPreset({ packageId, version, title }: StoredPackage): LivePresetSummary {
+  return {
+    livePresetId: packageId,
+    title: title || packageId,
+    packageId,
+    packageVersion: version,
+    package: { packageId, version, publisher: undefined },
+    publisher: undefined,
+    folder: '',
+    dependencyAssets: [],
+    resolvedPreview: {},
+    resolvedCover: {},
+    isDamaged: true,
+  }
 }
 
 function summaryOf(installed: InstalledPackage): PackageSummary {
@@ -141,6 +211,7 @@ function describe(preset: PackagedPreset, installed: InstalledPackage): LivePres
     ...preset,
     packageId,
     packageVersion: version,
+    isDamaged: isDamaged(installed),
     package: { packageId, version, publisher },
     publisher: preset.publisher ?? publisher,
     folder: preset.folder || preset.category || folderName,

@@ -74,7 +74,7 @@ export async function clearStore(): Promise<number> {
 
 /**
  * Removes what the catalogue has taken back, unless the other edition still has it. What the user has brought stays, and an
- * empty catalogue takes nothing back.
+ * empty catalogue takes nothing back. Indexes of earlier versions name no editions: whoever looks first decides there.
  */
 export async function prunePackages(
   offered: readonly CatalogueEntry[],
@@ -86,7 +86,8 @@ export async function prunePackages(
     const downloaded = store.packages.filter(({ origin }) => origin === 'download')
     for (const stored of downloaded) {
       const isOffered = ids.has(stored.packageId)
-      if (stored.editions.includes(edition) === isOffered) continue
+      const isKnown = stored.editions.includes(edition)
+      if (isKnown === isOffered && stored.editions.length > 0) continue
       const others = stored.editions.filter(other => other !== edition)
       if (isOffered) await store.describe({ ...stored, editions: [...others, edition] })
       else if (others.length > 0) await store.describe({ ...stored, editions: others })

@@ -3,6 +3,7 @@ import { readdir, readFile, rmdir, stat } from 'node:fs/promises'
 import path from 'node:path'
 import * as v from 'valibot'
 import { isPlainFileName, removePatiently, renamePatiently } from '../../platform/files.ts'
+import { untilOnDisk } from '../../platform/on-disk.ts'
 import { listOf, text } from '../../shared/outside-records.ts'
 import { withClaim } from '../runtime/claim.ts'
 import { readStateFile, writeStateFile } from '../state-file.ts'
@@ -36,6 +37,8 @@ const storeIndex = v.object({
   packages: listOf(storedPackage),
   /** A package that is just being exchanged. Its earlier version waits under another name until the new one is in place. */
   replacing: v.optional(v.object({ folder: folderName, aside: folderName })),
+  /** A new one that is just being put into its place. */
+  placing: v.optional(storedPackage),
 })
 
 export type StoredPackage = Readonly<v.InferOutput<typeof storedPackage>>
@@ -63,15 +66,17 @@ export function changeStore<Result>(change: (store: ChangingStore) => Promise<Re
 
 /** Puts a store in order that a process was changing when it was ended. The caller holds the claim. */
 export async function openForChange(root: string): Promise<ChangingStore> {
-  const { packages, replacing } = await readIndex(root)
+  const { packages: known, replacing, placing } = await readIndex(root)
   if (replacing) {
     const [place, aside] = [path.join(root, replacing.folder), path.join(root, replacing.aside)]
     if (await exists(aside)) {
       await removePatiently(place)
       await renamePatiently(aside, place)
     }
-    await writeIndex(root, { packages })
   }
+  const hasArrived = placing && (await exists(path.join(root, placing.folder, 'manifest.json')))
+  const packages = hasArrived ? [...known, placing] : known
+  if (replacing || placing) await writeIndex(root, { packages })
   const leftovers = (await readdir(root).catch(() => [])).filter(name => /^\.(new|old)-[0-9a-f]{12}$/.test(name))
   for (const name of leftovers) await removePatiently(path.join(root, name)).catch(() => {})
   return new ChangingStore(root, packages)
@@ -100,7 +105,9 @@ export class ChangingStore implements PackageStore {
     const earlier = this.find(facts.packageId)
     const stored = { ...facts, folder: earlier?.folder ?? (await this.#freeFolder(facts.packageId)) }
     const place = path.join(this.root, stored.folder)
+    await untilOnDisk(unpacked)
     const aside = earlier && (await exists(place)) ? await this.#setAside(earlier) : null
+    if (!earlier) await writeIndex(this.root, { packages: this.packages, placing: stored })
     try {
       await renamePatiently(unpacked, place)
       await this.#save([...this.packages.filter(other => other !== earlier), stored])

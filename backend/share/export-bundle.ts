@@ -3,6 +3,7 @@ import path from 'node:path'
 import * as v from 'valibot'
 import { flag, listOf } from '../../shared/outside-records.ts'
 import { writeArchive } from '../archives/write-archive.ts'
+import { belongsToPage } from '../assets/file-kinds.ts'
 import type { Progress } from '../command.ts'
 import type { Installation } from '../vts/installation.ts'
 import { type AssetSource, findAsset, type ListedAsset, listedAsset } from './asset-source.ts'
@@ -28,6 +29,8 @@ export interface ExportedShare {
   readonly skippedCount: number
   /** Names of those that are not on this computer. */
   readonly missing?: readonly string[]
+  /** Files beside those of a page that Windows would run or look into. The bundle does without them. */
+  readonly harmful?: readonly string[]
 }
 
 export async function exportBundle(
@@ -72,7 +75,8 @@ export async function exportBundle(
   const packed = new Set(found.map(({ asset }) => asset))
   const missing = wanted.filter(asset => !packed.has(asset)).map(({ name, fileName }) => name || fileName)
   const counts = { assetCount, skippedCount: listed.length - found.length }
-  return { ...counts, ...(missing.length > 0 && { missing }) }
+  const harmful = found.flatMap(page => page.harmful ?? [])
+  return { ...counts, ...(missing.length > 0 && { missing }), ...(harmful.length > 0 && { harmful }) }
 }
 
 interface FoundAsset {
@@ -82,6 +86,8 @@ interface FoundAsset {
   readonly files: readonly string[]
   /** Of a page, otherwise empty. */
   readonly entry: string
+  /** What of the page stays out. */
+  readonly harmful?: readonly string[]
   /** In place of the file, which tells where things lie on this computer. */
   readonly text?: string
 }
@@ -93,8 +99,9 @@ async function findAll(assets: readonly ListedAsset[], installation: Installatio
     if (!source) continue
     if (asset.domain === 'items' && isItemPage(source, installation)) {
       const { dir, base: entry } = path.parse(source.path)
-      const files = await filesOfPage(source.path, installation)
-      found.push({ asset, source: { ...source, path: dir, isFolder: true }, files, entry })
+      const parts = await filesOfPage(source.path, installation)
+      const { files = [], harmful = [] } = Object.groupBy(parts, file => (belongsToPage(file) ? 'files' : 'harmful'))
+      found.push({ asset, source: { ...source, path: dir, isFolder: true }, files, entry, harmful })
     } else if (asset.domain === 'itemScenes') {
       const scene = await readPortableScene(source.path, installation).catch(() => null)
       if (scene) found.push({ asset, source, files: [''], entry: '', text: JSON.stringify(scene) })

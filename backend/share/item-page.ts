@@ -1,7 +1,6 @@
 import { mkdir } from 'node:fs/promises'
 import path from 'node:path'
 import { isInside } from '../../platform/files.ts'
-import { belongsToPage } from '../assets/file-kinds.ts'
 import { type Placed, type PlacingRules, place } from '../assets/placing.ts'
 import type { StagedAsset } from '../assets/staging.ts'
 import type { Installation } from '../vts/installation.ts'
@@ -17,10 +16,10 @@ export function isItemPage({ path: file, isFolder }: AssetSource, { items }: Ins
   return !isFolder && /\.html?$/i.test(file) && isInside(items, file)
 }
 
-/** From the folder of the page. */
+/** From the folder of the page, with what no launcher would unpack. */
 export async function filesOfPage(page: string, { items }: Installation): Promise<readonly string[]> {
   const parts = await compositionParts(page, items)
-  return (parts.includes('') ? await filesBelow(path.dirname(page)) : parts).filter(belongsToPage)
+  return parts.includes('') ? filesBelow(path.dirname(page)) : parts
 }
 
 /** Its name is the way to it from the folder of items. */

@@ -135,7 +135,8 @@ test('a page that is an item brings the files that it needs, and finds them', as
     newFile(giver, name, 'VTube Studio_Data/StreamingAssets/Items/Clock', name)
   }
   const pages = ['dance.html', 'Clock/index.html']
-  await share(pages.map(id => ({ domain: 'items', id, fileName: id, sourcePath: items(giver, id) })))
+  const packed = await share(pages.map(id => ({ domain: 'items', id, fileName: id, sourcePath: items(giver, id) })))
+  expect(packed).toMatchObject({ harmful: ['setup.exe'] })
   const { imported } = await take()
   expect(imported.map(({ id, fileName }) => [id, fileName])).toEqual([
     ['dance.html', 'TVR_SCENE_WEB/dance/dance.html'],

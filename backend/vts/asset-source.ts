@@ -10,6 +10,8 @@ export interface AssetSource {
   readonly isProtectedRuntimeSource: boolean
 }
 
+export const ordinaryFile: AssetSource = { linkTarget: '', isProtectedRuntimeSource: false }
+
 export async function assetSource(file: string, driveLetter: string): Promise<AssetSource> {
   const linkTarget = await readlink(file).catch(() => '')
   return { linkTarget, isProtectedRuntimeSource: linkTarget !== '' && comesFromRuntime(linkTarget, driveLetter) }

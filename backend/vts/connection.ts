@@ -1,6 +1,6 @@
 import { WebSocket } from 'ws'
 import { isRecord, textOf, type UnknownRecord } from '../../shared/records.ts'
-import { ConnectionLost, VtsRefusal } from './errors.ts'
+import { ApiClosed, ConnectionLost, VtsRefusal } from './errors.ts'
 import type { AnswerOf, DataOf, RequestType } from './requests.ts'
 
 export interface ConnectionListener {
@@ -124,6 +124,9 @@ function openSocket(port: number, milliseconds: number): Promise<WebSocket> {
     const socket = new WebSocket(`ws://127.0.0.1:${port}`, options)
     socket.once('open', () => resolve(socket))
     // A connection that breaks later closes as well.
-    socket.on('error', () => reject(new ConnectionLost(`Nobody answers on port ${port}`)))
+    socket.on('error', (error: NodeJS.ErrnoException) => {
+      const Lost = error.code === 'ECONNREFUSED' ? ApiClosed : ConnectionLost
+      reject(new Lost(`Nobody answers on port ${port}`))
+    })
   })
 }

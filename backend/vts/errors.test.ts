@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest'
-import { ConnectionLost, failureOf, VtsRefusal } from './errors.ts'
+import { ApiClosed, ConnectionLost, failureOf, VtsRefusal } from './errors.ts'
 
 test('callers can tell a lost connection and an empty stage from all other failures', () => {
-  expect(failureOf(new ConnectionLost('x'))).toMatchObject({ reason: 'connection' })
+  const losses = [new ConnectionLost('x'), new ApiClosed('x')].map(failureOf)
+  expect(losses).toMatchObject([{ reason: 'connection' }, { reason: 'api_closed' }])
   const reasonFor = (errorID: number) => failureOf(new VtsRefusal(errorID, 'Connection timeout, no model'))?.reason
   const ids = Array.from({ length: 1300 }, (_, errorID) => errorID)
   expect(ids.filter(errorID => reasonFor(errorID) === 'connection')).toEqual([1])

@@ -16,6 +16,9 @@ export class VtsRefusal extends Error {
 /** VTube Studio is not there, or has not answered in time. What was asked may have happened all the same. */
 export class ConnectionLost extends Error {}
 
+/** VTube Studio lets nobody in: it is closed, still starts, or has its API off. */
+export class ApiClosed extends ConnectionLost {}
+
 /** Lost for good: we have closed the session ourselves. */
 export class SessionClosed extends ConnectionLost {}
 
@@ -44,6 +47,7 @@ export function failed(text: FailureText, members: Readonly<Record<string, unkno
 /** The record for whatever an action has thrown; null for a fault of our own. */
 export function failureOf(error: unknown): Failure | null {
   if (error instanceof ActionFailure) return error.result
+  if (error instanceof ApiClosed) return failed({ ...texts.connectionLost, reason: 'api_closed' })
   if (error instanceof ConnectionLost) return failed(texts.connectionLost)
   if (error instanceof VtsRefusal) return failed(refusalText(error.errorID), { errorID: error.errorID })
   return null

@@ -86,7 +86,8 @@ export async function startProgram(
   const { whileClaimed } = await import('../../platform/shared-file.ts')
   await restoreWaitingKeys(installation.models, '', () => {})
   await whileClaimed(installation.program, async () => {
-    const isThere = async () => (await findProcesses(installation.program)).length > others.length
+    const isThere = async () =>
+      (await findProcesses(installation.program)).some(({ pid }) => others.every(other => other.pid !== pid))
     if (await isThere()) return
     // Steam runs a game only once
     await startClosed(installation, throughSteam && others.length === 0)
@@ -111,14 +112,19 @@ export async function closeAllPrograms(installation: Installation): Promise<void
 
 /** Closes the one that lets plugins in on the port, and gives those that stay: each may have its own viewers. */
 export async function closeProgram(installation: Installation, port: number): Promise<readonly ProcessIdentity[]> {
-  const meant = await programOnPort(installation, port)
+  // Once it has closed, somebody else may have started it again already: that is none of those that stay.
+  const running = await findProcesses(installation.program)
+  const meant = await listeningOf(running, port)
   if (meant) await close(meant)
-  return (await findProcesses(installation.program)).filter(({ pid }) => pid !== meant?.pid)
+  return running.filter(each => each !== meant)
 }
 
 /** Of the programs that run from the folder the one that lets plugins in on the port, or any when none does. */
 export async function programOnPort({ program }: Installation, port: number): Promise<RunningProcess | null> {
-  const running = await findProcesses(program)
+  return listeningOf(await findProcesses(program), port)
+}
+
+async function listeningOf(running: readonly RunningProcess[], port: number): Promise<RunningProcess | null> {
   const listening = await Promise.all(running.map(each => listensOnPort(each, port)))
   return running[Math.max(listening.indexOf(true), 0)] ?? null
 }

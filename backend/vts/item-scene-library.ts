@@ -77,7 +77,7 @@ function isDigested(dependency: SceneDependency): boolean {
   return dependency.contentSha256 !== '' || dependency.sourceRelativePath === ''
 }
 
-async function readScene(file: string, itemsFolder: string): Promise<SavedScene> {
+export async function readScene(file: string, itemsFolder: string): Promise<SavedScene> {
   const fileName = path.basename(file)
   const sceneKey = fileName.slice(0, -sceneEnding.length)
   const content = await readJsonFile(file)

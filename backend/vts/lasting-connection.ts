@@ -1,7 +1,7 @@
 import type { UnknownRecord } from '../../shared/records.ts'
 import { errorText } from '../../shared/results.ts'
 import { Connection } from './connection.ts'
-import { ActionFailure, ConnectionLost, SessionClosed, texts, VtsRefusal } from './errors.ts'
+import { ActionFailure, ApiClosed, ConnectionLost, SessionClosed, texts, VtsRefusal } from './errors.ts'
 import type { Installation } from './installation.ts'
 import { isRefused, signIn } from './permission.ts'
 import { otherPort, ownPort } from './plugin-port.ts'
@@ -38,6 +38,9 @@ export class LastingConnection {
   #wanted = false
   #closed = false
   #told = ''
+  #hasAsked = false
+  /** At the last attempt. */
+  #isApiClosed = false
   #endRest = () => {}
 
   constructor(installation: Installation | null, listener: LastingConnectionListener, log: (text: string) => void) {
@@ -75,6 +78,11 @@ export class LastingConnection {
     return this.#state.kind
   }
 
+  /** VTube Studio has shown its user the question whether we may come in. */
+  get hasAsked(): boolean {
+    return this.#hasAsked
+  }
+
   /** Waits for the attempt that runs, or has one made now. Throws when it fails or when the user's permission is missing. */
   async reach(milliseconds: number): Promise<Connection> {
     const deadline = Date.now() + milliseconds
@@ -89,7 +97,7 @@ export class LastingConnection {
     if (this.#connection) return this.#connection
     if (this.#state.kind === 'asking') throw new ActionFailure(texts.permissionAsked)
     if (this.#state.kind === 'refused') throw new ActionFailure(texts.permissionRefused)
-    throw new ConnectionLost('VTube Studio cannot be reached')
+    throw new (this.#isApiClosed ? ApiClosed : ConnectionLost)('VTube Studio cannot be reached')
   }
 
   async waitUntilConnected(milliseconds: number): Promise<boolean> {
@@ -159,6 +167,7 @@ export class LastingConnection {
           },
         })
         this.#open = connection
+        this.#isApiClosed = false
         if (this.#closed) connection.close()
         if (await signIn(connection, folder, patience, () => this.#enter({ kind: 'asking' }))) return connection
       }
@@ -168,6 +177,7 @@ export class LastingConnection {
         this.#open.close()
         return 'silent'
       }
+      this.#isApiClosed = error instanceof ApiClosed || (error instanceof VtsRefusal && error.errorID === switchedOff)
       this.#enter({ kind: 'away' })
       if (!(error instanceof ConnectionLost)) this.#log(`VTube Studio does not let us in: ${errorText(error)}`)
     }
@@ -178,6 +188,7 @@ export class LastingConnection {
   #enter(state: State): void {
     if (state.kind === this.#state.kind) return
     this.#state = state
+    if (state.kind === 'asking') this.#hasAsked = true
     if (!this.#closed && state.kind !== 'connecting' && state.kind !== this.#told) {
       this.#told = state.kind
       this.#log(`VTube Studio: ${state.kind}`)
@@ -215,3 +226,4 @@ export class LastingConnection {
 /** API switched off, not signed in, permission withdrawn: the next connection signs in again. */
 const signedOut = new Set([1, 8, 50])
 const notSignedIn = 8
+const switchedOff = 1

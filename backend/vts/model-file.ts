@@ -2,6 +2,7 @@ import { constants } from 'node:fs'
 import { copyFile, readdir, readFile } from 'node:fs/promises'
 import path from 'node:path'
 import { versionOf } from '../../platform/files.ts'
+import { untilOnDisk } from '../../platform/on-disk.ts'
 import { changeSharedFile } from '../../platform/shared-file.ts'
 import { delay } from '../../shared/async/time-limit.ts'
 import { isRecord, textOf, type UnknownRecord } from '../../shared/records.ts'
@@ -52,7 +53,9 @@ export function changeModelFile(file: ModelLocation, change: ModelChange): Promi
     if (!before) throw new Error(`The model file cannot be read: ${path.basename(file.path)}`)
     const plan = change(before)
     if (plan.changes.length === 0) return { content: null, result: [] }
-    await copyFile(file.path, `${file.path}.before-launcher`, constants.COPYFILE_EXCL).catch(ignoreExisting)
+    const copy = `${file.path}.before-launcher`
+    const isCopied = copyFile(file.path, copy, constants.COPYFILE_EXCL).then(() => untilOnDisk(copy))
+    await isCopied.catch(ignoreExisting)
     return {
       content: JSON.stringify(plan.model, null, 4),
       result: plan.changes,

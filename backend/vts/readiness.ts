@@ -59,7 +59,8 @@ async function waitForAnswer(
 ): Promise<AnyAnswer> {
   let deadline = Date.now() + patience
   // Steam may first have to start, and to bring VTube Studio up to date
-  let lastSeen = options.throughSteam ? deadline : Date.now()
+  const hasCome = async () => !options.throughSteam || (await runningProgram(installation)) !== null
+  let lastSeen = (await hasCome()) ? Date.now() : deadline
   let isRestarted = false
   let isTold = false
   options.progress({ message: '检查 VTS API 状态...' })
@@ -75,7 +76,7 @@ async function waitForAnswer(
       continue
     }
     // Closed in place of an answer
-    if (isTold && !(await runningProgram(installation))) return failure('VTS_API_NOT_READY', notReady)
+    if (session.hasAsked && !(await runningProgram(installation))) return failure('VTS_API_NOT_READY', notReady)
     if (!isRestarted && (await needsRestart(installation))) {
       if (options.keepsOpen) return failure('VTS_API_OFF', notReady)
       options.progress({ message: 'VTube Studio 配置已修正，正在重启...' })
@@ -83,6 +84,7 @@ async function waitForAnswer(
       await start(installation, options, others)
       isRestarted = true
       deadline = Date.now() + patience
+      lastSeen = (await hasCome()) ? Date.now() : deadline
     }
     if (await runningProgram(installation)) lastSeen = Date.now()
     if (Date.now() > Math.min(deadline, lastSeen + longestAbsence)) return failure('VTS_API_NOT_READY', notReady)

@@ -161,6 +161,10 @@ export class LiveSession implements Session {
     return this.#line.state
   }
 
+  get hasAsked(): boolean {
+    return this.#line.hasAsked
+  }
+
   close(): void {
     this.#losses.clear()
     this.#line.close()

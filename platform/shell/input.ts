@@ -2,8 +2,10 @@ import type { ProtocolSession } from './protocol.ts'
 
 export async function click(page: ProtocolSession, x: number, y: number, times = 1): Promise<void> {
   await page.send('Input.dispatchMouseEvent', { type: 'mouseMoved', x, y })
+  // A busy machine must not make a double click slow
+  const timestamp = Date.now() / 1000
   for (let clickCount = 1; clickCount <= times; clickCount += 1) {
-    const place = { x, y, button: 'left', clickCount } as const
+    const place = { x, y, button: 'left', clickCount, timestamp } as const
     await page.send('Input.dispatchMouseEvent', { type: 'mousePressed', ...place })
     await page.send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...place })
   }

@@ -86,11 +86,12 @@ export function deskThread(): void {
     const ShellExecuteExW = shell32.func('__stdcall', 'ShellExecuteExW', 'int32_t', [
       koffi.inout(koffi.pointer(requestType)),
     ])
-    // Windows would go on in this thread, which ends with the call
+    // Windows would go on in this thread, which ends with the call, and show failures in a box of its own
     const untilDone = 0x100
+    const withoutBox = 0x400
     const request = {
       cbSize: requestType.size,
-      fMask: untilDone,
+      fMask: untilDone | withoutBox,
       lpVerb: 'open',
       lpFile: target,
       nShow: 1,

@@ -9,7 +9,7 @@ import { timeOfNode } from './node-process.ts'
 export async function measureBackend(): Promise<readonly Comparison[]> {
   const folder = await mkdtemp(path.join(os.tmpdir(), 'launcher-bench-'))
   const backend = path.join(folder, 'main.cjs')
-  await bundleProgram('backend/main.ts', backend)
+  await bundleProgram('backend/main.ts', backend, 'global')
   const asPacked = { NODE_COMPILE_CACHE: undefined }
   const { measured, floor } = await takeTurns(
     30,

@@ -12,7 +12,10 @@ export async function bundleProgram(entry: string, script: string, edition: Edit
     platform: 'node',
     target: 'node24',
     format: 'cjs',
-    charset: 'utf8',
+    // Node reads the script anew at each start of a program: it is quicker at a short one in plain letters
+    charset: 'ascii',
+    minifyWhitespace: true,
+    lineLimit: 200,
     define: {
       'import.meta.dirname': '__dirname',
       'import.meta.filename': '__filename',

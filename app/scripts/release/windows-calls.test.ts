@@ -40,7 +40,10 @@ test('Windows answers what the program asks it', async () => {
     names: [null, null, null, null, null, null],
     secrets: 'session 秘密',
     opening: true,
-    proxies: ['http://127.0.0.1:7890', null, 'http://10.0.0.1:8080', null, ...Array(2).fill('http://127.0.0.1:7891')],
+    proxies: [
+      ...['http://127.0.0.1:7890', null, 'http://10.0.0.1:8080', null],
+      ...[7891, 7891, 7892, 7892].map(port => `http://127.0.0.1:${port}`),
+    ],
     shortcuts: 'D:\\VTS 路径\\',
   })
 }, 240_000)

@@ -2,7 +2,7 @@ import { describe, expect, test, vi } from 'vitest'
 import { blankState } from './cp-state.ts'
 import { CPStateStore, CP_STATE_KEY as KEY } from './cp-state-store.ts'
 import { useFakeStorage } from './fake-storage.ts'
-import { onSavingState } from './settings-file.ts'
+import { onSavingState, settingsAtStart } from './settings-file.ts'
 
 const saved = {
   schema: KEY,
@@ -225,6 +225,20 @@ describe('earlier versions', () => {
     expect(storage.file[KEY]).toEqual(state)
     await vi.waitFor(() => expect(Object.keys(storage.local).sort()).toEqual([KEY, 'cp_pp_aliases']))
     expect(new CPStateStore().state).toEqual(state)
+  })
+
+  test('what the browser of an earlier launcher had of them belongs to a new record only', () => {
+    useFakeStorage()
+    const open = () => {
+      for (const [key, value] of Object.entries(earlier)) settingsAtStart.set(key, value)
+      return new CPStateStore().getWorkflowState()
+    }
+    const workflows = open()
+    expect(workflows.scripts).toEqual([{ id: 's' }])
+    workflows.scripts = []
+    new CPStateStore().setWorkflowState(workflows)
+    expect(open().scripts).toEqual([])
+    settingsAtStart.clear()
   })
 
   test('their keys stay when the record is not on disk', async () => {

@@ -136,7 +136,7 @@ export class CPStateStore {
 
   /** The earlier keys go only when what they held is stored. */
   async #adoptEarlierState(): Promise<void> {
-    const { adopted, keys } = adoptEarlierState(this.state)
+    const { adopted, keys } = adoptEarlierState(this.state, this.#stored.isNew)
     if (adopted && !(await this.save())) return
     for (const key of keys) localStorage.removeItem(key)
   }

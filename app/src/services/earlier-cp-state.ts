@@ -1,5 +1,7 @@
 import { isRecord, type UnknownRecord } from '../../../shared/records.ts'
+import { storedText } from '../../../shared/stored-text.ts'
 import { type ControlPanelState, tabOf } from './cp-state.ts'
+import { settingsAtStart } from './settings-file.ts'
 
 const folderKeys = {
   cp_expr_folders_v2: 'expressions',
@@ -13,14 +15,19 @@ const viewKeys = ['cp_workflow_active_module_v2', 'cp_workflow_view_mode_v2', 'c
 
 /**
  * Moves what earlier versions kept under keys of their own into the record. Gives the keys that may go once the record
- * is stored; a key whose text is damaged stays.
+ * is stored; a key whose text is damaged stays. For a new record the settings file has them, too, if they come from the
+ * browser of an earlier launcher.
  */
-export function adoptEarlierState(state: ControlPanelState): { readonly adopted: boolean; readonly keys: string[] } {
+export function adoptEarlierState(
+  state: ControlPanelState,
+  isNew: boolean,
+): { readonly adopted: boolean; readonly keys: string[] } {
   const keys: string[] = []
   let adopted = false
+  const textOf = (key: string) => localText(key) ?? (isNew ? textInFile(key) : null)
 
   const take = (key: string, adopt: (value: UnknownRecord) => void): void => {
-    const value = parsed(localText(key))
+    const value = parsed(textOf(key))
     if (value === undefined) return
     keys.push(key)
     if (!isRecord(value)) return
@@ -67,7 +74,7 @@ export function adoptEarlierState(state: ControlPanelState): { readonly adopted:
   })
 
   for (const key of viewKeys) {
-    const text = localText(key)
+    const text = textOf(key)
     if (text === null) continue
     state.ui[key] = text
     keys.push(key)
@@ -93,6 +100,10 @@ function listOf(value: unknown): unknown[] {
 
 function localText(key: string): string | null {
   return globalThis.localStorage?.getItem(key) ?? null
+}
+
+function textInFile(key: string): string | null {
+  return settingsAtStart.has(key) ? storedText(settingsAtStart.get(key)) : null
 }
 
 /** Undefined for nothing and for damaged text. */

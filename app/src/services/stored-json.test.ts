@@ -1,11 +1,13 @@
 import { expect, test } from 'vitest'
 import { type FakeStorage, useFakeStorage } from './fake-storage.ts'
 import { settingsAtStart } from './settings-file.ts'
-import { readStored, removeStored, writeStored } from './stored-json.ts'
+import { readStored, recogniseBrowser, removeStored, writeStored } from './stored-json.ts'
 
 /** The page begins anew, perhaps in another browser. */
 function begin({ file }: FakeStorage): void {
+  settingsAtStart.clear()
   for (const [key, value] of Object.entries(file)) settingsAtStart.set(key, value)
+  recogniseBrowser()
 }
 
 const keys = { preset: { code: 'KeyA' } }
@@ -34,9 +36,22 @@ test('a browser without room for it keeps nobody from it', () => {
   expect([readStored('shortcuts'), storage.file.shortcuts]).toEqual(Array(2).fill({ ...keys, other: 1 }))
 })
 
-test('what is removed is gone in both places', () => {
+test('what an earlier version has set meanwhile, which knows only the browser, is the newest', () => {
+  const storage = useFakeStorage()
+  begin(storage)
+  writeStored('shortcuts', keys)
+  storage.local.shortcuts = '{"preset":{"code":"KeyB"}}'
+  begin(storage)
+  expect([readStored('shortcuts'), storage.file.shortcuts]).toEqual(Array(2).fill({ preset: { code: 'KeyB' } }))
+})
+
+test('what is removed stays away, in every browser', () => {
   const storage = useFakeStorage({ file: { calibration: 1 }, local: { calibration: '1' } })
   begin(storage)
+  const [local, other] = [storage.local, { ...storage.local, settings_browser: 'another' }]
   removeStored('calibration')
-  expect([readStored('calibration'), storage.file, storage.local]).toEqual([null, {}, {}])
+  for (storage.local of [local, other]) {
+    begin(storage)
+    expect(readStored('calibration')).toBeNull()
+  }
 })

@@ -7,13 +7,31 @@ import { settingsAtStart, storeChanges } from './settings-file.ts'
  * storage has a copy, which is there before the first paint.
  */
 
+/** Names a browser in its local storage. In the settings file it names the one that has shown the page last. */
+const browserKey = 'settings_browser'
+
+let isSameBrowser = false
+
+/** Comes before all others, as soon as the settings have been read. */
+export function recogniseBrowser(): void {
+  const here = localStorage.getItem(browserKey)
+  isSameBrowser = here !== null && here === settingsAtStart.get(browserKey)
+  if (!isSameBrowser) writeStored(browserKey, here ?? crypto.randomUUID())
+}
+
 /** Null for what is not there. */
 export function readStored(key: string): unknown {
-  // Another browser may have shown the page last
-  if (settingsAtStart.has(key)) copyLocally(key, settingsAtStart.get(key))
+  if (settingsAtStart.has(key)) bringTogether(key, settingsAtStart.get(key))
   if (settingsAtStart.has(key)) return settingsAtStart.get(key)
   const text = localStorage.getItem(key)
   return text === null ? null : storedValue(text)
+}
+
+/** Another browser knows nothing of the last changes. In the same one a difference comes from an earlier version. */
+function bringTogether(key: string, value: unknown): void {
+  const text = localStorage.getItem(key)
+  if (isSameBrowser && text !== null && text !== storedText(value)) writeStored(key, storedValue(text))
+  else copyLocally(key, value)
 }
 
 /** False for what cannot be stored at all. */
@@ -28,10 +46,11 @@ export function writeStored(key: string, value: unknown): boolean {
   }
 }
 
+/** Its place stays, or a browser that has not shown the page since would bring it back. */
 export function removeStored(key: string): void {
   settingsAtStart.delete(key)
   localStorage.removeItem(key)
-  void storeChanges([{ path: [key], removed: true }])
+  void storeChanges([{ path: [key], value: null }])
 }
 
 function copyLocally(key: string, value: unknown): void {
@@ -40,7 +59,8 @@ function copyLocally(key: string, value: unknown): void {
     keepLocally(key, text)
     settingsAtStart.delete(key)
   } catch {
-    // No room
+    // No room, and an older one must not pass for newer
+    localStorage.removeItem(key)
     settingsAtStart.set(key, value)
   }
 }

@@ -23,6 +23,8 @@ const portionLength = 100_000
  */
 export class StoredRecord<Content extends UnknownRecord> {
   readonly content: Content
+  /** The settings file had none. */
+  readonly isNew: boolean
   readonly #key: string
   readonly #messages: LocalCopyMessages
   readonly #copy: LocalCopy
@@ -40,6 +42,7 @@ export class StoredRecord<Content extends UnknownRecord> {
     const shared = readStoredRecord(key)
     const stored = JSON.stringify(shared)
     const fromFile = isRecord(shared) ? complete(shared) : null
+    this.isNew = fromFile === null
     this.content = fromFile ?? this.#copy.open(complete) ?? blank()
     const text = fromFile ? stored : JSON.stringify(this.content)
     this.#sent = JSON.parse(text)

@@ -1,5 +1,5 @@
 import { isRecord, textOf, type UnknownRecord } from '../../../shared/records.ts'
-import { payloadOf } from '../../../shared/results.ts'
+import { isConnectionLost, payloadOf } from '../../../shared/results.ts'
 import type { Language } from '../config/features.ts'
 import { fillIn, i18n, textsIn } from './i18n.ts'
 
@@ -50,7 +50,7 @@ export function learnTexts(answer: unknown): void {
       const name = /(.+)_en$/.exec(member)?.[1]
       if (name && isRecord(record)) learnText(textOf(record[name]), textOf(english), textOf(record[`${name}_ja`]))
     }
-    if (isRecord(record) && record.reason === 'connection') learnLoss(record)
+    if (isRecord(record) && isConnectionLost({ success: false, reason: textOf(record.reason) })) learnLoss(record)
   }
 }
 

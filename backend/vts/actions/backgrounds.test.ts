@@ -1,6 +1,7 @@
 import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
+import { isConnectionLost } from '../../../shared/results.ts'
 import { type SimulatedVts, startSimulatedVts } from '../../../simulators/vts/index.ts'
 import { bridge, useBridge } from '../fixtures/shared-bridge.ts'
 
@@ -41,5 +42,5 @@ test('without a model the files are listed, without a connection nothing is', as
     reloadStatus: { success: false },
   })
   await vts.quit()
-  expect(await bridge.call('list_backgrounds')).toMatchObject({ success: false, reason: 'connection' })
+  expect(isConnectionLost(await bridge.call('list_backgrounds'))).toBe(true)
 })

@@ -1,4 +1,4 @@
-import type { Answer } from '../../../shared/results.ts'
+import { type Answer, isConnectionLost } from '../../../shared/results.ts'
 import type { ActionContext, Failure } from '../action.ts'
 import { isBuiltinAsset, type Picture, pictureOf } from '../asset-pictures.ts'
 import { type AssetSource, assetSource } from '../asset-source.ts'
@@ -63,7 +63,7 @@ async function listBackgrounds(context: ActionContext): Promise<Answer<Backgroun
 /** A lost connection fails the whole list: the panel would take every background for one without a hotkey. */
 function refusalOf(error: unknown): Failure {
   const failure = failureOf(error)
-  if (!failure || failure.reason === 'connection') throw error
+  if (!failure || isConnectionLost(failure)) throw error
   return failure
 }
 

@@ -7,7 +7,7 @@ import { textOf } from '../../../shared/records.ts'
 import { type Answer, errorText } from '../../../shared/results.ts'
 import type { ActionContext } from '../action.ts'
 import { isBuiltinAsset } from '../asset-pictures.ts'
-import { type AssetSource, assetSource } from '../asset-source.ts'
+import { type AssetSource, assetSource, ordinaryFile } from '../asset-source.ts'
 import { ActionFailure, ConnectionLost, failed, refusalText, type Text, VtsRefusal } from '../errors.ts'
 import { type ItemAsset, type ItemClass, itemAsset, itemKind } from '../item-assets.ts'
 import { listItems, unloadItems } from '../items-on-stage.ts'
@@ -89,16 +89,20 @@ async function getItems(context: ActionContext): Promise<Answer<ItemListResult>>
   const lookAgain = payload.include_available_files === 'true'
   if (lookAgain) session.forget(itemFiles)
   const installation = await context.installation()
-  const [files, scene, onDisk, itemScenes] = await Promise.all([
+  const [files, scene, entries, itemScenes] = await Promise.all([
     session.recall(itemFiles),
     listInstances(session),
-    readdir(installation.items).catch(() => []),
+    readdir(installation.items, { withFileTypes: true }).catch(() => []),
     listItemScenes(session, installation, lookAgain),
   ])
+  const onDisk = entries.map(({ name }) => name)
+  // To ask thousands of ordinary files where they lead would take most of the time
+  const links = new Set(entries.filter(entry => entry.isSymbolicLink()).map(({ name }) => name))
   const items = await Promise.all(
     joinItems(files, scene.itemInstancesInScene, onDisk).map(async item => {
       const asset = await itemAsset(installation.items, item.fileName, item.itemClass)
-      return { ...item, ...asset, ...(await assetSource(asset.filePath, context.driveLetter)) }
+      const isLink = links.has(item.fileName)
+      return { ...item, ...asset, ...(isLink ? await assetSource(asset.filePath, context.driveLetter) : ordinaryFile) }
     }),
   )
   return {

@@ -61,6 +61,8 @@ VIAddVersionKey /LANG=0 "LegalCopyright" "${PRODUCT_NAME}"
 !endif
 !insertmacro MUI_LANGUAGE "SimpChinese"
 
+Var entryInUse ; empty when all could go
+
 !include "${INSTALLER_INCLUDE}"
 
 !ifdef BUILD_UNINSTALLER
@@ -103,7 +105,7 @@ Function un.removeFiles
   StrCpy $2 0
   ${Do}
     Call un.removeEntries
-    ${If} $3 == ""
+    ${If} $entryInUse == ""
       ${Break}
     ${EndIf}
     IntOp $2 $2 + 1
@@ -112,7 +114,7 @@ Function un.removeFiles
     ${ElseIf} $isUpdated = 1
       ; the installer that started this replaces what it can
       Return
-    ${ElseIf} ${Cmd} `MessageBox MB_RETRYCANCEL|MB_ICONEXCLAMATION "${TEXT_FILES_REMAIN}" /SD IDCANCEL IDCANCEL`
+    ${ElseIf} ${Cmd} `MessageBox MB_RETRYCANCEL|MB_ICONEXCLAMATION "$(tvrFilesRemain)" /SD IDCANCEL IDCANCEL`
       !insertmacro tvrEnd
     ${EndIf}
   ${Loop}
@@ -121,9 +123,8 @@ Function un.removeFiles
 FunctionEnd
 
 ; Everything but what a user may have put there: live presets can have many gigabytes. A newer version waits in `.new`.
-; $3 names an entry that could not go.
 Function un.removeEntries
-  StrCpy $3 ""
+  StrCpy $entryInUse ""
   FindFirst $0 $1 "$INSTDIR\*.*"
   ${While} $1 != ""
     ${Select} $1
@@ -136,7 +137,7 @@ Function un.removeEntries
           Delete "$INSTDIR\$1"
         ${EndIf}
         ${If} ${FileExists} "$INSTDIR\$1"
-          StrCpy $3 $1
+          StrCpy $entryInUse "$INSTDIR\$1"
         ${EndIf}
     ${EndSelect}
     FindNext $0 $1
@@ -160,6 +161,7 @@ Function .onInit
 FunctionEnd
 
 Function .onInstFailed
+  SetOutPath $TEMP
   RMDir /r "$INSTDIR\.new"
 FunctionEnd
 
@@ -180,7 +182,6 @@ SectionEnd
 
 Var earlierUninstaller
 Var earlierFolder ; empty when no version is registered
-Var entryInUse ; empty when all could be moved
 
 Function findEarlierVersion
   ReadRegStr $0 HKCU "${UNINSTALL_REGISTRY_KEY}" "UninstallString"
@@ -220,7 +221,7 @@ Function putInPlace
     ${EndIf}
     ${moveEntries} "$INSTDIR\.old" "$INSTDIR"
     Pop $entryInUse
-    ${If} ${Cmd} `MessageBox MB_RETRYCANCEL|MB_ICONEXCLAMATION "${TEXT_FILES_IN_USE}" /SD IDCANCEL IDCANCEL`
+    ${If} ${Cmd} `MessageBox MB_RETRYCANCEL|MB_ICONEXCLAMATION "$(tvrFilesInUse)" /SD IDCANCEL IDCANCEL`
       RMDir /r "$INSTDIR\.new"
       RMDir "$INSTDIR\.old"
       !insertmacro tvrEnd

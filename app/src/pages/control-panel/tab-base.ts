@@ -112,7 +112,7 @@ export abstract class CPTabBase {
     return applyResourceConfigs(this.cp, tabId, configs)
   }
   _showShareSelectionDialog(_tabId: string, resources: readonly TabResource[]): Promise<ChosenResources | null> {
-    return askForResources(resources)
+    return askForResources(this.cp, resources)
   }
   _expandShareResources(resources: readonly TabResource[]): readonly TabResource[] {
     return withFolderMembers(resources, ({ id }) => this.getWorkflowFolderResources(id))

@@ -27,7 +27,7 @@ export class DouyinReportController {
   /** Where the pictures lie; empty when that is not known. */
   folder = ''
   recorded = false
-  /** The page, or who is signed in there, has changed since the run: it may have to go on. */
+  /** The page, or who is signed in there, has changed since the run began: it may have to go on. */
   isInterrupted = false
   /** The page of the last run. */
   #ranOn: number | null = null
@@ -95,11 +95,12 @@ export class DouyinReportController {
       if (this.steps.submit.status !== 'done') this.#setStep('submit', 'done', '页面已显示提交结果')
       this.#noteFiled()
       if (Date.now() < this.#watchedUntil) await this.recordSubmission(page.submitSuccessText)
-    } else if (page.ok && !this.running && !this.isFiled) {
-      this.steps = stepsOnPage(this.steps, this.images.length, page)
-      this.#surroundings.onStep()
+    } else if (page.ok && !this.isFiled) {
       const isSame = page.pageReady && page.loggedIn && !page.loginModalVisible && page.loadedAt === this.#ranOn
       this.isInterrupted ||= this.#ranOn !== null && !isSame
+      if (this.running) return page
+      this.steps = stepsOnPage(this.steps, this.images.length, page)
+      this.#surroundings.onStep()
     }
     return page
   }
@@ -188,7 +189,10 @@ export class DouyinReportController {
     this.#setStep('upload', 'active', `正在上传 ${this.images.length} 张图…`)
     const files = this.images.map(({ path }) => path)
     const answer = await this.#onPage(id => apiService.douyinReportUploadImages({ webContentsId: id, files }))
-    if (!answer.success) return this.#stop('upload', answer.error || '上传失败')
+    if (!answer.success) {
+      await this.refreshState()
+      return this.#stop('upload', answer.error || '上传失败')
+    }
     this.#setStep('upload', 'done', `已上传 ${answer.uploaded}/${answer.total} 张`)
     return null
   }
@@ -201,6 +205,8 @@ export class DouyinReportController {
       return null
     }
     const error = answer.error || '勾选承诺失败'
+    await this.refreshState()
+    if (this.isInterrupted) return this.#stop('commitment', error)
     showWarning(`自动勾选承诺失败：${error}，请手动勾选后提交`)
     await this.#highlightSubmit()
     return this.#stop('commitment', error)
@@ -229,6 +235,7 @@ export class DouyinReportController {
     }
     if (!this.isFiled) noteFiling(this.letter, 0)
     const error = answer.error || '自动提交失败'
+    if (this.isInterrupted) return this.#stop('submit', error)
     const isMarked = (await this.#highlightSubmit()) === ''
     showWarning(
       isMarked

@@ -193,7 +193,7 @@ test('nor when the launcher was closed before the result came, until ten minutes
   panel = new DouyinReportPanel()
   await panel.open(kohaku)
   await vi.advanceTimersByTimeAsync(10_000)
-  expect([site.filed, panel.status.text]).toEqual([1, expect.stringContaining('没有再次自动填报')])
+  expect([site.filed, panel.status.text]).toEqual([1, expect.stringContaining('没有再次填报')])
   panel.close()
   await vi.advanceTimersByTimeAsync(600_000)
   await panel.open(kohaku)
@@ -259,6 +259,22 @@ test.each([
   site.isSignedIn = true
   await vi.advanceTimersByTimeAsync(10_000)
   expect([site.filed, site.page.uploadedImages, receipts().length]).toEqual([1, 1, 1])
+})
+
+test('a sign-in that is lost in the middle of a step, and soon found again, stops nothing', async () => {
+  let isLost = false
+  Object.defineProperty(bridge.answers, 'douyinReportCheckCommitment', {
+    get() {
+      if (isLost) return { success: true, checked: true }
+      isLost = true
+      site.isSignedIn = false
+      setTimeout(() => Object.assign(site, { isSignedIn: true }), 500)
+      return { success: false, error: '承诺勾选框不可见' }
+    },
+  })
+  await panel.open(kohaku)
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect([site.filed, bridge.journal.filter(line => line.startsWith('warning'))]).toEqual([1, []])
 })
 
 test('nothing is filled in again while the user may have submitted it', async () => {

@@ -18,7 +18,7 @@ export const signedOutStatus: Status = {
 
 export const leftStatus: Status = {
   kind: 'info',
-  text: '报备页已刷新或离开，之前填的内容不在了。点「后退」回到报备页后会自动重新填报。',
+  text: '报备页已刷新或离开。点「后退」回到报备页后会自动重新填报。',
 }
 
 /** Signing out has failed on the site's side. The letter must not go to this account. */
@@ -32,7 +32,7 @@ export const recordedStatus: Status = { kind: 'ok', text: '报备已提交，等
 /** Who is told to click now might file the letter twice. */
 export const doubtStatus: Status = {
   kind: 'warn',
-  text: '⚠️ 启动器不能确认这份授权书有没有提交成功。请点「查看历史报备记录」确认：有这份授权书就不用再提交，没有就点「记录里没有，重新填报」。',
+  text: '⚠️ 不能确认这份授权书有没有提交成功。请点「查看历史报备记录」：有就不用再提交，没有就点「记录里没有，重新填报」。',
 }
 
 export const networkStatus: Status = {
@@ -54,7 +54,7 @@ export const filedStatus: Status = {
 /** The page knows nothing of it any more. */
 export const filedBeforeStatus: Status = {
   kind: 'warn',
-  text: '这份授权书几分钟前已提交，或在提交时启动器被关闭。为避免重复报备，没有再次自动填报：请点「查看历史报备记录」确认。如果没有，请点「记录里没有，重新填报」。',
+  text: '这份授权书几分钟前可能已提交，所以没有再次填报。请点「查看历史报备记录」：有就不用再提交，没有就点「记录里没有，重新填报」。',
 }
 
 export function statusAfter(result: RunResult): Status {

@@ -30,10 +30,11 @@ test('letters whose state cannot be read are told, until it can', async () => {
   )
 })
 
-test('each model that was bought has its entry, and the entry says what is true of it', async () => {
+test('each model that was bought has its entry and its place, and the entry says what is true of it', async () => {
   vi.spyOn(configService, 'getVtsPath').mockReturnValue('/vts')
-  const characters = Object.fromEntries(['A', 'B', 'C', 'D', 'E'].map(name => [name, { order_id: `${name}1` }]))
-  const approved = { characterenum: 'A', order_id: 'A1', is_auth: 1 }
+  const orders = { A: 'B1', B: 'B1', C: 'C1', D: 'D1', E: 'E1' }
+  const characters = Object.fromEntries(Object.entries(orders).map(([name, order_id]) => [name, { order_id }]))
+  const approved = { characterenum: 'B', order_id: 'B1', is_auth: 1 }
   bridge.reset({
     getUserInfo: { success: true, user_info: {}, characters },
     getAuthRecordsByOrder: [[approved], []],
@@ -47,7 +48,7 @@ test('each model that was bought has its entry, and the entry says what is true 
   const entry = (name: string, more: object) => expect.objectContaining({ characterenum: name, ...more })
   const unread = ['D', 'E'].map(name => entry(name, { isUnread: true }))
   expect(shown.list).toMatchObject({
-    records: [approved, entry('B', { isNew: true }), entry('C', { is_auth: 0 }), ...unread],
+    records: [approved, entry('A', { isNew: true }), entry('C', { is_auth: 0 }), ...unread],
   })
   expect(bridge.calls.filter(([name]) => name === 'checkAuthDownloadStatus')).toHaveLength(3)
 })

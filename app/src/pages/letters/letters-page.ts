@@ -61,15 +61,16 @@ export class DouyinPage {
     if (known.length === 0) return show({ kind: 'empty' })
     if (this.#list.kind !== 'records') show({ kind: 'records', records: known, isLoading: true })
     const records: ListedLetter[] = []
-    for (const orderId of new Set(known.flatMap(({ order_id }) => order_id || []))) {
-      if (!run.current) return
-      records.push(...(await apiService.getAuthRecordsByOrder(orderId)))
-    }
     let trouble = ''
-    for (const letter of known.filter(({ order_id }) => !records.some(record => record.order_id === order_id))) {
-      const standing = trouble ? { trouble } : await standingOf(letter)
-      if ('trouble' in standing) trouble = standing.trouble
-      records.push(...('trouble' in standing ? this.#lastRead(letter) : [standing]))
+    for (const [orderId, letters] of Map.groupBy(known, ({ order_id = '' }) => order_id)) {
+      if (!run.current) return
+      const found = orderId ? await apiService.getAuthRecordsByOrder(orderId) : []
+      records.push(...found)
+      for (const letter of withoutRecord(letters, found)) {
+        const standing = trouble ? { trouble } : await standingOf(letter)
+        if ('trouble' in standing) trouble = standing.trouble
+        records.push(...('trouble' in standing ? this.#lastRead(letter) : [standing]))
+      }
     }
     if (!run.current) return
     this.#warning = trouble && `没能读到全部授权状态：${trouble}`
@@ -108,6 +109,12 @@ export class DouyinPage {
       </div>
     `
   }
+}
+
+/** Of several models in one order, each has a letter of its own. Some services know them by other names. */
+function withoutRecord(letters: readonly AuthRecord[], found: readonly AuthRecord[]): readonly AuthRecord[] {
+  const isFound = ({ characterenum }: AuthRecord) => found.some(record => record.characterenum === characterenum)
+  return found.length < letters.length ? letters.filter(letter => !isFound(letter)) : []
 }
 
 /**

@@ -1,4 +1,4 @@
-import { errorText } from '../../../../shared/results.ts'
+import { type Answer, errorText } from '../../../../shared/results.ts'
 import type {
   CatalogueEntry,
   LivePresetSummary,
@@ -10,6 +10,7 @@ import { apiService } from '../../services/api-service.ts'
 import { i18n } from '../../services/i18n.ts'
 import { showNoChange, showSuccess } from '../../utils/toast.ts'
 import { type AssetRegistry, attachRegistryToLivePreset, buildAssetRegistry } from './asset-registry.ts'
+import { tellOfGonePresets } from './gone-presets.ts'
 import type { PresetsView, PresetsWork } from './page-parts.ts'
 import { forgetPresetWorkflows } from './show/preset-workflows.ts'
 import { agreesAboutStore } from './store-question.ts'
@@ -25,6 +26,8 @@ export interface LoadOptions {
   /** The cards can be used meanwhile. */
   readonly nonBlocking?: boolean
   readonly skipRemoteSync?: boolean
+  /** Packages have come or gone: the user learns which presets he has no longer. */
+  readonly tellsOfGone?: boolean
 }
 
 const freshFor = 5 * 60_000
@@ -74,7 +77,9 @@ export class PresetCatalogue {
       const { list, storageInfo } = await this._fetchLivePresetData()
       this.storageInfo = storageInfo
       this.#view.renderStorageInfo()
+      const before = this.livePresets
       this._applyLivePresetData(list)
+      if (options.tellsOfGone && list.success) tellOfGonePresets(before, this.livePresets)
       this.#view.render()
       this.#lastLoadedAt = Date.now()
       if (!options.skipRemoteSync) await this.#syncAfterLoad()
@@ -89,7 +94,7 @@ export class PresetCatalogue {
 
   /** A failed reading gives empty lists, so that the next synchronisation fetches everything. */
   async _fetchLivePresetData(): Promise<{
-    readonly list: Partial<PresetList>
+    readonly list: Answer<PresetList>
     readonly storageInfo: StoragePlace | null
   }> {
     const [list, storage] = await Promise.all([apiService.officialLivePresetList(), apiService.officialStorageInfo()])
@@ -116,9 +121,9 @@ export class PresetCatalogue {
     readers.delete(this)
   }
 
-  /** Packages without a preset count as none: a broken first download must be repaired. */
+  /** Packages without a preset that can be used count as none: a broken first download must be repaired. */
   hasLocalOfficialPresets(): boolean {
-    return this.livePresets.length > 0
+    return this.livePresets.some(({ isDamaged }) => !isDamaged)
   }
 
   async clearLocalPackages(): Promise<void> {
@@ -148,13 +153,13 @@ export class PresetCatalogue {
   async importPackage(): Promise<void> {
     this.#view.setLoading(true, i18n.t('livePresets.importingPackage'))
     try {
-      const result = await apiService.officialPackageImport({ title: i18n.t('livePresets.importDialogTitle') })
+      const result = await importChosen()
       if (!result.success) {
         if (!result.cancelled) this.#view.showError(result.error || i18n.t('livePresets.importFailed'))
         return
       }
       this.tellOthers()
-      await this.load()
+      await this.load({ tellsOfGone: true })
       const { total } = await this.#work.installBackgrounds(this.livePresets)
       const text = total > 0 ? 'livePresets.importedWithAssets' : 'livePresets.importSuccess'
       showSuccess(i18n.t(text, { count: total }))
@@ -173,4 +178,17 @@ export class PresetCatalogue {
     const result = await this.sync?.autoSyncRemotePackages({ reason: 'load', repairEmptyCatalog: true })
     if (!this.hasLocalOfficialPresets()) this.sync?.showEmptyCatalogSyncWarning(result)
   }
+}
+
+/** An older version takes the place of a newer one only when the user says so. */
+async function importChosen() {
+  const result = await apiService.officialPackageImport({
+    title: i18n.t('livePresets.importDialogTitle'),
+    keepsNewer: true,
+  })
+  if (result.code !== 'LIVE_PRESET_OLDER') return result
+  const { packagePath, title = '', version = '', installedVersion = '' } = result
+  const question = i18n.t('livePresets.importOlder', { title, version, installedVersion })
+  const agrees = await agreesAboutStore(question, { art: 'spot-parcel.svg' })
+  return agrees ? apiService.officialPackageImport({ packagePath }) : { ...result, cancelled: true }
 }

@@ -32,6 +32,7 @@ export function presetOf(dependencyAssets: readonly PresetDependency[], members:
     dependencyAssets,
     resolvedPreview: {},
     resolvedCover: {},
+    isDamaged: false,
     ...members,
   }
 }

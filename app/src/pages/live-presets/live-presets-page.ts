@@ -14,6 +14,7 @@ import { offerNewDownload } from './new-download.ts'
 import type { PresetFitting, PresetsPageView, PresetsWork } from './page-parts.ts'
 import { ModelConfigReadiness } from './readiness/model-config.ts'
 import { RemoteSync } from './remote-sync.ts'
+import { leftOnStage } from './show/left-on-stage.ts'
 import { livePresetRuntimeKey, type PresetName } from './show/preset-key.ts'
 import { PresetShow } from './show/preset-show.ts'
 import { readPresetWorkflow } from './show/preset-workflows.ts'
@@ -173,6 +174,11 @@ export class LivePresetsPage {
 
   get livePresets(): readonly LivePresetSummary[] {
     return this.catalogue.livePresets
+  }
+
+  /** All that have a card. */
+  get shownPresets(): readonly LivePresetSummary[] {
+    return [...this.livePresets, ...leftOnStage(this.livePresets)]
   }
 
   get packages(): readonly PackageSummary[] {

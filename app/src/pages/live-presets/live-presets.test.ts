@@ -6,6 +6,7 @@ import { findFirstReleaseWithPresets, LivePresetCatalogSources } from '../../ser
 import { stage } from '../../stage/stage.ts'
 import { PresetCatalogue } from './catalogue.ts'
 import { downloadProgress, formatBytes } from './download-progress.ts'
+import { fetchAgain } from './fetch-again.ts'
 import { offerNewDownload } from './new-download.ts'
 import { publisherDisplayName } from './publisher-name.ts'
 import { RemoteSync } from './remote-sync.ts'
@@ -147,7 +148,7 @@ test('only what has changed is downloaded, everything when the user asks; one fa
   bridge.calls = []
   await sync.checkRemoteUpdates({ manual: true, repairEmptyCatalog: false })
   expect(downloaded()).toEqual(['a', 'b', 'c'])
-  expect(bridge.journal).toContain('success remoteUpdated 3')
+  expect(bridge.journal).toContain('success remoteUpdated 2')
 })
 
 test.each([
@@ -165,6 +166,25 @@ test.each([
   await offerNewDownload(tea, [{ assetId: 'cup', missingFile: 'cup.png' }], { catalogue, sync })
   expect([bridge.journal[0], downloaded()]).toEqual(['asks downloadAgain Tea cup.png', ['stage']])
   expect(bridge.journal.filter(entry => entry.startsWith('warning'))).toEqual(told)
+})
+
+test('a damaged package comes again with the next synchronisation, or at once when the user asks', async () => {
+  const installed = { ...offer('stage'), remoteSha256: '', isDamaged: true }
+  const { sync } = openPage({
+    officialPackageList: { success: true, packages: [installed] },
+    officialRemoteCatalog: [
+      { success: true, isComplete: true, packages: [offer('stage')] },
+      { success: true, isComplete: true, packages: [offer('stage')] },
+      { success: true, isComplete: true, packages: [offer('other')] },
+    ],
+  })
+  await sync.checkRemoteUpdates({ manual: false, repairEmptyCatalog: false })
+  expect(downloaded()).toEqual(['stage'])
+  const show = { ...preset, title: 'Show' }
+  await Promise.all([fetchAgain({ sync }, show), fetchAgain({ sync }, show)])
+  expect(downloaded()).toEqual(['stage', 'stage'])
+  await fetchAgain({ sync }, show)
+  expect([downloaded().length, bridge.journal.at(-1)]).toEqual([2, 'warning notOffered Show'])
 })
 
 test('a catalogue that cannot be read changes nothing, and only the user who asked hears of it', async () => {

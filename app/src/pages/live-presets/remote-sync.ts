@@ -133,6 +133,8 @@ export class RemoteSync implements Syncing {
     const { packages: installed = [] } = await apiService.officialPackageList()
     const asked = run.packageId ? offers.filter(({ packageId }) => packageId === run.packageId) : offers
     const { wanted, upToDate } = planSync(asked, installed, run.manual || run.repairEmptyCatalog)
+    // Whoever asks by hand gets everything anew, and hears only of what is
+    const news = run.packageId ? wanted : planSync(asked, installed, run.repairEmptyCatalog).wanted
     this.#catalogue.remotePackages = wanted
     if (wanted.length > 0) this.#show(updateFoundText(wanted, installed), 32)
     if (!run.manual) await this.#storage.confirmLowStorageAutoDownload(wanted.length)
@@ -145,7 +147,8 @@ export class RemoteSync implements Syncing {
     this.#catalogue.remotePackages = offers.filter(offer =>
       failed.some(({ packageId }) => packageId === offer.packageId),
     )
-    await this.#showOutcome(downloaded.length, run)
+    const isNew = ({ packageId }: { readonly packageId: string }) => news.some(offer => offer.packageId === packageId)
+    await this.#showOutcome(downloaded.length, downloaded.filter(isNew).length, run)
     const skipped = upToDate.map(offer => ({ ...markOf(offer), reason: 'up_to_date' as const }))
     return {
       success: true,
@@ -183,19 +186,21 @@ export class RemoteSync implements Syncing {
     return { downloaded, failed }
   }
 
-  async #showOutcome(count: number, { manual, packageId }: SyncRun): Promise<void> {
+  async #showOutcome(count: number, newCount: number, { manual, packageId }: SyncRun): Promise<void> {
+    const tellsLatest = manual && !packageId && newCount === 0
     this.#catalogue.tellOthers()
     if (count === 0) {
       this.#show(i18n.t('livePresets.remoteAlreadyLatestRefreshing'), 100)
-      await this.#catalogue.load({ skipRemoteSync: true })
-      if (manual && !packageId) showSuccess(i18n.t('livePresets.remoteAlreadyLatest'))
+      await this.#catalogue.load({ skipRemoteSync: true, tellsOfGone: true })
+      if (tellsLatest) showSuccess(i18n.t('livePresets.remoteAlreadyLatest'))
       return
     }
     this.#show(i18n.t('livePresets.downloadedReplacingCache', { count }), 85)
-    await this.#catalogue.load({ skipRemoteSync: true })
+    await this.#catalogue.load({ skipRemoteSync: true, tellsOfGone: true })
     await this.warmupOfficialPackageAssets(92)
     this.#show(i18n.t('livePresets.officialUpdateComplete'), 100)
-    if (manual) showSuccess(i18n.t('livePresets.remoteUpdated', { count }))
+    if (tellsLatest) showSuccess(i18n.t('livePresets.remoteAlreadyLatest'))
+    else if (manual) showSuccess(i18n.t('livePresets.remoteUpdated', { count: newCount }))
   }
 
   async warmupOfficialPackageAssets(progress = 90): Promise<unknown> {

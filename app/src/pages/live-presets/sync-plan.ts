@@ -1,5 +1,5 @@
 import { remotePackageNeedsUpdate } from '../../../../shared/live-preset-updates.ts'
-import type { CatalogueEntry, StoredPackage } from '../../../bridge/live-presets.ts'
+import type { CatalogueEntry, CheckedPackage } from '../../../bridge/live-presets.ts'
 
 const restBetweenSyncs = 30 * 60_000
 
@@ -17,13 +17,14 @@ export interface SyncPlan {
   readonly upToDate: readonly CatalogueEntry[]
 }
 
-/** Whoever asks by hand gets every package anew, which also mends a damaged one. */
+/** A damaged package is fetched again, and whoever asks by hand gets every package anew. */
 export function planSync(
   offers: readonly CatalogueEntry[],
-  installed: readonly StoredPackage[],
+  installed: readonly CheckedPackage[],
   everything: boolean,
 ): SyncPlan {
-  const wanted = everything ? offers : offers.filter(offer => remotePackageNeedsUpdate(offer, installed))
+  const whole = installed.filter(({ isDamaged }) => !isDamaged)
+  const wanted = everything ? offers : offers.filter(offer => remotePackageNeedsUpdate(offer, whole))
   const ids = new Set(wanted.map(({ packageId }) => packageId))
   return { wanted, upToDate: offers.filter(({ packageId }) => !ids.has(packageId)) }
 }

@@ -102,7 +102,7 @@ export async function modelsRefreshModels(page: CataloguePage): Promise<RefreshR
     if (!isCurrent()) return { success: false, skipped: true }
     console.log('[Models]', result.length)
     const found = modelsMergeLocalScanWithVisibleState(result.filter(isRecord), page.models)
-    // A scan that failed comes as an empty list
+    // A disk that is just not there has no files either
     if (found.length > 0) page.models = found
     page.hasScanned = true
     page.renderModelList()

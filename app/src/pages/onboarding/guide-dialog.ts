@@ -5,6 +5,7 @@ import type { Hotkey, KeyTriggers } from '../../../bridge/control-panel.ts'
 import { Modal } from '../../components/modal.ts'
 import { apiService } from '../../services/api-service.ts'
 import { i18n } from '../../services/i18n.ts'
+import { seenLate } from '../../services/late-answer.ts'
 import { reasonOf } from '../../services/user-language.ts'
 import { openToast, showSuccess, showWarning } from '../../utils/toast.ts'
 import { nameOfHotkey } from '../control-panel/expressions/expression-cards.ts'
@@ -54,7 +55,8 @@ export class GuideDialog {
     if (row.firing !== 'idle') return
     this.#change(row, { firing: 'sent' })
     const answer = await apiService.cpTriggerHotkey(row.hotkey.hotkeyID)
-    if (answer.success) {
+    // Who answers again has heard it, and a second click would take it back
+    if (answer.success || (await seenLate(answer, hasAnswered, () => true))) {
       this.#change(row, { firing: 'done' })
       await delay(900)
     } else {
@@ -130,6 +132,10 @@ export class GuideDialog {
   #chooseDismissal(box: HTMLInputElement): void {
     this.#dismiss = box.checked
   }
+}
+
+async function hasAnswered(): Promise<true | null> {
+  return (await apiService.cpGetExpressionState()).success || null
 }
 
 /** Null when the model has the new keys, else what went wrong. Trying again writes them all once more. */

@@ -142,6 +142,15 @@ test.each([
   },
 )
 
+test('an order that was paid before the launcher was started anew ends the payment of the next one', async () => {
+  findPurchases.mockResolvedValueOnce().mockImplementationOnce(rememberPurchase(212))
+  bridge.answers.shopCheckPayment = pending
+  void delivery.showPaymentModal({ ...payment, order_id: 'A2' }, product, false)
+  await vi.advanceTimersByTimeAsync(12_000)
+  expect(stages()).toEqual(['pending', 'success', 'download', 'delivered'])
+  expect(told()).toEqual([expect.stringMatching(/^success .*无需再次付款/)])
+})
+
 test('a payment without a credential looks for the purchase at once', async () => {
   findPurchases.mockImplementationOnce(rememberPurchase(302))
   bridge.answers.shopCheckPayment = { success: true, status: 'paid' }

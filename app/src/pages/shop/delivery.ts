@@ -68,12 +68,12 @@ export class Delivery {
       },
       // An earlier order of the same model may have been paid, or one that was made elsewhere
       onUnpaid: async () => {
-        if (this.#sought.has(productId)) await this.#list.syncRemotePurchases()
+        await this.#list.syncRemotePurchases()
         const record = configService.getPurchasedProduct(productId)
         if (!record || !window.isOpen) return
         thank()
         const order_id = firstFilledText(record.order_id)
-        if (order_id !== number) tellFound(product)
+        if (order_id !== number) showSuccess(i18n.t('shop.paidBefore', { name: product.product_name ?? '' }))
         void this.#deliver(window, product, { order_id }, this.#hasLetter(record))
       },
     })
@@ -93,7 +93,7 @@ export class Delivery {
       if (!this.#sought.has(productId)) return
       if (!configService.isProductPurchased(productId)) continue
       this.#sought.delete(productId)
-      return tellFound(product)
+      return showSuccess(i18n.t('shop.foundPaid', { name: product.product_name ?? '' }))
     }
   }
 
@@ -156,10 +156,6 @@ function goTo(page: NextPage): void {
 
 function characterOf({ character_name, product_name }: ShopProduct): string {
   return character_name || product_name || ''
-}
-
-function tellFound({ product_name: name = '' }: ShopProduct): void {
-  showSuccess(i18n.t('shop.foundPaid', { name }))
 }
 
 /** How a download has ended whose window is gone. */

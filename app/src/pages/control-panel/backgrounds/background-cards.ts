@@ -4,36 +4,37 @@ import { icon } from '../../../components/icon.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { cardButton, favoriteButton } from '../cards/buttons.ts'
 import { type CardPlace, cornerButton, folderBadge, itemCard } from '../cards/card.ts'
+import type { CardView } from '../cards/card-rows.ts'
 import { videoPicture } from '../items/video-picture.ts'
 import { shortcutButton } from '../shortcuts/shortcut-button.ts'
 import { cardKinds } from '../tab-definitions.ts'
 import { cpUserData } from '../user-data.ts'
-import { costOf, type SwitchCost } from './find-background.ts'
+import type { SwitchCost } from './find-background.ts'
 
-export function backgroundCard(background: BackgroundEntry, place: CardPlace, isAwaited: boolean): TemplateResult {
+export function backgroundCard(
+  background: BackgroundEntry,
+  place: CardPlace,
+  { cost, isAwaited }: { readonly cost: SwitchCost; readonly isAwaited: boolean },
+): CardView {
   const { nameNoExt: id, fileName } = background
   const card = { ...cardKinds.backgrounds, id }
   const name = cpUserData.getAlias('backgrounds', id) || id
-  const cost = costOf(background)
   return itemCard(card, {
     classes: { 'cp-bg-card': true, unbound: cost !== 'nothing', 'is-loading': isAwaited },
     title: fileName,
-    picture: html`
+    name,
+    face: () => ({
+      picture: html`
       <div class="cp-card-thumb">
         ${pictureOf(background)}${cost === 'nothing' ? nothing : unboundSign()}
         ${isAwaited ? html`<span class="spinner"></span>` : nothing}
       </div>
     `,
-    corner: cornerButton(card, place, {
-      action: 'delete-background-asset',
-      title: i18n.t('cp.backgrounds.deleteTitle'),
-    }),
-    content: html`
-      <div class="cp-card-name">${name}</div>
+      lines: html`
       ${costTexts[cost] ? html`<div class="cp-card-file">${i18n.t(costTexts[cost])}</div>` : nothing}
       ${folderBadge(place)}
     `,
-    actions: html`
+      actions: html`
       ${favoriteButton(card)}
       ${cardButton(card, {
         action: 'edit-background-alias',
@@ -43,6 +44,11 @@ export function backgroundCard(background: BackgroundEntry, place: CardPlace, is
       })}
       ${shortcutButton({ tabId: 'backgrounds', type: 'background', id, name })}
     `,
+      corner: cornerButton(card, place, {
+        action: 'delete-background-asset',
+        title: i18n.t('cp.backgrounds.deleteTitle'),
+      }),
+    }),
   })
 }
 

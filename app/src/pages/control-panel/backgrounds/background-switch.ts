@@ -6,8 +6,10 @@ import { errorText, isConnectionLost, type Refused } from '../../../../../shared
 import type { BackgroundEntry } from '../../../../bridge/control-panel.ts'
 import { apiService } from '../../../services/api-service.ts'
 import { i18n } from '../../../services/i18n.ts'
+import { untilHeard } from '../../../services/late-answer.ts'
 import { reasonOf } from '../../../services/user-language.ts'
-import { showSuccess, showWarning } from '../../../utils/toast.ts'
+import { warnOfVts } from '../../../stage/vts-warning.ts'
+import { openToast, showSuccess, showWarning } from '../../../utils/toast.ts'
 import { askBeforeRestart } from '../live/ask-before-restart.ts'
 import { restartsVts } from '../live/reload-status-rules.ts'
 import type { Panel } from '../panel.ts'
@@ -23,6 +25,11 @@ export interface SwitchParts {
   readonly onChange: () => void
 }
 
+export interface SwitchOptions {
+  /** Only a failure is told. */
+  readonly silent?: boolean
+}
+
 const lookAgainMs = 1200
 
 /**
@@ -33,7 +40,7 @@ export class BackgroundSwitch {
   readonly #parts: SwitchParts
   readonly #setup = new SingleFlight<boolean>()
   readonly #switches = new LatestWins<string, void>({ run: id => this.#switch(id), superseded: () => {} })
-  #wanted: { readonly id: string; readonly done: Promise<void> } | null = null
+  #wanted: { readonly id: string; readonly isSilent: boolean; readonly done: Promise<void> } | null = null
 
   constructor(parts: SwitchParts) {
     this.#parts = parts
@@ -49,9 +56,9 @@ export class BackgroundSwitch {
   }
 
   /** Settles when it is done or has failed, which the user is told. */
-  switchTo(id: string): Promise<void> {
+  switchTo(id: string, { silent = false }: SwitchOptions = {}): Promise<void> {
     if (this.#wanted?.id === id) return this.#wanted.done
-    const wanted = { id, done: this.#switches.submit(id) }
+    const wanted = { id, isSilent: silent, done: this.#switches.submit(id) }
     this.#wanted = wanted
     this.#parts.onChange()
     return wanted.done.then(() => {
@@ -66,7 +73,7 @@ export class BackgroundSwitch {
       const known = this.#parts.find(id)
       if (this.#isOvertaken(id) || !known) return
       const status = await this.#parts.cp.refreshModelConfigReloadState({ notifyTabs: true })
-      if (isGone(known, status)) return await this.#tellOfLoss(known)
+      if (await this.#isGone(known, status)) return tellOfLoss(known)
       const background = this.#parts.find(id)
       if (background && isReady(background)) await this.#bring(background, id, true)
       else if (!restartsVts(status) || (await askBeforeRestart('newBackground'))) await this.setUpAndBring(id, false)
@@ -76,10 +83,15 @@ export class BackgroundSwitch {
     }
   }
 
-  /** Somebody has deleted the file, and what VTube Studio still has of it leads nowhere. */
-  async #tellOfLoss({ nameNoExt }: BackgroundEntry): Promise<void> {
-    showWarning(i18n.t('cp.bgGone', { name: nameNoExt }))
+  /**
+   * Somebody has deleted the file, and what VTube Studio still has of it leads nowhere. A status may leave out what needs
+   * nothing, so the list decides.
+   */
+  async #isGone(background: BackgroundEntry, { success, domains }: ModelConfigReloadStatus): Promise<boolean> {
+    const { nameNoExt, fileName } = background
+    if (!success || domains.backgrounds.items.some(({ file }) => file === fileName)) return false
     await this.#parts.readAgain()
+    return this.#parts.find(nameNoExt)?.fileName !== fileName
   }
 
   #isOvertaken(id: string): boolean {
@@ -95,18 +107,21 @@ export class BackgroundSwitch {
 
   /** VTube Studio may not have noticed a new file, which a restart mends. One restart is enough to try. */
   async #bring(background: BackgroundEntry, id: string, mayRestart: boolean): Promise<void> {
-    const answer = await apiService.cpTriggerHotkey(background.hotkeyID)
-    if (answer.success) return showSuccess(i18n.t('cp.bgSwitched'), 'stage')
-    if (isConnectionLost(answer)) return showWarning(reasonOf(answer) || i18n.t('cp.backgrounds.notConnected'))
-    if (isGone(background, await this.#parts.cp.refreshModelConfigReloadState({ notifyTabs: true }))) {
-      return this.#tellOfLoss(background)
+    // Its key sets it, however often it is pressed
+    const answer = await untilHeard(() => apiService.cpTriggerHotkey(background.hotkeyID))
+    if (answer.success) {
+      if (!this.#wanted?.isSilent) showSuccess(i18n.t('cp.bgSwitched'), 'stage')
+      return
     }
+    if (isConnectionLost(answer)) return warnOfVts(reasonOf(answer) || i18n.t('cp.backgrounds.notConnected'))
+    const status = await this.#parts.cp.refreshModelConfigReloadState({ notifyTabs: true })
+    if (await this.#isGone(background, status)) return tellOfLoss(background)
     if (!mayRestart || !isUnknown(answer) || !(await askBeforeRestart('newBackground'))) {
       return showWarning(reasonOf(answer) || i18n.t('cp.bgFailed'))
     }
     console.warn('[CP-BG] trigger failed, VTS restarts:', answer.error)
-    showWarning(i18n.t('cp.backgrounds.restartsForNew'))
-    await this.setUpAndBring(id, true)
+    const takeBack = openToast(i18n.t('cp.backgrounds.restartsForNew'), 'warning')
+    await this.setUpAndBring(id, true).finally(takeBack)
   }
 
   /**
@@ -152,8 +167,8 @@ function isUnknown({ reason, data }: Refused): boolean {
 const unknownHotkey = 202
 const missingFile = 204
 
-function isGone({ fileName }: BackgroundEntry, { success, domains }: ModelConfigReloadStatus): boolean {
-  return success && !domains.backgrounds.items.some(({ file }) => file === fileName)
+function tellOfLoss({ nameNoExt }: BackgroundEntry): void {
+  showWarning(i18n.t('cp.bgGone', { name: nameNoExt }))
 }
 
 /** Waits until VTube Studio knows its model again. */
@@ -164,6 +179,6 @@ async function isAnswering(applyMode: ApplyMode): Promise<boolean> {
     if ((await apiService.cpGetHotkeys()).success) return true
     await delay(lookAgainMs)
   }
-  showWarning(i18n.t(isRestart ? 'cp.backgrounds.silentAfterRestart' : 'cp.backgrounds.silentAfterReload'))
+  warnOfVts(i18n.t(isRestart ? 'cp.backgrounds.silentAfterRestart' : 'cp.backgrounds.silentAfterReload'))
   return false
 }

@@ -167,6 +167,18 @@ describe('one click', () => {
   })
 })
 
+test('a background that VTube Studio hears of late is no failure, and in a show not even news', async () => {
+  const late = { success: false, error: 'x', reason: 'connection' }
+  bridge.answers.checkVtsRunning = { success: true, vts_running: true }
+  for (const options of [{}, { silent: true }]) {
+    bridge.answers.cpTriggerHotkey = [late, { success: true }]
+    const switching = tab.switchBackground('beach', options)
+    await vi.advanceTimersByTimeAsync(2000)
+    await switching
+  }
+  expect(said()).toEqual(['checkVtsRunning', 'success cp.bgSwitched', 'checkVtsRunning'])
+})
+
 describe('a switch that VTube Studio refuses', () => {
   test.each([
     ['lost', { success: false, error: 'x', reason: 'connection' }, 0],
@@ -181,7 +193,7 @@ describe('a switch that VTube Studio refuses', () => {
     expect(panel.applied.map(({ payloadPatch }) => payloadPatch)).toEqual(
       Array(restarts).fill({ force_background_restart_ids: ['beach'] }),
     )
-    expect(said().at(-1)).toBe(`warning ${answer.error}`)
+    expect(said()).toContain(`warning ${answer.error}`)
   })
 })
 
@@ -191,6 +203,13 @@ test('a file that somebody has deleted is named, and nothing happens on stage', 
   await tab.switchBackground('beach')
   expect([triggered(), panel.applied, said()]).toEqual([[], [], ['warning cp.bgGone']])
   expect(tab._backgrounds.map(({ nameNoExt }) => nameNoExt)).not.toContain('beach')
+})
+
+test('a background that a status leaves out, since it needs nothing, is switched to', async () => {
+  bridge.answers.cpListBackgrounds = list()
+  delete costs.beach
+  await tab.switchBackground('beach')
+  expect([triggered(), said()]).toEqual([['key beach'], ['success cp.bgSwitched']])
 })
 
 test('without the yes of its user VTube Studio goes on', async () => {

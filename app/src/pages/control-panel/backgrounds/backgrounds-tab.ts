@@ -18,6 +18,7 @@ import { ListReader, type ReadingOptions } from '../cards/list-reader.ts'
 import { failedList, loadingList } from '../cards/list-states.ts'
 import * as cpUtils from '../cp-utils.ts'
 import { CPFolderStore, type Folder } from '../folder-store.ts'
+import { restartsVts } from '../live/reload-status-rules.ts'
 import type { Panel } from '../panel.ts'
 import type { ModelConfigReloadStatus } from '../reload-status.ts'
 import type { TabResource, WorkflowExecutionStrategy } from '../resource.ts'
@@ -27,7 +28,7 @@ import { CPResourceCatalog, cpUserData } from '../user-data.ts'
 import { backgroundCard, playUnderPointer } from './background-cards.ts'
 import { type BackgroundFilter, filterBar, isBackgroundFilter, matchesFilter } from './background-filter.ts'
 import { backgroundStrategy } from './background-strategy.ts'
-import { BackgroundSwitch } from './background-switch.ts'
+import { BackgroundSwitch, type SwitchOptions } from './background-switch.ts'
 import { backgroundsToolbar } from './backgrounds-toolbar.ts'
 import { banner, pendingOf } from './banner.ts'
 import { costOf, findBackground, withStatus } from './find-background.ts'
@@ -36,6 +37,7 @@ import { PhysicsWind } from './wind/physics-wind.ts'
 import { askForWind } from './wind/wind-dialog.ts'
 import { CP_PHYSICS_WIND_ID, windNamed } from './wind/wind-settings.ts'
 import './backgrounds.css'
+import type { CardView } from '../cards/card-rows.ts'
 import { cardKinds } from '../tab-definitions.ts'
 
 declare module '../panel.ts' {
@@ -97,12 +99,12 @@ export class CPBackgroundsTab extends CPCardTab<BackgroundEntry> {
 
   override onDataRefreshed(): void {
     this._needsRefresh = true
-    if (this.cp.currentTab === 'backgrounds') void this._fetchBackgrounds({ force: true, silent: true })
+    if (this.isShown()) void this._fetchBackgrounds({ force: true, silent: true })
   }
 
   override onModelConfigReloadStatusChanged(status: ModelConfigReloadStatus | null): void {
     if (status?.success) this._backgrounds = withStatus(this._backgrounds, status)
-    if (this.cp.currentTab === 'backgrounds') this.redraw()
+    this.redraw()
   }
 
   // The list
@@ -126,8 +128,8 @@ export class CPBackgroundsTab extends CPCardTab<BackgroundEntry> {
   // Switching
 
   /** Settles when viewers see it, or when the user has been told why not. */
-  switchBackground(id: string): Promise<void> {
-    return this.#switch.switchTo(id)
+  switchBackground(id: string, options?: SwitchOptions): Promise<void> {
+    return this.#switch.switchTo(id, options)
   }
 
   async setupAndReload(targetId = '', { forceRestart = false } = {}): Promise<void> {
@@ -298,8 +300,12 @@ export class CPBackgroundsTab extends CPCardTab<BackgroundEntry> {
     return background.nameNoExt
   }
 
-  protected cardAt(background: BackgroundEntry, place: CardPlace): TemplateResult {
-    return backgroundCard(background, place, background.nameNoExt === this.#switch.awaitedId)
+  protected cardAt(background: BackgroundEntry, place: CardPlace): CardView {
+    const cost = costOf(background)
+    // What waits in the panel is set up with it
+    const restarts = cost !== 'nothing' && restartsVts(this.cp.getModelConfigReloadState())
+    const isAwaited = background.nameNoExt === this.#switch.awaitedId
+    return backgroundCard(background, place, { cost: restarts ? 'restart' : cost, isAwaited })
   }
 
   protected folderCard(folder: Folder): TemplateResult {

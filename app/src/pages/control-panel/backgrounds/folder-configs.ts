@@ -10,8 +10,6 @@ interface FolderConfig {
   readonly folder: UnknownRecord
   readonly members: readonly string[]
   readonly isOfficial: boolean
-  /** The user's own settings of a folder that is there already count more. */
-  readonly preserveExisting: boolean
 }
 
 /** A folder with what it holds, as bundles and packages carry it. */
@@ -43,7 +41,7 @@ function applyFolderConfig(store: CPFolderStore, config: FolderConfig): void {
   const existing = folderFor(store.getFolders(), config)
   const folder = existing ?? newFolder(store, config)
   if (!folder) return
-  if (!existing || !config.preserveExisting) {
+  if (!existing) {
     folder.name ||= config.name
     folder.triggerEnabled = config.folder.triggerEnabled !== false
     if ('collapsed' in config.folder) folder.collapsed = config.folder.collapsed
@@ -94,6 +92,5 @@ function folderConfigOf(config: UnknownRecord): FolderConfig {
     folder,
     members: members.map(member => String(member ?? '').trim()).filter(member => member !== ''),
     isOfficial: textOf(config.source) === official,
-    preserveExisting: Boolean(config.preserveExisting),
   }
 }

@@ -42,18 +42,18 @@ test('a package leaves the folders of the user alone, and finds its own ones aga
   expect(shown()).toEqual([['Seasons'], ['tvr_seasons'], ['TVR_Seasons_2', 'snow', 'city']])
 })
 
-test('what the user has set in a folder that is there stays where a package says so', () => {
+test('what the user has set stays, whatever a gift asks for', () => {
   apply(config('Seasons', ['snow']))
   const [folder] = folders.getFolders()
   folders.toggleTrigger('', folder?.id ?? '')
-  apply(config('Seasons', ['city'], { preserveExisting: true }))
+  apply(config('Seasons', ['city'], { preserveExisting: false }))
   expect([folders.getFolders()[0]?.triggerEnabled, shown()]).toEqual([false, [['Seasons', 'snow', 'city']]])
 })
 
 test('the wind comes along, and what cannot be used is passed over', () => {
   const wind = { domain: 'physicsWind', data: { baseWind: 3 } }
   apply(wind, { domain: 'physicsWind' }, { data: {} }, config(' ', ['x']))
-  apply({ ...wind, preserveExisting: true })
+  apply({ ...wind, data: { baseWind: 99 }, preserveExisting: false })
   expect([winds, shown()]).toEqual([[{ baseWind: 3 }], []])
 })
 

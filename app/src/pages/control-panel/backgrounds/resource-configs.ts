@@ -17,13 +17,13 @@ export interface ConfiguredParts {
   readonly wind: Pick<PhysicsWind, 'save' | 'isSet'>
 }
 
-/** Takes over the wind and the folders of somebody else's bundle or package. */
+/** Takes over the wind and the folders of somebody else's bundle or package. What the user has set himself stays. */
 export function applyResourceConfigs({ folders, wind }: ConfiguredParts, configs: readonly unknown[]): void {
   const usable = configs
     .filter(isRecord)
     .flatMap(config => (isRecord(config.data) ? { ...config, data: config.data } : []))
-  for (const { domain, data, preserveExisting } of usable as readonly ConfigWithData[]) {
-    if (domain === 'physicsWind' && !(preserveExisting && wind.isSet)) wind.save(data)
+  for (const { domain, data } of usable as readonly ConfigWithData[]) {
+    if (domain === 'physicsWind' && !wind.isSet) wind.save(data)
   }
   const isFolder = ({ domain, type, data }: ConfigWithData) =>
     domain === 'backgrounds' && [type, data.type].includes('backgroundFolder')

@@ -1,3 +1,6 @@
+import { isRecord } from '../../../../../shared/records.ts'
+import { numberOr } from '../workflow/values.ts'
+
 /** What is added to a camera's placement for models of another build than the one it was saved for. */
 export interface BodyTypeAdjustments {
   readonly preset?: string
@@ -32,6 +35,13 @@ export type BodyType = keyof typeof BODY_TYPE_PRESETS
 
 function preset(label: string, labelEn: string, sizeOffset: number, yOffset: number): BodyTypePreset {
   return { label, labelEn, sizeOffset, yOffset, xOffset: 0, rotationOffset: 0 }
+}
+
+/** As it was stored. A text would be put behind the model's size, not added to it. */
+export function adjustmentsOf(stored: unknown): BodyTypeAdjustments | null {
+  if (!isRecord(stored)) return null
+  const offsets = (['sizeOffset', 'yOffset', 'xOffset', 'rotationOffset'] as const).filter(name => name in stored)
+  return { ...stored, ...Object.fromEntries(offsets.map(name => [name, numberOr(stored[name], 0)])) }
 }
 
 /** One with members counts, even if they are all 0: the camera then follows no other. */

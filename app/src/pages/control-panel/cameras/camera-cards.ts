@@ -4,6 +4,7 @@ import { i18n } from '../../../services/i18n.ts'
 import { type CardButton, cardButton, star } from '../cards/buttons.ts'
 import { type CardPlace, cornerButton, itemCard } from '../cards/card.ts'
 import type { CardRef } from '../cards/card-kind.ts'
+import type { CardView } from '../cards/card-rows.ts'
 import { shortcutButton } from '../shortcuts/shortcut-button.ts'
 import { cardKinds } from '../tab-definitions.ts'
 import { cpUserData } from '../user-data.ts'
@@ -14,10 +15,9 @@ import { CAMERA_DEFAULT_TIME, type CameraRecord } from './camera-record.ts'
 /** Viewers see it now, or the model is on its way there. */
 export type CameraState = 'on air' | 'moving' | null
 
-export function cameraCard(camera: CameraRecord, place: CardPlace, state: CameraState): TemplateResult {
+export function cameraCard(camera: CameraRecord, place: CardPlace, state: CameraState): CardView {
   const card = { ...cardKinds.cameras, id: camera.id }
   const name = cameraName(camera)
-  const placement = placementText(camera)
   return itemCard(card, {
     classes: {
       'cp-cam-card': true,
@@ -26,16 +26,18 @@ export function cameraCard(camera: CameraRecord, place: CardPlace, state: Camera
       restoring: state === 'moving',
     },
     title: name,
-    corner: cornerButton(card, place, { action: 'delete-camera', title: i18n.t('cp.cameras.deleteCamera') }),
-    content: html`
-      <div class="cp-card-head">
-        <span class="icon cp-card-glyph" aria-hidden="true" style="--icon: var(${state ? '--i-target' : '--i-camera'})"
-        >${state ? '🎯' : '📷'}</span>${expressionCount(camera)}
-      </div>
-      <div class="cp-card-name">${name}</div>
-      <div class="cp-card-file" title=${placement}>${placement}</div>
-    `,
-    actions: cameraActions(camera, card, name),
+    name,
+    face: () => ({
+      picture: html`
+        <div class="cp-card-head">
+          <span class="icon cp-card-glyph" aria-hidden="true" style="--icon: var(${state ? '--i-target' : '--i-camera'})"
+          >${state ? '🎯' : '📷'}</span>${expressionCount(camera)}
+        </div>
+      `,
+      lines: placementLine(camera),
+      actions: cameraActions(camera, card, name),
+      corner: cornerButton(card, place, { action: 'delete-camera', title: i18n.t('cp.cameras.deleteCamera') }),
+    }),
   })
 }
 
@@ -46,7 +48,7 @@ function expressionCount({ expressionIds }: CameraRecord): TemplateResult | type
   return html`<span class="cp-cam-expressions">${icon('smile', '🎭')}${text}</span>`
 }
 
-function placementText({ positionX, positionY, rotation, size, timeInSeconds }: CameraRecord): string {
+function placementLine({ positionX, positionY, rotation, size, timeInSeconds }: CameraRecord): TemplateResult {
   const place = [
     `X:${positionX.toFixed(1)}`,
     `Y:${positionY.toFixed(1)}`,
@@ -54,7 +56,8 @@ function placementText({ positionX, positionY, rotation, size, timeInSeconds }: 
     `${i18n.t('cp.cameras.sizeShort')}:${size.toFixed(1)}`,
   ]
   const time = `${i18n.t('cp.cameras.transitionShort')}:${timeInSeconds}s`
-  return [...place, ...(timeInSeconds === CAMERA_DEFAULT_TIME ? [] : [time])].join(' ')
+  const text = [...place, ...(timeInSeconds === CAMERA_DEFAULT_TIME ? [] : [time])].join(' ')
+  return html`<div class="cp-card-file" title=${text}>${text}</div>`
 }
 
 function cameraActions(camera: CameraRecord, card: CardRef, name: string): TemplateResult {

@@ -1,7 +1,7 @@
-import { isRecord, type UnknownRecord } from '../../../../../shared/records.ts'
+import type { UnknownRecord } from '../../../../../shared/records.ts'
 import type { Language } from '../../../config/features.ts'
 import { numberOr } from '../workflow/values.ts'
-import type { BodyTypeAdjustments } from './body-types.ts'
+import { adjustmentsOf, type BodyTypeAdjustments } from './body-types.ts'
 import { type ModelPlacement, placementOf } from './placement.ts'
 
 /** In seconds. */
@@ -39,7 +39,7 @@ export function normalizedCamera(data: object): CameraRecord {
     name: String(name ?? '').trim() || '导入镜头',
     expressionIds: Array.isArray(expressionIds) ? expressionIds.map(String) : [],
     timeInSeconds: numberOr(timeInSeconds, CAMERA_DEFAULT_TIME),
-    bodyTypeAdjustments: isRecord(bodyTypeAdjustments) ? bodyTypeAdjustments : null,
+    bodyTypeAdjustments: adjustmentsOf(bodyTypeAdjustments),
     createdAt: numberOr(createdAt, Date.now()),
   }
 }

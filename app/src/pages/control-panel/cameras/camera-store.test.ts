@@ -27,6 +27,11 @@ test.each([
     { positionX: 1.5, size: 0, timeInSeconds: 0 },
   ],
   [
+    'offsets as texts, which would be put behind the size',
+    { bodyTypeAdjustments: { preset: 'adult', sizeOffset: '5', yOffset: 'up' } },
+    { bodyTypeAdjustments: { preset: 'adult', sizeOffset: 5, yOffset: 0 } },
+  ],
+  [
     'wrong kinds',
     { expressionIds: 'smile', bodyTypeAdjustments: [] },
     { expressionIds: [], bodyTypeAdjustments: null },

@@ -2,7 +2,7 @@ import { isRecord } from '../../../../../shared/records.ts'
 import type { CamerasState } from '../../../services/cp-state.ts'
 import { cpStateStore } from '../../../services/cp-state-store.ts'
 import { CPFolderStore, type Folder, type NewFolder } from '../folder-store.ts'
-import { type BodyTypeAdjustments, hasAdjustments } from './body-types.ts'
+import { adjustmentsOf, type BodyTypeAdjustments, hasAdjustments } from './body-types.ts'
 import { type CameraRecord, newCameraId, normalizedCamera } from './camera-record.ts'
 
 export const CAMERA_FOLDER_KEY = 'cameras'
@@ -45,7 +45,7 @@ export class CameraStore {
     this.state = {
       ...others,
       cameras: Array.isArray(cameras) ? cameras.filter(isRecord).map(normalizedCamera) : [],
-      globalBodyType: isRecord(globalBodyType) ? globalBodyType : null,
+      globalBodyType: adjustmentsOf(globalBodyType),
     }
   }
 

@@ -18,11 +18,12 @@ import { cameraStoreInstance } from './camera-store.ts'
 import { cameraStrategy } from './camera-strategy.ts'
 import { camerasToolbar } from './cameras-toolbar.ts'
 import type { GuideDraft } from './guides/guide-draft.ts'
-import { CameraMotion, type StopResult } from './motion/camera-motion.ts'
+import { CameraMotion, type MoveWords, type StopResult } from './motion/camera-motion.ts'
 import { liveCameraStage } from './motion/camera-stage.ts'
 import { splitCameras } from './official-cameras.ts'
 import { OfficialFold, officialSection } from './official-section.ts'
 import './cameras.css'
+import type { CardView } from '../cards/card-rows.ts'
 import { cardKinds } from '../tab-definitions.ts'
 
 declare module '../panel.ts' {
@@ -81,12 +82,12 @@ export class CPCamerasTab extends CPCardTab<CameraRecord> {
 
   // Moving the model
 
-  restoreCamera(cameraId: string, failureText?: string): Promise<void> {
-    return this.#motion.restoreCamera(cameraId, failureText)
+  restoreCamera(cameraId: string, words?: MoveWords): Promise<void> {
+    return this.#motion.restoreCamera(cameraId, words)
   }
 
-  runFolder(folderId: string): Promise<void> {
-    return this.#motion.runFolder(folderId)
+  runFolder(folderId: string, words?: MoveWords): Promise<void> {
+    return this.#motion.runFolder(folderId, words)
   }
 
   stopCamera(options?: { readonly silent?: boolean }): Promise<StopResult> {
@@ -239,7 +240,7 @@ export class CPCamerasTab extends CPCardTab<CameraRecord> {
         className: 'cp-cam-card cp-cam-create-card',
       }),
       opensAlone: true,
-      ...(isOpen ? {} : { below: officialSection(isCollapsed, officialCards) }),
+      ...(isOpen ? {} : { below: officialSection(isCollapsed, officialCards, this.rows) }),
     })
   }
 
@@ -247,7 +248,7 @@ export class CPCamerasTab extends CPCardTab<CameraRecord> {
     return camera.id
   }
 
-  protected cardAt(camera: CameraRecord, place: CardPlace): TemplateResult {
+  protected cardAt(camera: CameraRecord, place: CardPlace): CardView {
     const onAir = this.#motion.camera?.id === camera.id ? this.#motion.camera : null
     return cameraCard(camera, place, onAir && (onAir.isMoving ? 'moving' : 'on air'))
   }

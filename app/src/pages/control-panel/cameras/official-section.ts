@@ -3,6 +3,7 @@ import { icon } from '../../../components/icon.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { readStored, writeStored } from '../../../services/stored-json.ts'
 import { scopeOf } from '../cards/card-hands.ts'
+import type { CardRows, CardView } from '../cards/card-rows.ts'
 import { heading } from '../cards/sections.ts'
 import { cardKinds } from '../tab-definitions.ts'
 
@@ -24,7 +25,8 @@ export class OfficialFold {
 
 export function officialSection(
   isCollapsed: boolean,
-  cards: readonly TemplateResult[],
+  cards: readonly CardView[],
+  rows: CardRows,
 ): TemplateResult | typeof nothing {
   if (cards.length === 0) return nothing
   const sign = html`
@@ -36,7 +38,7 @@ export function officialSection(
     <div class="cp-grid-divider"></div>
     <section class="cp-grid-section">
       ${heading({ title: i18n.t('cp.cameras.officialPresets'), sign, count: cards.length })}
-      ${isCollapsed ? nothing : html`<div class="cp-grid-cards" id="cp-cameras-official-grid" data-cp-reorder-scope=${scopeOf(cardKinds.cameras)}>${cards}</div>`}
+      ${isCollapsed ? nothing : rows.grid(cards, { id: 'cp-cameras-official-grid', scope: scopeOf(cardKinds.cameras) })}
     </section>
   `
 }

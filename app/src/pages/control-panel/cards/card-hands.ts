@@ -127,15 +127,16 @@ export class CardHands implements EventListenerObject {
     const letter = (ctrlKey || metaKey) && !altKey ? key.toLowerCase() : ''
     if (letter === 'x') return this.#take(card)
     if (letter === 'v' && this.#dropOn(card)) this.#put(card, area, event)
-    else if (altKey && key in neighbours) this.#move(card, neighbours[key as keyof typeof neighbours], area, event)
+    else if (altKey && key in steps) this.#move(card, steps[key as keyof typeof steps], area, event)
     else if (key === 'Escape' && held) this.#letGo()
     else if (letter === '' && [' ', 'Enter'].includes(key) && !event.repeat) card.click()
     else return false
     return true
   }
 
-  #move(card: HTMLElement, side: (typeof neighbours)[keyof typeof neighbours], area: HTMLElement, event: Event): void {
-    const neighbour = card[side] as HTMLElement | null
+  #move(card: HTMLElement, step: number, area: HTMLElement, event: Event): void {
+    const cards = [...(card.closest('.cp-grid-section')?.querySelectorAll<HTMLElement>('.cp-card') ?? [])]
+    const neighbour = cards[cards.indexOf(card) + step]
     // A card beside a folder has reached the end of its kind, and must not fall into it
     if (neighbour && isFolder(neighbour) === isFolder(card) && this.#take(card)) this.#put(neighbour, area, event)
   }
@@ -146,7 +147,7 @@ function isFolder({ dataset }: HTMLElement): boolean {
 }
 
 /** Alt and one of these keys move a card by one place. */
-const neighbours = { ArrowLeft: 'previousElementSibling', ArrowRight: 'nextElementSibling' } as const
+const steps = { ArrowLeft: -1, ArrowRight: 1 }
 
 /** What is held may be a card that was cut, or one that left the page in mid-air, while something else is dragged. */
 function carriesCard({ dataTransfer }: DragEvent): boolean {

@@ -15,6 +15,7 @@ import { attempt, type CardActions, type CardClicks, workOfClick } from './card-
 import { CardHands, scopeOf } from './card-hands.ts'
 import { folderDataKey } from './card-kind.ts'
 import { folderResource } from './card-resources.ts'
+import { CardRows, type CardView } from './card-rows.ts'
 import { carryOutDrop, type Drop } from './drop.ts'
 import { askForFolder, askForFolderName, askToDeleteFolder, type FolderPlace } from './folder-dialogs.ts'
 import type { FolderTexts } from './folder-texts.ts'
@@ -57,6 +58,7 @@ export abstract class CPCardTab<Card> extends CPTabBase {
   _activeFolderId: string | null = null
   readonly #folderTexts: FolderTexts
   readonly #hands: CardHands
+  protected readonly rows = new CardRows(() => this.redraw())
 
   constructor(cp: Panel, { kind, folderStore, folderTexts }: CardTabRules) {
     super(cp)
@@ -74,7 +76,7 @@ export abstract class CPCardTab<Card> extends CPTabBase {
   /** The whole tab. Drawn as often as something changes. */
   protected abstract view(): TemplateResult
   protected abstract idOf(card: Card): string
-  protected abstract cardAt(card: Card, place: CardPlace): TemplateResult
+  protected abstract cardAt(card: Card, place: CardPlace): CardView
   protected abstract folderCard(folder: Folder): TemplateResult
 
   protected abstract readonly actions: CardActions
@@ -114,6 +116,7 @@ export abstract class CPCardTab<Card> extends CPTabBase {
 
   #draw(container: HTMLElement): void {
     keepingFocus(container, this.kind, () => render(this.view(), container))
+    this.rows.follow(container)
   }
 
   /** Favourites, folders and the other cards. */
@@ -139,8 +142,8 @@ export abstract class CPCardTab<Card> extends CPTabBase {
       assets: this.t('cp.assets'),
     }
     const content = renderFolderSections(arrangement, {
+      rows: this.rows,
       reorderScope: scopeOf(this.kind),
-      idOf,
       cardAt: (card, place) => this.cardAt(card, place),
       folderCard: folder => this.folderCard(folder),
       addCard,

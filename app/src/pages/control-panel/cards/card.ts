@@ -4,6 +4,7 @@ import { icon } from '../../../components/icon.ts'
 import { i18n } from '../../../services/i18n.ts'
 import type { Folder } from '../folder-store.ts'
 import type { CardRef } from './card-kind.ts'
+import type { CardView } from './card-rows.ts'
 import { dataAttributes } from './data-attributes.ts'
 
 /** Where a card stands; the same one can stand in a folder too. */
@@ -16,30 +17,45 @@ export interface ItemCard {
   /** The card's class, and its states such as `active` for what viewers see now. */
   readonly classes: ClassInfo
   readonly title: string
-  /** Above everything, such as a `cp-card-thumb`. */
-  readonly picture?: TemplateResult
-  /** What takes the card away: last, and apart from the other buttons. */
-  readonly corner?: TemplateResult | typeof nothing
-  readonly content: TemplateResult
-  readonly actions: TemplateResult
+  readonly name: string
   /** False for cards that no workflow can run. */
   readonly isResource?: boolean
   /** More data attributes than the card's id. */
   readonly data?: Readonly<Record<string, string>>
+  /** All else that is to be seen. Asked only while the card is near: there can be thousands. */
+  readonly face: () => CardFace
+}
+
+export interface CardFace {
+  /** Above the name, such as a `cp-card-thumb`. */
+  readonly picture?: TemplateResult
+  /** Below the name. */
+  readonly lines?: TemplateResult | typeof nothing
+  readonly actions: TemplateResult
+  /** What takes the card away: last, and apart from the other buttons. */
+  readonly corner?: TemplateResult | typeof nothing
 }
 
 /** Marks that others set on the element, for example while it is dragged, survive each redraw. */
-export function itemCard(card: CardRef, view: ItemCard): TemplateResult {
-  const { classes, title, picture, corner, content, actions, isResource = true, data = {} } = view
+export function itemCard(card: CardRef, view: ItemCard): CardView {
+  const { classes, title, name, isResource = true } = view
   const resource = { wfResourceId: card.id, wfResourceType: card.itemType }
-  return html`
-    <article class="cp-card ${classMap(classes)}" tabindex="0" draggable="true" title=${title}
+  const data = { [card.idKey]: card.id, ...(isResource ? resource : {}), ...view.data }
+  const draw = (isNear: boolean) => {
+    const face = isNear ? view.face() : null
+    return html`<article class="cp-card ${classMap(classes)}" tabindex="0" draggable="true" title=${title}
       aria-current=${classes.active ? 'true' : nothing} aria-busy=${classes['is-loading'] ? 'true' : nothing}
-      ${dataAttributes({ [card.idKey]: card.id, ...(isResource ? resource : {}), ...data })}>
-      ${picture ?? nothing}${content}
-      <div class="cp-card-actions ${corner && corner !== nothing ? 'has-corner' : ''}">${actions}</div>
-      ${corner ?? nothing}
-    </article>
+      ${dataAttributes(data)}
+    >${face?.picture ?? nothing}<div class="cp-card-name">${name}</div>${face ? belowName(face) : nothing}</article>`
+  }
+  return { id: card.id, draw }
+}
+
+function belowName({ lines = nothing, actions, corner = nothing }: CardFace): TemplateResult {
+  return html`
+    ${lines}
+    <div class="cp-card-actions ${corner === nothing ? '' : 'has-corner'}">${actions}</div>
+    ${corner}
   `
 }
 

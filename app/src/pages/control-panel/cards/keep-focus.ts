@@ -1,3 +1,4 @@
+import { bringNear } from '../../../components/while-near.ts'
 import type { CardKind } from '../tab-definitions.ts'
 
 /**
@@ -13,6 +14,7 @@ export function keepingFocus(place: HTMLElement, { idKey }: CardKind, draw: () =
   const cards = cardsIn(place)
   const identity = ({ dataset }: HTMLElement) => dataset.wfFolderId ?? `item ${dataset[idKey]}`
   const same = cards.find(other => identity(other) === identity(card))
+  if (same) bringNear(same)
   const { cpAction = '' } = focused.dataset
   const button = same?.querySelector<HTMLElement>(`[data-cp-action="${CSS.escape(cpAction)}"]`)
   const next = button ?? same ?? cards[Math.min(index, cards.length - 1)]

@@ -1,17 +1,17 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
-import { repeat } from 'lit-html/directives/repeat.js'
 import { emptyState } from '../../../components/empty-state.ts'
 import { i18n } from '../../../services/i18n.ts'
 import type { Folder } from '../folder-store.ts'
 import type { Arrangement } from './arrangement.ts'
 import type { CardPlace } from './card.ts'
-import { unlessSame } from './unless-same.ts'
+import { folderDataKey } from './card-kind.ts'
+import type { CardRows, CardView } from './card-rows.ts'
 
 export interface SectionsView<Card> {
+  readonly rows: CardRows
   /** Marks the grids between whose cards one can be dragged to another place. */
   readonly reorderScope: string
-  readonly idOf: (card: Card) => string
-  readonly cardAt: (card: Card, place: CardPlace) => TemplateResult
+  readonly cardAt: (card: Card, place: CardPlace) => CardView
   readonly folderCard: (folder: Folder) => TemplateResult
   /** Stands first in the lowest grid. */
   readonly addCard: TemplateResult | typeof nothing
@@ -45,7 +45,7 @@ export function renderFolderSections<Card>(arrangement: Arrangement<Card>, view:
           ${hasFavorites ? divider : nothing}
           <section class="cp-grid-section cp-grid-section-folders">
             ${heading({ title: view.titles.folders, sign: sign('folder', '📁'), count: folders.length })}
-            <div class="cp-grid-cards">${folderCards(folders, view)}</div>
+            ${view.rows.grid(folderCards(folders, view))}
           </section>
         `
         : nothing
@@ -57,13 +57,12 @@ export function renderFolderSections<Card>(arrangement: Arrangement<Card>, view:
 const divider = html`<div class="cp-grid-divider"></div>`
 
 function favoritesSection<Card>({ favoriteFolders, favorites }: Arrangement<Card>, view: SectionsView<Card>) {
-  const count = favoriteFolders.length + favorites.length
+  const cards = favorites.map(card => view.cardAt(card, { section: 'favorites' }))
+  const all = [...folderCards(favoriteFolders, view), ...cards]
   return html`
     <section class="cp-grid-section cp-grid-section-favorites">
-      ${heading({ title: view.titles.favorites, sign: sign('star', '⭐'), count })}
-      <div class="cp-grid-cards" data-cp-reorder-scope=${view.reorderScope}>
-        ${folderCards(favoriteFolders, view)}${itemCards(favorites, view, () => ({ section: 'favorites' }))}
-      </div>
+      ${heading({ title: view.titles.favorites, sign: sign('star', '⭐'), count: all.length })}
+      ${view.rows.grid(all, { scope: view.reorderScope })}
     </section>
   `
 }
@@ -76,9 +75,11 @@ function assets<Card>({ cards, foldersOf }: Main<Card, 'assets'>, view: Sections
     ${hasOthers ? divider : nothing}
     <section class="cp-grid-section cp-grid-section-raw">
       ${hasOthers ? heading({ title: view.titles.assets, count }) : nothing}
-      <div class="cp-grid-cards" id=${view.gridIds.assets} data-cp-reorder-scope=${view.reorderScope}>
-        ${view.addCard}${itemCards(cards, view, card => ({ section: 'assets', folders: foldersOf(card) }))}
-      </div>
+      ${lowestGrid(
+        cards.map(card => view.cardAt(card, { section: 'assets', folders: foldersOf(card) })),
+        view.gridIds.assets,
+        view,
+      )}
     </section>
   `
 }
@@ -87,16 +88,12 @@ function folderInside<Card>({ folder, cards }: Main<Card, 'folder'>, view: Secti
   const back = html`
     <button class="cp-toolbar-btn" type="button" data-cp-action="close-folder" data-cp-interactive="1">← ${i18n.t('cp.back')}</button>
   `
-  const grid = html`
-    <div class="cp-grid-cards" id=${view.gridIds.folder} data-cp-reorder-scope=${view.reorderScope}>
-      ${view.addCard}${itemCards(cards, view, () => ({ section: 'folder', folderId: folder.id }))}
-    </div>
-  `
+  const members = cards.map(card => view.cardAt(card, { section: 'folder', folderId: folder.id }))
   return html`
     ${hasOthers ? divider : nothing}
     <section class="cp-grid-section cp-grid-section-folder-inside">
       ${heading({ title: folder.name, sign: html`${back}${sign('folder', '📁')}`, count: cards.length, className: 'cp-expr-folder-enter-header' })}
-      ${cards.length > 0 || !view.opensAlone ? grid : nothing}
+      ${cards.length > 0 || !view.opensAlone ? lowestGrid(members, view.gridIds.folder, view) : nothing}
       ${view.isFolderEmpty ? emptyFolder() : nothing}
     </section>
   `
@@ -128,10 +125,11 @@ function sign(name: string, emoji: string): TemplateResult {
   return html`<span class="icon cp-grid-section-icon" aria-hidden="true" style="--icon: var(--i-${name})">${emoji}</span>`
 }
 
-function itemCards<Card>(cards: readonly Card[], view: SectionsView<Card>, placeOf: (card: Card) => CardPlace) {
-  return repeat(cards, view.idOf, card => unlessSame(view.cardAt(card, placeOf(card))))
+function lowestGrid<Card>(cards: readonly CardView[], id: string, view: SectionsView<Card>): TemplateResult {
+  const { addCard, reorderScope: scope, rows } = view
+  return rows.grid(addCard === nothing ? cards : [{ id: 'add', draw: () => addCard }, ...cards], { id, scope })
 }
 
-function folderCards(folders: readonly Folder[], view: Pick<SectionsView<never>, 'folderCard'>) {
-  return repeat(folders, ({ id }) => id, view.folderCard)
+function folderCards(folders: readonly Folder[], view: Pick<SectionsView<never>, 'folderCard'>): readonly CardView[] {
+  return folders.map(folder => ({ id: folderDataKey(folder.id), draw: () => view.folderCard(folder) }))
 }

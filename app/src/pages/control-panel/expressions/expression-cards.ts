@@ -1,8 +1,9 @@
-import { html, nothing, type TemplateResult } from 'lit-html'
+import { html, nothing } from 'lit-html'
 import type { KeyTriggers } from '../../../../bridge/control-panel.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { cardButton, favoriteButton } from '../cards/buttons.ts'
 import { type CardPlace, cornerButton, itemCard } from '../cards/card.ts'
+import type { CardView } from '../cards/card-rows.ts'
 import { renderShortcutTags } from '../cards/shortcut-tags.ts'
 import type { HotkeyRecord } from '../panel.ts'
 import { cardKinds } from '../tab-definitions.ts'
@@ -15,7 +16,7 @@ export function nameOfHotkey({ type, name, file, hotkeyID }: NamedHotkey): strin
   return name || file || hotkeyID || i18n.t('globalOnboarding.unnamedHotkey')
 }
 
-export function expressionCard(hotkey: HotkeyRecord, place: CardPlace, keys: KeyTriggers): TemplateResult {
+export function expressionCard(hotkey: HotkeyRecord, place: CardPlace, keys: KeyTriggers): CardView {
   const { hotkeyID: id, file, active } = hotkey
   const card = { ...cardKinds.expressions, id }
   const name = nameOfHotkey(hotkey)
@@ -25,17 +26,19 @@ export function expressionCard(hotkey: HotkeyRecord, place: CardPlace, keys: Key
   return itemCard(card, {
     classes: { 'cp-expression-card': true, active },
     title: alias || name,
-    corner: cornerButton(card, place, null),
-    content: html`
-      <div class="cp-card-name">${alias || name}</div>
-      ${alias ? html`<div class="cp-card-note">${name}</div>` : nothing}
-      <div class="cp-card-file">${file}</div>
-      <div class="cp-card-keys">${renderShortcutTags(keys)}</div>
-    `,
-    actions: html`
-      ${favoriteButton(card)}
-      ${button('edit-alias', i18n.t('cp.editAlias'), ['pencil', '✏'])}
-      ${button('edit-keys', i18n.t('cp.editKeys'), ['keyboard', '⌨'])}
-    `,
+    name: alias || name,
+    face: () => ({
+      lines: html`
+        ${alias ? html`<div class="cp-card-note">${name}</div>` : nothing}
+        <div class="cp-card-file">${file}</div>
+        <div class="cp-card-keys">${renderShortcutTags(keys)}</div>
+      `,
+      actions: html`
+        ${favoriteButton(card)}
+        ${button('edit-alias', i18n.t('cp.editAlias'), ['pencil', '✏'])}
+        ${button('edit-keys', i18n.t('cp.editKeys'), ['keyboard', '⌨'])}
+      `,
+      corner: cornerButton(card, place, null),
+    }),
   })
 }

@@ -15,6 +15,7 @@ export class ExpressionLights {
   /** Grows each time the user turns all off: what was still turning others on must end, too. */
   timesAllOff = 0
   #poll: Poll | undefined
+  #drawing: ReturnType<typeof setTimeout> | undefined
   /** Changes of ours so far. What a look tells that ran beside one of them may be older than the click. */
   #begun = 0
   #ended = 0
@@ -25,14 +26,28 @@ export class ExpressionLights {
   }
 
   async trigger(hotkeyID: string): Promise<void> {
+    const answer = await this.#toggle(hotkeyID, this.#draw)
+    if (!answer.success) showError(reasonOf(answer) || i18n.t('cp.expressions.triggerFailed'))
+  }
+
+  /** For a show, which tells of a failure itself. It presses many keys in a row, and none waits until the cards are drawn. */
+  toggle(hotkeyID: string): Promise<Result> {
+    return this.#toggle(hotkeyID, () => {
+      this.#drawing ??= setTimeout(() => {
+        this.#drawing = undefined
+        this.#draw()
+      }, 500)
+    })
+  }
+
+  async #toggle(hotkeyID: string, draw: () => void): Promise<Result> {
     // On its way before anything is drawn
     const asked = apiService.cpTriggerHotkey(hotkeyID)
     const hotkey = this.#panel.hotkeys.find(candidate => candidate.hotkeyID === hotkeyID)
-    if (hotkey) this.#flip(hotkey)
+    if (hotkey) this.#flip(hotkey, draw)
     const answer = await this.#ahead(asked.then(answer => (hotkey ? confirmed(answer, hotkey) : answer)))
-    if (answer.success) return
-    if (hotkey) this.#flip(hotkey)
-    showError(reasonOf(answer) || i18n.t('cp.expressions.triggerFailed'))
+    if (!answer.success && hotkey) this.#flip(hotkey, draw)
+    return answer
   }
 
   async turnAllOff(): Promise<void> {
@@ -50,7 +65,13 @@ export class ExpressionLights {
   /** Also what a folder would still turn on. Who asks tells the user of it. */
   async endAll(): Promise<Answer<DeactivatedExpressions>> {
     this.timesAllOff += 1
-    const answer = await this.#ahead(untilHeard(() => apiService.cpDeactivateAllExpressions()))
+    const before = new Set(this.#panel.hotkeys.flatMap(({ active, file }) => (active ? file : []))).size
+    const answer = await this.#ahead(
+      untilHeard(async isAgain => {
+        const answer = await apiService.cpDeactivateAllExpressions()
+        return answer.success && isAgain ? { ...answer, deactivated: Math.max(before, answer.deactivated) } : answer
+      }),
+    )
     const { success, failed = [] } = answer
     if (success && failed.length === 0) {
       for (const hotkey of this.#panel.hotkeys) hotkey.active = false
@@ -92,20 +113,21 @@ export class ExpressionLights {
   }
 
   get #isWatched(): boolean {
-    return this.#panel.isActive() && this.#panel.currentTab === 'expressions' && !document.hidden
+    const { currentTab } = this.#panel
+    return this.#panel.isActive() && (currentTab === 'expressions' || currentTab === 'workflow') && !document.hidden
   }
 
   /**
    * Animations and other hotkeys are over at once, so nothing may say that viewers see them. Several hotkeys can stand for
    * one expression: a folder that has them all would turn it on and off again.
    */
-  #flip(hotkey: HotkeyRecord): void {
+  #flip(hotkey: HotkeyRecord, draw: () => void): void {
     if (hotkey.type !== 'ToggleExpression') return
     hotkey.active = !hotkey.active
     for (const other of this.#panel.hotkeys) {
       if (other.type === hotkey.type && other.file === hotkey.file) other.active = hotkey.active
     }
-    this.#draw()
+    draw()
   }
 
   async #ahead<Answer>(change: Promise<Answer>): Promise<Answer> {
@@ -116,15 +138,15 @@ export class ExpressionLights {
   }
 }
 
-/** Of several clicks in a row the last one shows. */
+/** Of several clicks in a row the last one shows. Of an animation nothing does: who answers again has played it. */
 async function confirmed(answer: Result, hotkey: HotkeyRecord): Promise<Result> {
-  const mayBeLate = isConnectionLost(answer) && hotkey.type === 'ToggleExpression'
-  if (!mayBeLate || (await isVtsClosed())) return answer
+  if (!isConnectionLost(answer) || (await isVtsClosed())) return answer
+  const isExpression = hotkey.type === 'ToggleExpression'
   const look = async () => {
     const state = await apiService.cpGetExpressionState()
     return state.success ? state.expressionStates : null
   }
-  const seen = await seenLate(answer, look, states => isOn(states, hotkey.file) === hotkey.active)
+  const seen = await seenLate(answer, look, states => !isExpression || isOn(states, hotkey.file) === hotkey.active)
   return seen ? { success: true } : answer
 }
 

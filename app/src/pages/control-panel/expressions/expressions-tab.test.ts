@@ -25,6 +25,7 @@ const panel = {
   currentTab: 'expressions',
   settings: { pollInterval: 1 },
   isActive: () => true,
+  getTab: () => undefined,
   status: cleanStatus as ModelConfigReloadStatus,
   refreshModelConfigReloadState: vi.fn(async () => {
     tab.onModelConfigReloadStatusChanged(panel.status)
@@ -100,11 +101,17 @@ test('what VTube Studio does late is no failure', async () => {
   await click
   expect([lit(), bridge.journal.filter(entry => entry.startsWith('error'))]).toEqual(['a', []])
 
-  const off = { success: true, deactivated: 1, failed: [] }
+  // An animation leaves nothing to be seen: who answers again has played it
+  Object.assign(panel.hotkeys[1] ?? {}, { type: 'TriggerAnimation' })
+  const step = tab.triggerHotkeyForWorkflow('b')
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(await step).toEqual({ success: true })
+
+  const off = { success: true, deactivated: 0, failed: [] }
   bridge.answers.cpDeactivateAllExpressions = [{ success: false, error: 'timed out', reason: 'connection' }, off]
   const ended = tab.endExpressions()
   await vi.advanceTimersByTimeAsync(1000)
-  expect([await ended, lit()]).toEqual([expect.objectContaining(off), ''])
+  expect([await ended, lit()]).toMatchObject([{ ...off, deactivated: 1 }, ''])
 })
 
 test('the event of a double click triggers nothing after its clicks', async () => {
@@ -188,7 +195,7 @@ test('an expression with two hotkeys is turned on once', async () => {
 })
 
 test('a folder in a workflow turns nothing off that was turned on elsewhere', async () => {
-  panel.currentTab = 'workflow'
+  panel.currentTab = 'livePresets'
   bridge.answers.cpGetExpressionState = { success: true, expressionStates: { 'a.exp3.json': true } }
   const run = tab.runFolder(folder('ab'))
   await vi.runAllTimersAsync()

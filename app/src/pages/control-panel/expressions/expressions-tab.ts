@@ -2,11 +2,12 @@ import { html, type TemplateResult } from 'lit-html'
 import { delay } from '../../../../../shared/async/time-limit.ts'
 import { isLauncherHotkeyID } from '../../../../../shared/launcher-hotkeys.ts'
 import { textOf, type UnknownRecord } from '../../../../../shared/records.ts'
-import type { Answer } from '../../../../../shared/results.ts'
+import type { Answer, Result } from '../../../../../shared/results.ts'
 import type { DeactivatedExpressions } from '../../../../bridge/control-panel.ts'
 import { emptyState } from '../../../components/empty-state.ts'
 import type { CardPlace } from '../cards/card.ts'
 import { cardResource, folderResource } from '../cards/card-resources.ts'
+import type { CardView } from '../cards/card-rows.ts'
 import { type CardActions, CPCardTab } from '../cards/card-tab.ts'
 import { flashCards } from '../cards/flash.ts'
 import { folderCard } from '../cards/folder-card.ts'
@@ -55,7 +56,10 @@ export class CPExpressionsTab extends CPCardTab<HotkeyRecord> {
   constructor(cp: Panel) {
     const folderStore = new CPFolderStore('expressions', { modelScoped: true })
     super(cp, { kind: cardKinds.expressions, folderStore, folderTexts: texts })
-    this.#lights = new ExpressionLights(cp, () => this.redraw())
+    this.#lights = new ExpressionLights(cp, () => {
+      this.redraw()
+      cp.getTab('workflow')?.onExpressionsChanged()
+    })
     this.#keys = new KeyChanges(this)
   }
 
@@ -63,8 +67,9 @@ export class CPExpressionsTab extends CPCardTab<HotkeyRecord> {
     this._startPolling()
   }
 
+  /** The workflow tab goes on following them, whatever cards stand in it. */
   override onDeactivate(): void {
-    this._stopPolling()
+    if (this.cp.currentTab !== 'workflow') this._stopPolling()
   }
 
   override destroy(): void {
@@ -99,6 +104,16 @@ export class CPExpressionsTab extends CPCardTab<HotkeyRecord> {
     const triggered = this.#lights.trigger(hotkeyId)
     if (card) flashCards(this.getContainer(), 'hotkeyId', hotkeyId, 400)
     await triggered
+  }
+
+  /** The show tells of a failure. */
+  triggerHotkeyForWorkflow(hotkeyId: string): Promise<Result> {
+    return this.#lights.toggle(hotkeyId)
+  }
+
+  /** For a show, which knows only so whether a late answer has come true. */
+  catchUp(): Promise<void> {
+    return this.#lights.catchUp()
   }
 
   deactivateAllExpressions(): Promise<void> {
@@ -224,7 +239,7 @@ export class CPExpressionsTab extends CPCardTab<HotkeyRecord> {
     _tabId: string,
     resources: readonly TabResource[],
   ): Promise<ChosenResources | null> {
-    return askForResources(resources, ({ id }) => !isLauncherHotkeyID(id))
+    return askForResources(this.cp, resources, ({ id }) => !isLauncherHotkeyID(id))
   }
 
   override getWorkflowExecutionStrategy(resource: TabResource): WorkflowExecutionStrategy | null {
@@ -250,14 +265,18 @@ export class CPExpressionsTab extends CPCardTab<HotkeyRecord> {
     const isOpen = this.getFolders().some(({ id }) => id === this._activeFolderId)
     if (isOpen || !hotkeys.some(isLast)) return this.cardGrid({ cards: hotkeys })
     const own = hotkeys.filter(isLast).map(hotkey => this.cardAt(hotkey, { section: 'assets', folders: [] }))
-    return this.cardGrid({ cards: hotkeys.filter(hotkey => !isLast(hotkey)), isEmpty: false, below: ownSection(own) })
+    return this.cardGrid({
+      cards: hotkeys.filter(hotkey => !isLast(hotkey)),
+      isEmpty: false,
+      below: ownSection(own, this.rows),
+    })
   }
 
   protected idOf(hotkey: HotkeyRecord): string {
     return hotkey.hotkeyID
   }
 
-  protected cardAt(hotkey: HotkeyRecord, place: CardPlace): TemplateResult {
+  protected cardAt(hotkey: HotkeyRecord, place: CardPlace): CardView {
     return expressionCard(hotkey, place, this.#keys.keysOf(hotkey))
   }
 

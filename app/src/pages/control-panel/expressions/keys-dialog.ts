@@ -35,7 +35,10 @@ export async function askForKeys(
     content: modal => view(hotkeyName, texts, slots, change, modal),
   })
   const listening = new AbortController()
+  let latest: KeyboardEvent | null = null
   const listen = (event: KeyboardEvent) => {
+    if (latest && !isHeld(latest, event)) letGo()
+    latest = event
     if (!slots.recording && slots.next === null) return
     event.preventDefault()
     event.stopImmediatePropagation()
@@ -47,10 +50,19 @@ export async function askForKeys(
   }
   // Ahead of all that listens for keys, also of the dialogs' own Escape
   window.addEventListener('keydown', listen, { capture: true, signal: listening.signal })
-  window.addEventListener('keyup', () => change(release(slots)), { capture: true, signal: listening.signal })
+  const letGo = () => change(release(slots))
+  window.addEventListener('keyup', letGo, { capture: true, signal: listening.signal })
+  window.addEventListener('blur', letGo, { signal: listening.signal })
   const answer = await dialog.open()
   listening.abort()
   return answer
+}
+
+/** Another program may have got the key-up. A key that is held repeats itself, and events name the modifiers. */
+function isHeld({ code, timeStamp }: KeyboardEvent, now: KeyboardEvent): boolean {
+  const modifier = /^(Shift|Control|Alt)/.exec(code)?.[0]
+  if (!modifier) return now.timeStamp - timeStamp < 1500
+  return now.getModifierState(modifier) || (code === 'AltRight' && now.getModifierState('AltGraph'))
 }
 
 function view(

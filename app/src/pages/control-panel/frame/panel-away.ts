@@ -1,4 +1,5 @@
 import { Poll } from '../../../../../shared/async/poll.ts'
+import { isConnectionLost, type Result } from '../../../../../shared/results.ts'
 import { apiService } from '../../../services/api-service.ts'
 import { tellsOfLostVts } from '../../../services/user-language.ts'
 import { closeToasts, tellElsewhere } from '../../../utils/toast.ts'
@@ -13,11 +14,11 @@ type AwayParts = Pick<PanelParts, 'screen' | 'recovery' | 'entry'>
 /** Finds out why VTube Studio does not answer, for as long as it does not, and does what helps. */
 export class PanelAway {
   /** Null while all is well, and for a silence that may soon be over. */
-  reason: VtsAway | null = null
+  reason: Away | null = null
   readonly #parts: AwayParts
   readonly #poll = new Poll(lookAgainMs, () => this.#look())
-  /** Since when it runs without an answer, and whether it was closed before. */
-  #silence: { since: number; wasClosed: boolean } | null = null
+  /** Since when it runs without an answer, whether it was closed before, and whether its API is known to be off. */
+  #silence: { since: number; wasClosed: boolean; isApiOff: boolean } | null = null
   #isStarting = false
   /** The panel says why VTube Studio does not answer. Messages would only say it again, for each thing that fails. */
   #endQuiet = () => {}
@@ -34,7 +35,7 @@ export class PanelAway {
   /** At each drawing of the panel, and at its end. */
   follow(isLost: boolean): void {
     if (this.#isStarting || isLost === (this.#silence !== null)) return
-    this.#silence = isLost ? { since: Date.now(), wasClosed: false } : null
+    this.#silence = isLost ? { since: Date.now(), wasClosed: false, isApiOff: false } : null
     this.reason = null
     this.#endQuiet()
     if (isLost) this.#poll.start()
@@ -66,16 +67,21 @@ export class PanelAway {
   async #look(): Promise<void> {
     const silence = this.#silence
     const folder = modelsPage.vtsPath ?? ''
-    const { vts_running: isRunning, vts_found: isFound } = await apiService.checkVtsRunning(folder)
-    if (!silence || silence !== this.#silence) return
-    if (!isRunning) Object.assign(silence, { since: Date.now(), wasClosed: true })
+    const check = await apiService.checkVtsRunning(folder)
+    const { lastFailure } = this.#parts.recovery
+    // One that failed says nothing: viewers may see the model all the same
+    if (!check.success || !lastFailure || !silence || silence !== this.#silence) return
+    const { vts_running: isRunning, vts_found: isFound, vts_started_at: startedAt } = check
+    if (!isRunning) Object.assign(silence, { since: Date.now(), wasClosed: true, isApiOff: false })
+    if (lastFailure.code === 'VTS_API_OFF') silence.isApiOff = true
     const before = this.reason
     this.reason = whyAway({
-      lastReason: this.#parts.recovery.lastFailure?.reason,
+      ...silence,
+      lastFailure,
       hasFolder: folder !== '' && isFound,
       isRunning,
-      wasClosed: silence.wasClosed,
       silentFor: Date.now() - silence.since,
+      runsFor: Date.now() - (startedAt ?? silence.since),
     })
     if (this.reason === before) return
     this.#endQuiet()
@@ -91,25 +97,36 @@ async function chooseOtherFolder(): Promise<boolean> {
   return modelsPage.vtsPath !== before
 }
 
+/** `failed`: the last failure says it itself. */
+export type Away = VtsAway | 'failed'
+
 export interface Silence {
-  /** Of the last failure. */
-  readonly lastReason: string | undefined
+  readonly lastFailure: Result
   readonly hasFolder: boolean
   readonly isRunning: boolean
   /** Somebody has started it since. */
   readonly wasClosed: boolean
+  readonly isApiOff: boolean
   /** Milliseconds since it was seen to run without an answer. */
   readonly silentFor: number
+  /** Milliseconds since its start. */
+  readonly runsFor: number
 }
 
 /** While it loads a model VTube Studio can be silent for a while, and until it has started for much longer. */
 const patienceMs = { loading: 15_000, starting: 90_000 }
 
-export function whyAway({ lastReason, hasFolder, isRunning, wasClosed, silentFor }: Silence): VtsAway | null {
+export function whyAway(silence: Silence): Away | null {
+  const { lastFailure, hasFolder, isRunning, wasClosed, isApiOff, silentFor, runsFor } = silence
   if (!hasFolder) return 'missing'
   if (!isRunning) return 'closed'
-  if (lastReason === 'permission_asked') return 'asks'
-  if (lastReason === 'permission_refused') return 'refused'
-  if (wasClosed && silentFor < patienceMs.starting) return 'starting'
-  return silentFor < patienceMs.loading ? null : 'off'
+  if (lastFailure.reason === 'permission_asked') return 'asks'
+  if (lastFailure.reason === 'permission_refused') return 'refused'
+  if (isApiOff) return 'off'
+  // It answers, and something else is in the way, such as the drive of the encrypted models
+  if (!isConnectionLost(lastFailure)) return 'failed'
+  const isApiClosed = lastFailure.reason === 'api_closed'
+  if ((wasClosed || isApiClosed) && runsFor < patienceMs.starting) return 'starting'
+  if (silentFor < patienceMs.loading) return null
+  return isApiClosed ? 'off' : 'failed'
 }

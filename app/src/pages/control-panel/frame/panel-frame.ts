@@ -12,7 +12,7 @@ import { type Cover, panelView } from './panel-view.ts'
 export class PanelFrame {
   readonly #parts: Pick<
     PanelParts,
-    'root' | 'state' | 'registry' | 'navigation' | 'view' | 'lock' | 'recovery' | 'away'
+    'root' | 'state' | 'registry' | 'navigation' | 'view' | 'lock' | 'guard' | 'recovery' | 'away'
   >
   #cover: Cover | null = null
   #focusBefore: HTMLElement | null = null
@@ -50,11 +50,12 @@ export class PanelFrame {
 
   /** Top bar, navigation, lock, and what lies over the tab. */
   drawFrame(): void {
-    const { root, state, navigation, view, lock, recovery, away } = this.#parts
+    const { root, state, registry, navigation, view, lock, guard, recovery, away } = this.#parts
     away.follow(recovery.isRunning)
     const picture = {
       modelName: state.isStageEmpty || away.hasEnded ? '' : (state.modelInfo?.modelName ?? ''),
-      isModelLive: state.isModelLive,
+      // It leaves the stage while another is loaded, or the same one anew
+      isModelLive: state.isModelLive && !guard.isApplying && !registry.getTab('models')?._switching,
       isModelKnown: state.currentModelId !== null || recovery.isRunning,
       lostBecause: recovery.lastFailure && reasonOf(recovery.lastFailure),
       lock: lock.notice,
@@ -106,10 +107,15 @@ export class PanelFrame {
 
   /** Why VTube Studio is away says more than the error that told of it, and is known in a moment. */
   #coverNow(): Cover | null {
-    const { away, state } = this.#parts
+    const { away, state, recovery } = this.#parts
     const cover = this.#cover
     const isBar = usableAlone.has(state.currentTab)
-    if (away.reason) return { kind: 'away', reason: away.reason, isBar, help: () => void away.help() }
+    if (away.reason === 'failed' && recovery.lastFailure) {
+      return isBar ? null : { kind: 'error', failure: recovery.lastFailure }
+    }
+    if (away.reason && away.reason !== 'failed') {
+      return { kind: 'away', reason: away.reason, isBar, help: () => void away.help() }
+    }
     if (isBar && cover?.kind === 'error') return null
     if (cover?.kind === 'error' && isConnectionLost(cover.failure)) return { kind: 'loading', isPatient: false }
     return cover ?? (state.isStageEmpty && tabsOfModel.has(state.currentTab) ? { kind: 'no-model' } : null)

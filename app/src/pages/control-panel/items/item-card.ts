@@ -5,20 +5,21 @@ import { i18n } from '../../../services/i18n.ts'
 import { type CardButton, cardButton, favoriteButton } from '../cards/buttons.ts'
 import { type CardPlace, cornerButton, folderBadge, itemCard } from '../cards/card.ts'
 import type { CardRef } from '../cards/card-kind.ts'
+import type { CardView } from '../cards/card-rows.ts'
 import { shortcutButton } from '../shortcuts/shortcut-button.ts'
 import { cardKinds } from '../tab-definitions.ts'
 import { cpUserData } from '../user-data.ts'
-import { isVideo } from './item-names.ts'
+import { isVideo, readableName } from './item-names.ts'
 import { itemSigns } from './item-signs.ts'
 import { getLoadSettings, isKeptOffModel } from './load-settings.ts'
 import { perLanguage } from './per-language.ts'
 import { videoPicture } from './video-picture.ts'
 
 /** `isAtWork`: it is on its way to the stage or from it. */
-export function itemCardAt(item: ItemRecord, place: CardPlace, isAtWork: boolean): TemplateResult {
+export function itemCardAt(item: ItemRecord, place: CardPlace, isAtWork: boolean): CardView {
   const { fileName, type, loadedCount } = item
   const card = { ...cardKinds.items, id: fileName }
-  const name = cpUserData.getAlias('items', fileName) || fileName
+  const name = cpUserData.getAlias('items', fileName) || readableName(fileName)
   const isFilm = isVideo(item)
   return itemCard(card, {
     classes: {
@@ -30,7 +31,9 @@ export function itemCardAt(item: ItemRecord, place: CardPlace, isAtWork: boolean
     title: name,
     data: { itemType: type, fileName, ...(isFilm ? { videoWebSource: 'true' } : {}) },
     isResource: !isFilm,
-    picture: html`
+    name,
+    face: () => ({
+      picture: html`
       <div class="cp-card-thumb">
         ${pictureOf(item)}
         <span class="cp-card-type">${kindOf(type).badge}</span>
@@ -39,15 +42,15 @@ export function itemCardAt(item: ItemRecord, place: CardPlace, isAtWork: boolean
         ${isAtWork ? html`<span class="spinner"></span>` : nothing}
       </div>
     `,
-    corner: cornerButton(card, place, { action: 'delete-item-asset', title: i18n.t('cp.items.deleteTitle') }),
-    content: html`
-      <div class="cp-card-name">${name}</div>
+      lines: html`
       ${isFilm ? html`<div class="cp-card-hint">${i18n.t('cp.items.videoSourceHint')}</div>` : nothing}
       ${folderBadge(place)}
     `,
-    actions: html`${favoriteButton(card)}${(isFilm ? filmButtons() : itemButtons()).map(button => cardButton(card, button))}${
-      isFilm ? nothing : shortcutButton({ tabId: 'items', type: 'item', id: fileName, name })
-    }`,
+      actions: html`${favoriteButton(card)}${(isFilm ? filmButtons() : itemButtons()).map(button => cardButton(card, button))}${
+        isFilm ? nothing : shortcutButton({ tabId: 'items', type: 'item', id: fileName, name })
+      }`,
+      corner: cornerButton(card, place, { action: 'delete-item-asset', title: i18n.t('cp.items.deleteTitle') }),
+    }),
   })
 }
 

@@ -1,8 +1,9 @@
 import type { ItemRecord } from '../../../../bridge/control-panel.ts'
+import { showMessageBox } from '../../../components/message-box.ts'
 import { apiService } from '../../../services/api-service.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { reasonOf } from '../../../services/user-language.ts'
-import { showSuccess, showToast, showWarning } from '../../../utils/toast.ts'
+import { showSuccess, showWarning } from '../../../utils/toast.ts'
 import { importAssets } from '../cards/import-assets.ts'
 import * as cpUtils from '../cp-utils.ts'
 import type { CPTabBase } from '../tab-base.ts'
@@ -65,5 +66,19 @@ export async function makeVideoPage({ fileName, filePath }: ItemRecord, known: K
   await known.fetch({ force: true, silent: true })
   const name = answer.htmlFileName
   const path = filePath.replace(/[^\\/]+$/, () => name)
-  showToast(i18n.t('cp.items.videoGenerateSuccess', { name, path }), 'success', 30_000)
+  void offerPath(name, path)
+}
+
+/** VTube Studio asks for it. Not awaited above: the items need not wait until the user has read it. */
+async function offerPath(name: string, path: string): Promise<void> {
+  const isWanted = await showMessageBox({
+    text: i18n.t('cp.items.videoGenerateSuccess', { name, path }),
+    confirmText: i18n.t('cp.items.copyPath'),
+    cancelText: i18n.t('dialog.close'),
+  })
+  if (!isWanted) return
+  await navigator.clipboard.writeText(path).then(
+    () => showSuccess(i18n.t('cp.items.pathCopied')),
+    () => showWarning(path),
+  )
 }

@@ -9,6 +9,11 @@ export function isNamed({ fileName }: Pick<ItemRecord, 'fileName'>, name: string
   return fileName === name || itemKey(fileName) === itemKey(name)
 }
 
+/** Files of an item scene that a live preset has brought are named for its launcher; people know what stands behind that. */
+export function readableName(fileName: string): string {
+  return /^TVR_SCENE_.{34}_(.+)$/.exec(fileName)?.[1] ?? fileName
+}
+
 /** VTube Studio shows a film only inside a page, which comes on stage with an item scene. */
 export function isVideo({ itemClass, type }: Pick<ItemRecord, 'itemClass' | 'type'>): boolean {
   return itemClass === 'video' || /^(mp4|webm)$/i.test(type)

@@ -2,11 +2,16 @@ import type { ItemRecord } from '../../../../bridge/control-panel.ts'
 import { cardResource } from '../cards/card-resources.ts'
 import type { ExecutionAction, TabResource, WorkflowExecutionStrategy } from '../resource.ts'
 import { cardKinds } from '../tab-definitions.ts'
+import { readableName } from './item-names.ts'
 
 /** Others know the file by one of three names, which are all the same today. */
 export function itemResource(item: ItemRecord): TabResource {
   const { fileName } = item
-  return cardResource(cardKinds.items, fileName, fileName, { ...item, sourceFileName: fileName, cardId: fileName })
+  return cardResource(cardKinds.items, fileName, readableName(fileName), {
+    ...item,
+    sourceFileName: fileName,
+    cardId: fileName,
+  })
 }
 
 export function itemStrategy({ id, type }: TabResource): WorkflowExecutionStrategy | null {

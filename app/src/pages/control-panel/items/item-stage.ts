@@ -144,7 +144,13 @@ export class ItemStage {
   clear(): Promise<Answer<UnloadedItems>> {
     this.clearings += 1
     return this.turn.take('', async () => {
-      const answer = await untilHeard(() => apiService.cpUnloadAllItems())
+      const before = this.known.items.flatMap(({ instances }) => instances.map(({ instanceID }) => instanceID))
+      const answer = await untilHeard(async isAgain => {
+        const answer = await apiService.cpUnloadAllItems()
+        if (!answer.success || !isAgain) return answer
+        const instanceIDs = [...new Set([...before, ...answer.instanceIDs])]
+        return { ...answer, instanceIDs, unloadedCount: instanceIDs.length }
+      })
       if (answer.success) this.known.clearStage(answer.instanceIDs)
       return answer
     })
@@ -155,7 +161,7 @@ export class ItemStage {
     if (!found || this.refusesClick(found.item.fileName)) return
     await this.turn.take(found.item.fileName, async () => {
       const flipped = !found.instance.flipped
-      const answer = await apiService.cpFlipItem(instanceID, flipped)
+      const answer = await untilHeard(() => apiService.cpFlipItem(instanceID, flipped))
       if (!answer.success) return warn('cp.itemFlipFailed', reasonOf(answer))
       this.known.update(instanceID, { flipped })
       showSuccess(i18n.t('cp.itemFlipped'), 'stage')
@@ -197,7 +203,7 @@ export class ItemStage {
   }
 
   async #unpin(instanceId: string) {
-    const answer = await apiService.cpUpdateItemState({ instanceId, unpinFromModel: true })
+    const answer = await untilHeard(() => apiService.cpUpdateItemState({ instanceId, unpinFromModel: true }))
     if (answer.success) this.known.update(instanceId, { pinnedToModel: answer.unpinResult.isPinned })
     return answer
   }

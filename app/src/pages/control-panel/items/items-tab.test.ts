@@ -99,6 +99,20 @@ test('after "remove all" nothing is left, neither what has just come, by whomeve
   expect(onStage()).toEqual(['', ''])
 })
 
+test('"remove all" counts what went at a first request whose answer was lost', async () => {
+  await open(itemOf('fan.png', ['a']), itemOf('mug.png', ['m', 'n']))
+  Object.assign(bridge.answers, {
+    checkVtsRunning: { success: true, vts_running: true },
+    cpUnloadAllItems: [
+      { success: false, error: 'timed out', reason: 'connection' },
+      { success: true, unloadedCount: 0, instanceIDs: [] },
+    ],
+  })
+  const cleared = tab.clearStage()
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(await cleared).toMatchObject({ unloadedCount: 3 })
+})
+
 test('"remove all" claims nothing where nothing was', async () => {
   await open(itemOf('mug.png'))
   bridge.answers.cpUnloadAllItems = { success: true, unloadedCount: 0, instanceIDs: [] }
@@ -146,18 +160,14 @@ test('two folders clicked at once both come whole', async () => {
   expect(onStage().toSorted()).toEqual(['a', 'b', 'c'])
 })
 
-test('names and stars go only with files that a whole look did not find', async () => {
+test('names, stars and order stay while another VTube Studio folder is shown', async () => {
   await open(itemOf('fan.png'), itemOf('mug.png'))
   cpUserData.setSortOrder('items', ['mug.png', 'fan.png'])
   cpUserData.setAlias('items', 'mug.png', 'Coffee')
-  const read = async (answer: object, includeAvailableFiles: boolean) => {
-    bridge.answers.cpGetItems = answer
-    await tab._fetchItems({ includeAvailableFiles, force: true, silent: true })
-    return [cpUserData.getAlias('items', 'mug.png'), cpUserData.getSortOrder('items').length]
-  }
-  expect(await read(listOf(), true)).toEqual(['Coffee', 2])
-  expect(await read(listOf(itemOf('fan.png')), false)).toEqual(['Coffee', 2])
-  expect(await read(listOf(itemOf('fan.png')), true)).toEqual(['', 1])
+  bridge.answers.cpGetItems = listOf(itemOf('hat.png'))
+  await tab._fetchItems({ force: true })
+  expect(cpUserData.getAlias('items', 'mug.png')).toBe('Coffee')
+  expect(cpUserData.getSortOrder('items')).toEqual(['mug.png', 'fan.png'])
 })
 
 test('the newest look counts, whichever answer comes first', async () => {

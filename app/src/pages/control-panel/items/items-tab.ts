@@ -26,6 +26,7 @@ import { getLoadSettings, isKeptOffModel, setKeptOffModel, setLoadSettings } fro
 import { SceneCards } from './scenes/scene-cards.ts'
 import { CPWorkflowItemsTab, itemFolderTexts } from './workflow-items-tab.ts'
 import './items.css'
+import type { CardView } from '../cards/card-rows.ts'
 import { cardKinds } from '../tab-definitions.ts'
 
 declare module '../panel.ts' {
@@ -235,7 +236,7 @@ export class CPItemsTab extends CPWorkflowItemsTab {
     })
   }
 
-  protected cardAt(item: ItemRecord, place: CardPlace): TemplateResult {
+  protected cardAt(item: ItemRecord, place: CardPlace): CardView {
     return itemCardAt(item, place, item.fileName === this.stage.turn.worksOn)
   }
 

@@ -5,7 +5,6 @@ import { apiService } from '../../../services/api-service.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { reasonOf } from '../../../services/user-language.ts'
 import { showWarning } from '../../../utils/toast.ts'
-import { cpUserData } from '../user-data.ts'
 import { isNamed } from './item-names.ts'
 import { RecentChanges, withInstances } from './recent-changes.ts'
 
@@ -68,7 +67,7 @@ export class KnownItems {
     if (!read.current) return answer
     const before = this.#shown()
     this.isAwaited = false
-    if (answer.success) this.#accept(answer, includeAvailableFiles)
+    if (answer.success) this.#accept(answer)
     else this.#refuse(reasonOf(answer) || 'Unknown error', silent)
     // Most looks find nothing new, and to draw a thousand cards takes far longer than this
     if (this.#shown() !== before) this.#onChange()
@@ -86,7 +85,7 @@ export class KnownItems {
     return JSON.stringify([items, scenes, sceneCount, maxCount, isAwaited, hasFetched, failure])
   }
 
-  #accept(answer: ItemListResult, hasLookedAtFiles: boolean): void {
+  #accept(answer: ItemListResult): void {
     this.items = this.changes.laidOver(answer.items)
     this.scenes = answer.itemScenes
     this.sceneCount = answer.itemsInSceneCount + instancesOf(this.items) - instancesOf(answer.items)
@@ -95,8 +94,6 @@ export class KnownItems {
     this.needsRefresh = false
     this.readAt = Date.now()
     this.failure = ''
-    // A list that is not whole must not cost the names and stars of what it lacks
-    if (hasLookedAtFiles && answer.items.length > 0) forgetAllBut(new Set(answer.items.map(({ fileName }) => fileName)))
   }
 
   /** A list that is there stays. */
@@ -141,8 +138,7 @@ export class KnownItems {
   /** Nothing is on stage any more. `gone`: what was, also what was not known yet. */
   clearStage(gone: readonly string[]): void {
     this.#dropReads()
-    this.changes.clear()
-    this.changes.remove(gone)
+    this.changes.removeAll(gone)
     this.#emptyStage()
   }
 
@@ -187,10 +183,4 @@ export class KnownItems {
 
 function instancesOf(items: readonly ItemRecord[]): number {
   return items.reduce((count, { instances }) => count + instances.length, 0)
-}
-
-/** Names and stars of files that are gone. How they load and the folders that hold them stay, should they come back. */
-function forgetAllBut(present: ReadonlySet<string>): void {
-  const gone = cpUserData.getSortOrder('items').filter(id => !present.has(id))
-  if (gone.length > 0) cpUserData.removeItem('items', ...gone)
 }

@@ -42,6 +42,7 @@ test.each([
   ],
   ['a place and a layer', { useTransform: true }, 7, undefined, { ...usual, ...inMiddle, order: 7 }],
   ['a place for this one time', {}, 7, { positionX: 0.2 }, { ...usual, ...inMiddle, positionX: 0.2, order: 7 }],
+  ['a layer of an author for this one time', {}, 7, { layer: -4 }, { ...usual, order: -4 }],
   ['a place that is not to be used', {}, null, { positionX: 0.2, useTransform: false }, usual],
   ['only another time to fade', { locked: true }, null, { fadeTime: 2 }, { ...usual, locked: true, fadeTime: 2 }],
 ])('with %s set, VTube Studio is asked for just that', (_what, settings, layer, override, load) => {
@@ -71,7 +72,7 @@ test('how an item loads travels whole, and official packages change only their o
 
   const given = { domain: 'items', data: { load: { size: 0.8 }, order: { order: 9 } } }
   setLoadSettings('TVR_cake.png', { size: 0.1 })
-  const official = { ...given, source: 'official_live_preset', preserveExisting: true }
+  const official = { ...given, source: 'official_live_preset', preserveExisting: false }
   applyItemResourceConfigs([
     { ...official, id: 'mug.png' },
     { ...official, id: 'TVR_cake.png' },
@@ -87,8 +88,7 @@ test('how an item loads travels whole, and official packages change only their o
 
 test('defaults that somebody else’s items came with do not keep out what a later share has chosen', () => {
   const load = (name: string) => itemResourceConfig({ id: name, type: 'item', name, raw: {} })?.data.load
-  const share = (given: object) =>
-    applyItemResourceConfigs([{ domain: 'items', id: 'fan.png', preserveExisting: true, data: { load: given } }])
+  const share = (given: object) => applyItemResourceConfigs([{ domain: 'items', id: 'fan.png', data: { load: given } }])
   share({ ...load('hat.png') })
   expect(cpUserData.getMeta('items', 'load:fan.png')).toEqual({})
   cpUserData.setMeta('items', 'load:fan.png', { ...load('hat.png') })

@@ -62,7 +62,8 @@ export function itemLoad(fileName: string, override?: unknown): ItemLoadPayload 
   const settings = withOverride(getLoadSettings(fileName), override)
   const { uniqueInstance, fadeTime, locked, unpinFromModel, flipped } = settings
   const { useTransform, positionX, positionY, size, rotation } = settings
-  const layer = getLayer(fileName)
+  // A live preset brings the layer on which its author has put the item
+  const layer = (isRecord(override) ? numberIn(override.layer) : null) ?? getLayer(fileName)
   const order = useTransform ? (settings.order ?? layer ?? 1) : layer
   return {
     fileName,

@@ -31,6 +31,11 @@ export class RecentChanges {
     for (const instanceID of instanceIDs) this.#changes.set(instanceID, change)
   }
 
+  /** Also what was on its way in or out. */
+  removeAll(others: readonly string[]): void {
+    this.remove([...this.#changes.keys(), ...others])
+  }
+
   clear(): void {
     this.#changes.clear()
   }

@@ -30,13 +30,13 @@ export function itemResourceConfig(resource?: TabResource | null): ItemResourceC
   }
 }
 
-/** Takes over how items load from somebody else's bundle or package. */
+/** Takes over how items load from somebody else's bundle or package. What the user has set himself stays. */
 export function applyItemResourceConfigs(configs: unknown = []): void {
   for (const config of Array.isArray(configs) ? configs.filter(isRecord) : []) {
     if (config.domain !== 'items' || !config.id || !isRecord(config.data)) continue
     for (const id of namesIn(config, config.data)) {
-      take('load', id, config.data.load, config)
-      take('order', id, config.data.order, config)
+      take('load', id, config.data.load)
+      take('order', id, config.data.order)
     }
   }
 }
@@ -49,9 +49,9 @@ function namesIn(config: UnknownRecord, data: UnknownRecord): readonly string[] 
 }
 
 /** Every item of a bundle comes with settings, though few were ever changed. */
-function take(part: 'load' | 'order', id: string, given: unknown, { preserveExisting }: UnknownRecord): void {
+function take(part: 'load' | 'order', id: string, given: unknown): void {
   const key = `${part}:${id}`
   const isChosen = (record: UnknownRecord) => (part === 'load' ? !isUsualLoad(record) : Object.keys(record).length > 0)
   const hasChoice = isChosen(cpUserData.getMeta('items', key))
-  if (isRecord(given) && (hasChoice ? !preserveExisting : isChosen(given))) cpUserData.setMeta('items', key, given)
+  if (isRecord(given) && isChosen(given) && !hasChoice) cpUserData.setMeta('items', key, given)
 }

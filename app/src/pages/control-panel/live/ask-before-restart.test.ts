@@ -1,8 +1,10 @@
 import { expect, test, vi } from 'vitest'
 
 const { bridge } = await vi.hoisted(() => import('../../../services/fake-bridge.ts'))
-const showChoices = vi.hoisted(() => vi.fn(async () => false))
-vi.mock('../../../components/choice-dialog.ts', () => ({ showChoices }))
+const asked = vi.hoisted(() => ({ paragraphs: [] as unknown[] }))
+vi.mock('../../../components/choice-dialog.ts', () => ({
+  showChoices: async (dialog: () => typeof asked) => Object.assign(asked, dialog()) && false,
+}))
 
 import { askBeforeRestart } from './ask-before-restart.ts'
 
@@ -10,20 +12,20 @@ const model = { success: true, model: { modelID: 'fox' } }
 const noModel = { success: false, reason: 'no_model' }
 const silent = { success: false, reason: 'connection' }
 const items = (itemsInSceneCount: number) => ({ success: true, items: [], itemsInSceneCount })
+const program = (vts_running: boolean) => ({ success: true, vts_running })
+const itemsStayAway = 'cp.restart.itemsStayAway'
 
 test.each([
-  ['a model', { cpGetCurrentModel: model }, true],
-  ['an item without a model', { cpGetCurrentModel: noModel, cpGetItems: items(1) }, true],
-  [
-    'a program that tells nothing',
-    { cpGetCurrentModel: silent, checkVtsRunning: { success: true, vts_running: true } },
-    true,
-  ],
-  ['nothing', { cpGetCurrentModel: noModel, cpGetItems: items(0) }, false],
-  ['no program', { cpGetCurrentModel: silent, checkVtsRunning: { success: true, vts_running: false } }, false],
-])('with %s on stage the user is asked only when viewers would notice', async (_what, answers, isAsked) => {
+  ['a model', { cpGetCurrentModel: model, cpGetItems: items(0) }, 'cp.restart.offStage'],
+  ['a model with items', { cpGetCurrentModel: model, cpGetItems: items(2) }, itemsStayAway],
+  ['an item without a model', { cpGetCurrentModel: noModel, cpGetItems: items(1) }, itemsStayAway],
+  ['nobody knows which items', { cpGetCurrentModel: noModel, cpGetItems: silent }, itemsStayAway],
+  ['a program that tells nothing', { cpGetCurrentModel: silent, checkVtsRunning: program(true) }, itemsStayAway],
+  ['nothing', { cpGetCurrentModel: noModel, cpGetItems: items(0) }, null],
+  ['no program', { cpGetCurrentModel: silent, checkVtsRunning: program(false) }, null],
+])('with %s on stage the user is told what viewers would miss, or not asked', async (_what, answers, last) => {
   bridge.reset(answers)
-  showChoices.mockClear()
-  expect(await askBeforeRestart('newModels')).toBe(!isAsked)
-  expect(showChoices).toHaveBeenCalledTimes(isAsked ? 1 : 0)
+  asked.paragraphs = []
+  expect(await askBeforeRestart('newModels')).toBe(last === null)
+  expect(asked.paragraphs.filter(text => typeof text === 'string').at(-1) ?? null).toBe(last)
 })

@@ -13,7 +13,8 @@ export type RestartReason = keyof typeof questions
 export async function askBeforeRestart(reason: RestartReason): Promise<boolean> {
   const { title, paragraphs, restart, cancel, maySilence } = questions[reason]
   if (maySilence && readStored(SILENCED_KEY) === 1) return true
-  if (!(await isStageInUse())) return true
+  const loss = await lossOnStage()
+  if (loss === 'nothing') return true
   let isForGood = false
   const follow = ({ currentTarget }: Event) => {
     isForGood = (currentTarget as HTMLInputElement).checked
@@ -23,7 +24,10 @@ export async function askBeforeRestart(reason: RestartReason): Promise<boolean> 
   const agrees = await showChoices<boolean>(() => ({
     art: 'spot-restart.svg',
     title: i18n.t(title),
-    paragraphs: [...paragraphs.map(key => i18n.t(key)), ...(maySilence ? [tick()] : [])],
+    paragraphs: [
+      ...[...paragraphs, ...(loss === 'items' ? ['cp.restart.itemsStayAway'] : [])].map(key => i18n.t(key)),
+      ...(maySilence ? [tick()] : []),
+    ],
     choices: [
       { answer: false, text: i18n.t(cancel), look: 'btn-ghost' },
       { answer: true, text: i18n.t(restart), look: 'btn-primary' },
@@ -35,13 +39,13 @@ export async function askBeforeRestart(reason: RestartReason): Promise<boolean> 
 
 const SILENCED_KEY = 'tvr_vts_restart_notice_dismissed_v1'
 
-/** A VTube Studio that runs and tells nothing may be on air. */
-async function isStageInUse(): Promise<boolean> {
+/** What viewers would miss. A model comes back, items do not. A VTube Studio that runs and tells nothing may show both. */
+async function lossOnStage(): Promise<'nothing' | 'model' | 'items'> {
   const model = await apiService.cpGetCurrentModel()
-  if (model.success) return true
-  if (!isNobodyOnStage(model)) return !(await isVtsClosed())
+  if (!model.success && !isNobodyOnStage(model)) return (await isVtsClosed()) ? 'nothing' : 'items'
   const items = await apiService.cpGetItems(false)
-  return items.success && items.itemsInSceneCount > 0
+  if (!items.success || items.itemsInSceneCount > 0) return 'items'
+  return model.success ? 'model' : 'nothing'
 }
 
 const usual = { cancel: 'common.cancel', restart: 'cp.restart.go', maySilence: false } as const
@@ -73,6 +77,14 @@ const questions = {
     title: 'cp.restart.startupTitle',
     paragraphs: ['cp.restart.startupWhy'],
     restart: 'cp.restart.startupGo',
+  },
+  /** So that the changes to its models are saved. */
+  update: {
+    ...usual,
+    title: 'update.closesVts.title',
+    paragraphs: ['update.closesVts.why'],
+    restart: 'update.closesVts.go',
+    cancel: 'update.later',
   },
   /** The user can also switch it on himself, without a restart. */
   pluginApi: {

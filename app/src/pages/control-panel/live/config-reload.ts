@@ -75,12 +75,14 @@ export class ConfigReload {
       const message = '当前模型配置已是最新，无需重载'
       return { ...notDone, success: true, message, statusBefore: before, statusAfter: before, skipped: true }
     }
-    const { guard } = this.#parts
+    const { guard, screen } = this.#parts
     guard.begin()
+    screen.drawFrame()
     try {
       return await this.#sync(payload, before, options)
     } finally {
       guard.end()
+      screen.drawFrame()
     }
   }
 

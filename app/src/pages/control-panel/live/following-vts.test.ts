@@ -1,4 +1,6 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import type { Show } from '../../../stage/show.ts'
+import { stage } from '../../../stage/stage.ts'
 import { modelStyleRuntime } from '../model-styles/style-runtime.ts'
 import { FakePanel, hotkeysOf, noConnection, noModel } from './fake-panel.ts'
 
@@ -80,6 +82,13 @@ describe('the panel opens', () => {
       'draw models',
       'activate models',
     ])
+  })
+
+  test('where it was while a show plays, which may bring its model itself and is ended there', async () => {
+    vi.spyOn(stage, 'show', 'get').mockReturnValue({} as Show)
+    bridge.reset({ ...calm, cpGetHotkeys: noModel, cpGetCurrentModel: noModel })
+    await panel.entry.enter()
+    expect(news('draw')).toEqual(['draw expressions'])
   })
 
   test('only once when it is opened twice, and not at all when it was left meanwhile', async () => {

@@ -3,6 +3,7 @@ import { delay } from '../../../../../shared/async/time-limit.ts'
 import { type Answer, type AnyAnswer, failure, isNobodyOnStage, type Result } from '../../../../../shared/results.ts'
 import type { HotkeyList } from '../../../../bridge/control-panel.ts'
 import { apiService } from '../../../services/api-service.ts'
+import { stage } from '../../../stage/stage.ts'
 import type { ContextRefreshOptions, ModelWaitOptions, TabId } from '../panel.ts'
 import type { PanelParts } from '../panel-parts.ts'
 import { reapplyModelStyles } from './model-styles-replay.ts'
@@ -90,8 +91,11 @@ export class LiveContext {
     screen.drawFrame()
     // The tab on screen is the one that gets the clicks, so it changes only when it is drawn
     if (!rerenderActiveTab) return
-    if (state.currentTab !== 'models') registry.getTab(state.currentTab)?.onDeactivate()
-    state.currentTab = 'models'
+    // What plays is ended where it was started, and may bring a model itself
+    if (state.currentTab !== 'models' && !stage.show) {
+      registry.getTab(state.currentTab)?.onDeactivate()
+      state.currentTab = 'models'
+    }
     screen.drawTab()
   }
 

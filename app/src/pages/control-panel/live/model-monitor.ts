@@ -58,7 +58,8 @@ export class ModelMonitor {
   async #noticeEnd(): Promise<void> {
     const { state, guard, recovery } = this.#parts
     const mayEnd = () => this.#isCutOff && state.isActive && !guard.isApplying && !recovery.isRunning
-    if (mayEnd() && (await isVtsClosed()) && mayEnd()) recovery.start('vts-closed', { success: false })
+    if (mayEnd() && (await isVtsClosed()) && mayEnd())
+      recovery.start('vts-closed', { success: false, reason: 'connection' })
   }
 
   async #look(): Promise<void> {

@@ -90,8 +90,8 @@ export interface StartListener {
 export async function ensureVtsStarted(listener: StartListener): Promise<void> {
   const folder = vtsFolder()
   if (!folder) return showWarning(i18n.t('models.pleaseSetVts'))
-  const { vts_running: isRunning } = await apiService.checkVtsRunning(folder)
-  const waiting = coverUntilStarted(listener, isRunning)
+  const { success, vts_running: isRunning } = await apiService.checkVtsRunning(folder)
+  const waiting = coverUntilStarted(listener, isRunning || !success)
   try {
     const ready = new VtsStart(folder).ensureVtsReady(async () => {
       if (waiting.isOver) return false

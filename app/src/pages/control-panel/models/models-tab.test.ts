@@ -27,7 +27,7 @@ beforeEach(async () => {
   Object.assign(cpStateStore.state, blankState())
   panel = { modelInfo: null, _currentModelId: 'ink', currentTab: 'models' }
   const waitForModelContext = async (id: string) => void bridge.journal.push(`wait for ${id}`)
-  tab = new CPModelsTab({ ...panel, waitForModelContext } as unknown as Panel)
+  tab = new CPModelsTab({ ...panel, waitForModelContext, _renderTabs() {} } as unknown as Panel)
   bridge.reset({ cpGetAvailableModels: list })
   await tab._fetchModels()
   bridge.journal = []

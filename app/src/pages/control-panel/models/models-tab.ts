@@ -13,6 +13,7 @@ import { reasonOf } from '../../../services/user-language.ts'
 import { showSuccess, showToast, showWarning } from '../../../utils/toast.ts'
 import { addCard, type CardPlace } from '../cards/card.ts'
 import { cardResource } from '../cards/card-resources.ts'
+import type { CardView } from '../cards/card-rows.ts'
 import { type CardActions, CPCardTab } from '../cards/card-tab.ts'
 import { folderCard } from '../cards/folder-card.ts'
 import { folderTexts } from '../cards/folder-texts.ts'
@@ -133,7 +134,7 @@ export class CPModelsTab extends CPCardTab<VtsModelEntry> {
   // Switching
 
   /** VTube Studio loads one model at a time, with a pause between two. */
-  async switchModel(modelId: string): Promise<SwitchResult> {
+  async switchModel(modelId: string, { silent = false }: { readonly silent?: boolean } = {}): Promise<SwitchResult> {
     if (this._switching) return { success: false, skipped: true, reason: 'switching' }
     if (modelId === this._currentModelID) return { success: true, skipped: true, modelID: modelId }
     this._switching = true
@@ -141,10 +142,10 @@ export class CPModelsTab extends CPCardTab<VtsModelEntry> {
     try {
       // On its way before anything is drawn
       const asked = apiService.cpLoadModel(modelId)
-      this.redraw()
-      showSuccess(this.t('cp.loadingModel'), 'stage')
+      this.#drawSwitch()
+      if (!silent) showSuccess(this.t('cp.loadingModel'), 'stage')
       const answer = await asked
-      if (answer.success) await this.#followSwitch(modelId, answer)
+      if (answer.success) await this.#followSwitch(modelId, answer, silent)
       else showWarning(`${this.t('cp.modelSwitchFailed')}: ${reasonOf(answer) || 'Unknown error'}`, 'stage')
       return answer
     } catch (error) {
@@ -153,16 +154,23 @@ export class CPModelsTab extends CPCardTab<VtsModelEntry> {
     } finally {
       this._switching = false
       this.#loadingModelId = ''
-      this.redraw()
+      this.#drawSwitch()
     }
   }
 
-  async #followSwitch(modelId: string, { model }: ModelOnStage): Promise<void> {
+  /** The top bar tells whom viewers see. */
+  #drawSwitch(): void {
+    this.redraw()
+    this.cp._renderTabs()
+  }
+
+  async #followSwitch(modelId: string, { model }: ModelOnStage, isSilent: boolean): Promise<void> {
     this._currentModelID = modelId
     this.#loadingModelId = ''
     this.redraw()
     const options = { timeoutMs: 12_000, notifyTabs: true, refreshConfigStatus: false, reason: 'model-tab-switch' }
     await this.cp.waitForModelContext(modelId, options)
+    if (isSilent) return
     showSuccess([this.t('cp.modelSwitched'), model?.modelName].filter(Boolean).join(': '), 'stage')
   }
 
@@ -278,7 +286,7 @@ export class CPModelsTab extends CPCardTab<VtsModelEntry> {
     return model.modelID
   }
 
-  protected cardAt(model: VtsModelEntry, place: CardPlace): TemplateResult {
+  protected cardAt(model: VtsModelEntry, place: CardPlace): CardView {
     const isLoading = model.modelID === this.#loadingModelId
     const isCurrent = model.modelID === this._currentModelID
     return modelCard(model, place, isLoading ? 'loading' : isCurrent ? 'current' : null)

@@ -151,7 +151,10 @@ export class EffectStage {
       const answer = wish && (await update(wish, 0))
       if (answer?.success === false) return answer
       if (wish && answer) this.#showValues(wish, answer)
-      return apiService.cpSavePPPreset(name)
+      const saved = await apiService.cpSavePPPreset(name)
+      // What viewers see has this name now
+      if (saved.success && this.shown.activeEffectCount > 0) this.show({ ...this.shown, activePreset: name })
+      return saved
     })
   }
 

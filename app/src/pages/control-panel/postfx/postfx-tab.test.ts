@@ -1,8 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { blankState } from '../../../services/cp-state.ts'
 import { cpStateStore } from '../../../services/cp-state-store.ts'
+import { cleanStatus } from '../live/reload-status-rules.ts'
 import type { Panel } from '../panel.ts'
 import { cpUserData } from '../user-data.ts'
+import { EffectStage } from './effect-stage.ts'
 import { CPPostFXTab } from './postfx-tab.ts'
 
 const { bridge } = await vi.hoisted(() => import('../../../services/fake-bridge.ts'))
@@ -21,7 +23,8 @@ beforeEach(async () => {
   for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {})
   vi.stubGlobal('document', { getElementById: () => null })
   Object.assign(cpStateStore.state, blankState())
-  tab = new CPPostFXTab({ currentTab: 'postfx' } as Panel)
+  const panel: Partial<Panel> = { currentTab: 'postfx', refreshModelConfigReloadState: async () => cleanStatus }
+  tab = new CPPostFXTab(panel as Panel)
   await read()
 })
 
@@ -89,6 +92,29 @@ test('a new effect begins beside what viewers see, which still shows as on and g
   await tab.openEditor()
   await tab.togglePreset('Glow')
   expect(bridge.journal).toEqual(['cpGetPPEffectsDetail', 'cpDeactivateAllPP', 'success cp.ppDeactivated'])
+})
+
+test('a clicked preset shows that it is on its way before VTube Studio answers', async () => {
+  const drawn: string[] = []
+  const stage = new EffectStage(() => drawn.push(stage.awaitedPreset))
+  const answer = Promise.withResolvers()
+  bridge.answers.cpActivatePPPreset = answer.promise
+  const coming = stage.bring('Rain', 0.5)
+  await vi.advanceTimersByTimeAsync(0)
+  expect(drawn.at(-1)).toBe('Rain')
+  answer.resolve(rain)
+  await coming
+  expect(drawn.at(-1)).toBe('')
+})
+
+test('what the user changes in VTube Studio itself shows, but never over a change of ours', async () => {
+  bridge.answers.cpGetPPState = { ...state, activePreset: 'Rain' }
+  tab.onActivate()
+  await vi.advanceTimersByTimeAsync(0)
+  bridge.answers.cpDeactivateAllPP = allOff
+  await tab.togglePreset('Rain')
+  expect(bridge.journal.at(-1)).toBe('success cp.ppDeactivated')
+  tab.onDeactivate()
 })
 
 test('a double click brings a preset once', async () => {

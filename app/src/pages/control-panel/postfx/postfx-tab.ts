@@ -29,6 +29,7 @@ import { postfxToolbar } from './postfx-toolbar.ts'
 import { presetCard, presetName } from './preset-cards.ts'
 import { type PresetActivation, PresetShelf } from './preset-shelf.ts'
 import './postfx.css'
+import type { CardView } from '../cards/card-rows.ts'
 import { cardKinds } from '../tab-definitions.ts'
 
 declare module '../panel.ts' {
@@ -45,7 +46,7 @@ export class CPPostFXTab extends CPCardTab<string> {
   readonly #stage = new EffectStage(() => this.redraw())
   readonly #editor = new EffectEditor(this.#stage, () => this.redraw())
   readonly #shelf = new PresetShelf(this.#stage, this.#editor, () => this.redraw())
-  readonly #overlayPoll: Poll
+  readonly #poll = new Poll(10_000, () => Promise.all([this._coPanel.follow(), this.#shelf.follow()]))
 
   constructor(cp: Panel) {
     super(cp, {
@@ -54,7 +55,6 @@ export class CPPostFXTab extends CPCardTab<string> {
       folderTexts: texts,
     })
     this._coPanel = new CPColorOverlayPanel(cp, () => this.redraw())
-    this.#overlayPoll = new Poll(10_000, () => this._coPanel.follow())
   }
 
   override render(container: HTMLElement): void {
@@ -63,7 +63,7 @@ export class CPPostFXTab extends CPCardTab<string> {
   }
 
   override onActivate(): void {
-    this.#overlayPoll.start()
+    this.#poll.start()
     this.#shelf.reader.watch()
     void this._coPanel.refresh()
     if (this.#shelf.reader.isReading) return
@@ -71,7 +71,7 @@ export class CPPostFXTab extends CPCardTab<string> {
   }
 
   override onDeactivate(): void {
-    this.#overlayPoll.stop()
+    this.#poll.stop()
     this.#shelf.reader.rest()
   }
 
@@ -305,7 +305,7 @@ export class CPPostFXTab extends CPCardTab<string> {
     return preset
   }
 
-  protected cardAt(preset: string, place: CardPlace): TemplateResult {
+  protected cardAt(preset: string, place: CardPlace): CardView {
     const { awaitedPreset, shown } = this.#stage
     const isShown = preset === shown.activePreset
     return presetCard(preset, place, preset === awaitedPreset ? 'awaited' : isShown ? 'shown' : null)

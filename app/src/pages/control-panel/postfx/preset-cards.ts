@@ -1,7 +1,8 @@
-import { html, nothing, type TemplateResult } from 'lit-html'
+import { html, nothing } from 'lit-html'
 import { i18n } from '../../../services/i18n.ts'
 import { cardButton, favoriteButton } from '../cards/buttons.ts'
 import { type CardPlace, cornerButton, folderBadge, itemCard } from '../cards/card.ts'
+import type { CardView } from '../cards/card-rows.ts'
 import { shortcutButton } from '../shortcuts/shortcut-button.ts'
 import { cardKinds } from '../tab-definitions.ts'
 import { cpUserData } from '../user-data.ts'
@@ -9,20 +10,22 @@ import { cpUserData } from '../user-data.ts'
 /** Viewers see it now, or VTube Studio is being asked for it. */
 export type PresetState = 'shown' | 'awaited' | null
 
-export function presetCard(id: string, place: CardPlace, state: PresetState): TemplateResult {
+export function presetCard(id: string, place: CardPlace, state: PresetState): CardView {
   const card = { ...cardKinds.postfx, id }
   const name = presetName(id)
   return itemCard(card, {
     classes: { 'cp-pp-preset-card': true, active: state === 'shown', 'is-loading': state === 'awaited' },
     title: id,
-    corner: cornerButton(card, place, { action: 'delete', title: i18n.t('cp.ppDeletePreset') }),
-    content: html`
-      <span class="icon cp-card-glyph cp-pp-icon" aria-hidden="true" style="--icon: var(--i-sparkles)" data-no-wf-drop="1">${state === 'shown' ? '🟢' : '✨'}</span>
-      <div class="cp-card-name">${name}</div>
+    name,
+    face: () => ({
+      picture: html`
+      <span class="icon cp-card-glyph cp-pp-icon" aria-hidden="true" style="--icon: var(--i-sparkles)">${state === 'shown' ? '🟢' : '✨'}</span>
+    `,
+      lines: html`
       ${name === id ? nothing : html`<div class="cp-card-file">${id}</div>`}
       ${folderBadge(place)}
     `,
-    actions: html`
+      actions: html`
       ${favoriteButton(card)}
       ${cardButton(card, {
         action: 'edit-postfx-preset',
@@ -44,6 +47,8 @@ export function presetCard(id: string, place: CardPlace, state: PresetState): Te
       })}
       ${shortcutButton({ tabId: 'postfx', type: 'postfx', id, name })}
     `,
+      corner: cornerButton(card, place, { action: 'delete', title: i18n.t('cp.ppDeletePreset') }),
+    }),
   })
 }
 

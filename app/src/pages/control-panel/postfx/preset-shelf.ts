@@ -51,6 +51,14 @@ export class PresetShelf {
     this.#stage.show({ activePreset, activeEffectCount })
   }
 
+  /** The user can change the picture in VTube Studio, too. Without an answer the last one stands. */
+  async follow(): Promise<void> {
+    const isOurs = () => this.#editor.isOpen || this.#stage.isChanging
+    if (!this.hasRead || isOurs()) return
+    const answer = await this.#ask()
+    if (answer.success && !isOurs()) this.#take(answer)
+  }
+
   async toggle(preset: string): Promise<void> {
     const { shown, awaitedPreset, isChanging } = this.#stage
     if (preset === awaitedPreset) return

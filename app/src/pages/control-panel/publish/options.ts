@@ -31,6 +31,8 @@ export interface PresetTexts {
 
 export interface PresetOptions extends PresetTexts {
   readonly livePresetId: string
+  /** Names it once its workflow is gone. */
+  readonly title: string
   readonly folderName: string
   /** From 1 on; 0 without a folder. */
   readonly folderOrder: number

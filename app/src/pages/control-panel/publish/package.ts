@@ -107,8 +107,8 @@ function presetsOf(
   })
 }
 
-/** An id that streamers know stays with its workflow, whatever stands above it in the list by now. */
-function presetIdsOf(
+/** By workflow. An id that streamers know stays with its own, whatever stands above it in the list by now. */
+export function presetIdsOf(
   scripts: readonly WorkflowScript[],
   options: LivePresetPublishOptions,
   published: UnknownRecord,

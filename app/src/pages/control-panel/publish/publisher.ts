@@ -1,9 +1,10 @@
 import { apiService } from '../../../services/api-service.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { reasonOf } from '../../../services/user-language.ts'
-import { showSuccess, showWarning } from '../../../utils/toast.ts'
+import { showWarning } from '../../../utils/toast.ts'
 import { accountPage } from '../../account/account-page.ts'
 import { whileBusy, whileTransferring } from '../share/busy.ts'
+import { lackText, tellOutcome } from '../share/outcome.ts'
 import { readListsOf } from '../share/read-lists.ts'
 import type { ShareHost } from '../share/workflows/share-host.ts'
 import type { WorkflowScript } from '../workflow/workflow-records.ts'
@@ -51,9 +52,10 @@ async function publish(
   if (answer.cancelled) return showWarning(i18n.t('publish.cancelled'))
   if (!answer.success) return showWarning(reasonOf(answer) || i18n.t('publish.failed'))
   remember(built, options)
-  const { outputPath, assetCount, skippedCount, skippedAssets } = answer
+  const { outputPath, assetCount, skippedCount, skippedAssets, harmful } = answer
   if (skippedCount === 0 && built.missing.length === 0) {
-    return showSuccess(i18n.t('publish.done', { path: outputPath, presets: scripts.length, assets: assetCount }))
+    const done = i18n.t('publish.done', { path: outputPath, presets: scripts.length, assets: assetCount })
+    return tellOutcome(done, lackText('cp.share.harmful', harmful))
   }
   const skipped = skippedAssets.map(({ assetId, reason }) => `${assetId || 'asset'}: ${reason || 'skipped'}`)
   const missing = built.missing.map(name => `${name}: ${i18n.t('publish.assetGone')}`)
@@ -80,6 +82,7 @@ function remember({ packageId, presets, owners }: BuiltPackage, options: LivePre
 }
 
 const noTexts = {
+  title: '',
   coverPath: '',
   previewPath: '',
   noteImagePath: '',

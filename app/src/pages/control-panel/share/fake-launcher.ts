@@ -21,8 +21,8 @@ export async function newLauncher({ items = [], backgrounds = [], modelID = 'koh
   vi.resetModules()
   // The main process stays the same one
   vi.doMock('../../../services/fake-bridge.ts', () => ({ bridge }))
-  // Templates are made without a page
-  vi.stubGlobal('document', undefined)
+  // Templates want a tree walker. The page before may still draw meanwhile
+  vi.stubGlobal('document', { getElementById: () => null, createTreeWalker: () => ({}) })
   bridge.reset({
     cpGetItems: { success: true, items: items.map(itemOf), itemScenes: [] },
     cpListBackgrounds: { success: true, backgrounds: backgrounds.map(backgroundOf), reloadStatus: {} },
@@ -38,7 +38,6 @@ export async function newLauncher({ items = [], backgrounds = [], modelID = 'koh
   const { cpUserData } = await import('../user-data.ts')
   const { importPanel } = await import('./panel/import-panel.ts')
   const { exportPanel } = await import('./panel/export-panel.ts')
-  vi.stubGlobal('document', { getElementById: () => null })
 
   const hotkeys = [
     {

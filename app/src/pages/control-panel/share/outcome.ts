@@ -12,11 +12,21 @@ const mostNames = 8
 
 /** Empty where nothing is missing. */
 export function lackText(
-  key: 'cp.share.leftOut' | 'cp.share.notHere' | 'cp.share.unread' | 'cp.share.unknownFiles',
+  key: `cp.share.${'leftOut' | 'harmful' | 'notHere' | 'unread' | 'unknownFiles'}`,
   missing: readonly string[] = [],
 ): string {
   const all = [...new Set(missing.filter(Boolean))]
   return all.length === 0 ? '' : i18n.t(key, { names: firstOf(all) })
+}
+
+export interface LeftOut {
+  readonly missing?: readonly string[]
+  readonly harmful?: readonly string[]
+}
+
+/** What an export says of files that it does without. `lost` are those that their workflows miss already. */
+export function leftOutTexts({ missing = [], harmful }: LeftOut, lost: readonly string[] = []): readonly string[] {
+  return [lackText('cp.share.leftOut', [...lost, ...missing]), lackText('cp.share.harmful', harmful)]
 }
 
 /** As many names as a message can hold. */

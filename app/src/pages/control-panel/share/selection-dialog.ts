@@ -1,5 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
+import { inBlocks } from '../../../components/blocks.ts'
 import { emptyState } from '../../../components/empty-state.ts'
 import { icon } from '../../../components/icon.ts'
 import { type Modal, showModal } from '../../../components/modal.ts'
@@ -100,8 +101,12 @@ export class Selection {
   }
 
   #set(rows: readonly ShareRow[], isTicked: boolean): void {
-    const others = [...this.#ticked].filter(row => !rows.includes(row))
-    this.#ticked = new Set(isTicked ? [...others, ...rows] : others)
+    const ticked = new Set(this.#ticked)
+    for (const row of rows) {
+      if (isTicked) ticked.add(row)
+      else ticked.delete(row)
+    }
+    this.#ticked = ticked
   }
 
   choice(): ShareChoice {
@@ -137,7 +142,7 @@ function box(
         ${modelLine('encrypted', 'cp.share.includeEncryptedModels', selection, change)}
       </div>
       <div class="share-list">
-        ${rows.length === 0 ? emptyState({ icon: 'inbox', message: emptyText }) : rows.map(row => lines(row, selection, change))}
+        ${rows.length === 0 ? emptyState({ icon: 'inbox', message: emptyText }) : list(rows, selection, change)}
       </div>
       <div class="cp-dialog-buttons">
         <button class="cp-dialog-btn cancel" type="button" @click=${() => dialog.close()}>${i18n.t('dialog.cancel')}</button>
@@ -160,12 +165,14 @@ function modelLine(kind: ModelKind, key: string, selection: Selection, change: C
   `
 }
 
-function lines(row: ShareRow, selection: Selection, change: Change): TemplateResult {
-  if (!row.members) return line(row, '', selection, change)
-  return html`
-    ${line(row, 'is-folder', selection, change)}
-    ${row.members.map(member => line(member, 'is-child', selection, change))}
-  `
+function list(rows: readonly ShareRow[], selection: Selection, change: Change) {
+  const entries = rows.flatMap(row =>
+    row.members
+      ? [{ row, kind: 'is-folder' }, ...row.members.map(member => ({ row: member, kind: 'is-child' }))]
+      : { row, kind: '' },
+  )
+  const draw = ({ row, kind }: (typeof entries)[number]) => line(row, kind, selection, change)
+  return inBlocks({ entries, keyOf: ({ row }) => row, draw, className: 'share-rows' })
 }
 
 function line(row: ShareRow, className: string, selection: Selection, change: Change): TemplateResult {

@@ -14,7 +14,7 @@ import { whileTransferring } from './busy.ts'
 import { withFolderMembers } from './folder-members.ts'
 import { modelFilesOf, readModelKinds } from './model-files.ts'
 import { ofCards } from './of-cards.ts'
-import { lackText, tellOutcome } from './outcome.ts'
+import { leftOutTexts, tellOutcome } from './outcome.ts'
 import { askWhatToShare, type IncludedFiles } from './selection-dialog.ts'
 
 /** Writes the tab's cards, folders and settings into a file for others. */
@@ -36,7 +36,7 @@ export async function exportTab(tab: CPTabBase, tabId: TabId, options: TabShareE
   if (answer.cancelled) return showWarning(i18n.t('cp.share.exportCancelled'))
   if (!answer.success) return showWarning(reasonOf(answer) || i18n.t('cp.share.exportFailed'))
   const counts = { things: choice.resources.length, count: answer.assetCount }
-  tellOutcome(i18n.t('cp.share.exportSuccess', counts), lackText('cp.share.leftOut', answer.missing))
+  tellOutcome(i18n.t('cp.share.exportSuccess', counts), ...leftOutTexts(answer))
 }
 
 export interface ChosenResources extends IncludedFiles {

@@ -87,7 +87,7 @@ export class FakeHost extends CPPlaybackTab {
   readonly answers = new Map<string, unknown>()
   status = cleanStatus
   readonly tabs = new Map<string, FakeTab & UnknownRecord>()
-  override readonly _modelReload = { inProgress: null, run: vi.fn(async () => true) }
+  override readonly _modelReload = { inProgress: null, run: vi.fn(async () => true), forgetMetNeeds: () => {} }
   #began = 0
 
   constructor() {

@@ -16,7 +16,7 @@ export interface PlaybackHost {
   readonly store: WorkflowScriptStore
   /** The audio elements of the clips. No redraw reaches them. */
   readonly _sounds: ClipSounds
-  readonly _modelReload: Pick<WorkflowModelReload, 'run' | 'inProgress'>
+  readonly _modelReload: Pick<WorkflowModelReload, 'run' | 'inProgress' | 'forgetMetNeeds'>
 
   /** From its first gate to its end; null while the tab has not the stage. */
   readonly _run: Show | null

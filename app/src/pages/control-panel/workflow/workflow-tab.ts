@@ -101,6 +101,8 @@ export class CPWorkflowTab extends CPEditingTab {
   }
 
   override onModelConfigReloadStatusChanged(): void {
+    const script = this._currentScript()
+    if (script) this._modelReload.forgetMetNeeds(script)
     this._renderWithScroll()
   }
 
@@ -195,7 +197,7 @@ export class CPWorkflowTab extends CPEditingTab {
   _openScript(scriptId: string | null): void {
     if (this.store.getActiveScriptId() !== scriptId) this.store.setActiveScriptId(scriptId)
     this._closeEditor()
-    this._renderWithScroll()
+    this.onModelConfigReloadStatusChanged()
     this.#place?.querySelector('.cp-wf-script-item.active')?.scrollIntoView({ block: 'nearest' })
     this.#timeline.playhead.reveal()
     void this.#readTargets()

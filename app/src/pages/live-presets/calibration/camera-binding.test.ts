@@ -8,10 +8,7 @@ const camera = (id: string, name: string, key = '', members: object = {}) =>
   settingOf('cameras', id, { id, name, positionX: 1, meta: { officialCameraKey: key }, ...members })
 const halfBody = () => camera('c1', 'Half body', 'official:half_body')
 
-let storage: ReturnType<typeof useFakeStorage>
-beforeEach(() => {
-  storage = useFakeStorage()
-})
+beforeEach(() => void useFakeStorage())
 
 test('a preset whose cameras show the model of its author asks once', () => {
   const concert = presetOf([halfBody(), camera('c2', 'Left')], { compatibility })
@@ -27,11 +24,4 @@ test('an official camera is fitted for all presets, whatever they call it; one t
   const other = { compatibility, livePresetId: 'other', packageId: 'other' }
   expect(needsCameraBinding(presetOf([camera('x9', 'Talk', 'official:half_body')], other))).toBe(false)
   expect(needsCameraBinding(presetOf([halfBody(), camera('c2', 'Left')], other))).toBe(true)
-})
-
-test('where nothing can be stored, the user is asked each time', () => {
-  storage.localFull = true
-  const concert = presetOf([halfBody()], { compatibility })
-  markCameraBindingComplete(concert)
-  expect(needsCameraBinding(concert)).toBe(true)
 })

@@ -37,6 +37,8 @@ export class CameraCalibration {
     this.#modal = new Modal({
       layer: 'cp-dialog-overlay',
       className: 'live-preset-window',
+      // It sends its user to VTube Studio: the click that brings him back must not end it, and the preset with it
+      closedBy: 'none',
       content: () => this.#view(),
     })
   }
@@ -62,7 +64,9 @@ export class CameraCalibration {
   // What the buttons do
 
   #preview(): Promise<void> {
-    return this.#run('preview', tab => tab.restoreCamera(this.#register(), i18n.t('livePresets.cameraPreviewFailed')))
+    return this.#run('preview', tab =>
+      tab.restoreCamera(this.#register(), { failureText: i18n.t('livePresets.cameraPreviewFailed') }),
+    )
   }
 
   #reset(): Promise<void> {

@@ -85,12 +85,6 @@ test('what was saved for another form of the scene, or cannot be read, leaves th
   expect(shownLayers(winter)).toBeUndefined()
 })
 
-test('the editor stays open when there is no room to store what was set', async () => {
-  await openItemSceneCalibration(preset)
-  storage.localFull = true
-  expect(save(item => item)).toEqual({ success: false })
-})
-
 test.each([
   ['without a web page', templateOf('w1', [mug])],
   ['without its digest', templateOf('', [snow])],

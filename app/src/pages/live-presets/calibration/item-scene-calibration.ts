@@ -1,7 +1,7 @@
 import { isRecord, type UnknownRecord } from '../../../../../shared/records.ts'
 import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import { i18n } from '../../../services/i18n.ts'
-import { readStored, writeStored } from '../../../services/stored-json.ts'
+import { readStored, removeStored, writeStored } from '../../../services/stored-json.ts'
 import { showSuccess, showWarning } from '../../../utils/toast.ts'
 import { ItemSceneConfigProtocol } from '../../control-panel/items/scenes/scene-config.ts'
 import { ItemSceneEditorDialog, type SceneEditorEdit } from '../../control-panel/items/scenes/scene-editor-dialog.ts'
@@ -93,7 +93,7 @@ function overrideOf({ index, itemKey, targetKey, ...values }: SceneEditorEdit): 
 }
 
 function restore(targets: readonly ItemSceneCalibrationTarget[]): void {
-  for (const { storageKey } of targets) localStorage.removeItem(storageKey)
+  for (const { storageKey } of targets) removeStored(storageKey)
   showSuccess(i18n.t('livePresets.itemCalibrationRestored'))
 }
 

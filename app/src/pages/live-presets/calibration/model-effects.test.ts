@@ -82,8 +82,6 @@ test('switched off, they are left out of the copy that plays', () => {
     ],
   })
   expect(workflow.steps[0]?.enabled).toBe(true)
-  storage.localFull = true
-  expect([switchModelEffects(preset, [preset]), livePresetModelEffectsEnabled(preset)]).toEqual([false, false])
 })
 
 test('presets of two packages with one id are switched each for itself, also where an older choice held for both', () => {

@@ -72,7 +72,7 @@ function detailView(preset: LivePresetSummary, facts: CardFacts, followClick: (e
         <section class="live-preset-notes">
           <h3>${i18n.t('livePresets.notesTitle')}</h3>${list(notes, 'livePresets.noNote')}
         </section>
-        <footer class="dialog-buttons">${primaryButton(facts)}${furtherButtons(facts)}</footer>
+        <footer class="dialog-buttons">${primaryButton(facts)}${facts.trouble ? nothing : furtherButtons(facts)}</footer>
       </div>
     </div>
   `
@@ -88,11 +88,11 @@ function renderDetailMedia(preset: LivePresetSummary): TemplateResult {
   `
 }
 
-function tags(preset: LivePresetSummary, { hasCameras }: CardFacts): readonly (TemplateResult | typeof nothing)[] {
+function tags(preset: LivePresetSummary, { mustPlaceModel }: CardFacts): readonly (TemplateResult | typeof nothing)[] {
   const needsExpressions = Boolean(recordOf(preset.compatibility).requiresExpressionRebind)
   return [
     [hasDependencyDomain(preset, 'backgrounds'), 'livePresets.restartHint'] as const,
-    [hasCameras, 'livePresets.cameraNeedsRebind'] as const,
+    [mustPlaceModel, 'livePresets.cameraNeedsRebind'] as const,
     [needsExpressions, 'livePresets.expressionConfirm'] as const,
   ].map(([isTrue, text]) => (isTrue ? html`<span class="badge">${i18n.t(text)}</span>` : nothing))
 }

@@ -2,7 +2,7 @@ import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import { apiService } from '../../../services/api-service.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { reasonOf } from '../../../services/user-language.ts'
-import { showError, showSuccess, showToast } from '../../../utils/toast.ts'
+import { openToast, showError, showSuccess } from '../../../utils/toast.ts'
 import { importScriptObject } from '../../control-panel/share/workflows/import-script.ts'
 import type { WorkflowScript } from '../../control-panel/workflow/workflow-records.ts'
 import type { CPWorkflowTab } from '../../control-panel/workflow/workflow-tab.ts'
@@ -30,9 +30,9 @@ export async function importForEditing(
   const host = await openWorkflowTab(page)
   if (!host) return refuse(i18n.t('livePresets.workflowTabUnavailable'))
 
-  showToast(i18n.t('livePresets.installingRuntimeAssets'))
+  const takeBack = openToast(i18n.t('livePresets.installingRuntimeAssets'), 'info')
   const requiredManagedAssetIds = workflowItemSceneBindingAssetIds(packaged, preset)
-  const installed = await page.installLivePresetDependencies(preset, { requiredManagedAssetIds })
+  const installed = await page.installLivePresetDependencies(preset, { requiredManagedAssetIds }).finally(takeBack)
   const { installedAssets, failures, protectedFailures, blockingFailures } = installed
   tellOfMissingAssets([...failures, ...protectedFailures, ...blockingFailures])
   const takenNames = new Set(host.store.listScripts().map(({ name }) => name))

@@ -4,7 +4,7 @@ import { reasonOf } from '../../../services/user-language.ts'
 import type { Panel } from '../../control-panel/panel.ts'
 import { type Dependency, payloadFileOf } from '../dependencies.ts'
 import { findPlainImportResult } from './asset-records.ts'
-import { isListed } from './panel-lists.ts'
+import { effectPresetsOf, isListed, refreshControlPanelResources } from './panel-lists.ts'
 import { plainDependencyCollisionKey, plainDependencyTargetName } from './target-names.ts'
 import type { InstallWork } from './work.ts'
 
@@ -28,11 +28,14 @@ async function installDomain(
   panel: Panel,
   work: InstallWork,
 ): Promise<void> {
-  const source_paths = dependencies.map(dependency => sourceOf(preset, domain, dependency))
+  const mayKnowNone = domain === 'effects' && effectPresetsOf(panel).length === 0
+  if (mayKnowNone) await refreshControlPanelResources(panel, ['effects'])
+  const effects = effectPresetsOf(panel)
+  const source_paths = dependencies.map(dependency => sourceOf(preset, domain, dependency, effects))
   const answer = await apiService.cpImportAssets({ domain, source_paths })
   if (!answer.success && !answer.partialSuccess) {
     console.warn('[LivePreset] asset import failed:', domain, answer)
-    work.failures.push({ assetId: dependencies[0]?.listed.assetId ?? '', error: reasonOf(answer) })
+    for (const { listed } of dependencies) work.failures.push({ assetId: listed.assetId, error: reasonOf(answer) })
     return
   }
   for (const dependency of dependencies) {
@@ -44,10 +47,10 @@ async function installDomain(
   }
 }
 
-function sourceOf(preset: LivePresetSummary, domain: FileDomain, dependency: Dependency) {
+function sourceOf(preset: LivePresetSummary, domain: FileDomain, dependency: Dependency, effects: readonly string[]) {
   const path = payloadFileOf(dependency)
   if (domain === 'models') return { path, overwrite: true, rename_on_conflict: false }
-  const target_name = plainDependencyTargetName(domain, dependency)
+  const target_name = plainDependencyTargetName(domain, dependency, effects)
   const collision_key = plainDependencyCollisionKey(preset, domain, dependency)
   return { path, ...(target_name && { target_name }), overwrite: false, rename_on_conflict: true, collision_key }
 }

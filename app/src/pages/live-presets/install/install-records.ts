@@ -27,6 +27,8 @@ export interface DependencyInstallResult {
   readonly configCount: number
   readonly fileCount: number
   readonly protectedCount: number
+  /** Of the files, those that VTube Studio did not have before. */
+  readonly newCount: number
   /** Plain files that did not come. The show can go on without them. */
   readonly failures: readonly AssetFailure[]
   readonly protectedFailures: readonly AssetFailure[]

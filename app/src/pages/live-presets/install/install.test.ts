@@ -76,6 +76,16 @@ test('in the global edition everything is a plain file', async () => {
   expect(sent()).toMatchObject([['cpImportAssets', { target_name: 'sky.png' }]])
 })
 
+test.each([
+  ['is there already', ['Dreamy glow'], 'Dreamy glow'],
+  ['has come with an earlier version', ['Dreamy_glow'], 'Dreamy_glow'],
+  ['is new', [], 'Dreamy glow'],
+])('an effect whose name has a blank keeps it, and stands there once: it %s', async (_what, _presets, target_name) => {
+  Object.assign(tabs.postfx ?? {}, { _presets })
+  await installer.installLivePresetDependencies(presetOf([assetOf('effects', 'Dreamy glow.effects.json')]))
+  expect(sent()).toMatchObject([['cpImportAssets', { target_name }]])
+})
+
 test('an encrypted background that VTube Studio shows is not sent again', async () => {
   const live = { nameNoExt: 'sky', fileName: 'sky.webm', isProtectedRuntimeSource: true }
   Object.assign(tabs.backgrounds ?? {}, { _backgrounds: [live] })

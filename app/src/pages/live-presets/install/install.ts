@@ -50,6 +50,7 @@ export async function installDependencies(
     configCount: configs.length,
     fileCount: files.length + protectedAssets.length + sceneAssets.length,
     protectedCount: protectedAssets.length,
+    newCount: work.newCount,
     failures: work.failures,
     protectedFailures: work.protectedFailures,
     blockingFailures: work.blockingFailures,

@@ -6,6 +6,7 @@ import type { DependencyInstallResult, InstallOptions } from './install-records.
 import { refreshControlPanelResources } from './panel-lists.ts'
 
 export interface DependencyInstallTotals {
+  /** Files that VTube Studio did not have before. */
   readonly total: number
   readonly configCount: number
   readonly fileCount: number
@@ -33,17 +34,19 @@ export class DependencyInstaller {
     presets: readonly LivePresetSummary[],
     domains: readonly string[],
   ): Promise<DependencyInstallTotals> {
-    const counts = { configCount: 0, fileCount: 0 }
+    const counts = { total: 0, configCount: 0, fileCount: 0 }
     const changed = new Set<string>()
     for (const preset of withoutRepeats(presets)) {
       const options = { domains, applyResourceConfigs: false, refreshResources: false }
-      const { configCount, fileCount, refreshDomains } = await this.installLivePresetDependencies(preset, options)
+      const installed = await this.installLivePresetDependencies(preset, options)
+      const { newCount, configCount, fileCount, refreshDomains } = installed
+      counts.total += newCount
       counts.configCount += configCount
       counts.fileCount += fileCount
       for (const domain of refreshDomains) changed.add(domain)
     }
     await refreshControlPanelResources(this.#panel(), domains.length > 0 ? domains : [...changed])
-    return { total: counts.configCount + counts.fileCount, ...counts, refreshDomains: [...changed] }
+    return { ...counts, refreshDomains: [...changed] }
   }
 }
 

@@ -4,10 +4,21 @@ import { type Dependency, originalNames } from '../dependencies.ts'
 import { managedDependencyId } from '../resources/managed-ids.ts'
 import { official } from '../resources/official-folder.ts'
 
-/** The file name that an asset is to get; empty when its own will do. */
-export function plainDependencyTargetName(domain: string, dependency: Dependency): string {
+/**
+ * The file name that an asset is to get; empty when its own will do. `effects` are the presets that VTube Studio has: earlier
+ * versions wrote `_` for each blank, and what came with them stays the same one.
+ */
+export function plainDependencyTargetName(
+  domain: string,
+  dependency: Dependency,
+  effects: readonly string[] = [],
+): string {
   const { asset, listed } = dependency
-  if (domain === 'effects') return effectDependencyPresetName(dependency)
+  if (domain === 'effects') {
+    const name = effectDependencyPresetName(dependency)
+    const former = name.replace(/\s+/g, '_')
+    return effects.includes(former) && !effects.includes(name) ? former : name
+  }
   if (!['items', 'backgrounds', 'audio'].includes(domain)) return ''
   return firstFilledText(...originalNames(dependency), asset.fileName, listed.fileName)
 }
@@ -18,7 +29,9 @@ function effectDependencyPresetName(dependency: Dependency): string {
   const name = /\.effects\.json$/i.test(raw)
     ? raw.replace(/\.effects\.json$/i, '')
     : raw.replace(/\.json$/i, '').replace(/^effects_/, '')
-  return raw === '' ? '' : managedDependencyId('effects', listed, name)
+  if (raw === '') return ''
+  const id = managedDependencyId('effects', listed, name)
+  return id === name.replace(/\s+/g, '_') ? name : id
 }
 
 /** The same in each version of a package, and different for any two assets. */

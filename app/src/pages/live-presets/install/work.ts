@@ -10,6 +10,8 @@ export class InstallWork {
   readonly changedDomains = new Set<string>()
   readonly failures: AssetFailure[] = []
   readonly protectedFailures: AssetFailure[] = []
+  /** Files that VTube Studio did not have before. */
+  newCount = 0
   readonly #blocking = new Map<string, AssetFailure>()
   readonly #required: ReadonlySet<string>
 
@@ -35,6 +37,7 @@ export class InstallWork {
     const { success, installedResourceId, runtimeName } = record
     mark(dependency, success ? 'registered' : 'failed', installedResourceId, runtimeName || installedResourceId)
     this.installed.register(dependency, record)
+    if (success && domain !== 'audio' && !source.wasThere && !source.reused) this.newCount += 1
     return record
   }
 

@@ -48,13 +48,13 @@ test('settings of a file that got another name never reach the one of the user',
   expect(preset.resourceConfigs).toEqual(before)
 })
 
-test('each setting comes once, for the domains that are wanted, and yields to what the user has set', () => {
+test('each setting comes once, for the domains that are wanted', () => {
   const preset = presetOf(
     [settingOf('cameras', 'cam', { id: 'cam_close', name: 'Close', size: 3 }), settingOf('colorOverlay', 'light', {})],
     {
       resourceConfigs: [
         { domain: 'cameras', id: 'cam_close', data: { id: 'cam_close', size: 1 } },
-        { domain: 'physicsWind', id: 'physics_wind', data: { strength: 2 }, preserveExisting: false },
+        { domain: 'physicsWind', id: 'physics_wind', data: { strength: 2 } },
         { domain: 'expressions', id: 'smile', data: {} },
       ],
     },
@@ -63,7 +63,6 @@ test('each setting comes once, for the domains that are wanted, and yields to wh
     resourceConfigsFromLivePreset(preset, { installedAssets: new Map(), domains }).map(({ id }) => id)
   expect(idsFor()).toEqual(['cam_close', 'physics_wind', 'light'])
   expect(idsFor('Backgrounds')).toEqual(['physics_wind'])
-  const [camera, wind] = resourceConfigsFromLivePreset(preset, { installedAssets: new Map() })
-  expect(camera).toMatchObject({ preserveExisting: true, data: { size: 1, meta: { packageId: 'stage' } } })
-  expect(wind).toMatchObject({ preserveExisting: false })
+  const [camera] = resourceConfigsFromLivePreset(preset, { installedAssets: new Map() })
+  expect(camera).toMatchObject({ data: { size: 1, meta: { packageId: 'stage' } } })
 })

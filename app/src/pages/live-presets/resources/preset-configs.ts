@@ -13,8 +13,6 @@ export interface ResourceConfig extends UnknownRecord {
   readonly domain: string
   readonly id: string
   readonly source: string
-  /** What the user has set already counts more. */
-  readonly preserveExisting: boolean
   readonly data: UnknownRecord
 }
 
@@ -36,13 +34,12 @@ export function resourceConfigsFromLivePreset(
     const [domain, id] = [firstFilledText(config.domain), firstFilledText(config.id)]
     const key = `${domain}:${id}`
     if (!id || !isRecord(config.data) || !configured.includes(domain) || !isWanted(domain) || configs.has(key)) continue
-    const { source, preserveExisting, data } = config
+    const { source, data } = config
     configs.set(key, {
       ...config,
       domain,
       id,
       source: firstFilledText(source) || official,
-      preserveExisting: preserveExisting !== false,
       data: { ...data },
     })
   }

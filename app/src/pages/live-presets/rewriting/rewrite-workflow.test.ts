@@ -28,10 +28,10 @@ function rewritten(preset: Preset, told: Readonly<Record<string, object>>, workf
 test.each([
   {
     what: 'an item that got another name, with the way in which its author shows it',
-    asset: assetOf('items', 'hat.png', { configData: { load: { size: 0.3 } } }),
+    asset: assetOf('items', 'hat.png', { configData: { load: { size: 0.3 }, order: { order: -5 } } }),
     told: { fileName: 'TVR_hat.png', collisionRenamed: true, requestedName: 'hat.png' },
     step: { moduleId: 'items', type: 'item', targetId: 'hat.png' },
-    becomes: { targetId: 'TVR_hat.png', targetName: 'TVR_hat.png', params: { loadSettings: { size: 0.3 } } },
+    becomes: { targetId: 'TVR_hat.png', targetName: 'TVR_hat.png', params: { loadSettings: { size: 0.3, layer: -5 } } },
   },
   {
     what: 'a background, which has no ending in the panel',

@@ -94,7 +94,8 @@ const loadMembers = [
 
 /** How the author wants an item to appear, or null when it says nothing of it. */
 function itemLoadSettingsFromConfig(configData: UnknownRecord): UnknownRecord | null {
-  if (configData.load) return { ...recordOf(configData.load) }
+  const { order: layer } = recordOf(configData.order)
+  if (configData.load) return { ...recordOf(configData.load), ...(layer !== undefined && { layer }) }
   const given = loadMembers.filter(member => configData[member] !== undefined)
   return given.length > 0 ? Object.fromEntries(given.map(member => [member, configData[member]])) : null
 }

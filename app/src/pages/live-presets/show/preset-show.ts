@@ -23,6 +23,7 @@ import { LivePresetLoadNotice } from '../readiness/load-notice.ts'
 import type { ModelConfigReadiness } from '../readiness/model-config.ts'
 import type { BackgroundWarmup } from '../warmup/background-warmup.ts'
 import { workflowInstallDomains, workflowItemSceneBindingAssetIds } from './install-domains.ts'
+import { noteUse } from './left-on-stage.ts'
 import { livePresetRuntimeKey } from './preset-key.ts'
 import { readMusic } from './preset-music.ts'
 import { forgetPresetWorkflows, type PackagedPreset, readPresetWorkflow } from './preset-workflows.ts'
@@ -61,6 +62,7 @@ export class PresetShow {
   async enableLivePreset(listed: LivePresetSummary): Promise<boolean> {
     const turn = stage.announce(livePresetRuntimeKey(listed))
     if (!turn) return false
+    noteUse(listed)
     // Its last step may still be under way when it is given up
     turn.signal.addEventListener('abort', () => this.#hush(turn))
     try {

@@ -1,9 +1,11 @@
 import { recordOf } from '../../../../../shared/records.ts'
 import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import { plainCopy } from '../../../services/stored-record.ts'
+import { withOwnWind } from '../../control-panel/share/workflows/own-wind.ts'
 import type { WorkflowScript } from '../../control-panel/workflow/workflow-records.ts'
 import type { InstalledAssets } from '../install/install-records.ts'
 import type { PresetFitting } from '../page-parts.ts'
+import { resourceConfigsFromLivePreset } from '../resources/preset-configs.ts'
 import { clearWorkflowReloadMarkers, rewriteWorkflowAssetReferences } from '../rewriting/rewrite-workflow.ts'
 import { simpleHash } from '../simple-hash.ts'
 
@@ -30,5 +32,6 @@ export function prepareWorkflowForRuntime(
     },
   }
   const placed = rewriteWorkflowAssetReferences(own, preset, installed)
-  return clearWorkflowReloadMarkers(fitting.applyItemSceneCalibrations(placed, preset))
+  const wind = resourceConfigsFromLivePreset(preset, { installedAssets: installed, domains: ['physicsWind'] })
+  return clearWorkflowReloadMarkers(fitting.applyItemSceneCalibrations(withOwnWind(placed, wind), preset))
 }

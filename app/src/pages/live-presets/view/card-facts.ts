@@ -1,4 +1,5 @@
 import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
+import { isCameraBindingComplete } from '../calibration/camera-binding.ts'
 import { livePresetNeedsItemCalibration } from '../calibration/item-scene-targets.ts'
 import { livePresetHasModelEffectsFor, livePresetModelEffectsEnabled } from '../calibration/model-effects.ts'
 import { cameraDependencies } from '../cameras/camera-dependencies.ts'
@@ -8,12 +9,20 @@ import type { CardFacts } from './preset-card.ts'
 import { presetStateOf } from './preset-state.ts'
 
 export function cardFacts(page: LivePresetsPage, preset: LivePresetSummary): CardFacts {
+  const hasCameras = cameraDependencies(preset).length > 0
   const hasModelEffects = livePresetHasModelEffectsFor(preset, page.modelOnStage)
   return {
     ...presetStateOf(page, preset),
-    hasCameras: cameraDependencies(preset).length > 0,
+    hasCameras,
+    mustPlaceModel: hasCameras && !isCameraBindingComplete(preset),
     hasItemScenes: livePresetNeedsItemCalibration(preset),
     modelEffects: hasModelEffects ? (livePresetModelEffectsEnabled(preset) ? 'on' : 'off') : null,
     shortcut: shortcutLabel(preset),
+    trouble: troubleOf(page, preset),
   }
+}
+
+function troubleOf({ livePresets }: LivePresetsPage, preset: LivePresetSummary): string {
+  if (!livePresets.includes(preset)) return 'livePresets.goneOnStage'
+  return preset.isDamaged ? 'livePresets.packageDamaged' : ''
 }

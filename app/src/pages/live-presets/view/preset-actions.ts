@@ -6,6 +6,7 @@ import { openItemSceneCalibration } from '../calibration/item-scene-calibration.
 import { switchModelEffects } from '../calibration/model-effects.ts'
 import { openDetail } from '../details/detail-window.ts'
 import { importForEditing } from '../editing/import-for-editing.ts'
+import { fetchAgain } from '../fetch-again.ts'
 import type { LivePresetsPage } from '../live-presets-page.ts'
 import { configureShortcut } from '../shortcuts/preset-shortcuts.ts'
 import { cardFacts } from './card-facts.ts'
@@ -21,6 +22,7 @@ const acts: Readonly<Record<string, Act>> = {
   enable: (page, preset) => page.enableLivePreset(preset),
   deactivate: (page, preset) => page.endLivePreset(preset),
   edit: importForEditing,
+  'fetch-again': fetchAgain,
   async shortcut(page, preset) {
     if (await configureShortcut(preset, page.livePresets)) page.view.render()
   },

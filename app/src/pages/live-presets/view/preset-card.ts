@@ -13,11 +13,15 @@ import { shortText } from './short-text.ts'
 /** What a card tells beside the package's own words. */
 export interface CardFacts extends PresetState {
   readonly hasCameras: boolean
+  /** The user has not saved yet where his own model stands in them. */
+  readonly mustPlaceModel: boolean
   readonly hasItemScenes: boolean
   /** Null where the preset does nothing special for the model on stage. */
   readonly modelEffects: 'on' | 'off' | null
   /** Names the key that starts the preset; empty without one. */
   readonly shortcut: string
+  /** Text that says why it can only be ended or fetched again; empty for a whole one. */
+  readonly trouble: string
 }
 
 export function renderCard(preset: LivePresetSummary, facts: CardFacts): TemplateResult {
@@ -35,21 +39,26 @@ export function renderCard(preset: LivePresetSummary, facts: CardFacts): Templat
         ${isOnAir ? html`<span class="badge badge-live">${i18n.t('livePresets.activeBadge')}</span>` : nothing}
       </div>
       ${publisher ? html`<p class="live-preset-publisher">${publisher}</p>` : nothing}
-      <p class="live-preset-note">${shortText(livePresetAuthorNote(preset) || i18n.t('livePresets.noNote'), 72)}</p>
-      <div class="live-preset-actions">${primaryButton(facts)}${furtherActions(facts)}</div>
+      ${note(preset, facts)}
+      <div class="live-preset-actions">${primaryButton(facts)}${facts.trouble ? nothing : furtherActions(facts)}</div>
     </article>
   `
 }
 
+function note(preset: LivePresetSummary, { trouble, isDamaged }: CardFacts): TemplateResult {
+  const text = trouble ? i18n.t(trouble) : shortText(livePresetAuthorNote(preset) || i18n.t('livePresets.noNote'), 72)
+  return html`<p class="live-preset-note ${isDamaged ? 'danger-text' : ''}">${text}</p>`
+}
+
 /** What a click may cost is read before the click. */
-function tags(preset: LivePresetSummary, { hasCameras }: CardFacts): TemplateResult {
+function tags(preset: LivePresetSummary, { mustPlaceModel }: CardFacts): TemplateResult {
   const folder = presetFolder(preset).name
   const tag = (className: string, text: string) => html`<span class="live-preset-tag ${className}">${text}</span>`
   return html`
     <span class="live-preset-tags">
       ${folder ? tag('is-folder', folder) : nothing}
       ${hasDependencyDomain(preset, 'backgrounds') ? tag('is-restart', i18n.t('livePresets.restartHint')) : nothing}
-      ${hasCameras ? tag('is-camera', i18n.t('livePresets.cameraRebind')) : nothing}
+      ${mustPlaceModel ? tag('is-camera', i18n.t('livePresets.cameraRebind')) : nothing}
     </span>
   `
 }

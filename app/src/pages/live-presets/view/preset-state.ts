@@ -1,4 +1,5 @@
 import { html, type TemplateResult } from 'lit-html'
+import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import { icon } from '../../../components/icon.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { CPPlaybackCleanup } from '../../control-panel/workflow/cleanup/playback-cleanup.ts'
@@ -13,10 +14,16 @@ export interface PresetState {
   readonly isOnAir: boolean
   /** There is no VTube Studio to show it. */
   readonly isVtsMissing: boolean
+  /** Its package has lost files. */
+  readonly isDamaged: boolean
 }
 
-export function presetStateOf(page: LivePresetsPage, preset: PresetName): PresetState {
+export function presetStateOf(
+  page: LivePresetsPage,
+  preset: PresetName & Pick<LivePresetSummary, 'isDamaged'>,
+): PresetState {
   return {
+    isDamaged: preset.isDamaged,
     isBusy: page.isLivePresetActionBusy(preset),
     isOnAir: page.isLivePresetRunning(preset) || page.isLivePresetActive(preset),
     isVtsMissing: modelsPage.isVtsMissing,
@@ -24,7 +31,7 @@ export function presetStateOf(page: LivePresetsPage, preset: PresetName): Preset
 }
 
 /** What is on air can be ended at any time. */
-export function primaryButton({ isBusy, isOnAir, isVtsMissing }: PresetState): TemplateResult {
+export function primaryButton({ isBusy, isOnAir, isVtsMissing, isDamaged }: PresetState): TemplateResult {
   if (isOnAir) {
     // Also what the user had on stage before
     const cost = i18n.t('cp.playbackCleanup.resetTitle', { items: CPPlaybackCleanup.summary() })
@@ -34,6 +41,11 @@ export function primaryButton({ isBusy, isOnAir, isVtsMissing }: PresetState): T
   }
   if (isBusy) {
     return html`<button class="btn" type="button" disabled>${icon('hourglass', '⏳')}${i18n.t('livePresets.preparing')}</button>`
+  }
+  if (isDamaged) {
+    return html`
+      <button class="btn btn-primary" type="button" data-action="fetch-again">${icon('download', '⬇')}${i18n.t('livePresets.fetchAgain')}</button>
+    `
   }
   return html`
     <button class="btn btn-primary" type="button" data-action="enable" ?disabled=${isVtsMissing}>${icon('play-filled', '▶')}${i18n.t('livePresets.use')}</button>

@@ -62,10 +62,10 @@ export class PresetsScreen implements PresetsPageView {
 
   render(): void {
     if (!this.#isOpen) return
-    const { livePresets } = this.#page
-    const folders = folderChoices(livePresets)
+    const { shownPresets } = this.#page
+    const folders = folderChoices(shownPresets)
     if (!folders.some(({ key }) => key === this.#folder)) this.#folder = allFolders
-    const shown = filteredLivePresets(livePresets, this.#folder)
+    const shown = filteredLivePresets(shownPresets, this.#folder)
     this.#failure = ''
     this.#cards =
       shown.length > 0
@@ -112,7 +112,7 @@ export class PresetsScreen implements PresetsPageView {
       storage: this.#storage(),
       canSync: this.#canSync,
       status: this.#preparing ?? this.#status,
-      folders: folderChoices(page.livePresets),
+      folders: folderChoices(page.shownPresets),
       folder: this.#folder,
       content: this.#content(),
     }
@@ -175,7 +175,7 @@ export class PresetsScreen implements PresetsPageView {
     const card = button?.closest<HTMLElement>('[data-live-preset-id]')?.dataset
     const isMeant = ({ livePresetId, packageId }: LivePresetSummary) =>
       livePresetId === card?.livePresetId && packageId === card.packageId
-    const preset = this.#page.livePresets.find(isMeant)
+    const preset = this.#page.shownPresets.find(isMeant)
     return { preset, action: button?.dataset.action ?? '' }
   }
 }

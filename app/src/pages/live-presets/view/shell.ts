@@ -70,7 +70,8 @@ export function shellView(picture: ShellPicture, acts: ShellActs): TemplateResul
       ${statusRow(status)}
       <div class="segmented" id="live-preset-filters">${filters(picture, acts)}</div>
       ${content.kind === 'empty' ? emptyNote(acts) : nothing}
-      <div id="live-preset-grid" style=${status?.isBlocking && content.kind === 'cards' ? 'opacity: 0.55' : ''}
+      <div id="live-preset-grid" ?hidden=${content.kind === 'empty'}
+        style=${status?.isBlocking && content.kind === 'cards' ? 'opacity: 0.55' : ''}
         @mouseover=${acts.hover} @mouseout=${acts.hover}>
         ${'cards' in content ? content.cards : nothing}
         ${content.kind === 'failed' ? failure(content.message, acts) : nothing}

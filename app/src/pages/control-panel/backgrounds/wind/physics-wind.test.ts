@@ -40,6 +40,15 @@ test('it blows until it is switched off', async () => {
   expect([wind.isOn, sent(), said()]).toEqual([false, [0], ['success cp.backgrounds.windStopped']])
 })
 
+test('new settings reach the wind that blows, at once and for good', async () => {
+  await wind.toggle('physics_wind')
+  sent()
+  wind.save({ baseWind: 80, updateIntervalSeconds: 2 })
+  await pass(3000)
+  expect(sent()).toEqual([80, 80, 80])
+  wind.stop()
+})
+
 test('switched off while the first request is on its way, it stays off', async () => {
   void wind.toggle('physics_wind')
   void wind.toggle('physics_wind')
@@ -58,8 +67,10 @@ test('one that does not begin is off, an outage later is told once, and a change
   said()
   bridge.answers.cpPhysicsWind = refusal
   await pass(5000)
+  expect([wind.isOn, wind.isLive]).toEqual([true, false])
   bridge.answers.cpPhysicsWind = { success: true }
   await pass(2000)
+  expect(wind.isLive).toBe(true)
   bridge.answers.cpPhysicsWind = { success: false, reason: 'no_model' }
   await pass(2000)
   expect([wind.isOn, said()]).toEqual([true, ['warning No physics']])
@@ -85,6 +96,14 @@ test('a step without a wind, or without VTube Studio, fails', async () => {
   expect(await wind.apply('wind_unknown', {})).toMatchObject({ error: 'physics wind preset not found' })
   bridge.answers.cpPhysicsWind = { success: false, error: 'gone' }
   expect(await wind.apply('', {})).toMatchObject({ success: false, error: 'gone' })
+})
+
+test('a silence of VTube Studio does not end the wind of a step', async () => {
+  const lost = { success: false, reason: 'connection' }
+  bridge.answers.cpPhysicsWind = [{ success: true }, lost, { success: true }]
+  const blowing = wind.apply('physics_wind', { durationSeconds: 3 })
+  await pass(4000)
+  expect([(await blowing).success, sent()]).toEqual([true, [45, 45, 45, 45]])
 })
 
 test('settings of any origin are brought into their limits', () => {

@@ -2,7 +2,7 @@ import { waitUntil } from '../../../../../../shared/async/exact-wait.ts'
 import { ExclusiveGate } from '../../../../../../shared/async/exclusive-gate.ts'
 import { delay } from '../../../../../../shared/async/time-limit.ts'
 import type { UnknownRecord } from '../../../../../../shared/records.ts'
-import { isNobodyOnStage, type Result } from '../../../../../../shared/results.ts'
+import { isConnectionLost, isNobodyOnStage, type Result } from '../../../../../../shared/results.ts'
 import { apiService } from '../../../../services/api-service.ts'
 import { cpStateStore } from '../../../../services/cp-state-store.ts'
 import { i18n } from '../../../../services/i18n.ts'
@@ -29,6 +29,8 @@ export class PhysicsWind {
   /** What the switch sends arrives in the order in which it was meant. */
   readonly #requests = new ExclusiveGate()
   #blowing: { readonly id: string; readonly run: AbortController } | null = null
+  /** VTube Studio takes what is sent. */
+  #isHeard = true
 
   constructor(onChange: () => void) {
     this.#onChange = onChange
@@ -48,10 +50,17 @@ export class PhysicsWind {
     return this.#blowing !== null
   }
 
+  /** Whether viewers see it. A wind that is on waits for a VTube Studio that is away. */
+  get isLive(): boolean {
+    return this.isOn && this.#isHeard
+  }
+
   save(settings: unknown): void {
     this.#settings = normalizedWind(settings)
     cpStateStore.setUi(CP_PHYSICS_WIND_SETTINGS_KEY, this.#settings)
     this.#onChange()
+    const wind = this.#blowing && windNamed(this.#blowing.id, this.#settings)
+    if (wind) void this.#send(wind)
   }
 
   async toggle(id: string): Promise<void> {
@@ -61,6 +70,7 @@ export class PhysicsWind {
     if (!wind) return
     const run = new AbortController()
     this.#blowing = { id, run }
+    this.#isHeard = true
     this.#onChange()
     const answer = await this.#send(wind)
     if (run.signal.aborted) return
@@ -69,21 +79,24 @@ export class PhysicsWind {
       return tellOfFailure(answer)
     }
     showSuccess(i18n.t('cp.backgrounds.windStarted', { name: inUserLanguage(wind.name) }), 'stage')
-    void this.#keepBlowing(wind, run.signal)
+    void this.#keepBlowing(id, run.signal)
   }
 
   /** An outage of VTube Studio is told once, and the wind comes back with it. Between two models there is nothing to tell. */
-  async #keepBlowing(wind: PhysicsWindSettings, stop: AbortSignal): Promise<void> {
-    const everyMs = Math.max(500, wind.updateIntervalSeconds * 1000)
-    let isWorking = true
-    for (let next = performance.now() + everyMs; ; next = Math.max(next + everyMs, performance.now())) {
+  async #keepBlowing(id: string, stop: AbortSignal): Promise<void> {
+    // The user may set another one meanwhile
+    const wind = () => windNamed(id, this.#settings) ?? this.#settings
+    const everyMs = () => Math.max(500, wind().updateIntervalSeconds * 1000)
+    for (let next = performance.now() + everyMs(); ; next = Math.max(next + everyMs(), performance.now())) {
       await waitUntil(next, stop)
       if (stop.aborted) return
-      const answer = await this.#send(wind)
+      const answer = await this.#send(wind())
       if (stop.aborted) return
       const isFailure = !answer.success && !isNobodyOnStage(answer)
-      if (isWorking && isFailure) tellOfFailure(answer)
-      isWorking = !isFailure
+      if (this.#isHeard === !isFailure) continue
+      this.#isHeard = !isFailure
+      this.#onChange()
+      if (isFailure) tellOfFailure(answer)
     }
   }
 
@@ -113,7 +126,9 @@ export class PhysicsWind {
     const end = performance.now() + seconds('durationSeconds') * 1000
     for (;;) {
       const answer = await apiService.cpPhysicsWind(windPayload(wind, options))
-      if (!answer.success || performance.now() >= end) return answer
+      // A silence is soon over, and another model has its own hair
+      const mayGoOn = answer.success || isConnectionLost(answer) || isNobodyOnStage(answer)
+      if (!mayGoOn || performance.now() >= end) return answer
       await delay(seconds('updateIntervalSeconds') * 1000)
       if (performance.now() >= end) return answer
     }

@@ -5,13 +5,17 @@ import type { PhysicsWind } from './physics-wind.ts'
 import { CP_PHYSICS_WIND_ID } from './wind-settings.ts'
 
 /** A switch with its own settings, which can also be dragged into a workflow. */
-export function windPill({ settings, isOn }: Pick<PhysicsWind, 'settings' | 'isOn'>): TemplateResult {
+export function windPill({
+  settings,
+  isOn,
+  isLive,
+}: Pick<PhysicsWind, 'settings' | 'isOn' | 'isLive'>): TemplateResult {
   const { baseWind: wind, strength, durationSeconds: duration } = settings
   const title = i18n.t(isOn ? 'cp.backgrounds.windStopTitle' : 'cp.backgrounds.windStartTitle')
   const settingsTitle = i18n.t('cp.backgrounds.windSettings')
   return html`
     <span class="cp-physics-wind" title=${i18n.t('cp.backgrounds.windHint', { wind, strength, duration })}>
-      <span class="cp-toolbar-btn cp-physics-wind-pill ${isOn ? 'active' : ''}" role="button" tabindex="0" draggable="true"
+      <span class="cp-toolbar-btn cp-physics-wind-pill ${isLive ? 'active' : ''}" role="button" tabindex="0" draggable="true"
         aria-pressed=${isOn} title=${title} data-cp-action="toggle-physics-wind" data-physics-wind-id=${CP_PHYSICS_WIND_ID}
         data-wf-resource-id=${CP_PHYSICS_WIND_ID} data-wf-resource-type="physicsWind" @keydown=${press}
       >${icon('wind', '💨')}${i18n.t('cp.backgrounds.windButton')}<button class="cp-action-btn" type="button"

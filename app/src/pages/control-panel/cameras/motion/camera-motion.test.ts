@@ -265,7 +265,7 @@ test('while VTube Studio is gone nothing is told as done', async () => {
   // What was known last must not make a camera seem reached
   void motion.restoreCamera(camera)
   await pass(5000)
-  void motion.restoreCamera(instant, 'No preview')
+  void motion.restoreCamera(instant, { failureText: 'No preview' })
   await pass(5000)
   void motion.runFolder(folderOf(camera))
   await pass(5000)

@@ -1,7 +1,7 @@
 import { waitFor } from '../../../../../../shared/async/exact-wait.ts'
 import { Generation, type Run } from '../../../../../../shared/async/generation.ts'
 import { SingleFlight } from '../../../../../../shared/async/single-flight.ts'
-import { errorText, failure, type Result } from '../../../../../../shared/results.ts'
+import { errorText, failure } from '../../../../../../shared/results.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import { reasonOf } from '../../../../services/user-language.ts'
 import { isTold } from '../../../../utils/message-corner.ts'
@@ -25,6 +25,13 @@ export interface CameraOnAir {
   readonly id: string
   /** False once the model is there, while the folder goes on. */
   readonly isMoving: boolean
+}
+
+export interface MoveWords {
+  /** In place of the usual one. */
+  readonly failureText?: string
+  /** Only a failure is told. */
+  readonly silent?: boolean
 }
 
 export type StopResult =
@@ -84,29 +91,26 @@ export class CameraMotion {
   }
 
   /** Settles when the model is there, or when something else has taken over. Tells the user of a failure itself. */
-  async restoreCamera(cameraId: string, failureText = i18n.t('cp.camRestoreFailed')): Promise<void> {
+  async restoreCamera(cameraId: string, words: MoveWords = {}): Promise<void> {
+    const { failureText = i18n.t('cp.camRestoreFailed'), silent = false } = words
     const camera = this.#parts.store.getCamera(cameraId)
     if (!camera) return
     await this.#execute('camera', cameraId, async (stop, start) => {
       try {
         const { answer } = await this.#moveTo(camera, stop, start)
-        void this.#tellOfArrival(answer, stop, failureText)
+        void answer.then(result => {
+          if (stop.aborted) return
+          if (!result.success) tellOfFailure(failureText, reasonOf(result))
+          else if (!silent) showSuccess(i18n.t('cp.camRestored'), 'stage')
+        })
       } catch (error) {
         if (!stop.aborted) tellOfFailure(failureText, error)
       }
     })
   }
 
-  /** A move without duration is over before VTube Studio has answered. */
-  async #tellOfArrival(answer: Promise<Result>, stop: AbortSignal, failureText: string): Promise<void> {
-    const result = await answer
-    if (stop.aborted) return
-    if (result.success) showSuccess(i18n.t('cp.camRestored'), 'stage')
-    else tellOfFailure(failureText, reasonOf(result))
-  }
-
   /** Settles when every camera of the folder has had its turn, or when something else has taken over. */
-  async runFolder(folderId: string): Promise<void> {
+  async runFolder(folderId: string, { silent = false }: MoveWords = {}): Promise<void> {
     const { store } = this.#parts
     const folder = store.getFolder(folderId)
     if (!folder) return
@@ -114,7 +118,8 @@ export class CameraMotion {
     if (members.length === 0) return showWarning(i18n.t('cp.folder.empty'))
     await this.#execute('folder', folderId, async (stop, start) => {
       const areAllDone = await this.#runMembers(members, stop, start)
-      if (areAllDone && !stop.aborted) showSuccess(i18n.t('cp.cameras.folderDone', { name: folder.name }), 'stage')
+      const isTold = areAllDone && !stop.aborted && !silent
+      if (isTold) showSuccess(i18n.t('cp.cameras.folderDone', { name: folder.name }), 'stage')
     })
   }
 

@@ -80,8 +80,9 @@ function effectGroup(desk: EffectDesk, effect: PostProcessingEffect): TemplateRe
   const place = { values: desk.values, isLocked: isLocked(desk, effect) }
   const strength = effect.configEntries.find(entry => idOf(entry) === strengthOf(effect))
   const rows = effect.configEntries.filter(entry => entry !== strength)
+  const isOff = strength !== undefined && Number(desk.values.get(idOf(strength))) === 0
   return html`
-    <section class="cp-pp-effect ${classMap({ active: effect.effectIsActive, 'is-locked': place.isLocked })}"
+    <section class="cp-pp-effect ${classMap({ active: effect.effectIsActive, 'is-locked': place.isLocked, 'is-off': isOff })}"
       data-effect-id=${id} data-restricted=${effect.effectIsRestricted}>
       <label class="cp-pp-effect-head">
         <input type="radio" name="cp-pp-effect" value=${id} .checked=${live(id === desk.chosen)} />
@@ -90,6 +91,7 @@ function effectGroup(desk: EffectDesk, effect: PostProcessingEffect): TemplateRe
       </label>
       ${strength ? html`<div class="cp-pp-strength">${settingControl(strength, place, 'visually-hidden')}</div>` : nothing}
       <div class="cp-pp-rows" role="group" aria-label=${name}>
+        ${isOff ? html`<p class="field-hint">${i18n.t('cp.ppEffectOff')}</p>` : nothing}
         ${rows.map(entry => settingRow(effect, entry, place))}
       </div>
     </section>

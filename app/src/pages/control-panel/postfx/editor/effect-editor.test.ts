@@ -170,6 +170,12 @@ test.each<[string, { activePreset: string; activeEffectCount: number }, () => un
     ['cpActivatePPPreset', 'Snow', 0.5],
   ],
   [
+    'the preset that was saved meanwhile',
+    { activePreset: 'Rain', activeEffectCount: 2 },
+    () => editor.save('Mine'),
+    ['cpActivatePPPreset', 'Mine', 0.5],
+  ],
+  [
     'nothing where all was turned off meanwhile',
     { activePreset: 'Rain', activeEffectCount: 2 },
     () => stage.clear(0.5),

@@ -50,8 +50,7 @@ export class EffectEditor {
   async keepPicture(): Promise<void> {
     if (this.isOpen) return
     const { activePreset: preset, activeEffectCount } = this.#stage.shown
-    this.#timesCleared = this.#stage.timesCleared
-    this.#before = { preset, values: null }
+    this.#stayWith(preset)
     if (preset || activeEffectCount === 0) return
     const answer = await apiService.cpGetPPEffectsDetail('')
     if (answer.success) this.#before = { preset, values: wishOf(deskOf(answer, { isNew: false, chosen: '' }), '') }
@@ -59,9 +58,13 @@ export class EffectEditor {
 
   /** The user has chosen another picture meanwhile, which is to stay. */
   follow(preset: string): Promise<void> {
+    this.#stayWith(preset)
+    return this.open(preset)
+  }
+
+  #stayWith(preset: string): void {
     this.#before = { preset, values: null }
     this.#timesCleared = this.#stage.timesCleared
-    return this.open(preset)
   }
 
   async open(preset: string): Promise<void> {
@@ -116,7 +119,10 @@ export class EffectEditor {
   async save(name: string): Promise<Answer> {
     const values = this.state.kind === 'open' ? this.state.desk.values : null
     const answer = await this.#stage.save(this.#wish(), name)
-    if (answer.success) this.#safe = values
+    if (answer.success) {
+      this.#safe = values
+      this.#stayWith(name)
+    }
     return answer
   }
 

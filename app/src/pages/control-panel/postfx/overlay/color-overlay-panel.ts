@@ -109,7 +109,7 @@ export class CPColorOverlayPanel {
       if (lock) this.#cp.clearInteractionLock(lock)
       if (!outcome.success) return showToast(reasonOf(outcome) || i18n.t('cp.coFailed'), 'error', 30_000)
       this.#coolDown()
-      showSuccess(i18n.t('cp.coApplied'), 'stage')
+      showSuccess(i18n.t(presetId === off ? 'cp.coTurnedOff' : 'cp.coApplied'), 'stage')
     })
   }
 

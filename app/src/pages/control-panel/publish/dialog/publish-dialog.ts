@@ -1,18 +1,16 @@
 import { html, type TemplateResult } from 'lit-html'
+import { showMessageBox } from '../../../../components/message-box.ts'
 import { type Modal, showModal } from '../../../../components/modal.ts'
 import { apiService } from '../../../../services/api-service.ts'
 import { i18n } from '../../../../services/i18n.ts'
+import { firstOf } from '../../share/outcome.ts'
 import type { WorkflowScript } from '../../workflow/workflow-records.ts'
-import { livePresetAccountPackageDefaults } from '../ids/package-names.ts'
-import { livePresetPublishLayout } from '../layout.ts'
-import { loadAssetOwners, loadLivePresetAssetRuleMemory } from '../memory/asset-memory.ts'
-import { loadLivePresetPublishMeta } from '../memory/publish-meta.ts'
 import type { LivePresetPublishOptions } from '../options.ts'
 import type { PublishHost } from '../publisher.ts'
 import { formView } from './form-view.ts'
-import { defaultPackageId } from './opening.ts'
+import { openForm } from './open-form.ts'
 import { OrderHands } from './order-hands.ts'
-import { PublishForm } from './publish-form.ts'
+import type { PublishForm } from './publish-form.ts'
 import '../../share/share.css'
 
 /** Lets the creator decide what goes into the package. Null when he backs out. */
@@ -21,18 +19,7 @@ export async function showLivePresetPublishDialog(
   primary: WorkflowScript,
   scripts: readonly WorkflowScript[],
 ): Promise<LivePresetPublishOptions | null> {
-  const offered = scripts.length > 0 ? scripts : [primary]
-  const account = livePresetAccountPackageDefaults()
-  const form = new PublishForm({
-    host,
-    primary,
-    offered,
-    layout: livePresetPublishLayout(host, offered),
-    account,
-    meta: loadLivePresetPublishMeta(defaultPackageId(primary, account)),
-    rememberedRules: loadLivePresetAssetRuleMemory(),
-    owners: loadAssetOwners(),
-  })
+  const form = openForm(host, primary, scripts.length > 0 ? scripts : [primary])
   let redraw = () => {}
   const hands = new OrderHands(form, () => redraw())
   const options = showModal<LivePresetPublishOptions>({
@@ -57,12 +44,23 @@ function box(form: PublishForm, hands: OrderHands, dialog: Modal<LivePresetPubli
       <div class="cp-dialog-buttons">
         <button class="cp-dialog-btn cancel" type="button" @click=${() => dialog.close()}>${i18n.t('publish.cancel')}</button>
         <button class="cp-dialog-btn primary" type="button" ?disabled=${isEmpty}
-          title=${isEmpty ? i18n.t('publish.chooseWorkflow') : ''} @click=${() => dialog.close(form.options())}>
+          title=${isEmpty ? i18n.t('publish.chooseWorkflow') : ''} @click=${() => finish(form, dialog)}>
           ${i18n.t('publish.export')}
         </button>
       </div>
     </div>
   `
+}
+
+/** Streamers keep what they have, unless the creator says that it is to go. */
+async function finish(form: PublishForm, dialog: Modal<LivePresetPublishOptions>): Promise<void> {
+  const lost = form.lostPresets()
+  const question = {
+    text: i18n.t('publish.losesPresets', { names: firstOf(lost) }),
+    confirmText: i18n.t('publish.export'),
+    cancelText: i18n.t('publish.cancel'),
+  }
+  if (lost.length === 0 || (await showMessageBox(question))) dialog.close(form.options())
 }
 
 /** The creator need not wait for it. */

@@ -2,8 +2,15 @@ import { recordOf, textOf, type UnknownRecord } from '../../../../../../shared/r
 import { filledText, lengthOr, numberOr } from '../../workflow/values.ts'
 import type { WorkflowScript } from '../../workflow/workflow-records.ts'
 import type { AssetOwners } from '../ids/distinct-ids.ts'
-import { nextLivePresetPackageVersion, type PackageDefaults, packageIdFromTitle } from '../ids/package-names.ts'
+import {
+  livePresetWorkflowDisplayName,
+  nextLivePresetPackageVersion,
+  type PackageDefaults,
+  packageIdFromTitle,
+} from '../ids/package-names.ts'
+import { slug } from '../ids/texts.ts'
 import type { PublishGroup, PublishLayout } from '../layout.ts'
+import { lostPresets } from '../lost-presets.ts'
 import type { PublishMeta } from '../memory/publish-meta.ts'
 import type { LivePresetPublishOptions, PresetOptions } from '../options.ts'
 import type { PackageHost } from '../package.ts'
@@ -34,7 +41,7 @@ export interface PublishSubject {
 }
 
 /** What the creator can say of one preset. */
-export type PresetField = keyof Omit<PresetOptions, 'livePresetId' | 'folderOrder'>
+export type PresetField = keyof Omit<PresetOptions, 'livePresetId' | 'title' | 'folderOrder'>
 export type PresetFields = Readonly<Record<PresetField, string>>
 
 /** What stands in the publish dialog. What somebody has typed or chosen stays, whatever else changes. */
@@ -47,8 +54,9 @@ export class PublishForm {
   readonly #subject: PublishSubject
   readonly #typed = new Map<string, Partial<PresetFields>>()
   readonly #presetIds = new Map<string, string>()
-  readonly #automatic: { packageId: string; version: string }
+  readonly #automatic: { packageId: string; version: string; ticked: ReadonlySet<string> }
   #ticked: ReadonlySet<string>
+  #installed: readonly UnknownRecord[] = []
   #wasArranged = false
 
   constructor(subject: PublishSubject) {
@@ -56,10 +64,10 @@ export class PublishForm {
     this.#subject = subject
     this.assets = new AssetChoices({ host, owners, stored: meta.assetRules, remembered: rememberedRules })
     this.texts = openingTexts(primary, account, meta)
-    this.#automatic = { packageId: this.texts.packageId, version: this.texts.version }
     this.groups = openingGroups(layout.groups, meta)
     this.#ticked = new Set()
-    this.tick([primary], true)
+    this.tick([primary, ...this.scripts.filter(({ id }) => Object.hasOwn(meta.presets, id))], true)
+    this.#automatic = { packageId: this.texts.packageId, version: this.texts.version, ticked: this.#ticked }
   }
 
   // Which workflows
@@ -107,16 +115,26 @@ export class PublishForm {
     this.texts.packageId = this.#automatic.packageId
   }
 
-  /** What is installed here may be newer than what this page remembers. */
+  /** Where this page remembers nothing of the package, what is installed here tells of its last version. */
   takeOfficialList(list: UnknownRecord): void {
     const { primary, account, meta } = this.#subject
-    const packages = Array.isArray(list.packages) ? list.packages.map(recordOf) : []
-    const installed = packages.find(({ packageId }) => packageId === defaultPackageId(primary, account))
-    if (!meta.version && installed?.version && this.texts.version === this.#automatic.version) {
+    this.#installed = recordsIn(list.livePresets)
+    if (!meta.version) this.#goOnFrom(defaultPackageId(primary, account), recordsIn(list.packages))
+    this.assets.takeOfficialList(list)
+  }
+
+  /** What somebody has typed or ticked meanwhile stays. */
+  #goOnFrom(ownId: string, packages: readonly UnknownRecord[]): void {
+    const installed = packages.find(({ packageId }) => packageId === ownId)
+    if (installed?.version && this.texts.version === this.#automatic.version) {
       this.#automatic.version = nextLivePresetPackageVersion(installed.version)
       this.texts.version = this.#automatic.version
     }
-    this.assets.takeOfficialList(list)
+    if (this.#ticked !== this.#automatic.ticked) return
+    const published = this.#installed.filter(({ packageId }) => packageId === ownId)
+    const ids = new Set(published.map(({ livePresetId }) => livePresetId))
+    const known = this.scripts.filter(script => ids.has(slug(this.#presetIdOf(script))))
+    if (known.length > 0) this.tick(known, true)
   }
 
   // Its presets
@@ -156,11 +174,20 @@ export class PublishForm {
   // Its assets
 
   assetRows(): readonly AssetRow[] {
-    const inListOrder = this.#subject.offered.filter(({ id }) => this.#ticked.has(id))
-    return this.assets.rowsOf(this.ticked, inListOrder)
+    return this.assets.rowsOf(this.ticked, this.#inListOrder)
+  }
+
+  /** As the package will be made. */
+  get #inListOrder(): readonly WorkflowScript[] {
+    return this.#subject.offered.filter(({ id }) => this.#ticked.has(id))
   }
 
   // The end
+
+  /** Names of presets that streamers would no longer have. */
+  lostPresets(): readonly string[] {
+    return lostPresets(this.#inListOrder, this.options(), this.#installed)
+  }
 
   options(): LivePresetPublishOptions {
     const { primary } = this.#subject
@@ -194,6 +221,7 @@ export class PublishForm {
         {
           ...fields,
           livePresetId: this.#presetIdOf(script),
+          title: livePresetWorkflowDisplayName(script),
           folderOrder: orders.get(script.id) ?? 0,
           displayOrder: Math.max(0, numberOr(fields.displayOrder, 0)),
         },
@@ -208,6 +236,10 @@ export class PublishForm {
     const remembered = recordOf(this.#subject.meta.presets[id]).livePresetId
     return filledText(own, remembered, meta.livePresetId, meta.importedFromLivePresetId, id, name) || 'live_preset'
   }
+}
+
+function recordsIn(list: unknown): readonly UnknownRecord[] {
+  return Array.isArray(list) ? list.map(recordOf) : []
 }
 
 function isCameraStep({ moduleId, type }: WorkflowScript['steps'][number]): boolean {

@@ -49,6 +49,7 @@ export function saveLivePresetPublishMeta(packageId: string, options: LivePreset
 function presetMeta(scriptId: string, preset: Partial<PresetOptions>) {
   return {
     livePresetId: slug(preset.livePresetId || scriptId),
+    title: filledText(preset.title),
     ...textsOf(preset),
     folderName: filledText(preset.folderName).trim(),
     folderOrder: lengthOr(preset.folderOrder),

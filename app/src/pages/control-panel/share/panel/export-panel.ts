@@ -15,7 +15,7 @@ import { audioAssetsOf } from '../bundle-assets.ts'
 import { BundleContents } from '../bundle-contents.ts'
 import { whileTransferring } from '../busy.ts'
 import { readModelKinds } from '../model-files.ts'
-import { lackText, tellOutcome } from '../outcome.ts'
+import { type LeftOut, lackText, leftOutTexts, tellOutcome } from '../outcome.ts'
 import { readListsOf, unreadTabs } from '../read-lists.ts'
 import { sharedFolders } from '../tab-export.ts'
 import { neededResources, outgoingWorkflows, targetsOf } from '../workflows/outgoing.ts'
@@ -41,23 +41,23 @@ export async function exportPanel(panel: Panel): Promise<void> {
     })
     if (answer.cancelled) return
     if (!answer.success) return showWarning(reasonOf(answer) || i18n.t('cp.share.exportFailed'))
-    const { assetCount: count, skippedCount, missing = [] } = answer
-    const skipped = skippedCount - missing.length
+    const { assetCount: count, skippedCount } = answer
+    const skipped = skippedCount - (answer.missing?.length ?? 0)
     const key = skipped > 0 ? 'cp.controlShare.exportSkipped' : 'cp.controlShare.exportSuccess'
-    tellOutcome(i18n.t(key, { count, skipped }), ...(await lacksOf(panel, tabIds, missing)))
+    tellOutcome(i18n.t(key, { count, skipped }), ...(await lacksOf(panel, tabIds, answer)))
   } catch (error) {
     console.error('[CP] 导出整个中控台失败:', error)
     showWarning(i18n.t('cp.share.exportError', { reason: errorText(error) }))
   }
 }
 
-async function lacksOf(panel: Panel, tabIds: readonly TabId[], missing: readonly string[]): Promise<readonly string[]> {
+async function lacksOf(panel: Panel, tabIds: readonly TabId[], answer: LeftOut): Promise<readonly string[]> {
   const unread = await unreadTabs(panel, tabIds)
   // Without a list, each of its cards would count as lost
   const workflowTab = unread.length === 0 && tabIds.includes('workflow') && panel.getTab('workflow')
   const lost = workflowTab ? missingAtHome(workflowTab, workflowTab.store.listScripts()) : []
   const labels = unread.map(tabId => workflowModuleLabel(tabId))
-  return [lackText('cp.share.unread', labels), lackText('cp.share.leftOut', [...lost, ...missing])]
+  return [lackText('cp.share.unread', labels), ...leftOutTexts(answer, lost)]
 }
 
 async function panelShare(panel: Panel, choice: ChosenDomains, tabIds: readonly TabId[]) {

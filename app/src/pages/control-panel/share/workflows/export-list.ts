@@ -10,7 +10,7 @@ import { audioAssetsOf } from '../bundle-assets.ts'
 import { BundleContents } from '../bundle-contents.ts'
 import { whileTransferring } from '../busy.ts'
 import { readModelKinds } from '../model-files.ts'
-import { lackText, tellOutcome } from '../outcome.ts'
+import { leftOutTexts, tellOutcome } from '../outcome.ts'
 import { readListsOf } from '../read-lists.ts'
 import { askWhatToShare, type IncludedFiles, type ShareRow } from '../selection-dialog.ts'
 import { modelsOfWorkflows, neededResources, outgoingWorkflows } from './outgoing.ts'
@@ -36,7 +36,7 @@ export async function exportWorkflowList(host: ShareHost): Promise<void> {
   if (answer.cancelled) return showWarning(i18n.t('cp.share.exportCancelled'))
   if (!answer.success) return showWarning(reasonOf(answer) || i18n.t('cp.share.exportFailed'))
   const done = i18n.t('workflow.share.listExported', { scripts: scripts.length, assets: answer.assetCount })
-  tellOutcome(done, lackText('cp.share.leftOut', [...missingAtHome(host, scripts), ...(answer.missing ?? [])]))
+  tellOutcome(done, ...leftOutTexts(answer, missingAtHome(host, scripts)))
 }
 
 export interface ChosenWorkflows extends IncludedFiles {

@@ -12,7 +12,7 @@ import { audioAssetsOf } from '../bundle-assets.ts'
 import { BundleContents } from '../bundle-contents.ts'
 import { whileTransferring } from '../busy.ts'
 import { readModelKinds } from '../model-files.ts'
-import { lackText, tellOutcome } from '../outcome.ts'
+import { leftOutTexts, tellOutcome } from '../outcome.ts'
 import { readListsOf } from '../read-lists.ts'
 import { askForResources, type ChosenResources, everything } from '../tab-export.ts'
 import { sanitizeWorkflowMetaForExport } from './export-list.ts'
@@ -49,7 +49,7 @@ export async function exportSingleWorkflow(host: ShareHost, advanced = false): P
   if (answer.cancelled) return showWarning(i18n.t('cp.share.exportCancelled'))
   if (!answer.success) return showWarning(reasonOf(answer) || i18n.t('cp.share.exportFailed'))
   const done = i18n.t('workflow.share.exported', { count: answer.assetCount })
-  tellOutcome(done, lackText('cp.share.leftOut', [...missingAtHome(host, [script]), ...(answer.missing ?? [])]))
+  tellOutcome(done, ...leftOutTexts(answer, missingAtHome(host, [script])))
 }
 
 function resourceAt(host: ShareHost, step: WorkflowStep): CPResource | null {

@@ -13,6 +13,7 @@ vi.mock('../../../../utils/toast.ts')
 /** Smile and wink are on, and the folder has both. */
 const hotkeys = ['smile', 'wink', 'tears', 'clear'].map(name => ({
   hotkeyID: name,
+  name,
   file: name,
   type: name === 'clear' ? 'RemoveAllExpressions' : 'ToggleExpression',
   active: name === 'smile' || name === 'wink',
@@ -25,8 +26,8 @@ const host = {
     getTab: () => ({ getWorkflowFolderResources: () => [{ id: 'smile' }, { id: 'wink' }] }),
   },
   _resolveStepDisplay: ({ targetId }: { targetId: string }) => ({
-    name: targetId,
-    missing: targetId.startsWith('lost'),
+    name: targetId.replace(/^other /, ''),
+    missing: /^(lost|other)/.test(targetId),
   }),
 } as unknown as WorkflowHost
 
@@ -73,6 +74,11 @@ test.each([
     'steps without a target do nothing',
     'item hat, expression lost frown, expression lost frown, background lost beach',
     '3 of 4 steps will not run: this model has no lost frown; lost beach not found',
+  ],
+  [
+    'the face of another model can have the name of one that this model has',
+    'expression other tears',
+    '1 of 1 step will not run: made for another model (tears)',
   ],
 ])('%s', (_what, steps, expected) => {
   expect(told(steps)).toBe(expected)

@@ -23,14 +23,18 @@ export function outlook(host: WorkflowHost, script: WorkflowScript | null): read
 }
 
 function whyLost(host: WorkflowHost, steps: readonly WorkflowStep[]): string {
-  const byReason = Map.groupBy(steps, step => reasonFor(step, host.cp))
+  const byReason = Map.groupBy(steps, step => reasonFor(host, step))
   return [...byReason].map(([key, lost]) => i18n.t(key, { names: namesOf(host, lost) })).join('; ')
 }
 
-function reasonFor({ type, moduleId }: WorkflowStep, { modelInfo }: Panel): string {
-  if (isFolderToSort(type)) return 'workflow.lostFolders'
-  if (moduleId !== 'expressions' && moduleId !== 'modelStyles') return 'workflow.lostTargets'
-  return modelInfo ? 'workflow.notInModel' : 'cp.noModelLoaded'
+function reasonFor(host: WorkflowHost, step: WorkflowStep): string {
+  const { modelInfo, hotkeys } = host.cp
+  if (isFolderToSort(step.type)) return 'workflow.lostFolders'
+  if (step.moduleId !== 'expressions' && step.moduleId !== 'modelStyles') return 'workflow.lostTargets'
+  if (!modelInfo) return 'cp.noModelLoaded'
+  // Models share the names of their faces, and the user sees a card with this one
+  const { name } = host._resolveStepDisplay(step)
+  return hotkeys.some(hotkey => hotkey.name === name) ? 'workflow.ofOtherModel' : 'workflow.notInModel'
 }
 
 /**

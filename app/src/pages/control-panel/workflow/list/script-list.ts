@@ -1,6 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { classMap } from 'lit-html/directives/class-map.js'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { inBlocks } from '../../../../components/blocks.ts'
 import { icon } from '../../../../components/icon.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import type { WorkflowHost } from '../host.ts'
@@ -13,14 +14,22 @@ export function scriptList({ store }: Pick<WorkflowHost, 'store'>): TemplateResu
   const activeId = store.getActiveScriptId()
   const entries = store.listRootEntries()
   if (entries.length === 0) return html`<p class="cp-wf-list-empty">${i18n.t('workflow.emptyList')}</p>`
-  return html`${repeat(
+  const blocks = inBlocks({
     entries,
-    ({ type, id }) => `${type}:${id}`,
-    entry => (entry.type === 'folder' ? folderView(entry, activeId) : scriptRow(entry.script, null, activeId)),
-  )}`
+    keyOf: ({ type, id }) => `${type}:${id}`,
+    draw: (entry, isNear) =>
+      entry.type === 'folder' ? folderView(entry, activeId) : scriptRow(entry.script, null, activeId, isNear),
+    className: 'cp-wf-rows',
+  })
+  return html`${blocks}`
 }
 
-function scriptRow(script: WorkflowScript, folderId: string | null, activeId: string | null): TemplateResult {
+function scriptRow(
+  script: WorkflowScript,
+  folderId: string | null,
+  activeId: string | null,
+  isNear: boolean,
+): TemplateResult {
   const { id } = script
   const name = nameOf(script)
   return html`
@@ -29,11 +38,15 @@ function scriptRow(script: WorkflowScript, folderId: string | null, activeId: st
       data-script-id=${id} data-entry-key=${folderId ? nothing : `script:${id}`} data-folder-id=${folderId ?? nothing}>
       <span class="cp-wf-script-name">${name}</span>
       <span class="cp-wf-script-meta">${i18n.t('workflow.stepCount', { count: script.steps.length })}</span>
-      <span class="cp-wf-row-actions">
+      ${
+        isNear
+          ? html`<span class="cp-wf-row-actions">
         ${folderId ? button('script-unfolder', 'workflow.removeFromFolder', icon('corner-left-up', '↗'), { scriptId: id }) : nothing}
         ${button('script-rename', 'workflow.renameScript', icon('pencil', '✎'), { scriptId: id })}
         ${button('script-delete', 'workflow.deleteScript', icon('x', '×'), { scriptId: id })}
-      </span>
+      </span>`
+          : nothing
+      }
     </div>
   `
 }
@@ -62,7 +75,7 @@ function folderView(
         ${repeat(
           scripts,
           script => script.id,
-          script => scriptRow(script, id, activeId),
+          script => scriptRow(script, id, activeId, true),
         )}
         ${scripts.length === 0 ? html`<p class="cp-wf-list-empty">${i18n.t('workflow.dropWorkflow')}</p>` : nothing}
       </div>

@@ -70,6 +70,19 @@ test('where nothing waits any more the marks go without a reload', async () => {
   expect(host.cp.applyUnifiedModelConfigReload).not.toHaveBeenCalled()
 })
 
+test('what the model has got elsewhere no step asks for any more', () => {
+  const forget = (status: Partial<typeof pending>) => {
+    host.status = { ...pending, ...status }
+    reload.forgetMetNeeds(current())
+    return flags()
+  }
+  // Nobody has looked; then the keys of expressions alone wait
+  expect([forget({}), forget({ modelID: 'kohaku' } as object)]).toEqual([
+    [true, true],
+    [true, false],
+  ])
+})
+
 test.each([
   ['the reload fails', { ...reloaded, success: false, error: 'The file is locked' }, {}],
   [

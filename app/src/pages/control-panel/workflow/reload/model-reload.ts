@@ -2,7 +2,7 @@ import { SingleFlight } from '../../../../../../shared/async/single-flight.ts'
 import { errorText } from '../../../../../../shared/results.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import { reasonOf } from '../../../../services/user-language.ts'
-import { domainOf, domainsOf } from '../../../../stage/reload-need.ts'
+import { domainOf, domainsInWait, domainsOf } from '../../../../stage/reload-need.ts'
 import { warnOfVts } from '../../../../stage/vts-warning.ts'
 import { showSuccess, showWarning } from '../../../../utils/toast.ts'
 import { isPending } from '../../live/reload-status-rules.ts'
@@ -35,6 +35,18 @@ export class WorkflowModelReload {
   /** True when the workflow may run; the user has been told why not. Who asks while it goes on shares the outcome. */
   run(script: WorkflowScript, { silent = false }: { readonly silent?: boolean } = {}): Promise<boolean> {
     return this.#flight.run(() => this.#reload(script, silent).catch(tellOfFailure))
+  }
+
+  /** Steps remember what the model lacked when they were added. A click on a card may have brought it since. */
+  forgetMetNeeds(script: WorkflowScript): void {
+    const status = this.#panel.getModelConfigReloadState()
+    // Nobody has looked yet, or in vain
+    if (!status.success || !status.modelID) return
+    const waiting = domainsInWait(status)
+    this.#unmark(script, step => {
+      const domain = domainOf(step)
+      return domain !== null && !waiting[domain]
+    })
   }
 
   async #reload(script: WorkflowScript, silent: boolean): Promise<boolean> {

@@ -1,0 +1,35 @@
+import { html } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { type DrawnWhileNear, whileNear } from './while-near.ts'
+
+export interface LongList<Entry> {
+  readonly entries: readonly Entry[]
+  readonly keyOf: (entry: Entry) => unknown
+  /** Far from sight its name is enough. */
+  readonly draw: (entry: Entry, isNear: boolean) => unknown
+  /** Entries that stand beside each other. */
+  readonly columns?: number
+  /** Class of each block, whose style sheet tells the height of a `--row`. */
+  readonly className: string
+}
+
+const entriesInBlock = 12
+
+/** A list that can have thousands of entries, in blocks of full rows: the browser spares itself all that are out of sight. */
+export function inBlocks<Entry>({ entries, columns = 1, ...list }: LongList<Entry>): readonly DrawnWhileNear[] {
+  const size = Math.ceil(entriesInBlock / columns) * columns
+  return Array.from({ length: Math.ceil(entries.length / size) }, (_, index) => {
+    const content = entries.slice(index * size, (index + 1) * size)
+    return block({ ...list, entries: content }, Math.ceil(content.length / columns))
+  })
+}
+
+function block<Entry>(list: LongList<Entry>, rows: number): DrawnWhileNear {
+  const { entries, keyOf, draw, className } = list
+  return whileNear(
+    nearness => html`
+      <div class="list-block ${className} ${nearness.shows === 'all' ? '' : 'is-far'}" style="--rows: ${rows}" @contentvisibilityautostatechange=${nearness}
+      >${repeat(nearness.shows === 'none' ? [] : entries, keyOf, entry => draw(entry, nearness.shows === 'all'))}</div>
+    `,
+  )
+}

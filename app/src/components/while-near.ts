@@ -1,0 +1,74 @@
+import type { TemplateResult } from 'lit-html'
+import { AsyncDirective, directive } from 'lit-html/async-directive.js'
+import type { ChildPart, DirectiveResult } from 'lit-html/directive.js'
+
+/** An element with `content-visibility: auto` calls it at `contentvisibilityautostatechange`. */
+export interface Nearness extends EventListenerObject {
+  /**
+   * `all`: it is in sight or soon will be, or somebody works in it. `names`: what the browser's search, screen readers and
+   * other code look for. `none`: nothing yet, since there was no time.
+   */
+  readonly shows: 'all' | 'names' | 'none'
+}
+
+type Draw = (nearness: Nearness) => TemplateResult
+
+export type DrawnWhileNear = DirectiveResult<typeof WhileNear>
+
+class WhileNear extends AsyncDirective implements Nearness {
+  shows: Nearness['shows'] = 'none'
+  #draw: Draw | undefined
+  #part: ChildPart | undefined
+
+  override render(draw: Draw): unknown {
+    return draw(this)
+  }
+
+  override update(part: ChildPart, [draw]: [Draw]): unknown {
+    this.#part = part
+    if (!this.#draw) this.shows = isAmongFirst(this) ? 'all' : 'none'
+    this.#draw = draw
+    return draw(this)
+  }
+
+  handleEvent(event: Event): void {
+    this.show('skipped' in event && event.skipped ? 'names' : 'all')
+  }
+
+  show(shows: Nearness['shows']): void {
+    if (shows === this.shows || !this.isConnected || !this.#draw) return
+    this.shows = shows
+    this.setValue(this.#draw(this))
+  }
+
+  isInSight(): boolean {
+    const before = this.#part?.startNode as Comment | undefined
+    const box = before?.nextElementSibling?.getBoundingClientRect()
+    return box !== undefined && box.top < innerHeight && box.bottom > 0
+  }
+}
+
+/** A part of a long page, which costs next to nothing while it is out of sight. */
+export const whileNear = directive(WhileNear)
+
+/** For somebody who needs at once what is in it. */
+export function bringNear(element: Element): void {
+  element.dispatchEvent(new Event('contentvisibilityautostatechange', { bubbles: true }))
+}
+
+/** Those that have come since the last picture. */
+let newcomers: WhileNear[] = []
+
+/** The first ones stand there at once. Of the others the browser tells what is near, but only after its next picture. */
+function isAmongFirst(newcomer: WhileNear): boolean {
+  if (newcomers.length === 0) requestAnimationFrame(lookAtNewcomers)
+  return newcomers.push(newcomer) <= 2
+}
+
+function lookAtNewcomers(): void {
+  const waiting = newcomers.filter(({ shows }) => shows === 'none')
+  newcomers = []
+  const inSight = waiting.filter(one => one.isInSight())
+  for (const one of inSight) one.show('all')
+  for (const one of waiting) requestIdleCallback(() => one.shows === 'none' && one.show('names'))
+}

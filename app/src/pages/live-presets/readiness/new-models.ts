@@ -1,0 +1,44 @@
+import { delay } from '../../../../../shared/async/time-limit.ts'
+import { apiService } from '../../../services/api-service.ts'
+import { configService } from '../../../services/config-service.ts'
+import { i18n } from '../../../services/i18n.ts'
+import { reasonOf } from '../../../services/user-language.ts'
+import { VtsStart } from '../../../services/vts-start.ts'
+import { targetIdOf } from '../../../stage/strategies.ts'
+import { showWarning } from '../../../utils/toast.ts'
+import { askBeforeRestart } from '../../control-panel/live/ask-before-restart.ts'
+import type { Panel } from '../../control-panel/panel.ts'
+import { waitForVtsModelReady } from '../../control-panel/workflow/reload/vts-ready.ts'
+import type { WorkflowScript } from '../../control-panel/workflow/workflow-records.ts'
+import { isModelAvailable } from '../install/live-assets.ts'
+import { refreshControlPanelResources } from '../install/panel-lists.ts'
+
+const patienceMs = 60_000
+const lookAgainMs = 800
+
+/**
+ * VTube Studio looks for models only when it starts: those that a package has just brought need another start, before the
+ * show. False when the user wants none, or when it failed, which has been told.
+ */
+export async function bringNewModels(panel: Panel, { steps }: Pick<WorkflowScript, 'steps'>): Promise<boolean> {
+  const ids = new Set(steps.filter(({ enabled, type }) => enabled && type === 'model').map(targetIdOf))
+  if (await areListed(panel, ids)) return true
+  if (!(await askBeforeRestart('newModels'))) return false
+  const before = await apiService.cpGetCurrentModel()
+  const answer = await new VtsStart(configService.getVtsPath() ?? '').restartVts()
+  if (!answer.success) {
+    if (!answer.cancelled) showWarning(reasonOf(answer) || i18n.t('cp.startVtsFailed'))
+    return false
+  }
+  if (before.success) await waitForVtsModelReady(patienceMs)
+  for (const end = performance.now() + patienceMs; performance.now() < end; await delay(lookAgainMs)) {
+    if (await areListed(panel, ids)) break
+  }
+  await refreshControlPanelResources(panel, ['models'])
+  return true
+}
+
+async function areListed(panel: Panel, ids: ReadonlySet<string>): Promise<boolean> {
+  for (const id of ids) if (!(await isModelAvailable(panel, id))) return false
+  return true
+}
