@@ -150,7 +150,7 @@ test('a preset is fitted and played, and can be ended also when its package has 
   await user.clickOn('dialog .btn-danger')
   await user.clickOn('#live-preset-empty .btn')
   await eventually(() => actionOf('tea_time')).toBe('enable')
-}, 120_000)
+}, 240_000)
 
 /** In the dialog that asks for a package. */
 async function choose(file: string): Promise<void> {

@@ -34,6 +34,9 @@ export interface Packed {
   readonly sha256: string
 }
 
+/** The same files give the same archive at any time: what has not changed keeps its digest. */
+const mtime = new Date(2000, 0, 1)
+
 export class NewArchive {
   readonly #zip = new ZipFile()
 
@@ -70,13 +73,13 @@ export class NewArchive {
       const content = Readable.from(counted(), { objectMode: false })
       content.once('end', () => resolve({ size: packed, sha256: hash.digest('hex') }))
       content.once('error', reject)
-      this.#zip.addReadStream(content, path, { compress: !isCompressed(path) })
+      this.#zip.addReadStream(content, path, { mtime, compress: !isCompressed(path) })
     })
   }
 
   addText(path: string, text: string): Packed {
     const content = Buffer.from(text)
-    this.#zip.addBuffer(content, path)
+    this.#zip.addBuffer(content, path, { mtime })
     return { size: content.length, sha256: createHash('sha256').update(content).digest('hex') }
   }
 

@@ -1,5 +1,5 @@
 import { isLauncherHotkeyID } from '../../shared/launcher-hotkeys.ts'
-import { isRecord, textOf, type UnknownRecord } from '../../shared/records.ts'
+import { isRecord, recordsIn, textOf, type UnknownRecord } from '../../shared/records.ts'
 import { type HotkeyKind, launcherHotkeyID, sceneSlot } from './hotkey-marks.ts'
 import type { KeyTriggers } from './hotkey-triggers.ts'
 import type { ColorOverlayPreset } from './overlay-presets.ts'
@@ -76,7 +76,7 @@ export function withTriggers(updates: ReadonlyMap<string, KeyTriggers>): ModelCh
 export const withoutTriggers: ModelChange = changeTriggers(() => ({ Trigger1: '', Trigger2: '', Trigger3: '' }))
 
 export function hotkeysOf(model: UnknownRecord): readonly UnknownRecord[] {
-  return Array.isArray(model.Hotkeys) ? model.Hotkeys.filter(isRecord) : []
+  return recordsIn(model.Hotkeys)
 }
 
 export function missingHotkeyIDs(model: UnknownRecord, ids: Iterable<string>): string[] {

@@ -1,28 +1,34 @@
 import { expect, test, vi } from 'vitest'
-import { findProcesses } from '../../platform/processes.ts'
+import { endProcess, findProcesses } from '../../platform/processes.ts'
 import { startSimulatedVts } from '../../simulators/vts/index.ts'
 import { useOwnApplicationData } from './fixtures/bridge.ts'
 import { closeProgram, installationAt, startProgram } from './installation.ts'
 
-// Who waits for its end, too, may be the first to start it again.
+/** Who waits for its end, too, may be the first to start it again. */
 const startsElsewhere = vi.hoisted(() => vi.fn())
 vi.mock('../../platform/processes.ts', async original => {
   const processes = await original<typeof import('../../platform/processes.ts')>()
-  const waitForEnd: typeof processes.waitForEnd = async (...given) => {
-    const hasEnded = await processes.waitForEnd(...given)
+  const waitForEnd: typeof processes.waitForEnd = async (running, milliseconds) => {
+    const hasEnded = await processes.waitForEnd(running, milliseconds / 20)
     await startsElsewhere()
     return hasEnded
   }
   return { ...processes, waitForEnd }
 })
 
-test('VTube Studio comes back once from a restart, whoever is the first to start it', async () => {
+test.each([
+  ['one that closes', 0],
+  ['one that hangs', 600_000],
+])('VTube Studio comes back once from a restart, whoever is the first to start it: %s', async (_, quitTime) => {
   const removeData = useOwnApplicationData()
-  const vts = await startSimulatedVts({ settings: { runsTwice: true } })
-  startsElsewhere.mockImplementationOnce(() => vts.start())
+  const vts = await startSimulatedVts({ settings: { runsTwice: true, quitTime } })
   const installation = installationAt(vts.folder)
+  const [before] = await findProcesses(vts.programFile)
+  startsElsewhere.mockImplementationOnce(() => vts.start())
   await startProgram(installation, false, await closeProgram(installation, vts.port))
-  expect(await findProcesses(vts.programFile)).toHaveLength(1)
+  const after = await findProcesses(vts.programFile)
+  expect(after).toEqual([expect.not.objectContaining({ pid: before?.pid })])
+  await Promise.all(after.map(endProcess))
   await vts.stop()
   removeData()
 })

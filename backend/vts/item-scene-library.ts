@@ -3,7 +3,7 @@ import path from 'node:path'
 import { isSamePath } from '../../platform/files.ts'
 import { withTimeLimit } from '../../shared/async/time-limit.ts'
 import { isVideo } from '../../shared/media-files.ts'
-import { isRecord, textOf, type UnknownRecord } from '../../shared/records.ts'
+import { isRecord, recordOf, recordsIn, textOf, type UnknownRecord } from '../../shared/records.ts'
 import { errorText } from '../../shared/results.ts'
 import { type DigestedFile, digestFiles, digestOfAll } from '../content-digest.ts'
 import { readJsonFile } from '../json-file.ts'
@@ -82,7 +82,7 @@ export async function readScene(file: string, itemsFolder: string): Promise<Save
   const sceneKey = fileName.slice(0, -sceneEnding.length)
   const content = await readJsonFile(file)
   const name = (isRecord(content) && textOf(content.SceneName)) || sceneKey
-  const items = isRecord(content) && Array.isArray(content.Items) ? content.Items.filter(isRecord) : []
+  const items = recordsIn(recordOf(content).Items)
   const shown = {
     sceneKey,
     fileName,

@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto'
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { isPlainFileName } from '../../platform/files.ts'
-import { isRecord, textOf, type UnknownRecord } from '../../shared/records.ts'
+import { isRecord, recordsIn, textOf, type UnknownRecord } from '../../shared/records.ts'
 import { sceneSlot } from './hotkey-marks.ts'
 import { isPinned, sceneVersion, unpinned } from './item-scene-template.ts'
 
@@ -64,8 +64,8 @@ interface RequestedLayer {
 function layersIn(config: unknown, itemsFolder: string): readonly RequestedLayer[] {
   if (!isRecord(config) || !isRecord(config.template)) throw new Error('The scene has no template')
   const { template } = config
-  const layers = isRecord(template.scene) ? recordsOf(template.scene.Items) : []
-  const descriptors = recordsOf(template.bindings)
+  const layers = isRecord(template.scene) ? recordsIn(template.scene.Items) : []
+  const descriptors = recordsIn(template.bindings)
   if (textOf(template.sourceVtsVersion).trim() !== sceneVersion) throw new Error('The scene is of another version')
   if (layers.length !== descriptors.length) throw new Error('Layers and bindings do not match')
   const bindings = byBindingId(config.bindings)
@@ -123,12 +123,8 @@ export function overridden(layer: UnknownRecord, override: UnknownRecord | undef
   }
 }
 
-function recordsOf(value: unknown): readonly UnknownRecord[] {
-  return Array.isArray(value) ? value.filter(isRecord) : []
-}
-
 function byBindingId(records: unknown): ReadonlyMap<string, UnknownRecord> {
-  return new Map(recordsOf(records).map(record => [textOf(record.bindingId).trim(), record]))
+  return new Map(recordsIn(records).map(record => [textOf(record.bindingId).trim(), record]))
 }
 
 function newID(): string {

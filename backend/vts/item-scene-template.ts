@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import path from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { isInside, isPlainFileName } from '../../platform/files.ts'
-import { isRecord, textOf, type UnknownRecord } from '../../shared/records.ts'
+import { isRecord, recordsIn, textOf, type UnknownRecord } from '../../shared/records.ts'
 import { outsideItems } from './item-scene-sources.ts'
 
 /** The one version whose scene files we know. */
@@ -37,7 +37,7 @@ export function layersOf(content: unknown): readonly UnknownRecord[] {
   if (!isRecord(content)) throw new Error('Item Scene root must be an object')
   const version = isRecord(content.FileMetadata) ? textOf(content.FileMetadata.LastSavedVTubeStudioVersion) : ''
   if (version !== sceneVersion) throw new Error(`unsupported Item Scene file version ${version || '(none)'}`)
-  const layers = Array.isArray(content.Items) ? content.Items.filter(isRecord) : []
+  const layers = recordsIn(content.Items)
   if (layers.length === 0) throw new Error('Item Scene must contain at least one item')
   return layers
 }

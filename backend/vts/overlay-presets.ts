@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { clamp } from '../../shared/numbers.ts'
-import { isRecord, textOf, type UnknownRecord } from '../../shared/records.ts'
+import { isRecord, recordsIn, textOf, type UnknownRecord } from '../../shared/records.ts'
 import { changeStateFile, readStateFile } from '../state-file.ts'
 import { ActionFailure } from './errors.ts'
 
@@ -45,8 +45,7 @@ export async function readOverlayPresets(): Promise<ColorOverlayPreset[]> {
 }
 
 function presetsIn(stored: unknown): ColorOverlayPreset[] {
-  const presets = (Array.isArray(stored) ? stored : [])
-    .filter(isRecord)
+  const presets = recordsIn(stored)
     .filter(preset => textOf(preset.id) !== '' && preset.id !== overlayOff.id)
     .map(preset => checkedPreset(textOf(preset.id), preset))
   return [overlayOff, ...presets]

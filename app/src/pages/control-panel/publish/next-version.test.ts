@@ -40,7 +40,6 @@ afterAll(() => rmSync(folder, { recursive: true }))
 beforeAll(() => {
   vi.stubGlobal('BUILD_EDITION', 'cn')
   makeSampleFolder(folder, 8001, defaultSettings)
-  writeSnowScene(installation)
   const { items } = installation
   copyFileSync(path.join(items, 'mug.png'), path.join(items, 'ライト1.png'))
   copyFileSync(path.join(items, 'fan.png'), path.join(items, 'ステージ1.png'))
@@ -103,6 +102,7 @@ function layersOf(scene: unknown): string {
 }
 
 test('the next version keeps ids, protection and presets, and has what was changed while the dialog was open', async () => {
+  writeSnowScene(installation)
   const creator = await newCreator()
   const { tab, addWorkflow } = creator
   await tab('items')._fetchItems({ force: true })
@@ -129,6 +129,7 @@ test('the next version keeps ids, protection and presets, and has what was chang
   const list = { packages: [installed], livePresets: [] }
   show?.steps.unshift(normalizedScript({ steps: [step('items', 'item', 'ステージ1.png')] }).steps[0] as never)
   addWorkflow({ name: 'Encore', steps: [step('backgrounds', 'background', 'beach')] })
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 86_400_000 })
   const next = await publish(creator, form => {
     form.takeOfficialList(list)
     const before = form.scripts.filter(({ name }) => name === 'Show')
@@ -138,6 +139,7 @@ test('the next version keeps ids, protection and presets, and has what was chang
     const file = path.join(installation.itemScenes, 'Snowfall.itemscene.json')
     writeFileSync(file, readFileSync(file, 'utf8').replace('"Order":30', '"Order":-7'))
   })
+  vi.useRealTimers()
   expect([next.manifest.packageId, next.manifest.version]).toEqual([installed.packageId, '1.0.1'])
   expect(new Set(next.facts).size).toBe(next.facts.length)
   const only = (facts: readonly string[], others: readonly string[]) =>

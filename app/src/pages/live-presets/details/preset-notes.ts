@@ -1,4 +1,4 @@
-import { firstFilledText, isRecord, recordOf, textOf, type UnknownRecord } from '../../../../../shared/records.ts'
+import { firstFilledText, recordOf, recordsIn, textOf, type UnknownRecord } from '../../../../../shared/records.ts'
 import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import { i18n } from '../../../services/i18n.ts'
 
@@ -15,7 +15,7 @@ export interface LivePresetNote {
 }
 
 export function notesOf({ notes }: LivePresetSummary): readonly LivePresetNote[] {
-  return Array.isArray(notes) ? notes.filter(isRecord).map(noteOf) : []
+  return recordsIn(notes).map(noteOf)
 }
 
 function noteOf({ kind, target, title, text, titleI18n, textI18n, media }: UnknownRecord): LivePresetNote {

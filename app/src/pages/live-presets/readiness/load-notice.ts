@@ -1,4 +1,4 @@
-import { firstFilledText, isRecord, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
+import { firstFilledText, isRecord, recordOf, recordsIn, type UnknownRecord } from '../../../../../shared/records.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { showToast } from '../../../utils/toast.ts'
 
@@ -23,13 +23,13 @@ export const LivePresetLoadNotice = {
   LARGE_ASSET_BYTES: 10 * megabyte,
 
   analyze(workflow: unknown, preset: UnknownRecord): LoadAnalysis {
-    const dependencies = listOf(preset.dependencyAssets)
+    const dependencies = recordsIn(preset.dependencyAssets)
     // a package tells of the same files in both places
     const totalBytes = Math.max(bytesOfDependencies(dependencies), bytesOfManifests(workflow))
     const hasLargeAssets = totalBytes >= LivePresetLoadNotice.LARGE_ASSET_BYTES
     const hasColorOverlay =
-      listOf(recordOf(workflow).steps).some(isLightingStep) ||
-      [...dependencies, ...listOf(preset.resourceConfigs)].some(({ domain }) => isLighting(domain))
+      recordsIn(recordOf(workflow).steps).some(isLightingStep) ||
+      [...dependencies, ...recordsIn(preset.resourceConfigs)].some(({ domain }) => isLighting(domain))
     return { totalBytes, hasLargeAssets, hasColorOverlay, shouldWarn: hasLargeAssets || hasColorOverlay }
   },
 
@@ -92,7 +92,7 @@ function bytesOfManifests(workflow: unknown): number {
 
 function identityOf(manifest: UnknownRecord, contentSha256: unknown): string {
   const { files, entry, totalBytes } = manifest
-  const listed = listOf(files).map(({ relativePath, sha256, size }) => `${relativePath}:${sha256}:${size}`)
+  const listed = recordsIn(files).map(({ relativePath, sha256, size }) => `${relativePath}:${sha256}:${size}`)
   return (
     firstFilledText(contentSha256, manifest.contentSha256, listed.join('|')) ||
     `${firstFilledText(entry)}:${totalBytes}`
@@ -101,8 +101,4 @@ function identityOf(manifest: UnknownRecord, contentSha256: unknown): string {
 
 function sumOf(sizes: ReadonlyMap<unknown, number>): number {
   return [...sizes.values()].reduce((sum, size) => sum + size, 0)
-}
-
-function listOf(value: unknown): readonly UnknownRecord[] {
-  return Array.isArray(value) ? value.filter(isRecord) : []
 }

@@ -1,4 +1,4 @@
-import { firstFilledText, isRecord, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
+import { firstFilledText, isRecord, recordOf, recordsIn, type UnknownRecord } from '../../../../../shared/records.ts'
 import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import { type Dependency, dependenciesOf } from '../dependencies.ts'
 import type { InstalledAssets } from '../install/install-records.ts'
@@ -54,7 +54,7 @@ export function domainFilter(domains: readonly string[]): (domain: string) => bo
 }
 
 function configsIn(preset: LivePresetSummary, installed: InstalledAssets): readonly UnknownRecord[] {
-  const own = Array.isArray(preset.resourceConfigs) ? preset.resourceConfigs.filter(isRecord) : []
+  const own = recordsIn(preset.resourceConfigs)
   return [
     ...own.map(config => normalizeManagedResourceConfig(preset, config, installed, null)),
     ...dependenciesOf(preset).flatMap(dependency => configsOf(preset, dependency, installed)),

@@ -1,4 +1,4 @@
-import { firstFilledText, isRecord, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
+import { firstFilledText, isRecord, recordOf, recordsIn, type UnknownRecord } from '../../../../../shared/records.ts'
 import { plainCopy } from '../../../services/stored-record.ts'
 import { normalizedScript } from '../../control-panel/workflow/normalize.ts'
 import type { WorkflowScript } from '../../control-panel/workflow/workflow-records.ts'
@@ -7,7 +7,7 @@ import type { WorkflowScript } from '../../control-panel/workflow/workflow-recor
 export function packagedWorkflow(raw: unknown): WorkflowScript | null {
   if (!isRecord(raw)) return null
   const copy = plainCopy(raw)
-  const steps = Array.isArray(copy.steps) ? copy.steps.filter(isRecord).map(withAssetInMeta) : []
+  const steps = recordsIn(copy.steps).map(withAssetInMeta)
   return { ...normalizedScript({ ...copy, steps }), id: firstFilledText(copy.id), name: firstFilledText(copy.name) }
 }
 

@@ -1,4 +1,4 @@
-import { recordOf, textOf, type UnknownRecord } from '../../../../../../shared/records.ts'
+import { recordOf, recordsIn, textOf, type UnknownRecord } from '../../../../../../shared/records.ts'
 import { filledText, lengthOr, numberOr } from '../../workflow/values.ts'
 import type { WorkflowScript } from '../../workflow/workflow-records.ts'
 import type { AssetOwners } from '../ids/distinct-ids.ts'
@@ -236,10 +236,6 @@ export class PublishForm {
     const remembered = recordOf(this.#subject.meta.presets[id]).livePresetId
     return filledText(own, remembered, meta.livePresetId, meta.importedFromLivePresetId, id, name) || 'live_preset'
   }
-}
-
-function recordsIn(list: unknown): readonly UnknownRecord[] {
-  return Array.isArray(list) ? list.map(recordOf) : []
 }
 
 function isCameraStep({ moduleId, type }: WorkflowScript['steps'][number]): boolean {

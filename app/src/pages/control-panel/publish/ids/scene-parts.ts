@@ -1,4 +1,4 @@
-import { isRecord, recordOf, type UnknownRecord } from '../../../../../../shared/records.ts'
+import { isRecord, recordOf, recordsIn, type UnknownRecord } from '../../../../../../shared/records.ts'
 import { filledText } from '../../workflow/values.ts'
 import { itemSceneDependencyDomain } from './domains.ts'
 import { safeFileName, slug, slugOrNothing, stableIdentityToken } from './texts.ts'
@@ -11,7 +11,7 @@ export function itemSceneDependencies(resource: UsedResource): readonly UnknownR
   const lists = [recordOf(resource.raw).dependencies, resource.dependencies, itemSceneBindings, bindings]
   const parts = (lists.find(Array.isArray) ?? []).filter(isRecord)
   // What an earlier package has brought is described in full, and with its place, in the configuration alone
-  const installed = Array.isArray(bindings) ? bindings.filter(isRecord) : []
+  const installed = recordsIn(bindings)
   return parts.map(part => ({ ...installed.find(({ bindingId }) => bindingId === part.bindingId), ...part }))
 }
 

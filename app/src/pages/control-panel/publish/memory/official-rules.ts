@@ -1,4 +1,4 @@
-import { isRecord, recordOf, type UnknownRecord } from '../../../../../../shared/records.ts'
+import { recordOf, recordsIn, type UnknownRecord } from '../../../../../../shared/records.ts'
 import { livePresetsPage } from '../../../live-presets/view/launcher-page.ts'
 import { filledText } from '../../workflow/values.ts'
 import {
@@ -48,10 +48,6 @@ function rulesOf(entries: readonly UnknownRecord[], ownerId: string): Rules {
 function idsOf({ assetId, id }: UnknownRecord): readonly string[] {
   const own = filledText(assetId, id)
   return own ? [own] : []
-}
-
-function recordsIn(list: unknown): readonly UnknownRecord[] {
-  return Array.isArray(list) ? list.filter(isRecord) : []
 }
 
 export function officialAssetRuleForResource(
