@@ -35,12 +35,19 @@ test('as many pictures are told as lie in the folder', async () => {
 
 test('a picture is called a picture, whatever the service calls it', async () => {
   const photo = `data:image/png;base64,${Buffer.from([0xff, 0xd8, 0xff, 0xe0]).toString('base64')}`
-  const given = { 'evil.exe': data, letter: data, 'a.PNG': data, 'b.png': photo, 'c.jpeg': photo }
+  const given = {
+    '..': data,
+    'CON.png': data,
+    'evil.exe': data,
+    letter: data,
+    'a.PNG': data,
+    'b.png': photo,
+    'c.jpeg': photo,
+  }
   const saved = await saveLetter(
     Object.entries(given).map(([filename, content]) => ({ filename, data: content })),
     '琥珀',
   )
   if (!saved.success) throw new Error(saved.error)
-  await expect(saveLetter([{ filename: '..', data }], '琥珀')).rejects.toThrow()
   expect(readdirSync(saved.folder).sort()).toEqual(['a.PNG', 'b.jpg', 'c.jpeg', 'evil.png', 'letter.png'])
 })

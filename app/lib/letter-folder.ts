@@ -6,23 +6,19 @@ import type { LetterImage, LettersSaved } from '../../shared/letters.ts'
 
 /** Writes the pictures of a letter into a new folder on the desktop, where the filing assistant looks for them. */
 export async function saveLetter(images: readonly LetterImage[], character: string): Promise<LettersSaved> {
-  const pictures = images.flatMap(({ filename, data }) => {
+  const folder = letterFolder(character, new Date())
+  // Of two pictures with one name the later one stays
+  const pictures = new Map<string, Buffer>()
+  for (const { filename, data } of images) {
     const content = contentOf(data)
     const ending = endingFor(content)
-    return ending ? { name: withEnding(nameInFolder(filename), ending), content } : []
-  })
-  if (pictures.length === 0) return { success: false, error: '没有可保存的授权书图片' }
-  const folder = letterFolder(character, new Date())
-  await mkdir(folder, { recursive: true })
-  // Of two pictures with one name the later one stays
-  const saved = new Set<string>()
-  for (const { name, content } of pictures) {
-    const file = insideFolder(folder, name)
-    if (!file) throw new Error(`图片文件名无效: ${name}`)
-    await writeFile(file, content)
-    saved.add(file)
+    const file = ending && insideFolder(folder, withEnding(nameInFolder(filename), ending))
+    if (file) pictures.set(file, content)
   }
-  return { success: true, folder, savedCount: saved.size }
+  if (pictures.size === 0) return { success: false, error: '没有可保存的授权书图片' }
+  await mkdir(folder, { recursive: true })
+  for (const [file, content] of pictures) await writeFile(file, content)
+  return { success: true, folder, savedCount: pictures.size }
 }
 
 /** Empty for what is no picture. */

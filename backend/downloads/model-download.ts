@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import path from 'node:path'
 import { availableBytes } from '../../platform/disk-space.ts'
 import { renamePatiently } from '../../platform/files.ts'
@@ -50,7 +51,9 @@ export async function putInPlace({ file }: PartialDownload, place: string): Prom
 /** Seconds without a single byte. */
 const patience = 60
 
+/** Asked again and again while the file comes: whoever moves the folder meanwhile must not get a new one in its place. */
 async function requireRoom(folder: string, bytes: number): Promise<void> {
+  if (!existsSync(folder)) throw new ServiceFailure('folderUnknown')
   if ((await availableBytes(folder)) < bytes) explainDisk({ code: 'ENOSPC' })
 }
 

@@ -6,6 +6,7 @@ import { delay } from '../../shared/async/time-limit.ts'
 import { isRecord, textOf } from '../../shared/records.ts'
 import { readJsonFile } from '../json-file.ts'
 import { sha256Of } from '../large-files.ts'
+import { ServiceFailure } from '../services/failures.ts'
 import { ActionFailure } from '../vts/errors.ts'
 import { AnswerStatus, openAddress, SilenceGuard } from './web.ts'
 
@@ -199,7 +200,7 @@ class SpeedMeter {
 /** Another try would end in the same way. */
 function isFinal(error: unknown): boolean {
   const isOfDisk = /^E(NOSPC|ACCES|PERM|ROFS|DQUOT)$/.test((error as NodeJS.ErrnoException).code ?? '')
-  return error instanceof ActionFailure || isOfDisk
+  return error instanceof ActionFailure || error instanceof ServiceFailure || isOfDisk
 }
 
 /** "Too slow" and "too many requests" pass; whoever asks for something that isn't there is answered so again. */
