@@ -24,7 +24,7 @@ function reasonOf(error: unknown): Text | null {
   return reasons[code] ?? null
 }
 
-const full: Text = {
+export const diskFull: Text = {
   zh: '磁盘空间不足，请清理后重试',
   en: 'The disk is full; make room and try again',
   ja: 'ディスクがいっぱいです。空き容量を増やしてもう一度お試しください',
@@ -43,8 +43,8 @@ const inUse: Text = {
 const missing: Text = { zh: '找不到该文件', en: 'The file is not there', ja: 'ファイルがありません' }
 
 const reasons: Readonly<Record<string, Text | undefined>> = {
-  ENOSPC: full,
-  EDQUOT: full,
+  ENOSPC: diskFull,
+  EDQUOT: diskFull,
   EACCES: refused,
   EPERM: refused,
   EROFS: refused,

@@ -1,6 +1,6 @@
 import { createHash, randomBytes } from 'node:crypto'
 import { copyFileSync, existsSync, linkSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
-import { cp, mkdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { cp, mkdir, open, readFile, rename, rm, stat, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { delay } from '../shared/async/time-limit.ts'
 
@@ -45,6 +45,16 @@ export async function readIfThere(file: string): Promise<string | null> {
       if (!isRefusal(error) || Date.now() - began > 1000) throw error
       await delay(20)
     }
+  }
+}
+
+/** The first bytes, which tell what a file is; zeros follow where it is shorter. */
+export async function beginningOf(file: string, length: number): Promise<Buffer> {
+  const opened = await open(file)
+  try {
+    return (await opened.read(Buffer.alloc(length), 0, length, 0)).buffer
+  } finally {
+    await opened.close()
   }
 }
 

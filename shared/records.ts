@@ -15,6 +15,11 @@ export function recordOf(value: unknown): UnknownRecord {
   return isRecord(value) ? value : {}
 }
 
+/** The records of the member's list, or none when it is something else. */
+export function recordsIn(value: unknown): UnknownRecord[] {
+  return Array.isArray(value) ? value.filter(isRecord) : []
+}
+
 /** The first text or number that says something, without the blanks around it. */
 export function firstFilledText(...values: readonly unknown[]): string {
   for (const value of values) {

@@ -2,6 +2,7 @@ import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import os from 'node:os'
 import path from 'node:path'
+import type { Switch } from '../../backend/command-line.ts'
 import type { CommandName } from '../../backend/commands/index.ts'
 import { withTimeLimit } from '../../shared/async/time-limit.ts'
 import { argumentsFromInput, type shortCommands } from '../../shared/backend-calls.ts'
@@ -12,6 +13,13 @@ import { CONFIG, log } from './shared.ts'
 
 /** A member without a value is left out. Only the record of `opts_json` is an object. */
 export type BackendArguments = Readonly<Record<string, string | number | boolean | object | null | undefined>>
+
+export type Switches = Readonly<Partial<Record<Switch, boolean>>>
+
+/** Of switches only those are sent that are on. A misspelt one does not compile here. */
+export function switches(values: Switches): BackendArguments {
+  return Object.fromEntries(Object.entries(values).filter(([, isOn]) => isOn))
+}
 
 export interface CommandLine {
   readonly program: string

@@ -3,6 +3,7 @@ import path from 'node:path'
 import { readLocalStorage } from '../../platform/chromium-storage.ts'
 import { userDataFolder } from '../../platform/folders.ts'
 import { errorText } from '../../shared/results.ts'
+import { settingsKey } from '../../shared/stored-keys.ts'
 import { storedValue } from '../../shared/stored-text.ts'
 import { changeSharedRendererState, readSharedRendererStateKey } from './renderer-state.ts'
 
@@ -38,7 +39,7 @@ function databasesIn(userData: string): readonly string[] {
 
 /** The page's own, whatever its address was then. What it can make anew stays behind. */
 function settingsIn(database: string): readonly (readonly [key: string, text: string])[] {
-  const isPage = (items: ReadonlyMap<string, string>) => items.has('vessarine_config')
+  const isPage = (items: ReadonlyMap<string, string>) => items.has(settingsKey)
   const items = [...readLocalStorage(database).values()].find(isPage) ?? new Map<string, string>()
   return [...items].filter(([key]) => !key.startsWith('models.catalog.cache::'))
 }

@@ -1,6 +1,5 @@
-import { isRecord } from '../../shared/records.ts'
 import type { Text } from '../../shared/text.ts'
-import { readSharedRendererStateKey } from './renderer-state.ts'
+import { readSettings } from './renderer-state.ts'
 
 /** What native boxes speak, too: the Chinese edition has one language, the global one begins in English. */
 export function pageLanguage(globalEdition: boolean): keyof Text {
@@ -10,8 +9,7 @@ export function pageLanguage(globalEdition: boolean): keyof Text {
 /** The settings may be what has failed. */
 export function chosenLanguage(): unknown {
   try {
-    const settings = readSharedRendererStateKey('vessarine_config')
-    return isRecord(settings) ? settings.language : null
+    return readSettings().language
   } catch {
     return null
   }

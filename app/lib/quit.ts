@@ -1,5 +1,5 @@
 import { errorText, type Result } from '../../shared/results.ts'
-import { endAttachedBackends } from './backend-process.ts'
+import { endAttachedBackends, switches } from './backend-process.ts'
 import { finishWorks } from './last-works.ts'
 import { callPython } from './python-bridge.ts'
 import { Registry } from './registry.ts'
@@ -49,7 +49,7 @@ async function mayRuntimeStay(): Promise<boolean> {
 async function stopRuntime(): Promise<void> {
   try {
     const result = await waitForRuntimeStop(
-      { vts: state.currentVtsRoot, skip_vts: true, mount: driveSetting() },
+      { vts: state.currentVtsRoot, mount: driveSetting(), ...switches({ skip_vts: true }) },
       { timeoutMs: 120_000, timeoutMessage: 'stop timeout' },
     )
     if (!isVerifiedStop(result)) throw new Error(reasonOf(result) || '模型缓存或加密盘状态未能安全确认')

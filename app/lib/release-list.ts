@@ -1,4 +1,5 @@
 import { fetchFromWeb } from '../../platform/proxy.ts'
+import { isSecure } from '../../shared/secure-address.ts'
 import { shortAnswer } from '../../shared/short-answer.ts'
 
 const patience = 20_000
@@ -7,8 +8,7 @@ const longestAnswer = 16 * 1024 ** 2
 /** Reads what a code host tells of the releases. Rejects with a short reason. */
 export async function readReleases(address: string): Promise<unknown> {
   const url = URL.parse(address)
-  const isLocal = ['127.0.0.1', 'localhost', '[::1]'].includes(url?.hostname ?? '')
-  if (!url || !(url.protocol === 'https:' || (url.protocol === 'http:' && isLocal))) throw new Error('insecure-address')
+  if (!url || !isSecure(url)) throw new Error('insecure-address')
   const response = await fetchFromWeb(url, {
     headers: { Accept: 'application/json', 'User-Agent': 'Vessarine/2.0', 'Cache-Control': 'no-cache' },
     signal: AbortSignal.timeout(patience),

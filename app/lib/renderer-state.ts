@@ -1,8 +1,9 @@
 import path from 'node:path'
 import { userDataFolder } from '../../platform/folders.ts'
 import type { Change } from '../../shared/record-changes.ts'
-import type { UnknownRecord } from '../../shared/records.ts'
+import { recordOf, type UnknownRecord } from '../../shared/records.ts'
 import type { Result } from '../../shared/results.ts'
+import { panelStateKey, settingsKey } from '../../shared/stored-keys.ts'
 import type { Warnings } from '../../shared/text.ts'
 import { RecordFile } from './record-file.ts'
 
@@ -16,12 +17,17 @@ export function readSharedRendererStateKey(key: string): unknown {
   return Object.hasOwn(file.records, key) ? file.records[key] : null
 }
 
+/** The user's settings, as the page has stored them. Throws while the file cannot be read. */
+export function readSettings(): UnknownRecord {
+  return recordOf(readSharedRendererStateKey(settingsKey))
+}
+
 /**
  * What the page needs at once: everything but the panel's record, which can have hundred megabytes, and what was set aside.
  * Throws while the file cannot be read.
  */
 export function readShortRecords(): UnknownRecord {
-  const isShort = (key: string) => key !== 'cp_control_panel_state' && !key.endsWith('.bak')
+  const isShort = (key: string) => key !== panelStateKey && !key.endsWith('.bak')
   return Object.fromEntries(Object.entries(file.records).filter(([key]) => isShort(key)))
 }
 

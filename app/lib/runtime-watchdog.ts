@@ -1,4 +1,5 @@
 import { type AnyAnswer, errorText, failure, type Result } from '../../shared/results.ts'
+import { switches } from './backend-process.ts'
 import { type BackendArguments, callPython, spawnPythonDetached } from './python-bridge.ts'
 import {
   type ActionContext,
@@ -126,7 +127,7 @@ export function runtimeStopBackendArgs(stop: StopContext, extra: BackendArgument
     vts: stop.vtsRoot || state.currentVtsRoot,
     mount: stop.mountLetter,
     ...extra,
-    ...(stop.globalEdition ? { global_edition: true } : {}),
+    ...switches({ global_edition: stop.globalEdition }),
   }
 }
 
@@ -231,7 +232,7 @@ function startWatchdog(target: ActionContext): { pid?: number; reused?: boolean 
       watchdog_interval: 60,
       watchdog_settle_seconds: 1.5,
       watchdog_poll_seconds: 2,
-      ...(target.globalEdition ? { global_edition: true } : {}),
+      ...switches({ global_edition: target.globalEdition }),
       update_edition: editionWord(target.globalEdition),
     })
     lastStarted = { pid, identityKey: target.identityKey }

@@ -1,9 +1,9 @@
-import { recordOf, type UnknownRecord } from '../../shared/records.ts'
+import type { UnknownRecord } from '../../shared/records.ts'
 import { errorText } from '../../shared/results.ts'
 import { DEFAULT_VIRTUAL_DRIVE, driveLetter } from '../../shared/virtual-drive.ts'
 import { takeOverEarlierStorage } from './earlier-storage.ts'
 import { Registry } from './registry.ts'
-import { readSharedRendererStateKey } from './renderer-state.ts'
+import { readSettings } from './renderer-state.ts'
 import { state } from './shared.ts'
 
 /** Takes over what the main process needs of the user's settings before there is a page to tell it. */
@@ -21,7 +21,7 @@ export function applySavedSettings(): void {
 function savedSettings(): UnknownRecord {
   try {
     takeOverEarlierStorage()
-    return recordOf(readSharedRendererStateKey('vessarine_config'))
+    return readSettings()
   } catch (error) {
     console.warn('[设置] 读取共享配置失败:', errorText(error))
     setTimeout(applySavedSettings, 200).unref()

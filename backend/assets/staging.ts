@@ -1,7 +1,8 @@
 import { randomBytes } from 'node:crypto'
-import { copyFile, mkdir, open, readdir } from 'node:fs/promises'
+import { copyFile, mkdir, readdir } from 'node:fs/promises'
 import path from 'node:path'
 import * as v from 'valibot'
+import { beginningOf } from '../../platform/files.ts'
 import { isGif, isItemFile, isPhoto } from '../../shared/media-files.ts'
 import { unpackArchive, withArchive } from '../archives/read-archive.ts'
 import { isSealedFolder, isSealedPayload, unsealPayload } from '../protected/sealed-payload.ts'
@@ -122,11 +123,5 @@ async function contentOf(folder: string) {
 }
 
 async function isArchive(file: string): Promise<boolean> {
-  const opened = await open(file)
-  try {
-    const { buffer } = await opened.read(Buffer.alloc(4), 0, 4, 0)
-    return buffer.toString('latin1') === 'PK\u0003\u0004'
-  } finally {
-    await opened.close()
-  }
+  return (await beginningOf(file, 4)).toString('latin1') === 'PK\u0003\u0004'
 }

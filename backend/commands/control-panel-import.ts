@@ -20,6 +20,7 @@ import { stageFile, stageItems, stageModels, withStaging } from '../assets/stagi
 import { failedOne } from '../disk-faults.ts'
 import { sha256Of } from '../large-files.ts'
 import { storeFolder } from '../packages/location.ts'
+import { requireWholePayload } from '../packages/whole-payload.ts'
 import { removeAbandoned } from '../unfinished.ts'
 import type { Failure } from '../vts/action.ts'
 import { ActionFailure, failed, type Text } from '../vts/errors.ts'
@@ -72,7 +73,10 @@ export const importAssets = folderCommand(async (installation, { args }) => {
     try {
       const install = () => withStaging(installation, staging => bring(source, staging, installation))
       const imported = isOfPackage(source)
-        ? await unlessInstalled(source.path, { ...source, domain, folder: installation.folder }, install)
+        ? await unlessInstalled(source.path, { ...source, domain, folder: installation.folder }, async () => {
+            await requireWholePayload(source.path)
+            return install()
+          })
         : await install()
       outcomes.push(...imported.map(asset => ({ source_path: source.path, success: true as const, ...asset })))
     } catch (error) {

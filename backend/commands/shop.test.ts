@@ -215,6 +215,18 @@ test('without a VTube Studio nothing is downloaded, and its folder is not made a
   rmSync(moved, { recursive: true })
 })
 
+test('nor is the folder when it is moved during a download', async () => {
+  const bought = await buy('212')
+  place.services.faults.add('files', { kind: 'cut', percent: 50 }, 2)
+  const downloading = download('212', bought)
+  await vi.waitUntil(() => place.progress.length > 0)
+  const moved = `${place.vts} 2`
+  renameSync(place.vts, moved)
+  expect(await downloading).toMatchObject({ code: 'VTS_FOLDER_UNKNOWN' })
+  expect(existsSync(place.vts)).toBe(false)
+  rmSync(moved, { recursive: true })
+})
+
 test('a damaged list of the user’s models is kept beside', async () => {
   const file = path.join(place.vts, 'user_info.json')
   writeFileSync(file, '{"user_info": {')

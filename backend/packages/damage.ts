@@ -1,5 +1,6 @@
-import { open, writeFile } from 'node:fs/promises'
+import { writeFile } from 'node:fs/promises'
 import path from 'node:path'
+import { beginningOf } from '../../platform/files.ts'
 import { sha256Of } from '../large-files.ts'
 import type { InstalledPackage } from './installed-package.ts'
 import { type PackageAsset, payloadPathOf } from './manifest.ts'
@@ -46,11 +47,5 @@ function fileOf(asset: PackageAsset, installed: InstalledPackage): string | unde
 }
 
 async function beginsBlank(file: string): Promise<boolean> {
-  const opened = await open(file)
-  try {
-    const { buffer } = await opened.read(Buffer.alloc(16), 0, 16, 0)
-    return buffer.every(byte => byte === 0)
-  } finally {
-    await opened.close()
-  }
+  return (await beginningOf(file, 16)).every(byte => byte === 0)
 }

@@ -1,5 +1,6 @@
 import path from 'node:path'
 import { availableBytes } from '../../platform/disk-space.ts'
+import { compareVersions } from '../../shared/versions.ts'
 import { type Archive, type ArchivedFile, withArchive } from '../archives/read-archive.ts'
 import { sha256Of } from '../large-files.ts'
 import { withUnfinished } from '../unfinished.ts'
@@ -63,7 +64,7 @@ async function refuseOlder(packagePath: string): Promise<void> {
   const manifest = await withArchive(packagePath, archive => archive.readText('manifest.json'))
   const { packageId, version, title } = parseManifest(manifest)
   const installed = (await readStore()).packages.find(stored => stored.packageId === packageId)
-  if (!installed || version.localeCompare(installed.version, 'en', { numeric: true }) >= 0) return
+  if (!installed || compareVersions(version, installed.version) !== -1) return
   const older: OlderPackage = { packagePath, title: title || packageId, version, installedVersion: installed.version }
   throw new ActionFailure(
     {

@@ -260,6 +260,23 @@ describe('a package that has lost', () => {
     expect([(await list()).map(({ isDamaged }) => isDamaged), (await play()).success]).toEqual([[false], true])
     expect((await installed())[0]).not.toHaveProperty('isDamaged')
   })
+
+  test('half a picture keeps it off the stage', async () => {
+    await download(await offerOf('tea_time'))
+    const file = path.join(await store(), 'tea_time', 'payload', 'backgrounds', 'evening room.png')
+    const use = () =>
+      place.run('cp-import-assets', {
+        vts: place.vts,
+        opts_json: { domain: 'backgrounds', source_paths: [{ path: file, collision_key: 'tea_time' }] },
+      })
+    mkdirSync(path.join(place.vts, 'VTube Studio_Data', 'StreamingAssets', 'Backgrounds'), { recursive: true })
+    const whole = readFileSync(file)
+    writeFileSync(file, whole.subarray(0, whole.length / 2))
+    expect(await use()).toMatchObject({ success: false, error_en: expect.stringContaining('download it again') })
+    expect(await installed()).toMatchObject([{ isDamaged: true }])
+    await download(await offerOf('tea_time'))
+    expect(await use()).toMatchObject({ success: true, importedCount: 1 })
+  })
 })
 
 test('an edition takes nothing away that the other one still has', async () => {

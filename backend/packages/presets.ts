@@ -123,7 +123,7 @@ export async function readPresetWorkflow(
   })
 }
 
-function damagedPreset(): ActionFailure {
+export function damagedPreset(): ActionFailure {
   return new ActionFailure({
     zh: '该直播预设的包已损坏，请重新下载',
     en: 'The package of this live preset is damaged; download it again',

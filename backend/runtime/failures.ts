@@ -1,5 +1,6 @@
 import { type AnyAnswer, failure } from '../../shared/results.ts'
 import type { Text } from '../../shared/text.ts'
+import { diskFull } from '../disk-faults.ts'
 import { failureOf } from '../vts/errors.ts'
 
 export type { Text }
@@ -40,13 +41,7 @@ function describeError(error: unknown): AnyAnswer {
 }
 
 function diskFault({ code = '', path = '' }: NodeJS.ErrnoException): Text | null {
-  if (code === 'ENOSPC') {
-    return {
-      zh: '磁盘空间不足，请清理后重试',
-      en: 'The disk is full: free some space and try again',
-      ja: 'ディスクの空き容量が足りません。空きを作ってからお試しください',
-    }
-  }
+  if (code === 'ENOSPC') return diskFull
   if (!['EACCES', 'EPERM', 'EROFS'].includes(code)) return null
   return {
     zh: `没有写入权限，请检查后重试：${path}`,

@@ -1,3 +1,4 @@
+import { isSecure } from '../../shared/secure-address.ts'
 import { ServiceFailure } from './failures.ts'
 
 /** The maker's web services. Each address is a setting; a build may write it in the place of its variable. */
@@ -18,10 +19,8 @@ export function addressOf(service: ServiceName, request: string): URL {
   return secureAddress(`${base.replace(/\/$/, '')}/${request}`)
 }
 
-/** Nothing is sent or taken over an open connection, except on this computer itself. */
 export function secureAddress(text: string): URL {
   const url = URL.parse(text)
-  const isLocal = ['127.0.0.1', 'localhost', '[::1]'].includes(url?.hostname ?? '')
-  if (url?.protocol === 'https:' || (url?.protocol === 'http:' && isLocal)) return url
+  if (url && isSecure(url)) return url
   throw new ServiceFailure('notSecure')
 }

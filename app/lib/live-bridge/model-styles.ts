@@ -1,4 +1,4 @@
-import { isRecord, recordOf, type UnknownRecord } from '../../../shared/records.ts'
+import { recordOf, recordsIn, type UnknownRecord } from '../../../shared/records.ts'
 
 /** The colours of one group of art meshes, as the page made them. Only the members that decide about layers are read. */
 type StyleGroup = UnknownRecord
@@ -58,7 +58,7 @@ export function withPersonalStyles(styles: ModelStyles, submitted: unknown): Sty
     return { styles, answer }
   }
   const editedKeys = Array.isArray(personalOverrideStateKeys) ? personalOverrideStateKeys : []
-  const accepted = { ...styles, revision, fingerprint, personal: groupsIn(JSON.parse(fingerprint).groups) }
+  const accepted = { ...styles, revision, fingerprint, personal: recordsIn(JSON.parse(fingerprint).groups) }
   return clearPresetLayer === true
     ? compose({ ...accepted, preset: [], manualOverrideKeys: new Set() }, true)
     : compose(
@@ -72,7 +72,7 @@ export function withPresetStyles(styles: ModelStyles, submitted: unknown): Style
   const copy = jsonText(Array.isArray(groups) ? groups : [])
   if (copy === undefined) return refused(styles, 'Model style layer is not serializable')
   const presetSteps = styles.presetSteps + 1
-  const incoming: StyleGroup[] = groupsIn(JSON.parse(copy)).map(group => ({ ...group, applicationOrder: presetSteps }))
+  const incoming: StyleGroup[] = recordsIn(JSON.parse(copy)).map(group => ({ ...group, applicationOrder: presetSteps }))
   const merges = textFrom(mode).toLowerCase() === 'merge_preset_layer'
   const next = {
     ...styles,
@@ -130,10 +130,6 @@ function mergeGroups(current: readonly StyleGroup[], incoming: readonly StyleGro
 
 function refused(styles: ModelStyles, error: string): StyleStep {
   return { styles, answer: { success: false, error } }
-}
-
-function groupsIn(value: unknown): StyleGroup[] {
-  return Array.isArray(value) ? value.filter(isRecord) : []
 }
 
 function keysOf(values: readonly unknown[]): ReadonlySet<string> {

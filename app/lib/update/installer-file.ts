@@ -1,8 +1,8 @@
-import { open, stat } from 'node:fs/promises'
+import { stat } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
 import { signerOf } from '../../../platform/authenticode.ts'
-import { isInside } from '../../../platform/files.ts'
+import { beginningOf, isInside } from '../../../platform/files.ts'
 import { delay } from '../../../shared/async/time-limit.ts'
 import { compareVersions } from '../../../shared/versions.ts'
 import { nameOfProgram } from './program-name.ts'
@@ -59,14 +59,8 @@ export async function waitForFileReady(file: string, patience = 5000): Promise<n
   }
 }
 
-async function isProgram(file: string): Promise<boolean> {
-  const handle = await open(file)
-  try {
-    const { buffer } = await handle.read(Buffer.alloc(2), 0, 2, 0)
-    return buffer.toString('latin1') === 'MZ'
-  } finally {
-    await handle.close()
-  }
+export async function isProgram(file: string): Promise<boolean> {
+  return (await beginningOf(file, 2)).toString('latin1') === 'MZ'
 }
 
 /** Any program with a valid signature would do harm as well as another, so it must be the signer of this launcher. */

@@ -1,5 +1,6 @@
 import { isRecord, textOf, type UnknownRecord } from '../../../shared/records.ts'
 import { type AnyAnswer, errorText } from '../../../shared/results.ts'
+import { switches } from '../backend-process.ts'
 import { invokePythonSafe } from '../python-bridge.ts'
 import { Registry } from '../registry.ts'
 import { fallbackCacheState, waitForRuntimeStop } from '../runtime-stop-coordinator.ts'
@@ -88,10 +89,10 @@ function runtimePlace(): RuntimePlace | null {
 }
 
 async function stopRuntime(place: RuntimePlace): Promise<AnyAnswer> {
-  const skip_vts = (await mayHoldChanges(place)) ? null : true
+  const skip_vts = !(await mayHoldChanges(place))
   try {
     return await waitForRuntimeStop(
-      { ...place, skip_vts, global_edition: true },
+      { ...place, ...switches({ skip_vts, global_edition: true }) },
       { timeoutMs: 180_000, timeoutMessage: 'Runtime cache verification timed out' },
     )
   } catch (error) {

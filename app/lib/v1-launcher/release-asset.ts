@@ -1,5 +1,6 @@
 import type { IncomingMessage } from 'node:http'
-import { isRecord, textOf, type UnknownRecord } from '../../../shared/records.ts'
+import { isRecord, recordsIn, textOf, type UnknownRecord } from '../../../shared/records.ts'
+import { isSecure } from '../../../shared/secure-address.ts'
 import { outsideAddresses } from '../addresses.ts'
 import { ask, GITEE_TOKEN, GITHUB_TOKEN, piecesOf } from '../download.ts'
 import { windowClosed } from '../last-works.ts'
@@ -86,11 +87,6 @@ export function assertDomesticV1DownloadUrl(value: string): URL {
   return url
 }
 
-/** A program that we are going to start comes over no open connection, except from this computer itself. */
-export function isSecure({ protocol, hostname }: URL): boolean {
-  return protocol === 'https:' || (protocol === 'http:' && ['127.0.0.1', 'localhost', '[::1]'].includes(hostname))
-}
-
 /** Null when it is longer than any release's record. */
 async function readText(response: IncomingMessage): Promise<string | null> {
   const decoder = new TextDecoder()
@@ -106,7 +102,7 @@ function assetsIn(text: string, label: string): readonly UnknownRecord[] {
   const release: unknown = JSON.parse(text)
   if (!isRecord(release)) return []
   log().info(label, release.tag_name || release.name)
-  return Array.isArray(release.assets) ? release.assets.filter(isRecord) : []
+  return recordsIn(release.assets)
 }
 
 function addressOf(asset: UnknownRecord): string {

@@ -6,6 +6,7 @@ import { driveExists } from '../../../platform/drives.ts'
 import { removePatiently } from '../../../platform/files.ts'
 import { delay } from '../../../shared/async/time-limit.ts'
 import { errorText, failure } from '../../../shared/results.ts'
+import { isSecure } from '../../../shared/secure-address.ts'
 import { normalizeVirtualDrive } from '../../../shared/virtual-drive.ts'
 import type { V1SwitchResult } from '../../bridge/update.ts'
 import { ConnectionLost, downloadFile } from '../download.ts'
@@ -19,7 +20,6 @@ import {
   assertDomesticV1DownloadUrl,
   getGiteeLatestReleaseUrl,
   getGithubLatestReleaseUrl,
-  isSecure,
   v1Releases,
 } from './release-asset.ts'
 import { type SwitchTexts, switchTexts } from './texts.ts'

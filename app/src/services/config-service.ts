@@ -1,5 +1,6 @@
 import { clamp } from '../../../shared/numbers.ts'
 import { isRecord, type UnknownRecord } from '../../../shared/records.ts'
+import { settingsKey } from '../../../shared/stored-keys.ts'
 import { storedValue } from '../../../shared/stored-text.ts'
 import { driveLetter, normalizeVirtualDrive } from '../../../shared/virtual-drive.ts'
 import { features } from '../config/features.ts'
@@ -51,7 +52,6 @@ export interface PurchaseRecord extends UnknownRecord {
   purchasedAt: string
 }
 
-const KEY = 'vessarine_config'
 const RECENT_MODELS = 5
 
 function defaults(virtualDrive = driveInUse()): LauncherSettings {
@@ -103,7 +103,7 @@ function asMeant(value: unknown, usual: unknown): unknown {
 
 function openSettings(): StoredRecord<LauncherSettings> {
   const stored = new StoredRecord({
-    key: KEY,
+    key: settingsKey,
     blank: () => defaults(),
     complete: completeSettings,
     messages: {
@@ -135,7 +135,7 @@ export class ConfigService {
   /** The settings file's own record; null when there is none or it cannot be read. */
   readSharedConfig(): UnknownRecord | null {
     try {
-      const shared = readStoredRecord(KEY)
+      const shared = readStoredRecord(settingsKey)
       return isRecord(shared) ? shared : null
     } catch (error) {
       console.warn('读取共享配置失败:', error)

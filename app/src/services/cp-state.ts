@@ -1,6 +1,7 @@
 import { isRecord, recordOf, type UnknownRecord } from '../../../shared/records.ts'
+import { panelStateKey } from '../../../shared/stored-keys.ts'
 
-export const CP_STATE_KEY = 'cp_control_panel_state'
+export const CP_STATE_KEY = panelStateKey
 
 /** What the control panel remembers between runs. Each member has one owner, which alone knows what is in it. */
 export interface ControlPanelState extends UnknownRecord {

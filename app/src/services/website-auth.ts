@@ -1,4 +1,5 @@
 import { errorText } from '../../../shared/results.ts'
+import { isSecure } from '../../../shared/secure-address.ts'
 import { addresses } from '../config/addresses.ts'
 import { type ApiService, apiService } from './api-service.ts'
 import { i18n } from './i18n.ts'
@@ -45,8 +46,7 @@ export class WebsiteAuthService {
     if (this.holdsTicket(address.pathname) && address.hostname !== marketplace.hostname) {
       return `${marketplace.origin}${address.pathname}${address.search}`
     }
-    const isOpenLine = address.protocol === 'http:' && !['localhost', '127.0.0.1'].includes(address.hostname)
-    return isOpenLine ? url.replace(/^http:/i, 'https:') : url
+    return isSecure(address) ? url : url.replace(/^http:/i, 'https:')
   }
 }
 

@@ -2,6 +2,7 @@ import { Generation, type Run } from '../../../shared/async/generation.ts'
 import { LatestWins } from '../../../shared/async/latest-wins.ts'
 import { delay } from '../../../shared/async/time-limit.ts'
 import { clamp } from '../../../shared/numbers.ts'
+import { longestOwnMove } from '../../../shared/own-moves.ts'
 import type { UnknownRecord } from '../../../shared/records.ts'
 import type { Answer } from '../../../shared/results.ts'
 import type { Action } from '../action.ts'
@@ -57,8 +58,6 @@ interface Place {
   readonly size?: number
 }
 
-/** VTube Studio moves the model smoothly by itself, but only for so long. */
-const longestMove = 2
 /** A move that VTube Studio does not take at once is soon out of date. */
 const moveLimit = 700
 
@@ -66,7 +65,7 @@ async function move(session: Session, payload: UnknownRecord, run: Run): Promise
   const seconds = Math.max(numberOf(payload.time) ?? 0, 0)
   const isRelative = flagOf(payload.relative)
   const target = placeOf(payload)
-  if (seconds <= longestMove) return send(session, target, seconds, isRelative)
+  if (seconds <= longestOwnMove) return send(session, target, seconds, isRelative)
   const { modelPosition } = await currentModel(session)
   void moveSlowly(session, modelPosition, isRelative ? sum(modelPosition, target) : target, seconds, run)
 }
