@@ -154,6 +154,39 @@ test('a new folder goes to the model that is on stage by then', async () => {
   await page(`controlPanelPage._switchTab('models')`)
 })
 
+test('of a thousand cards all can be found and used, and only those near the window are whole', async () => {
+  await page(`(() => {
+    const tab = controlPanelPage.getTab('models')
+    const [model] = tab._models
+    const more = Array.from({ length: 1000 }, (_, index) => ({ ...model, modelID: 'more' + index, modelName: 'More ' + index }))
+    tab._models = [...tab._models, ...more]
+    tab.redraw()
+  })()`)
+  const isWhole = (name: string) => page(`document.querySelector('${card(name)} .cp-favorite-btn') !== null`)
+  const height = () => page(`document.querySelector('#cp-content').scrollHeight`)
+  await eventually(cards).toHaveLength(1000 + 7)
+  const before = await height()
+  expect(await isWhole('More 700')).toBe(false)
+
+  await focus(card('More 700'))
+  await eventually(() => isWhole('More 700')).toBe(true)
+  await eventually(() => isWhole('More 1')).toBe(false)
+  expect(Math.abs(Number(await height()) / Number(before) - 1)).toBeLessThan(0.02)
+  // Over the end of each row and block
+  for (let step = 0; step < 30; step += 1) await press('Alt+ArrowRight')
+  expect(await page('document.activeElement.title')).toBe('More 700')
+  const names = (await cards()) as string[]
+  expect(names.slice(names.indexOf('More 700') - 1)[2]).toBe('More 731')
+  expect(new Set(names).size).toBe(1000 + 7)
+  await press('Tab')
+  await press('Enter')
+  expect(await page(`document.activeElement.closest('.cp-grid-section-favorites .cp-card').title`)).toBe('More 700')
+
+  await page(`cpUserData.removeItem('models', 'more700')`)
+  await page(`controlPanelPage.getTab('models')._fetchModels({ force: true })`)
+  await eventually(cards).toHaveLength(7)
+})
+
 test('the workflow tab shows the cards inside itself, where they draw themselves', async () => {
   await page(`(() => {
     const [tab, host] = [controlPanelPage.getTab('models'), document.createElement('section')]

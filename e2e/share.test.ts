@@ -47,10 +47,11 @@ test('he exports everything, and his workflows once more', async () => {
     controlPanelPage.getTab('items')._folderStore.setMembers('__global__', folder.id, ['my hat.png', 'fan.png'])
     const { store } = controlPanelPage.getTab('workflow')
     const step = (type, targetId) => ({ moduleId: 'items', type, targetId })
-    store.updateScript(store.createScript('Show').id, {
+    const show = store.updateScript(store.createScript('Show').id, {
       steps: [step('itemScene', 'Snowfall'), step('item', 'my hat.png'), step('itemFolder', folder.id)],
       audios: [{ id: 'song', name: 'song.mp3', path: ${JSON.stringify(song)} }],
     })
+    store.moveScriptToFolder(show.id, store.createFolder('Evening').id)
   })()`)
   script.answerDialogs({ 导出整个中控台: bundle('panel'), 导出工作流列表: bundle('workflows') })
   await user.clickOn('[data-cp-action=export-control-panel]')
@@ -61,6 +62,10 @@ test('he exports everything, and his workflows once more', async () => {
   await page(`controlPanelPage._switchTab('workflow')`)
   const exportWorkflows = async () => {
     await user.clickOn('.cp-wf-export-select')
+    for (const isTicked of [false, true]) {
+      await user.clickOn('.share-row.is-folder')
+      await eventually(ticked).toEqual([true, isTicked, isTicked])
+    }
     await user.clickOn('.cp-dialog-btn.primary')
   }
   truncateSync(song, 2e9)

@@ -65,9 +65,10 @@ test('whoever comes back to a stopped show sees where it goes on', async () => {
   })()`
   expect([await page(isInSight), await page(`document.querySelector('.cp-wf-run').title`)]).toEqual([
     true,
-    'Plays from 12.00s',
+    'Plays from 12.00s. The Home key goes back to the beginning',
   ])
-  await focus('.cp-wf-playhead')
+  // Who has just stopped it is there
+  await focus('.cp-wf-run')
   await press('Home')
   await eventually(() => page(`document.querySelector('.cp-wf-run').title`)).toBe('Plays from the beginning')
 })

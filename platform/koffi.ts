@@ -12,6 +12,15 @@ export const koffiTrouble = 'The system does not load a part of this program (ko
 
 let loaded: Koffi | undefined
 
+/** Calls are declared when the first of them is needed. */
+export function onFirstUse<Calls>(declare: () => Calls): () => Calls {
+  let declared: Calls | undefined
+  return () => {
+    declared ??= declare()
+    return declared
+  }
+}
+
 /** Calls into Windows' own libraries. Loaded at the first use: most commands never need it. */
 export function loadKoffi(): Koffi {
   try {

@@ -1,4 +1,4 @@
-import { loadKoffi } from './koffi.ts'
+import { loadKoffi, onFirstUse } from './koffi.ts'
 
 /** What the command `subst` does, without its trouble with names outside the console's code page. */
 const removeDefinition = 2
@@ -24,11 +24,7 @@ export function takeAway(letter: string): void {
   throw new Error(`${letter}: could not be taken away`)
 }
 
-function calls() {
-  declared ??= declare()
-  return declared
-}
-let declared: ReturnType<typeof declare> | undefined
+const calls = onFirstUse(declare)
 
 function declare() {
   const kernel = loadKoffi().load('kernel32.dll')

@@ -1,4 +1,4 @@
-import { loadKoffi } from './koffi.ts'
+import { loadKoffi, onFirstUse } from './koffi.ts'
 import type { RunningProcess } from './processes.ts'
 
 /** For the name, the start time and the end; programs that run as administrator grant it too. */
@@ -177,11 +177,7 @@ function readMemory(handle: number, address: bigint, length: number): Buffer | n
   return calls().readProcessMemory(handle, address, bytes, length, null) ? bytes : null
 }
 
-function calls() {
-  declared ??= declare()
-  return declared
-}
-let declared: ReturnType<typeof declare> | undefined
+const calls = onFirstUse(declare)
 
 function declare() {
   const koffi = loadKoffi()

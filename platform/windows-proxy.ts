@@ -1,10 +1,13 @@
 import { promisify } from 'node:util'
 import { withTimeLimit } from '../shared/async/time-limit.ts'
-import { loadKoffi } from './koffi.ts'
+import { loadKoffi, onFirstUse } from './koffi.ts'
 import { isExcepted, proxyIn } from './proxy-lists.ts'
 
 /** Set once the network has named a script, for this process and those that it starts. */
 const scriptMark = 'LAUNCHER_NETWORK_PROXY'
+
+/** The same for the user's script once nobody has brought it. */
+const silenceMark = 'LAUNCHER_SILENT_PROXY_SCRIPT'
 
 /**
  * What Windows' settings say of an address, in the order in which browsers go by them: a script that the network names,
@@ -12,29 +15,34 @@ const scriptMark = 'LAUNCHER_NETWORK_PROXY'
  */
 export async function proxyFor({ href, hostname }: URL): Promise<string | null> {
   const { isNetworkAsked, script, proxies, exceptions } = readSettings()
-  const fromNetwork = isNetworkAsked && process.env[scriptMark] ? await askInTime(href, '') : null
-  const answer = fromNetwork ?? (script ? await askInTime(href, script) : null)
+  const fromNetwork = isNetworkAsked && process.env[scriptMark] ? await askScript(href, '') : null
+  const answer = fromNetwork ?? (await askUsersScript(href, script))
   if (answer !== null) return proxyIn(answer, href)
   return isExcepted(hostname, exceptions) ? null : proxyIn(proxies, href)
 }
 
-/** Where the network names none, as in most homes, Windows takes seconds to say so: too long for every request. */
+/**
+ * Where the network names none, as in most homes, Windows takes seconds to say so: too long for every request. The user's
+ * script is asked for too, since a short command could not end while Windows waits for it.
+ */
 export async function lookForNetworkScript(): Promise<void> {
-  if (readSettings().isNetworkAsked && (await askScript('https://example.com/', '')) !== null) {
-    process.env[scriptMark] = '1'
-  }
+  const { isNetworkAsked, script } = readSettings()
+  const address = 'https://example.com/'
+  await askUsersScript(address, script)
+  if (isNetworkAsked && (await askScript(address, '')) !== null) process.env[scriptMark] = '1'
 }
 
-/** Scripts that nobody brings, and when they may be asked again. */
-const silentUntil = new Map<string, number>()
-
-/** A company's script is out of reach at home. Windows would look for it longer than a request may take. */
-async function askInTime(address: string, script: string): Promise<string | null> {
-  if (Date.now() < (silentUntil.get(script) ?? 0)) return null
-  const limit = { milliseconds: 5000, error: () => new Error('The proxy script does not come') }
-  const answer = await withTimeLimit(askScript(address, script), limit).catch(() => null)
-  if (answer === null) silentUntil.set(script, Date.now() + 120_000)
-  return answer
+/** That of a company may be out of reach at home. Windows would wait for it longer than a request may take. */
+async function askUsersScript(address: string, script: string): Promise<string | null> {
+  if (script === '' || script === process.env[silenceMark]) return null
+  const limit = {
+    milliseconds: 5000,
+    error: () => new Error('The proxy script does not come'),
+    end() {
+      process.env[silenceMark] = script
+    },
+  }
+  return withTimeLimit(askScript(address, script), limit).catch(() => null)
 }
 
 function readSettings() {
@@ -75,11 +83,7 @@ function takeText(text: unknown): string {
   return copy
 }
 
-function calls() {
-  declared ??= declare()
-  return declared
-}
-let declared: ReturnType<typeof declare> | undefined
+const calls = onFirstUse(declare)
 
 function declare() {
   const koffi = loadKoffi()

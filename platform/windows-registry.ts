@@ -1,4 +1,4 @@
-import { loadKoffi } from './koffi.ts'
+import { loadKoffi, onFirstUse } from './koffi.ts'
 import type { Hive } from './registry.ts'
 
 /** Null for a value that is missing or no plain text. An empty name means the key's own value. */
@@ -37,11 +37,7 @@ function read(hive: Hive, key: string, name: string, kind: number): Buffer | nul
 
 const hives = { HKCU: -2147483647n, HKLM: -2147483646n }
 
-function calls() {
-  declared ??= declare()
-  return declared
-}
-let declared: ReturnType<typeof declare> | undefined
+const calls = onFirstUse(declare)
 
 function declare() {
   const library = loadKoffi().load('advapi32.dll')

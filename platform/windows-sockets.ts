@@ -1,4 +1,4 @@
-import { loadKoffi } from './koffi.ts'
+import { loadKoffi, onFirstUse } from './koffi.ts'
 import { isInReach } from './windows-processes.ts'
 
 /** The process that serves a named pipe; none of another user, nor of an administrator beside us. */
@@ -38,11 +38,7 @@ const tables = [
   { family: 23, rowSize: 56, portAt: 20, pidAt: 52 },
 ]
 
-function calls() {
-  declared ??= declare()
-  return declared
-}
-let declared: ReturnType<typeof declare> | undefined
+const calls = onFirstUse(declare)
 
 function declare() {
   const koffi = loadKoffi()

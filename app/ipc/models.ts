@@ -6,6 +6,7 @@ import { textOf, type UnknownRecord } from '../../shared/records.ts'
 import { type AnyAnswer, failure } from '../../shared/results.ts'
 import { registerHandlers } from '../bridge/host.ts'
 import { type ModelCatalogEntry, modelRequests } from '../bridge/models.ts'
+import { type Switches, switches } from '../lib/backend-process.ts'
 import { openDokanAppsSettings, repairMissingDokan } from '../lib/dokan-repair.ts'
 import { withPictureAddresses } from '../lib/pictures.ts'
 import { type BackendArguments, callPython, withVtsArg } from '../lib/python-bridge.ts'
@@ -157,14 +158,14 @@ async function stopAction(
 function startRuntime(
   command: 'launch-all' | 'prepare-encrypted-runtime',
   context: ActionContext,
-  modes: Readonly<Record<string, unknown>>,
+  modes: Switches,
   gate: { readonly resume?: boolean },
 ): Promise<AnyAnswer> {
   const args = { ...placeOf(context), ...editionOf(context), ...switches(modes), ...textureSwitch() }
   return vtsLiveBridge.runExclusiveOneShot(
     () =>
       confirmOldModelsAndRetry(context.globalEdition, confirmed =>
-        bringUp(command, confirmed ? { ...args, confirm_cleanup: true } : args),
+        bringUp(command, { ...args, ...switches({ confirm_cleanup: confirmed }) }),
       ),
     gate,
   )
@@ -197,11 +198,6 @@ function editionOf(context: ActionContext): BackendArguments {
 
 function textureSwitch(): BackendArguments {
   return switches({ disable_plain_textures: !state.launcherSettings.plainTextureFiles })
-}
-
-/** Bare switches are sent only when they are on. */
-function switches(values: Readonly<Record<string, unknown>>): BackendArguments {
-  return Object.fromEntries(Object.keys(values).flatMap(name => (values[name] ? [[name, true]] : [])))
 }
 
 async function findV1Launcher(vtsRoot: string): Promise<AnyAnswer> {

@@ -1,7 +1,7 @@
 import { driveExists } from '../../platform/drives.ts'
 import type { ShellWindow } from '../../platform/shell/types.ts'
-import { isRecord } from '../../shared/records.ts'
 import { type AnyAnswer, errorText, type Result } from '../../shared/results.ts'
+import { settingsKey } from '../../shared/stored-keys.ts'
 import { driveLetter } from '../../shared/virtual-drive.ts'
 import { registerHandlers } from '../bridge/host.ts'
 import {
@@ -10,6 +10,7 @@ import {
   systemRequests,
   type VirtualDriveAnswer,
 } from '../bridge/system.ts'
+import { switches } from '../lib/backend-process.ts'
 import { openInSystem } from '../lib/external-links.ts'
 import { endExclusiveCommand } from '../lib/live-bridge/exclusive-commands.ts'
 import { pageHasStarted } from '../lib/page-watch.ts'
@@ -17,6 +18,7 @@ import { type BackendArguments, callPython, invokePythonSafe } from '../lib/pyth
 import { Registry } from '../lib/registry.ts'
 import {
   changeSharedRendererState,
+  readSettings,
   readSharedRendererStateKey,
   readShortRecords,
   resultOfReading,
@@ -156,14 +158,13 @@ function runtimeActive(mount: string): VirtualDriveAnswer {
 }
 
 async function isStopped(vts: string | null, mount: string): Promise<boolean> {
-  const stop = waitForRuntimeStop({ vts, mount, skip_vts: true })
+  const stop = waitForRuntimeStop({ vts, mount, ...switches({ skip_vts: true }) })
   return stop.then(isVerifiedStop, () => false)
 }
 
 function storeDrive(virtualDrive: string): boolean {
   try {
-    const settings = readSharedRendererStateKey('vessarine_config')
-    return writeSharedRendererStateKey('vessarine_config', { ...(isRecord(settings) ? settings : {}), virtualDrive })
+    return writeSharedRendererStateKey(settingsKey, { ...readSettings(), virtualDrive })
   } catch {
     return false
   }
@@ -175,14 +176,16 @@ async function setRuntimeAutostart(payload: RuntimeAutostartRequest): Promise<Ru
   if (enabled && !vts) return { success: false, error: 'Please select the VTube Studio folder first.' }
   const common: BackendArguments = {
     vts,
-    ...(payload.global_edition === true ? { global_edition: true } : {}),
-    ...(payload.plainTextureFiles === false ? { disable_plain_textures: true } : {}),
+    ...switches({
+      global_edition: payload.global_edition === true,
+      disable_plain_textures: payload.plainTextureFiles === false,
+    }),
     mount: state.launcherSettings.virtualDrive || 'O',
   }
   try {
     const answer = enabled
       ? await registerAutostart(common, payload)
-      : await callPython('runtime-unregister-autostart', { ...common, stop_runtime: true })
+      : await callPython('runtime-unregister-autostart', { ...common, ...switches({ stop_runtime: true }) })
     return await autostartAnswer(enabled, answer)
   } catch (error) {
     return {

@@ -14,7 +14,7 @@ import { makeStandIn } from '../scripts/release/fixtures/stand-in.ts'
 import { signFile } from '../scripts/release/signatures.ts'
 import { installDebianPackages } from '../scripts/setup.mjs'
 
-const stop = vi.hoisted(() => ({ answer: {} as unknown, args: {} }))
+const stop = vi.hoisted(() => ({ answer: {} as unknown, args: {} as { skip_vts?: true } }))
 const status = vi.hoisted(() => ({ answer: {} as unknown }))
 vi.mock('../lib/python-bridge.ts', () => ({
   async callPython(_command: string, args: object) {
@@ -150,13 +150,13 @@ test('an installer that does not start is no failed download', async () => {
 })
 
 test.each([
-  ['closed for a runtime, which may hold changes', { success: true, launcher_runtime_evidence: true }, null],
-  ['closed when nobody knows', { success: false, error: 'timeout' }, null],
+  ['closed for a runtime, which may hold changes', { success: true, launcher_runtime_evidence: true }, undefined],
+  ['closed when nobody knows', { success: false, error: 'timeout' }, undefined],
   ['left open without a runtime', { success: true, launcher_runtime_evidence: false }, true],
 ])('VTube Studio is %s', async (_case, answer, skip_vts) => {
   status.answer = answer
   expect(await ask('downloadUpdate', address('ours.exe'), '')).toMatchObject({ success: true })
-  expect(stop.args).toMatchObject({ skip_vts })
+  expect(stop.args.skip_vts).toBe(skip_vts)
 })
 
 test('a runtime that may hold unsaved changes keeps every installer from starting', async () => {

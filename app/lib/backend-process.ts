@@ -18,7 +18,7 @@ export type Switches = Readonly<Partial<Record<Switch, boolean>>>
 
 /** Of switches only those are sent that are on. A misspelt one does not compile here. */
 export function switches(values: Switches): BackendArguments {
-  return Object.fromEntries(Object.entries(values).filter(([, isOn]) => isOn))
+  return Object.fromEntries(Object.entries(values).flatMap(([name, isOn]) => (isOn ? [[name, true]] : [])))
 }
 
 export interface CommandLine {

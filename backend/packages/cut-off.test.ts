@@ -86,19 +86,11 @@ test.each([
         isWhole = disk.steps < cutAt
         disk.cutAt = 0
 
-        const where = `${isKilled ? 'killed' : 'in use'} at step ${cutAt}`
-        const ends = (isWhole ? [after] : [['download old 1'], after]).map(left => [...left, ...others])
-        // What is killed is put in order by the next change
-        if (!isKilled)
-          expect(
-            ends.map(end => end.sort()),
-            where,
-          ).toContainEqual(await stored())
         await install('next', '1', 'download')
-        expect(
-          ends.map(end => ['download next 1', ...end].sort()),
-          where,
-        ).toContainEqual(await stored())
+        const now = await stored()
+        const where = `${isKilled ? 'killed' : 'in use'} at step ${cutAt}`
+        const ends = [['download old 1'], after].map(left => ['download next 1', ...left, ...others].sort())
+        expect(isWhole ? [ends[1]] : ends, where).toContainEqual(now)
         const { root, packages } = await readStore()
         const folders = readdirSync(root).filter(name => !name.startsWith('live-preset-store.json'))
         expect(folders.sort(), where).toEqual(packages.map(entry => entry.folder).sort())

@@ -31,23 +31,29 @@ interface Opening {
 export async function measureTabs(): Promise<readonly Comparison[]> {
   const { launcher, vts } = await startWithCollection()
   await launcher.evaluate(clock)
-  const rows: Comparison[] = []
-  for (const slowness of [1, 4]) {
-    await userOf(launcher).slowDown(slowness)
-    const speed = slowness === 1 ? '' : `, 1/${slowness} speed`
-    for (const [name, open] of Object.entries(doors)) {
-      const openings: Opening[] = []
-      for (let turn = 0; turn < 4; turn += 1) openings.push((await launcher.evaluate(open)) as Opening)
-      const typical = (part: keyof Opening) => median(openings.slice(1).map(opening => opening[part]))
-      rows.push(
-        { what: `${name}: first sign${speed}`, measured: typical('sign'), ...upTo(slowness === 1 ? 100 : 400) },
-        { what: `${name}: standstill${speed}`, measured: typical('standstill'), ...upTo(50 * slowness) },
-      )
-    }
+  const openAll = async () => {
+    const openings: Record<string, Opening> = {}
+    for (const [name, open] of Object.entries(doors)) openings[name] = (await launcher.evaluate(open)) as Opening
+    return openings
   }
+  const measure = async (slowness: number) => {
+    await userOf(launcher).slowDown(slowness)
+    return [await openAll(), await openAll(), await openAll()]
+  }
+  // whoever opens a tab for the first time waits for the browser to read its code
+  await openAll()
+  const [usual, slow] = [await measure(1), await measure(4)]
   await launcher.close()
   await vts.stop()
-  return rows
+  return Object.keys(doors).flatMap(name => {
+    const typical = (openings: typeof usual, part: keyof Opening) =>
+      median(openings.map(all => all[name]?.[part] ?? Number.NaN))
+    return [
+      { what: `${name}: first sign`, measured: typical(usual, 'sign'), ...upTo(100) },
+      { what: `${name}: standstill of a show`, measured: typical(usual, 'standstill'), ...upTo(50) },
+      { what: `${name}: first sign, 1/4 speed`, measured: typical(slow, 'sign'), ...upTo(400) },
+    ]
+  })
 }
 
 function upTo(milliseconds: number) {

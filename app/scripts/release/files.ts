@@ -4,6 +4,7 @@ import { once } from 'node:events'
 import { open, readdir, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { errorText } from '../../../shared/results.ts'
+import { isProgram } from '../../lib/update/installer-file.ts'
 import { ReleaseFailure } from './workshop.ts'
 
 export async function requireFile(label: string, file: string): Promise<void> {
@@ -17,16 +18,6 @@ export async function programsIn(folder: string): Promise<readonly string[]> {
   const files = entries.filter(entry => entry.isFile()).map(entry => path.join(entry.parentPath, entry.name))
   const arePrograms = await Promise.all(files.map(isProgram))
   return files.filter((_, index) => arePrograms[index]).toSorted()
-}
-
-async function isProgram(file: string): Promise<boolean> {
-  const opened = await open(file)
-  try {
-    const { buffer } = await opened.read(Buffer.alloc(2), 0, 2, 0)
-    return buffer.toString('latin1') === 'MZ'
-  } finally {
-    await opened.close()
-  }
 }
 
 /** Of the whole file, in lower-case hexadecimal unless said otherwise. */

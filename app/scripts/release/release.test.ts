@@ -90,7 +90,7 @@ test.each(['cn', 'global'] as const)(
     expect(page).toContain(`EDITION="${edition}"`)
     for (const file of [launcher, backend, driveProgram]) {
       const program = readFileSync(file)
-      const found = ['// shared/results.ts', '--use-system-ca', '// simulators/'].map(text => program.includes(text))
+      const found = ['errorText', '--use-system-ca', 'SimulatedVts'].map(text => program.includes(text))
       expect(found).toEqual([true, true, false])
     }
   },

@@ -31,5 +31,6 @@ function block<Entry>(list: LongList<Entry>, rows: number): DrawnWhileNear {
       <div class="list-block ${className} ${nearness.shows === 'all' ? '' : 'is-far'}" style="--rows: ${rows}" @contentvisibilityautostatechange=${nearness}
       >${repeat(nearness.shows === 'none' ? [] : entries, keyOf, entry => draw(entry, nearness.shows === 'all'))}</div>
     `,
+    entries.length,
   )
 }

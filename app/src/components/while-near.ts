@@ -20,13 +20,13 @@ class WhileNear extends AsyncDirective implements Nearness {
   #draw: Draw | undefined
   #part: ChildPart | undefined
 
-  override render(draw: Draw): unknown {
+  override render(draw: Draw, _entries: number): unknown {
     return draw(this)
   }
 
-  override update(part: ChildPart, [draw]: [Draw]): unknown {
+  override update(part: ChildPart, [draw, entries]: [Draw, number]): unknown {
     this.#part = part
-    if (!this.#draw) this.shows = isAmongFirst(this) ? 'all' : 'none'
+    if (!this.#draw && isAmongFirst(this, entries)) this.shows = 'all'
     this.#draw = draw
     return draw(this)
   }
@@ -48,7 +48,7 @@ class WhileNear extends AsyncDirective implements Nearness {
   }
 }
 
-/** A part of a long page, which costs next to nothing while it is out of sight. */
+/** A part of a long list, with so many of its entries. It costs next to nothing while it is out of sight. */
 export const whileNear = directive(WhileNear)
 
 /** For somebody who needs at once what is in it. */
@@ -56,18 +56,23 @@ export function bringNear(element: Element): void {
   element.dispatchEvent(new Event('contentvisibilityautostatechange', { bubbles: true }))
 }
 
+/** So many entries are whole at once. Of the others the browser tells which are near, but only after its next picture. */
+const firstEntries = 24
 /** Those that have come since the last picture. */
 let newcomers: WhileNear[] = []
+let newEntries = 0
 
-/** The first ones stand there at once. Of the others the browser tells what is near, but only after its next picture. */
-function isAmongFirst(newcomer: WhileNear): boolean {
+function isAmongFirst(newcomer: WhileNear, entries: number): boolean {
   if (newcomers.length === 0) requestAnimationFrame(lookAtNewcomers)
-  return newcomers.push(newcomer) <= 2
+  newcomers.push(newcomer)
+  newEntries += entries
+  return newEntries <= firstEntries
 }
 
 function lookAtNewcomers(): void {
   const waiting = newcomers.filter(({ shows }) => shows === 'none')
   newcomers = []
+  newEntries = 0
   const inSight = waiting.filter(one => one.isInSight())
   for (const one of inSight) one.show('all')
   for (const one of waiting) requestIdleCallback(() => one.shows === 'none' && one.show('names'))

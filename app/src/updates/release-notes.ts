@@ -1,11 +1,11 @@
-import { isRecord, textOf, type UnknownRecord } from '../../../shared/records.ts'
+import { recordsIn, textOf, type UnknownRecord } from '../../../shared/records.ts'
 import type { Edition } from '../config/features.ts'
 
 /** Where the installer of a release lies, in the order in which to try. The Chinese service holds no files of that size. */
 export function installerAddresses(release: UnknownRecord, edition: Edition): readonly string[] {
   const noted = notedAddresses(textOf(release.body))
   if (edition === 'cn') return noted
-  const assets = Array.isArray(release.assets) ? release.assets.filter(isRecord) : []
+  const assets = recordsIn(release.assets)
   const installer = assets
     .filter(asset => textOf(asset.name).toLowerCase().endsWith('.exe'))
     .map(asset => textOf(asset.browser_download_url))

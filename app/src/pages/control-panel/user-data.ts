@@ -1,4 +1,4 @@
-import { isRecord, type UnknownRecord } from '../../../../shared/records.ts'
+import { isRecord, recordsIn, type UnknownRecord } from '../../../../shared/records.ts'
 import type { ItemMeta, TabUserRecord } from '../../services/cp-state.ts'
 import { cpStateStore } from '../../services/cp-state-store.ts'
 import { newFolderId } from './folder-store.ts'
@@ -153,7 +153,7 @@ function addItems(tab: TabUserRecord, given: unknown): void {
 function addFolders(tab: TabUserRecord, given: unknown): void {
   const names = new Set(tab.folders.map(folder => trimmed(folder.name).toLowerCase()))
   const ids = new Set(tab.folders.map(folder => folder.id))
-  for (const folder of listOf(given).filter(isRecord)) {
+  for (const folder of recordsIn(given)) {
     const name = trimmed(folder.name)
     if (!name || names.has(name.toLowerCase())) continue
     const id = folder.id && !ids.has(folder.id) ? folder.id : newFolderId()

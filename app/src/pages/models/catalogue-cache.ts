@@ -1,5 +1,5 @@
 import { Generation } from '../../../../shared/async/generation.ts'
-import { isRecord } from '../../../../shared/records.ts'
+import { recordsIn } from '../../../../shared/records.ts'
 import type { ModelCatalogEntry } from '../../../bridge/models.ts'
 import { drawSmall } from './small-icon.ts'
 
@@ -23,7 +23,7 @@ export function modelsLoadCachedEntries(folder: string | null): Entries {
   if (!folder) return []
   try {
     const stored: unknown = JSON.parse(localStorage.getItem(modelsCacheKey(folder)) ?? '[]')
-    return Array.isArray(stored) ? stored.filter(isRecord).map(entry => takeEntry(entry as unknown as KeptEntry)) : []
+    return recordsIn(stored).map(entry => takeEntry(entry as unknown as KeptEntry))
   } catch {
     return []
   }

@@ -2,11 +2,12 @@ import { html, render, type TemplateResult } from 'lit-html'
 import { cardsToCome } from '../../components/cards-to-come.ts'
 import { emptyState } from '../../components/empty-state.ts'
 import { icon } from '../../components/icon.ts'
+import { whileNear } from '../../components/while-near.ts'
 import { i18n } from '../../services/i18n.ts'
 import { vtsAway } from '../../vts-away/vts-away.ts'
 import { cardStates, type Stage } from './card-state.ts'
 import type { Entries } from './catalogue-cache.ts'
-import { modelSections } from './models-renderers.ts'
+import { type CardOf, modelCard, modelSections } from './models-renderers.ts'
 
 export type ListContent =
   | { readonly show: 'scanning' | 'no-folder' | 'nothing' }
@@ -44,7 +45,9 @@ export class ModelList {
     clearTimeout(this.#next)
     if (this.#content.show !== 'models') return
     const { models, stage } = this.#content
-    render(modelSections(models, count, cardStates(models, stage)), this.#element)
+    const stateOf = cardStates(models, stage)
+    const cardOf: CardOf = (entry, flags) => whileNear(nearness => modelCard(entry, flags, stateOf(entry), nearness), 1)
+    render(modelSections(models, count, cardOf), this.#element)
     this.#cardsDrawn = Math.min(count, models.length)
     // An animation frame would still draw them together with the first ones
     if (count < models.length) this.#next = setTimeout(() => this.#drawCards(count + cardsPerFrame), frameMs)

@@ -1,6 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import type { ModelCatalogEntry } from '../../../bridge/models.ts'
+import type { Nearness } from '../../components/while-near.ts'
 import { features } from '../../config/features.ts'
 import { i18n } from '../../services/i18n.ts'
 import { formatSize } from '../../utils/format.ts'
@@ -24,10 +25,13 @@ export function getModelsFeatureFlags(): DisplayFlags {
   }
 }
 
-type StateOf = (entry: ModelCatalogEntry) => CardState
+export type CardOf = (entry: ModelCatalogEntry, flags: DisplayFlags) => unknown
+
+/** For a card that is drawn once, and whole. */
+const alwaysNear: Nearness = { shows: 'all', handleEvent() {} }
 
 /** The cards in their sections, or the first `count` of them. */
-export function modelSections(models: Entries, count: number, stateOf: StateOf): TemplateResult {
+export function modelSections(models: Entries, count: number, cardOf: CardOf): TemplateResult {
   const flags = getModelsFeatureFlags()
   const encrypted = models.filter(entry => !isPlainModel(entry))
   const plain = models.filter(isPlainModel)
@@ -39,7 +43,7 @@ export function modelSections(models: Entries, count: number, stateOf: StateOf):
           ${repeat(
             entries,
             entry => entry.path || entry,
-            entry => modelCard(entry, flags, stateOf(entry)),
+            entry => cardOf(entry, flags),
           )}
         `
   return html`
@@ -52,10 +56,15 @@ function isPlainModel(entry: ModelCatalogEntry): boolean {
   return entry.source_type === 'plain'
 }
 
-export function modelCard(entry: ModelCatalogEntry, flags: DisplayFlags, state: CardState): TemplateResult {
+export function modelCard(
+  entry: ModelCatalogEntry,
+  flags: DisplayFlags,
+  state: CardState,
+  nearness = alwaysNear,
+): TemplateResult {
   if (entry.corrupted) return corruptedCard(entry)
-  if (isPlainModel(entry)) return plainCard(entry, flags, state)
-  return flags.isCN ? detailedCard(entry, flags, state) : basicCard(entry, flags, state)
+  if (isPlainModel(entry)) return plainCard(entry, flags, state, nearness)
+  return flags.isCN ? detailedCard(entry, flags, state, nearness) : basicCard(entry, flags, state, nearness)
 }
 
 export function corruptedCard(entry: ModelCatalogEntry): TemplateResult {
@@ -70,9 +79,15 @@ export function corruptedCard(entry: ModelCatalogEntry): TemplateResult {
   })
 }
 
-export function plainCard(entry: ModelCatalogEntry, flags: DisplayFlags, state: CardState): TemplateResult {
+export function plainCard(
+  entry: ModelCatalogEntry,
+  flags: DisplayFlags,
+  state: CardState,
+  nearness = alwaysNear,
+): TemplateResult {
   return cardFrame(entry, 'model-plain', {
     state,
+    nearness,
     placeholder: 'VTS',
     name: getModelDisplayName(entry, flags),
     badge: html`<span class="model-type-badge plain">${i18n.t('model.vtsModel')}</span>`,
@@ -81,9 +96,15 @@ export function plainCard(entry: ModelCatalogEntry, flags: DisplayFlags, state: 
 }
 
 /** An encrypted model in the global edition. */
-export function basicCard(entry: ModelCatalogEntry, flags: DisplayFlags, state: CardState): TemplateResult {
+export function basicCard(
+  entry: ModelCatalogEntry,
+  flags: DisplayFlags,
+  state: CardState,
+  nearness = alwaysNear,
+): TemplateResult {
   return cardFrame(entry, 'model-encrypted', {
     state,
+    nearness,
     placeholder: 'DAT',
     name: getModelDisplayName(entry, flags),
     badge: encryptedBadge(),
@@ -96,9 +117,15 @@ export function basicCard(entry: ModelCatalogEntry, flags: DisplayFlags, state: 
 }
 
 /** An encrypted model in the Chinese edition. */
-export function detailedCard(entry: ModelCatalogEntry, flags: DisplayFlags, state: CardState): TemplateResult {
+export function detailedCard(
+  entry: ModelCatalogEntry,
+  flags: DisplayFlags,
+  state: CardState,
+  nearness = alwaysNear,
+): TemplateResult {
   return cardFrame(entry, 'model-encrypted', {
     state,
+    nearness,
     placeholder: 'DAT',
     name: getModelDisplayName(entry, flags),
     badge: encryptedBadge(),
@@ -114,6 +141,7 @@ export function detailedCard(entry: ModelCatalogEntry, flags: DisplayFlags, stat
 
 interface CardContent {
   readonly state: CardState
+  readonly nearness?: Nearness
   /** Stands in place of a missing icon. */
   readonly placeholder: string
   readonly name: string
@@ -124,9 +152,17 @@ interface CardContent {
 }
 
 function cardFrame(entry: ModelCatalogEntry, kind: string, content: CardContent): TemplateResult {
+  const { state, nearness = alwaysNear } = content
+  const isNear = nearness.shows === 'all'
+  return html`
+    <article class="model-card ${kind}${stateClasses[state]}${isNear ? '' : ' is-far'}" data-path=${entry.path}
+      @contentvisibilityautostatechange=${nearness}>${isNear ? cardFace(entry, content) : content.name}</article>
+  `
+}
+
+function cardFace(entry: ModelCatalogEntry, content: CardContent): TemplateResult {
   const { state, placeholder, name, badge, details, resetHint } = content
   return html`
-    <article class="model-card ${kind}${stateClasses[state]}" data-path=${entry.path}>
       <div class="model-card-head">
         ${modelsIcon(entry, placeholder)}
         <div class="model-card-main">
@@ -143,7 +179,6 @@ function cardFrame(entry: ModelCatalogEntry, kind: string, content: CardContent)
               ${resetHint ? resetButton(entry, name, resetHint) : nothing}
             </div>`
       }
-    </article>
   `
 }
 

@@ -79,7 +79,12 @@ Object.assign(globalThis, {
     buildDetailedModelCard: asText(cards.detailedCard),
     renderModelListHtml(models?: Entries | null): { empty: boolean; html: string } {
       const shown = models?.filter(Boolean) ?? []
-      return { empty: !models?.length, html: markupOf(cards.modelSections(shown, shown.length, () => 'idle')) }
+      return {
+        empty: !models?.length,
+        html: markupOf(
+          cards.modelSections(shown, shown.length, (entry, flags) => cards.modelCard(entry, flags, 'idle')),
+        ),
+      }
     },
   },
   modelsState: {

@@ -1,4 +1,4 @@
-import { isRecord } from '../../../../../shared/records.ts'
+import { recordsIn } from '../../../../../shared/records.ts'
 import type { CamerasState } from '../../../services/cp-state.ts'
 import { cpStateStore } from '../../../services/cp-state-store.ts'
 import { CPFolderStore, type Folder, type NewFolder } from '../folder-store.ts'
@@ -44,7 +44,7 @@ export class CameraStore {
     const { cameras, globalBodyType, ...others } = cpStateStore.getCamerasState()
     this.state = {
       ...others,
-      cameras: Array.isArray(cameras) ? cameras.filter(isRecord).map(normalizedCamera) : [],
+      cameras: recordsIn(cameras).map(normalizedCamera),
       globalBodyType: adjustmentsOf(globalBodyType),
     }
   }

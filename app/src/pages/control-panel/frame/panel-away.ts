@@ -9,7 +9,7 @@ import type { PanelParts } from '../panel-parts.ts'
 
 const lookAgainMs = 2500
 
-type AwayParts = Pick<PanelParts, 'screen' | 'recovery' | 'entry'>
+type AwayParts = Pick<PanelParts, 'state' | 'screen' | 'recovery' | 'entry'>
 
 /** Finds out why VTube Studio does not answer, for as long as it does not, and does what helps. */
 export class PanelAway {
@@ -19,6 +19,8 @@ export class PanelAway {
   readonly #poll = new Poll(lookAgainMs, () => this.#look())
   /** Since when it runs without an answer, whether it was closed before, and whether its API is known to be off. */
   #silence: { since: number; wasClosed: boolean; isApiOff: boolean } | null = null
+  /** When it was last known to answer. */
+  #answeredAt = 0
   #isStarting = false
   /** The panel says why VTube Studio does not answer. Messages would only say it again, for each thing that fails. */
   #endQuiet = () => {}
@@ -34,6 +36,7 @@ export class PanelAway {
 
   /** At each drawing of the panel, and at its end. */
   follow(isLost: boolean): void {
+    if (!isLost && this.#parts.state.isModelLive) this.#answeredAt = Date.now()
     if (this.#isStarting || isLost === (this.#silence !== null)) return
     this.#silence = isLost ? { since: Date.now(), wasClosed: false, isApiOff: false } : null
     this.reason = null
@@ -80,6 +83,7 @@ export class PanelAway {
       lastFailure,
       hasFolder: folder !== '' && isFound,
       isRunning,
+      hasAnswered: startedAt !== undefined && this.#answeredAt > startedAt,
       silentFor: Date.now() - silence.since,
       runsFor: Date.now() - (startedAt ?? silence.since),
     })
@@ -104,6 +108,8 @@ export interface Silence {
   readonly lastFailure: Result
   readonly hasFolder: boolean
   readonly isRunning: boolean
+  /** Since its start. */
+  readonly hasAnswered: boolean
   /** Somebody has started it since. */
   readonly wasClosed: boolean
   readonly isApiOff: boolean
@@ -117,7 +123,7 @@ export interface Silence {
 const patienceMs = { loading: 15_000, starting: 90_000 }
 
 export function whyAway(silence: Silence): Away | null {
-  const { lastFailure, hasFolder, isRunning, wasClosed, isApiOff, silentFor, runsFor } = silence
+  const { lastFailure, hasFolder, isRunning, hasAnswered, wasClosed, isApiOff, silentFor, runsFor } = silence
   if (!hasFolder) return 'missing'
   if (!isRunning) return 'closed'
   if (lastFailure.reason === 'permission_asked') return 'asks'
@@ -126,7 +132,7 @@ export function whyAway(silence: Silence): Away | null {
   // It answers, and something else is in the way, such as the drive of the encrypted models
   if (!isConnectionLost(lastFailure)) return 'failed'
   const isApiClosed = lastFailure.reason === 'api_closed'
-  if ((wasClosed || isApiClosed) && runsFor < patienceMs.starting) return 'starting'
+  if ((wasClosed || (isApiClosed && !hasAnswered)) && runsFor < patienceMs.starting) return 'starting'
   if (silentFor < patienceMs.loading) return null
   return isApiClosed ? 'off' : 'failed'
 }

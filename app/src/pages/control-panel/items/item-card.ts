@@ -9,7 +9,7 @@ import type { CardView } from '../cards/card-rows.ts'
 import { shortcutButton } from '../shortcuts/shortcut-button.ts'
 import { cardKinds } from '../tab-definitions.ts'
 import { cpUserData } from '../user-data.ts'
-import { isVideo, readableName } from './item-names.ts'
+import { isOfPreset, isVideo, readableName } from './item-names.ts'
 import { itemSigns } from './item-signs.ts'
 import { getLoadSettings, isKeptOffModel } from './load-settings.ts'
 import { perLanguage } from './per-language.ts'
@@ -44,6 +44,7 @@ export function itemCardAt(item: ItemRecord, place: CardPlace, isAtWork: boolean
     `,
       lines: html`
       ${isFilm ? html`<div class="cp-card-hint">${i18n.t('cp.items.videoSourceHint')}</div>` : nothing}
+      ${isOfPreset(fileName) ? html`<div class="cp-card-hint">${i18n.t('cp.items.ofPreset')}</div>` : nothing}
       ${folderBadge(place)}
     `,
       actions: html`${favoriteButton(card)}${(isFilm ? filmButtons() : itemButtons()).map(button => cardButton(card, button))}${

@@ -11,7 +11,16 @@ export function isNamed({ fileName }: Pick<ItemRecord, 'fileName'>, name: string
 
 /** Files of an item scene that a live preset has brought are named for its launcher; people know what stands behind that. */
 export function readableName(fileName: string): string {
-  return /^TVR_SCENE_.{34}_(.+)$/.exec(fileName)?.[1] ?? fileName
+  return nameInPreset(fileName) ?? fileName
+}
+
+/** The user may have an item of the same name himself. */
+export function isOfPreset(fileName: string): boolean {
+  return nameInPreset(fileName) !== undefined
+}
+
+function nameInPreset(fileName: string): string | undefined {
+  return /^TVR_SCENE_.{34}_(.+)$/.exec(fileName)?.[1]
 }
 
 /** VTube Studio shows a film only inside a page, which comes on stage with an item scene. */

@@ -1,4 +1,4 @@
-import { isRecord, textOf, type UnknownRecord } from '../../../../../shared/records.ts'
+import { isRecord, recordsIn, textOf, type UnknownRecord } from '../../../../../shared/records.ts'
 import type { TabResource } from '../resource.ts'
 import { cpUserData } from '../user-data.ts'
 import { filledText } from '../workflow/values.ts'
@@ -32,7 +32,7 @@ export function itemResourceConfig(resource?: TabResource | null): ItemResourceC
 
 /** Takes over how items load from somebody else's bundle or package. What the user has set himself stays. */
 export function applyItemResourceConfigs(configs: unknown = []): void {
-  for (const config of Array.isArray(configs) ? configs.filter(isRecord) : []) {
+  for (const config of recordsIn(configs)) {
     if (config.domain !== 'items' || !config.id || !isRecord(config.data)) continue
     for (const id of namesIn(config, config.data)) {
       take('load', id, config.data.load)

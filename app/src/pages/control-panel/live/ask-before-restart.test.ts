@@ -1,11 +1,12 @@
 import { expect, test, vi } from 'vitest'
 
 const { bridge } = await vi.hoisted(() => import('../../../services/fake-bridge.ts'))
-const asked = vi.hoisted(() => ({ paragraphs: [] as unknown[] }))
+const asked = vi.hoisted(() => ({ paragraphs: [] as unknown[], close: vi.fn() }))
 vi.mock('../../../components/choice-dialog.ts', () => ({
-  showChoices: async (dialog: () => typeof asked) => Object.assign(asked, dialog()) && false,
+  showChoices: async (describe: (dialog: typeof asked) => object) => Object.assign(asked, describe(asked)) && false,
 }))
 
+import { apiService } from '../../../services/api-service.ts'
 import { askBeforeRestart } from './ask-before-restart.ts'
 
 const model = { success: true, model: { modelID: 'fox' } }
@@ -28,4 +29,15 @@ test.each([
   asked.paragraphs = []
   expect(await askBeforeRestart('newModels')).toBe(last === null)
   expect(asked.paragraphs.filter(text => typeof text === 'string').at(-1) ?? null).toBe(last)
+})
+
+test('whoever turns the API on himself, as he was told, is not asked any longer', async () => {
+  const listen = vi.spyOn(apiService, 'onVtsChange').mockImplementation(() => {})
+  bridge.reset({ cpGetCurrentModel: silent, checkVtsRunning: program(true) })
+  await askBeforeRestart('pluginApi')
+  const tell = (isConnected: boolean) => {
+    listen.mock.lastCall?.[0]({ isConnected })
+    return asked.close.mock.calls
+  }
+  expect([[...tell(false)], tell(true)]).toEqual([[], [[false]]])
 })

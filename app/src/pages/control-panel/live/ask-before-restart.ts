@@ -1,6 +1,7 @@
 import { html } from 'lit-html'
 import { isNobodyOnStage } from '../../../../../shared/results.ts'
 import { showChoices } from '../../../components/choice-dialog.ts'
+import type { Modal } from '../../../components/modal.ts'
 import { apiService } from '../../../services/api-service.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { isVtsClosed } from '../../../services/late-answer.ts'
@@ -21,20 +22,31 @@ export async function askBeforeRestart(reason: RestartReason): Promise<boolean> 
   }
   const tick = () =>
     html`<label class="checkbox"><input type="checkbox" @change=${follow} />${i18n.t('livePresets.vtsRestartDontAsk')}</label>`
-  const agrees = await showChoices<boolean>(() => ({
-    art: 'spot-restart.svg',
-    title: i18n.t(title),
-    paragraphs: [
-      ...[...paragraphs, ...(loss === 'items' ? ['cp.restart.itemsStayAway'] : [])].map(key => i18n.t(key)),
-      ...(maySilence ? [tick()] : []),
-    ],
-    choices: [
-      { answer: false, text: i18n.t(cancel), look: 'btn-ghost' },
-      { answer: true, text: i18n.t(restart), look: 'btn-primary' },
-    ],
-  }))
+  const agrees = await showChoices<boolean>(dialog => {
+    if (reason === 'pluginApi') closeOnceLetIn(dialog)
+    return {
+      art: 'spot-restart.svg',
+      title: i18n.t(title),
+      paragraphs: [
+        ...[...paragraphs, ...(loss === 'items' ? ['cp.restart.itemsStayAway'] : [])].map(key => i18n.t(key)),
+        ...(maySilence ? [tick()] : []),
+      ],
+      choices: [
+        { answer: false, text: i18n.t(cancel), look: 'btn-ghost' },
+        { answer: true, text: i18n.t(restart), look: 'btn-primary' },
+      ],
+    }
+  })
   if (agrees && isForGood) writeStored(SILENCED_KEY, 1)
   return agrees === true
+}
+
+let apiQuestion: Modal<boolean> | undefined
+
+/** The user has switched the API on himself, as the question says, and nothing needs to be restarted any more. */
+function closeOnceLetIn(dialog: Modal<boolean>): void {
+  if (!apiQuestion) apiService.onVtsChange(({ isConnected }) => isConnected && apiQuestion?.close(false))
+  apiQuestion = dialog
 }
 
 const SILENCED_KEY = 'tvr_vts_restart_notice_dismissed_v1'

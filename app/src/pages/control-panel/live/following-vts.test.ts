@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { learnTexts } from '../../../services/user-language.ts'
 import type { Show } from '../../../stage/show.ts'
 import { stage } from '../../../stage/stage.ts'
+import { showError } from '../../../utils/toast.ts'
 import { modelStyleRuntime } from '../model-styles/style-runtime.ts'
 import { FakePanel, hotkeysOf, noConnection, noModel } from './fake-panel.ts'
 
@@ -105,6 +107,15 @@ describe('the panel opens', () => {
 })
 
 describe('VTube Studio', () => {
+  test('was only silent for a while: what failed because of it is no longer told', async () => {
+    await openOn('inky')
+    learnTexts({ success: false, error: '没有回应', reason: 'connection' })
+    for (const message of ['没有回应', 'No such item']) showError(message)
+    news()
+    await vi.advanceTimersByTimeAsync(10_000)
+    expect(news('taken back')).toEqual(['taken back: 没有回应'])
+  })
+
   test('shows another model: the tabs hear of it within the period', async () => {
     await openOn('inky')
     Object.assign(bridge.answers, { cpGetHotkeys: hotkeysOf('nimbus'), cpGetCurrentModel: hotkeysOf('nimbus') })

@@ -4,7 +4,8 @@ import type { VtsChange } from '../../../../bridge/events.ts'
 import { apiService } from '../../../services/api-service.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { isVtsClosed } from '../../../services/late-answer.ts'
-import { showSuccess } from '../../../utils/toast.ts'
+import { tellsOfLostVts } from '../../../services/user-language.ts'
+import { closeToasts, showSuccess } from '../../../utils/toast.ts'
 import type { PanelParts } from '../panel-parts.ts'
 import { reapplyModelStyles } from './model-styles-replay.ts'
 
@@ -72,6 +73,8 @@ export class ModelMonitor {
     else if (isNobodyOnStage(answer)) return this.#noteStage('')
     // The guard mutes long after an apply, when a silent VTube Studio may as well be closed
     else return recovery.start('model-monitor-vts-unavailable', answer)
+    // It was only silent for a while
+    closeToasts(tellsOfLostVts)
     state.currentModelId = answer.model.modelID
     if (before !== null && before !== state.currentModelId) await this.#takeOver(state.currentModelId)
   }

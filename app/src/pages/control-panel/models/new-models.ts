@@ -1,12 +1,9 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import type { VtsModelEntry } from '../../../../bridge/control-panel.ts'
 import { icon } from '../../../components/icon.ts'
-import { configService } from '../../../services/config-service.ts'
 import { i18n } from '../../../services/i18n.ts'
-import { reasonOf } from '../../../services/user-language.ts'
-import { VtsStart } from '../../../services/vts-start.ts'
-import { showWarning } from '../../../utils/toast.ts'
 import { askBeforeRestart } from '../live/ask-before-restart.ts'
+import { restartForModels } from '../live/restart-for-models.ts'
 
 type Models = readonly VtsModelEntry[]
 
@@ -42,10 +39,8 @@ export class NewModels {
     if (this.#isRestarting || !(await askBeforeRestart('newModels'))) return
     this.#show(true)
     try {
-      const answer = await new VtsStart(configService.getVtsPath() ?? '').restartVts()
       // A model that VTube Studio does not find now will not be found by another restart
-      if (answer.success) this.#count = 0
-      else if (!answer.cancelled) showWarning(reasonOf(answer) || i18n.t('cp.startVtsFailed'))
+      if (await restartForModels()) this.#count = 0
     } finally {
       this.#show(false)
     }

@@ -77,7 +77,9 @@ function remember({ packageId, presets, owners }: BuiltPackage, options: LivePre
   }
   const primary = presets.find(({ script }) => script.id === options.primaryScriptId) ?? presets[0]
   const livePresetId = primary?.livePresetId ?? options.livePresetId
-  saveLivePresetPublishMeta(packageId, { ...options, packageId, livePresetId, presetOptions })
+  // The workflow on which the dialog was opened need not be in the package
+  const primaryScriptId = primary?.script.id ?? options.primaryScriptId
+  saveLivePresetPublishMeta(packageId, { ...options, packageId, livePresetId, primaryScriptId, presetOptions })
   saveAssetOwners(owners)
 }
 

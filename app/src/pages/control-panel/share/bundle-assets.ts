@@ -6,7 +6,7 @@ import type { LiveModel, Panel } from '../panel.ts'
 import type { TabResource } from '../resource.ts'
 import { getAudios } from '../workflow/timeline-model.ts'
 import { filledText } from '../workflow/values.ts'
-import type { WorkflowScript } from '../workflow/workflow-records.ts'
+import type { WorkflowAudioClip, WorkflowScript } from '../workflow/workflow-records.ts'
 
 /** A file, or the folder of a model, that a bundle or package brings along. The backend finds and packs it. */
 export interface BundleAsset {
@@ -132,4 +132,16 @@ export function audioAssetsOf(script: WorkflowScript): readonly BundleAsset[] {
       const label = name || 'workflow-audio'
       return { domain: 'audio', id: id || label, name: label, fileName: label, sourcePath: path }
     })
+}
+
+/** As others get it. Places on this computer tell the name of its user; the files are found again by the clips' ids. */
+export function withoutMusicPlaces(script: WorkflowScript): WorkflowScript {
+  const audios = getAudios(script).map(withoutPlace)
+  return { ...script, audios, audio: audios[0] ?? null }
+}
+
+export function withoutPlace(clip: WorkflowAudioClip): WorkflowAudioClip {
+  const { installedPath: _, ...meta } = recordOf(clip.meta)
+  const isElsewhere = /^(file|blob):/i.test(clip.url)
+  return { ...clip, path: '', url: isElsewhere ? '' : clip.url, ...('meta' in clip && { meta }) }
 }

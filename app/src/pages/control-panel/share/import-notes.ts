@@ -1,4 +1,4 @@
-import { isRecord, recordOf, textOf } from '../../../../../shared/records.ts'
+import { recordOf, recordsIn, textOf } from '../../../../../shared/records.ts'
 import type { ImportedShare } from '../../../../bridge/control-panel.ts'
 import { i18n } from '../../../services/i18n.ts'
 import type { Panel } from '../panel.ts'
@@ -30,7 +30,7 @@ function modelNotes(panel: Pick<Panel, 'getTab' | 'modelInfo'>, share: Share): r
 export function expressionModelOf({ manifest, imported, skipped }: Omit<Share, 'unread'>) {
   const { expressionModel, resourceConfigs, folderKey } = manifest
   const given = recordOf(expressionModel)
-  const configs = Array.isArray(resourceConfigs) ? resourceConfigs.filter(isRecord) : []
+  const configs = recordsIn(resourceConfigs)
   if (given.id || !configs.some(({ domain }) => domain === 'expressions')) {
     return { id: textOf(given.id), name: textOf(given.name) }
   }

@@ -1,4 +1,4 @@
-import { comparable, isRecord, type UnknownRecord } from '../../../../../shared/records.ts'
+import { comparable, recordsIn, type UnknownRecord } from '../../../../../shared/records.ts'
 import { type CPFolderStore, type Folder, newFolderId } from '../folder-store.ts'
 import { kindOfTab } from '../tab-definitions.ts'
 import type { Names } from './names-here.ts'
@@ -16,7 +16,7 @@ interface FolderPlace {
  */
 export function mergeFolders(place: FolderPlace, given: unknown): Names {
   const { store, key } = place
-  const folders = (Array.isArray(given) ? given.filter(isRecord) : []).filter(({ name }) => comparable(name) !== '')
+  const folders = recordsIn(given).filter(({ name }) => comparable(name) !== '')
   const ids = new Map<string, string>()
   for (const folder of folders) {
     const here = folderHere(place, folder) ?? newFolder(place, folder)

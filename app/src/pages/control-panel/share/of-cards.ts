@@ -1,4 +1,4 @@
-import { isRecord, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
+import { isRecord, recordOf, recordsIn, type UnknownRecord } from '../../../../../shared/records.ts'
 
 /** The members of a tab's manifest that can speak of cards which stay at home. */
 interface AboutCards {
@@ -30,8 +30,4 @@ export function ofCards(
       isRecord(one.data) ? { ...one, data: withOwnMembers(one.data) } : one,
     ),
   }
-}
-
-function recordsIn(value: unknown): readonly UnknownRecord[] {
-  return Array.isArray(value) ? value.filter(isRecord) : []
 }

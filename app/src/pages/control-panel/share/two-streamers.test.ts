@@ -256,6 +256,8 @@ test('a whole panel arrives as it is, in an empty one and beside things of the s
   expect(bridge.journal.at(-1)).toMatch(
     /^warning Control panel package exported .*\nNot found.*: A lost red hat, song.mp3$/s,
   )
+  // Places tell the name that their user has in Windows
+  expect(JSON.stringify(exported.manifest)).not.toContain(giver.vts.folder)
 
   for (const taker of [await newStreamer(), await newStreamerWith('blue')]) {
     const own = await factsOf(taker)

@@ -8,6 +8,7 @@ interface KeyboardHost extends WorkflowHost {
   /** The user works on this tab. */
   readonly _contextActive: boolean
   _toggleRun(): void
+  _openScript(scriptId: string | null): void
   _triggerWorkflowShortcut(scriptId: string): Promise<true>
 }
 
@@ -52,6 +53,7 @@ function answerTo(host: KeyboardHost, event: KeyboardEvent): (() => boolean) | n
   if (key === 'Escape' && !isFree) return () => letGo(host)
   // Beside a field of the step editor it would take the step away for good
   if (key === 'Delete' || key === 'Backspace') return isEditing ? null : () => removeClips(host, host._selectedStepIds)
+  if (key === 'Home' && (target as Element | null)?.closest?.('.cp-wf-steps')) return () => toBeginning(host)
   if ((code !== 'Space' && key !== ' ') || !isFree || isPressedByKeys(target)) return null
   return () => {
     if (!repeat) host._toggleRun()
@@ -61,6 +63,15 @@ function answerTo(host: KeyboardHost, event: KeyboardEvent): (() => boolean) | n
 
 function letGo(host: KeyboardHost): true {
   host._closeEditor()
+  return true
+}
+
+/** Where a show was stopped in the middle, the beginning may be far out of sight. */
+function toBeginning(host: KeyboardHost): boolean {
+  const script = host._currentScript()
+  if (!script || host._run || script.playheadMs === 0) return false
+  host.store.updateScript(script.id, { playheadMs: 0 })
+  host._openScript(script.id)
   return true
 }
 

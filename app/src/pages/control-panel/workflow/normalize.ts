@@ -1,5 +1,5 @@
 import { clamp } from '../../../../../shared/numbers.ts'
-import { isRecord, type UnknownRecord } from '../../../../../shared/records.ts'
+import { isRecord, recordsIn, type UnknownRecord } from '../../../../../shared/records.ts'
 import { cardKinds, moduleDefinitions } from '../tab-definitions.ts'
 import { wfId, wfNow } from './ids.ts'
 import { arrangement, noStyle, stepColor } from './step-types.ts'
@@ -163,7 +163,7 @@ export function nameOr(value: unknown, otherwise: string): string {
 
 /** What is no record at all is left out. */
 function all<Item>(raw: unknown, normalized: (item: UnknownRecord) => Item): Item[] {
-  return (Array.isArray(raw) ? raw : []).filter(isRecord).map(normalized)
+  return recordsIn(raw).map(normalized)
 }
 
 function timeOf(value: unknown): number {

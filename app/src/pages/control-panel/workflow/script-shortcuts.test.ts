@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import type { ShortcutRecord } from '../shortcut-record.ts'
 import { fakeStage } from './fake-host.ts'
+import { answerClick } from './frame/clicks.ts'
 import { pressKey } from './keyboard.ts'
 import { bind, scriptOfKeys, shortcutOf } from './script-shortcuts.ts'
 import { CPWorkflowTab } from './workflow-tab.ts'
@@ -54,6 +55,17 @@ test('the keys of a workflow open and start it, start it instead of another one,
   expect(tab._run?.script.name).toBe('Two')
   void tab._triggerWorkflowShortcut(two.id)
   expect(tab._run).toBeNull()
+})
+
+test('a show that was begun by mistake ends with the next click, however quick, and many on Stop do not begin it again', async () => {
+  const tab = tabWithShows()
+  const target = { closest: (selector: string) => (selector === '.cp-wf-run' ? { dataset: {} } : null) }
+  const states = [1, 2, 3, 4, 1].map(detail => {
+    answerClick(tab, { target, detail } as unknown as MouseEvent, {})
+    return tab._run !== null
+  })
+  expect(states).toEqual([true, false, false, false, true])
+  tab._stopRun()
 })
 
 test('Space plays and stops while nothing is chosen; what changes nothing is left to the workflows', async () => {

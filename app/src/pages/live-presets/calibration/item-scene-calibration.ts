@@ -6,6 +6,7 @@ import { showSuccess, showWarning } from '../../../utils/toast.ts'
 import { ItemSceneConfigProtocol } from '../../control-panel/items/scenes/scene-config.ts'
 import { ItemSceneEditorDialog, type SceneEditorEdit } from '../../control-panel/items/scenes/scene-editor-dialog.ts'
 import type { SceneEditorItem } from '../../control-panel/items/scenes/scene-rows.ts'
+import { belongsTo, overridesSchema } from '../../control-panel/items/scenes/scene-verdict.ts'
 import type { WorkflowScript, WorkflowStep } from '../../control-panel/workflow/workflow-records.ts'
 import { type ItemSceneCalibrationTarget, itemSceneCalibrationTargets } from './item-scene-targets.ts'
 
@@ -17,7 +18,6 @@ export interface ItemOverrides extends UnknownRecord {
 }
 
 const recordSchema = 'tvr_live_preset_item_scene_calibration_record_v1'
-const overridesSchema = 'tvr_item_scene_calibration_v1'
 
 /** Null when the user has set nothing, or has done so for another form of the scene. */
 export function readItemSceneCalibration(target: ItemSceneCalibrationTarget): ItemOverrides | null {
@@ -27,12 +27,7 @@ export function readItemSceneCalibration(target: ItemSceneCalibrationTarget): It
 }
 
 function isOverridesFor({ identity }: ItemSceneCalibrationTarget, value: unknown): value is ItemOverrides {
-  return (
-    isRecord(value) &&
-    value.schema === overridesSchema &&
-    value.sourceTemplateSha256 === identity.templateSha256 &&
-    Array.isArray(value.items)
-  )
+  return isRecord(value) && belongsTo(identity, value)
 }
 
 /** False when there was no room for it. */

@@ -1,4 +1,4 @@
-import { firstFilledText, isRecord, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
+import { comparable, firstFilledText, isRecord, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
 import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import { ItemSceneConfigProtocol } from '../../control-panel/items/scenes/scene-config.ts'
 import { dependenciesOf } from '../dependencies.ts'
@@ -16,7 +16,7 @@ export function livePresetModelEffectIdentity(preset: LivePresetSummary): ModelE
   const summaries = [preset, recordOf(compatibility), recordOf(modelSpecificEffects)]
   const workflows = [workflow, workflowData, script, recordOf(raw).workflow]
   const steps = workflows.flatMap(candidate => listIn(recordOf(candidate), 'steps')).filter(isEnabled)
-  const scenes = dependenciesOf(preset).filter(({ asset }) => wordOf(asset.domain) === 'itemscenes')
+  const scenes = dependenciesOf(preset).filter(({ asset }) => comparable(asset.domain) === 'itemscenes')
   const effects = [
     ...steps.flatMap(effectsOfStep),
     ...scenes.flatMap(({ asset }) => effectsOfScene(recordOf(asset.configData), recordOf(asset.meta))),
@@ -44,7 +44,7 @@ function targetsInSummary(summary: UnknownRecord): readonly ModelTarget[] {
 
 /** Empty for a step that does the same for every model. */
 function effectsOfStep(step: UnknownRecord): readonly ModelTarget[] {
-  const [module, type] = [wordOf(step.moduleId), wordOf(firstFilledText(step.type, step.targetType))]
+  const [module, type] = [comparable(step.moduleId), comparable(firstFilledText(step.type, step.targetType))]
   const [params, meta] = [recordOf(step.params), recordOf(step.meta)]
   if (module === 'modelstyles' || type === 'modelstyle') {
     const snapshot = recordOf(params.modelStyleSnapshot ?? recordOf(step.raw).modelStyleSnapshot)
@@ -81,10 +81,6 @@ function isEnabled(step: unknown): step is UnknownRecord {
 function listIn(record: UnknownRecord, member: string): readonly unknown[] {
   const list = record[member]
   return Array.isArray(list) ? list : []
-}
-
-function wordOf(value: unknown): string {
-  return firstFilledText(value).toLowerCase()
 }
 
 function distinct(values: readonly unknown[]): readonly string[] {

@@ -1,12 +1,8 @@
 import { delay } from '../../../../../shared/async/time-limit.ts'
 import { apiService } from '../../../services/api-service.ts'
-import { configService } from '../../../services/config-service.ts'
-import { i18n } from '../../../services/i18n.ts'
-import { reasonOf } from '../../../services/user-language.ts'
-import { VtsStart } from '../../../services/vts-start.ts'
 import { targetIdOf } from '../../../stage/strategies.ts'
-import { showWarning } from '../../../utils/toast.ts'
 import { askBeforeRestart } from '../../control-panel/live/ask-before-restart.ts'
+import { restartForModels } from '../../control-panel/live/restart-for-models.ts'
 import type { Panel } from '../../control-panel/panel.ts'
 import { waitForVtsModelReady } from '../../control-panel/workflow/reload/vts-ready.ts'
 import type { WorkflowScript } from '../../control-panel/workflow/workflow-records.ts'
@@ -25,11 +21,7 @@ export async function bringNewModels(panel: Panel, { steps }: Pick<WorkflowScrip
   if (await areListed(panel, ids)) return true
   if (!(await askBeforeRestart('newModels'))) return false
   const before = await apiService.cpGetCurrentModel()
-  const answer = await new VtsStart(configService.getVtsPath() ?? '').restartVts()
-  if (!answer.success) {
-    if (!answer.cancelled) showWarning(reasonOf(answer) || i18n.t('cp.startVtsFailed'))
-    return false
-  }
+  if (!(await restartForModels())) return false
   if (before.success) await waitForVtsModelReady(patienceMs)
   for (const end = performance.now() + patienceMs; performance.now() < end; await delay(lookAgainMs)) {
     if (await areListed(panel, ids)) break

@@ -1,4 +1,5 @@
 import { waitFor, waitUntil } from '../../../../../../shared/async/exact-wait.ts'
+import { longestOwnMove } from '../../../../../../shared/own-moves.ts'
 import type { Result } from '../../../../../../shared/results.ts'
 import { seenLate } from '../../../../services/late-answer.ts'
 import { vtsEngine } from '../../settings/vts-engine.ts'
@@ -14,9 +15,6 @@ import {
 } from '../placement.ts'
 import type { CameraExpressions } from './camera-expressions.ts'
 import type { SeenModel } from './seen-model.ts'
-
-/** The longest move that VTube Studio makes by itself, in seconds. */
-const longestOwnMove = 2
 
 export interface ModelMove {
   readonly from: ModelPlacement

@@ -58,9 +58,15 @@ const checks: readonly (readonly [reason: string, isMet: (parts: Parts) => boole
   ],
 ]
 
-function belongsTo(template: UnknownRecord, { schema, sourceTemplateSha256, items }: UnknownRecord): boolean {
+export const overridesSchema = 'tvr_item_scene_calibration_v1'
+
+/** Whether the user has moved the layers of this very scene. */
+export function belongsTo(
+  template: { readonly templateSha256?: unknown },
+  { schema, sourceTemplateSha256, items }: UnknownRecord,
+): boolean {
   return (
-    schema === 'tvr_item_scene_calibration_v1' &&
+    schema === overridesSchema &&
     asText(sourceTemplateSha256) === asText(template.templateSha256) &&
     Array.isArray(items)
   )

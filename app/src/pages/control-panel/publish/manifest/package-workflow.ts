@@ -1,5 +1,6 @@
 import { recordOf, type UnknownRecord } from '../../../../../../shared/records.ts'
 import { plainCopy } from '../../../../services/stored-record.ts'
+import { withoutPlace } from '../../share/bundle-assets.ts'
 import { getAudios } from '../../workflow/timeline-model.ts'
 import { filledText } from '../../workflow/values.ts'
 import type { WorkflowAudioClip, WorkflowScript, WorkflowStep } from '../../workflow/workflow-records.ts'
@@ -106,10 +107,10 @@ function packagedClip(
 ): WorkflowAudioClip {
   const usual = livePresetAudioAssetId(script, clip)
   const assetId = [ownAudioId(script, clip), usual].find(id => assets.has(id))
-  const { installedPath: _, ...meta } = recordOf(clip.meta)
+  const portable = withoutPlace(clip)
+  const meta = recordOf(portable.meta)
   return {
-    ...clip,
-    path: '',
+    ...portable,
     url: '',
     blobUrl: false,
     missing: false,

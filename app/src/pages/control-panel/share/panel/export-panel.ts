@@ -11,7 +11,7 @@ import type { CPTabBase } from '../../tab-base.ts'
 import { cpUserData } from '../../user-data.ts'
 import { workflowModuleLabel } from '../../workflow/editor/step-display.ts'
 import type { CPWorkflowTab } from '../../workflow/workflow-tab.ts'
-import { audioAssetsOf } from '../bundle-assets.ts'
+import { audioAssetsOf, withoutMusicPlaces } from '../bundle-assets.ts'
 import { BundleContents } from '../bundle-contents.ts'
 import { whileTransferring } from '../busy.ts'
 import { readModelKinds } from '../model-files.ts'
@@ -116,5 +116,6 @@ async function takeWorkflows(
   for (const resource of neededResources({ catalog, cp }, scripts, targetsOf({ catalog }, scripts))) {
     contents.takeWhole(resource.moduleId ?? '', resource)
   }
-  return { scripts, activeScriptId: store.getActiveScriptId(), ...store.exportLayout() }
+  const activeScriptId = store.getActiveScriptId()
+  return { scripts: scripts.map(withoutMusicPlaces), activeScriptId, ...store.exportLayout() }
 }

@@ -15,8 +15,8 @@ export function annotateImportedScript(
   host: Pick<ShareHost, 'catalog' | 'cp'>,
   script: WorkflowScript,
   { schema, options }: UnknownRecord,
-  files: ReadonlySet<unknown>,
-  expressionModelID: string,
+  files: ReadonlySet<unknown> = new Set(),
+  expressionModelID = '',
 ): void {
   const isOnStage = expressionModelID !== '' && expressionModelID === host.cp.modelInfo?.modelID
   const isHere = (file: string) => files.has(file) || host.catalog.resolveResource('items', file, 'item') !== null

@@ -6,7 +6,7 @@ import { CPResourceProtocol } from '../../resource-protocol.ts'
 import { nameOf } from '../../workflow/list/script-list.ts'
 import type { RootEntry } from '../../workflow/script-store.ts'
 import type { WorkflowMeta, WorkflowScript } from '../../workflow/workflow-records.ts'
-import { audioAssetsOf } from '../bundle-assets.ts'
+import { audioAssetsOf, withoutMusicPlaces } from '../bundle-assets.ts'
 import { BundleContents } from '../bundle-contents.ts'
 import { whileTransferring } from '../busy.ts'
 import { readModelKinds } from '../model-files.ts'
@@ -130,5 +130,5 @@ export function sanitizeWorkflowMetaForExport({ shortcut: _, ...meta }: Workflow
 }
 
 export function sanitizeWorkflowScriptForExport(script: WorkflowScript): WorkflowScript {
-  return { ...structuredClone(script), meta: sanitizeWorkflowMetaForExport(script.meta) }
+  return { ...structuredClone(withoutMusicPlaces(script)), meta: sanitizeWorkflowMetaForExport(script.meta) }
 }

@@ -5,10 +5,9 @@ import { showWarning } from '../../../../utils/toast.ts'
 import type { CPResource } from '../../resource.ts'
 import { CPResourceProtocol } from '../../resource-protocol.ts'
 import { bringsItsTarget } from '../../workflow/run/item-scene-steps.ts'
-import { getAudios } from '../../workflow/timeline-model.ts'
 import { filledText } from '../../workflow/values.ts'
 import type { WorkflowScript, WorkflowStep } from '../../workflow/workflow-records.ts'
-import { audioAssetsOf } from '../bundle-assets.ts'
+import { audioAssetsOf, withoutMusicPlaces } from '../bundle-assets.ts'
 import { BundleContents } from '../bundle-contents.ts'
 import { whileTransferring } from '../busy.ts'
 import { readModelKinds } from '../model-files.ts'
@@ -64,8 +63,7 @@ function workflowShare(host: ShareHost, script: WorkflowScript, choice: ChosenRe
   contents.includedModels = includedModels
   for (const resource of neededResources(host, [script], resources)) contents.take(resource.moduleId ?? '', resource)
   if (includeAssets) for (const asset of audioAssetsOf(script)) contents.takeAsset(asset)
-  const { id, name, notes, tags, meta, tracks, playheadMs, steps } = script
-  const audios = getAudios(script)
+  const { id, name, notes, tags, meta, tracks, playheadMs, steps, audios, audio } = withoutMusicPlaces(script)
   const manifest = {
     schema: 'cp_bundle',
     type: 'cp_workflow_share',
@@ -81,7 +79,7 @@ function workflowShare(host: ShareHost, script: WorkflowScript, choice: ChosenRe
       tracks,
       playheadMs,
       audios,
-      audio: audios[0] ?? null,
+      audio,
       steps,
     },
     resourceConfigs: contents.resourceConfigs,

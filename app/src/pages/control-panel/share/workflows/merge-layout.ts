@@ -1,4 +1,4 @@
-import { comparable, isRecord, type UnknownRecord } from '../../../../../../shared/records.ts'
+import { comparable, recordsIn, type UnknownRecord } from '../../../../../../shared/records.ts'
 import { parsedRootKey, rootKey } from '../../workflow/list-layout.ts'
 import { defaultFolderName, normalizedFolder } from '../../workflow/normalize.ts'
 import { filledText } from '../../workflow/values.ts'
@@ -22,7 +22,7 @@ export function mergeImportedWorkflowLayout(
   imported: readonly WorkflowScript[],
 ): void {
   const folderIds = new Map<string, string>()
-  for (const folder of listOf(layout.folders).filter(isRecord)) {
+  for (const folder of recordsIn(layout.folders)) {
     const here = folderHere(store, folder)
     if (!here) continue
     folderIds.set(String(folder.id), here.id)

@@ -87,7 +87,9 @@ export function resolveImportedAudio(script: WorkflowScript, bundle: UnknownReco
   const ownerless = files.filter(file => !own.includes(file))
   for (const [index, clip] of clips.entries()) {
     const path = filledText((own[index] ?? ownerless.shift())?.targetPath)
-    if (path) Object.assign(clip, { path, url: pathToFileUrl(path), shareMode: 'external-file' })
+    if (path) Object.assign(clip, { path, url: pathToFileUrl(path), missing: false, shareMode: 'external-file' })
+    // Nothing could be opened that would show it
+    else if (!clip.url) clip.missing = true
   }
   script.audios = clips
   script.audio = clips[0] ?? null

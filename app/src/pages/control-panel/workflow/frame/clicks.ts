@@ -53,7 +53,8 @@ const stepClicks: Clicks = {
   '.cp-wf-audio-delete': (tab, { audioId }) => removeClips(tab, new Set([clipKey('audio', audioId)])),
   '.cp-wf-step-up': (tab, { stepId = '' }) => stepBeside(tab, stepId, -1),
   '.cp-wf-step-down': (tab, { stepId = '' }) => stepBeside(tab, stepId, 1),
-  '.cp-wf-run': tab => tab._toggleRun(),
+  // Who hammers on Stop does not want to begin again
+  '.cp-wf-run': (tab, _data, { detail }) => (tab._run || detail < 2) && tab._toggleRun(),
   '[data-action="playback-cleanup-run"]': () => CPPlaybackCleanup.run(),
   '[data-action="playback-cleanup-settings"]': () => CPPlaybackCleanup.openSettingsDialog(),
   '.cp-wf-reload': tab => tab._runOneClickReload(),

@@ -118,7 +118,7 @@ export class Materials implements EventListenerObject {
     if (!place?.contains(target)) return false
     if (target.closest(INTERACTIVE_SELECTOR) || !this.#captured(event)) return tab?.handleClick?.(event, meta) ?? false
     this.forgetClick()
-    if (meta.doubleClick) return true
+    if (meta.doubleClick || event.detail > 1) return true
     this.#click = setTimeout(() => {
       if (place.contains(target)) tab?.handleClick?.(event, meta)
     }, doubleClickMs)

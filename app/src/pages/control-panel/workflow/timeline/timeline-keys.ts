@@ -47,7 +47,7 @@ function shift(host: WorkflowHost, event: KeyboardEvent, to: Direction): void {
 
 function pressOnPlayhead({ playhead }: WorkflowTimelineView, event: KeyboardEvent): boolean {
   const to = directions[event.key]
-  const byMs = event.key === 'Home' ? Number.NEGATIVE_INFINITY : to && strideOf(event, to)
+  const byMs = to && strideOf(event, to)
   if (!byMs || playhead.isPlaying) return false
   playhead.moveTo(Math.max(0, playhead.timeMs + byMs))
   playhead.save()
