@@ -86,7 +86,7 @@ describe('the window closes', () => {
     const after = script.commands.slice(before)
     expect(after.filter(command => ['runtime-mount-status', 'stop'].includes(command))).toEqual(commands)
     const stop = script.starts.find(start => start.command === 'stop')
-    if (stop) expect(stop.items).toEqual(['--vts', vtsRoot, '--skip_vts', '--mount', 'O'])
+    if (stop) expect(stop.items).toEqual(['--vts', vtsRoot, '--mount', 'O', '--skip_vts'])
     await expectNothingLeft()
   })
 
