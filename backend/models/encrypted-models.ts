@@ -51,8 +51,13 @@ function namesOf(file: string): string[] {
 }
 
 /** Makes a model file from a folder as VTube Studio uses it. */
-export async function writeEncryptedModel(folder: string, product: ProductData, file: string): Promise<void> {
-  await replaceFile(file, seal(product, await readFolder(folder)))
+export async function writeEncryptedModel(
+  folder: string,
+  product: ProductData,
+  file: string,
+  read: (folder: string) => Promise<readonly SealedEntry[]> = readFolder,
+): Promise<void> {
+  await replaceFile(file, seal(product, await read(folder)))
 }
 
 /** Throws `DamagedFile` when the file does not even tell what it is. */

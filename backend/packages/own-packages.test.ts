@@ -5,6 +5,8 @@ import { expect, test } from 'vitest'
 import { withServices } from '../../simulators/services/with-services.ts'
 import type { CommandName } from '../commands/index.ts'
 import type { PresetList } from '../commands/live-presets.ts'
+import { readModel } from '../models/encrypted-models.ts'
+import { launcherHotkeyID } from '../vts/hotkey-marks.ts'
 import { installationAt } from '../vts/installation.ts'
 
 /** A package that a streamer makes, and what the VTube Studio of another one gets from it. */
@@ -166,3 +168,30 @@ function newFile(name: string): string {
   writeFileSync(file, name)
   return file
 }
+
+test('an encrypted model goes without what its folder tells of the author', async () => {
+  const folder = path.join(installationAt(place.vts).models, 'Owl')
+  mkdirSync(folder, { recursive: true })
+  const smile = { HotkeyID: 'smile', Name: 'Smile' }
+  const stage = { HotkeyID: launcherHotkeyID('background', 'my stage'), Name: 'BG: my stage' }
+  writeFileSync(path.join(folder, 'owl.vtube.json'), JSON.stringify({ ModelID: 'owl', Hotkeys: [smile, stage] }))
+  writeFileSync(path.join(folder, 'commission.pdf'), 'an invoice with an address')
+  const outputPath = path.join(place.vts, 'owl.zip')
+  const asset = {
+    assetId: 'owl',
+    domain: 'models',
+    payloadPath: 'payload/models/owl.dat',
+    payload: { encrypted: true },
+  }
+  await run('official-package-export', {
+    outputPath,
+    manifest: { ...manifest, assets: [asset] },
+    workflows: [{ workflowPath: 'payload/own.json', workflow: { name: 'Own' } }],
+    assets: [{ ...asset, id: 'owl', vtsRoot: place.vts }],
+  })
+  const files = unzipSync(readFileSync(outputPath))
+  const sealed = path.join(place.vts, 'owl.dat')
+  writeFileSync(sealed, files['payload/models/owl.dat'] ?? '')
+  const packed = [...readModel(sealed)].map(entry => [entry.path, JSON.parse(entry.content.toString()).Hotkeys])
+  expect(packed).toEqual([['owl.vtube.json', [smile]]])
+})

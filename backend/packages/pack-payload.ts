@@ -11,7 +11,7 @@ import { readPlainModels } from '../models/plain-models.ts'
 import { smallPicture } from '../models/small-picture.ts'
 import { sealedPayload } from '../protected/sealed-payload.ts'
 import { type AssetSource, findAsset, listedAsset } from '../share/asset-source.ts'
-import { filesBelow, packAsset } from '../share/pack-asset.ts'
+import { filesBelow, packAsset, readForOthers } from '../share/pack-asset.ts'
 import { withUnfinished } from '../unfinished.ts'
 import { type Installation, installationAt } from '../vts/installation.ts'
 import type { PackageAsset } from './manifest.ts'
@@ -73,7 +73,7 @@ export async function packPayload(
   if (!isFolder) return add(source.path, path.extname(place))
   return withUnfinished(aside, async () => {
     if (seals && asset.domain === 'models') {
-      await writeEncryptedModel(source.path, productOf(source.path), aside)
+      await writeEncryptedModel(source.path, productOf(source.path), aside, readForOthers)
       return add(aside, '.dat')
     }
     const harmful = await writeArchive(aside, async folder => {

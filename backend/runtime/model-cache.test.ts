@@ -21,7 +21,10 @@ const home = mkdtempSync(path.join(os.tmpdir(), 'model-cache-'))
 const cache = path.join(home, 'TavrinLauncher', 'encrypted_cache')
 process.env.APPDATA = home
 afterAll(() => rmSync(home, { recursive: true }))
-beforeEach(() => rmSync(cache, { recursive: true, force: true }))
+beforeEach(() => {
+  rmSync(cache, { recursive: true, force: true })
+  takeWarnings()
+})
 
 test('keeps the state before the session, however often the session is saved', async () => {
   await save('monday', 'blue hair')
@@ -86,14 +89,14 @@ test('a reset can be undone, except for a model that was changed since', async (
 
 test('the last reset is the one that is undone, whatever the clock said before', async () => {
   const clock = vi.spyOn(Date, 'now')
-  for (const [look, year] of [
-    ['blue hair', 2035],
-    ['red hair', 2027],
-    ['green hair', 2027],
+  for (const [look, year, reason] of [
+    ['blue hair', 2035, 'reset'],
+    ['red hair', 2027, 'reset'],
+    ['green hair', 2027, 'reset-model'],
   ] as const) {
     clock.mockReturnValue(Date.UTC(year, 0))
     await save(look, look)
-    await backUpChanges('reset', ['Mochi'])
+    await backUpChanges(reason, ['Mochi'])
     await forgetChanges('Mochi')
   }
   clock.mockRestore()

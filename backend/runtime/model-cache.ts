@@ -135,7 +135,7 @@ export function hasChanges(model: string): boolean {
 export async function backUpChanges(reason: string, models: readonly string[]): Promise<string | null> {
   const files = models.map(cacheFile).flatMap(file => [file, `${file}.bak`].filter(existsSync))
   if (files.length === 0) return null
-  const backup = path.join(backupsFolder(), `${reason}-${nextTime(await backupsOf(reason))}`)
+  const backup = path.join(backupsFolder(), `${reason}-${nextTime(await ownBackups())}`)
   const target = path.join(backup, 'encrypted_cache')
   await mkdir(target, { recursive: true })
   for (const file of files) await copyFile(file, path.join(target, path.basename(file)))
@@ -149,15 +149,18 @@ function nextTime(backups: readonly string[]): string {
   return new Date(Math.max(Date.now(), Date.parse(last) + 1 || 0)).toISOString().replaceAll(':', '-')
 }
 
-/** Oldest first. */
-async function backupsOf(reason: string): Promise<readonly string[]> {
+/** Of resets and restores, oldest first. Those of updates have other names. */
+async function ownBackups(): Promise<readonly string[]> {
   const names = await readdir(backupsFolder()).catch(() => [])
-  return names.filter(name => name.startsWith(`${reason}-`) && /^\d/.test(name.slice(reason.length + 1))).sort()
+  const timeIn = (name: string) => name.slice(-24)
+  return names
+    .filter(name => /T[\d-]+\.\d{3}Z$/.test(name))
+    .sort((one, other) => (timeIn(one) < timeIn(other) ? -1 : 1))
 }
 
-/** Gives back what the last reset of all models took, except to those changed since. Gives their number. */
+/** Gives back what the last reset took, of one model or all, except to those changed since. Gives their number. */
 export async function undoReset(): Promise<number> {
-  const last = (await backupsOf('reset')).at(-1)
+  const last = (await ownBackups()).findLast(name => name.startsWith('reset'))
   const folder = path.join(backupsFolder(), last ?? '', 'encrypted_cache')
   const changed = await changedModels()
   const taken = (last ? await readdir(folder) : []).filter(name => !changed.includes(modelIn(name)))

@@ -1,8 +1,12 @@
-import { readdir } from 'node:fs/promises'
+import { readdir, readFile } from 'node:fs/promises'
 import path from 'node:path'
 import { isPlainFileName } from '../../platform/files.ts'
+import { recordOf } from '../../shared/records.ts'
 import type { NewArchive } from '../archives/write-archive.ts'
 import { belongsToFigure } from '../assets/file-kinds.ts'
+import { readJsonFile } from '../json-file.ts'
+import type { SealedEntry } from '../models/sealed-file.ts'
+import { withLauncherHotkeys } from '../vts/hotkey-plan.ts'
 import type { AssetSource } from './asset-source.ts'
 
 /** A file of an asset as it lies in an archive. */
@@ -35,10 +39,37 @@ export async function packFiles(
   const packed: PackedFile[] = []
   for (const relative of files) {
     const target = relative ? `${place}/${relative}` : place
-    const { sha256 } = await archive.addFile(target, path.join(source, relative), onPiece)
+    const file = path.join(source, relative)
+    const model = await modelForOthers(file)
+    const packing = model === null ? archive.addFile(target, file, onPiece) : archive.addText(target, model)
+    const { sha256 } = await packing
     packed.push({ path: target, sha256 })
   }
   return packed
+}
+
+/** The same files of a model, for one that is to be encrypted. */
+export async function readForOthers(folder: string): Promise<readonly SealedEntry[]> {
+  const files = await filesOf({ path: folder, isFolder: true, isSealed: false })
+  return Promise.all(
+    files.map(async relative => {
+      const file = path.join(folder, relative)
+      const model = await modelForOthers(file)
+      return { path: relative, content: model === null ? await readFile(file) : Buffer.from(model) }
+    }),
+  )
+}
+
+/**
+ * Without the launcher's hotkeys: they tell the names of all backgrounds and lights that the user has, and another launcher
+ * makes its own. Null for what stays as it is.
+ */
+async function modelForOthers(file: string): Promise<string | null> {
+  if (!file.endsWith('.vtube.json')) return null
+  const { model, changes } = withLauncherHotkeys({ backgrounds: [], overlays: [], itemScene: false })(
+    recordOf(await readJsonFile(file)),
+  )
+  return changes.length > 0 ? JSON.stringify(model, null, 4) : null
 }
 
 /** What no Windows could unpack stays out, and so do links, which may lead anywhere. */

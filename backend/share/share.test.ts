@@ -10,6 +10,7 @@ import { CommandArguments } from '../arguments.ts'
 import { type CommandName, commands } from '../commands/index.ts'
 import type { ImportedShare } from '../commands/share.ts'
 import { sealedPayload } from '../protected/sealed-payload.ts'
+import { launcherHotkeyID } from '../vts/hotkey-marks.ts'
 
 /** Two streamers with a computer each. */
 interface Streamer {
@@ -75,7 +76,10 @@ test('every kind of asset arrives, and a second import changes nothing', async (
   newFile(giver, 'my stage', 'VTube Studio_Data/StreamingAssets/Backgrounds/my stage.png')
   newFile(giver, '{"PresetName":"haze"}', 'VTube Studio_Data/StreamingAssets/Effects/haze.effects.json')
   newFile(giver, '{}', 'VTube Studio_Data/StreamingAssets/Live2DModels/Owl/owl.model3.json')
-  newFile(giver, `{"ModelID":"${'7'.repeat(32)}"}`, 'VTube Studio_Data/StreamingAssets/Live2DModels/Owl/owl.vtube.json')
+  const smile = { HotkeyID: 'smile', Name: 'Smile' }
+  const stage = { HotkeyID: launcherHotkeyID('background', 'my stage'), Name: 'BG: my stage' }
+  const owl = JSON.stringify({ ModelID: '7'.repeat(32), Hotkeys: [smile, stage] })
+  newFile(giver, owl, 'VTube Studio_Data/StreamingAssets/Live2DModels/Owl/owl.vtube.json')
   newFile(giver, 'wings', 'VTube Studio_Data/StreamingAssets/Items/Wings/wings.model3.json')
   const music = newFile(giver, 'la la la', 'Music/theme.mp3')
   const assets = [
@@ -101,6 +105,8 @@ test('every kind of asset arrives, and a second import changes nothing', async (
   const places = Object.fromEntries(first.imported.map(({ id, targetPath = '' }) => [id, targetPath]))
   expect(readFileSync(places['hat.png'] ?? '', 'utf8')).toBe('a new hat')
   expect(readFileSync(items(taker, 'Wings/wings.model3.json'), 'utf8')).toBe('wings')
+  const model = readFileSync(path.join(places['7'.repeat(32)] ?? '', 'owl.vtube.json'), 'utf8')
+  expect(JSON.parse(model).Hotkeys).toEqual([smile])
   expect(readFileSync(places.clip1 ?? '', 'utf8')).toBe('la la la')
   expect(places.clip2).toBe(places.clip1)
   expect(first.imported.find(({ id }) => id === 'x')).toMatchObject({ installedAsEncryptedModel: true })
@@ -322,7 +328,8 @@ test('of a bundle without a list, all comes in that is plain, and the rest is na
 const withMembers = (members: object) => JSON.stringify({ ...manifest, ...members })
 
 test('when one asset cannot be installed, those before it go again', async () => {
-  forge([{ files: ['assets/0/good.png'] }, { files: ['assets/1/bad.effects.json'], domain: 'effects' }])
+  const assets = [{ files: ['assets/0/good.png'] }, { files: ['assets/1/bad.effects.json'], domain: 'effects' }]
+  forge(assets, { content: Buffer.from(`not here before ${Date.now()}`) })
   const before = belongings()
   expect(await take()).toMatchObject({ success: false })
   expect(belongings()).toEqual(before)

@@ -2,7 +2,7 @@ import { html } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { type DrawnWhileNear, whileNear } from './while-near.ts'
 
-export interface LongList<Entry> {
+export interface Blocks<Entry> {
   readonly entries: readonly Entry[]
   readonly keyOf: (entry: Entry) => unknown
   /** Far from sight its name is enough. */
@@ -16,7 +16,7 @@ export interface LongList<Entry> {
 const entriesInBlock = 12
 
 /** A list that can have thousands of entries, in blocks of full rows: the browser spares itself all that are out of sight. */
-export function inBlocks<Entry>({ entries, columns = 1, ...list }: LongList<Entry>): readonly DrawnWhileNear[] {
+export function inBlocks<Entry>({ entries, columns = 1, ...list }: Blocks<Entry>): readonly DrawnWhileNear[] {
   const size = Math.ceil(entriesInBlock / columns) * columns
   return Array.from({ length: Math.ceil(entries.length / size) }, (_, index) => {
     const content = entries.slice(index * size, (index + 1) * size)
@@ -24,7 +24,7 @@ export function inBlocks<Entry>({ entries, columns = 1, ...list }: LongList<Entr
   })
 }
 
-function block<Entry>(list: LongList<Entry>, rows: number): DrawnWhileNear {
+function block<Entry>(list: Blocks<Entry>, rows: number): DrawnWhileNear {
   const { entries, keyOf, draw, className } = list
   return whileNear(
     nearness => html`

@@ -4,6 +4,7 @@ import { validateEmail } from './validators.ts'
 
 const { bridge } = await vi.hoisted(() => import('../services/fake-bridge.ts'))
 vi.mock('./toast.ts')
+vi.stubGlobal('window', new EventTarget())
 
 /** Controls as far as they are used here. */
 function controls(values: Record<string, string | boolean>): DialogControls {
@@ -44,6 +45,15 @@ test('every wrong field says so until its value is sound, and the first has the 
   expect([wrong(), bridge.journal.at(-1)]).toEqual([[true, true, true], 'taken back: Missing mail'])
   change('mail', 'n@a.gi')
   expect(wrong()).toEqual([true, false, true])
+})
+
+test('a wrong field speaks the language that its user has just chosen', () => {
+  let text = 'Missing mail'
+  const mail: DialogField = { name: 'mail', label: 'Mail', validate: () => text }
+  expect(collectFormValues([mail], controls({ mail: '' }))).toBeNull()
+  text = 'メールがありません'
+  window.dispatchEvent(new Event('languageChanged'))
+  expect(bridge.journal.at(-1)).toBe('taken back: Missing mail')
 })
 
 test('takes over what the caller changed about a field while the dialog is open', () => {

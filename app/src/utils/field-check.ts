@@ -38,6 +38,7 @@ export function checkField(control: Control, faultOf: () => Fault | null): boole
   }
   control.closest('dialog')?.addEventListener('close', () => watch.abort(), { signal })
   for (const event of ['input', 'change']) control.addEventListener(event, lookAgain, { signal })
+  window.addEventListener('languageChanged', lookAgain, { signal })
   return false
 }
 

@@ -2,6 +2,7 @@ import { errorText } from '../../../../shared/results.ts'
 import { pageObjects } from '../../js/page-objects.ts'
 import { configService } from '../../services/config-service.ts'
 import { i18n } from '../../services/i18n.ts'
+import { isVtsClosed } from '../../services/late-answer.ts'
 import { showWarning } from '../../utils/toast.ts'
 import { modelStyleRuntime } from '../control-panel/model-styles/style-runtime.ts'
 
@@ -17,6 +18,8 @@ export async function modelsEnterControlPanelAfterSuccessfulLaunch(
   await pageObjects.globalModelOnboarding.handleAfterLaunch({ modelName, sourceType, isWatched })
   void restoreSavedStyles()
   if (!isWatched() || !configService.shouldAutoEnterControlPanelAfterLaunch()) return false
+  // The guide may have stood there for a whole stream, and the panel would start VTube Studio again
+  if (await isVtsClosed()) return false
   try {
     await enterControlPanel()
     return true

@@ -363,6 +363,12 @@ test('whoever has gone to another page during the launch stays there', async () 
   expect(panel.enterControlPanel).not.toHaveBeenCalled()
 })
 
+test('a VTube Studio that was closed while the guide stood there stays closed', async () => {
+  handleAfterLaunch.mockImplementationOnce(async () => void Object.assign(bridge.answers, { checkVtsRunning: closed }))
+  await launch(encrypted, { checkVtsRunning: running })
+  expect(panel.enterControlPanel).not.toHaveBeenCalled()
+})
+
 test('a card whose model has gone starts nothing', async () => {
   await launch(modelEntry('Gone'), {}, [plain])
   expect(bridge.journal).toEqual(['warning models.gone'])

@@ -56,9 +56,7 @@ export class CPItemsTab extends CPWorkflowItemsTab {
   override onActivate(): void {
     const { known } = this.stage
     this.stage.follow()
-    if (known.isReading) return
-    if (known.needsRefresh || known.changes.areOpen) void this._fetchItems({ force: true })
-    else this.redraw()
+    if (!known.isReading && (known.needsRefresh || known.changes.areOpen)) void this._fetchItems({ force: true })
   }
 
   override onDeactivate(): void {

@@ -157,3 +157,19 @@ test('the next version keeps ids, protection and presets, and has what was chang
     'Encore, beach: backgrounds_beach',
   ])
 }, 60_000)
+
+test('a show that was only open while another was published gets an id of its own', async () => {
+  const creator = await newCreator()
+  const open = creator.addWorkflow({ name: 'Open' })
+  creator.addWorkflow({ name: 'Encore' })
+  creator.tab('workflow').store.setActiveScriptId(open?.id ?? null)
+  const only = (name: string) => (form: PublishForm) => {
+    form.tick(form.scripts, false)
+    form.tick(
+      form.scripts.filter(script => script.name === name),
+      true,
+    )
+  }
+  expect((await publish(creator, only('Encore'))).facts).toEqual(['Encore: encore'])
+  expect((await publish(creator, only('Open'))).facts).toEqual(['Open: open'])
+}, 60_000)

@@ -54,7 +54,10 @@ export async function askForResources(
   isTicked: (resource: TabResource) => boolean = () => true,
 ): Promise<ChosenResources | null> {
   const rows = resources.map(resource => ({
-    name: shownName(resource.type, resource.name || resource.id),
+    // As his cards say it
+    name:
+      cpUserData.getAlias(resource.moduleId ?? '', resource.id) ||
+      shownName(resource.type, resource.name || resource.id),
     note: resource.type,
     isTicked: isTicked(resource),
     models: modelFilesOf(panel, [resource]),

@@ -263,7 +263,7 @@ test('a whole panel arrives as it is, in an empty one and beside things of the s
     const own = await factsOf(taker)
     const { panel, workflows } = sitAt(taker)
     await panel.importControlPanelShare()
-    expect(bridge.journal.at(-1)).toMatch(/^warning .* imported 3 workflows\nMissing .*: A lost red hat$/)
+    expect(bridge.journal.at(-1)).toMatch(/^warning .* imported 3 workflows\nMissing .*: A lost red hat, song.mp3$/)
     // VTube Studio and the panel tell things by their names, so the second of one name is numbered
     const now = (await factsOf(taker)).map(fact => fact.replace(/(Props|Picnic)[ _]2/, '$1'))
     expect(now.toSorted()).toEqual([...new Set([...own, ...given])].toSorted())
@@ -277,7 +277,7 @@ test('a whole panel arrives as it is, in an empty one and beside things of the s
 }, 60_000)
 
 test.each([
-  ['hat.png', /Props|fan/, ['items load:red hat', 'items red hat']],
+  ['My red hat', /Props|fan/, ['items load:red hat', 'items red hat']],
   ['Props', /Picnic|stage/, ['items  Props 2 true: red hat,red fan', 'items load:red hat', 'items red hat']],
 ])('%s alone brings what is said of it, and nothing of all others', async (name, others, expected) => {
   const giver = await newStreamerWith('red')

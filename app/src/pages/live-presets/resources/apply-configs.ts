@@ -50,9 +50,8 @@ function marksOf({ source, meta }: UnknownRecord, data: UnknownRecord): UnknownR
 }
 
 async function saveOverlay({ id, name, data }: ResourceConfig): Promise<void> {
-  const overlayId = firstFilledText(data.id, id)
-  if (overlayId.startsWith('builtin_')) return
-  const preset = { ...data, id: overlayId, name: firstFilledText(data.name, name, overlayId) || '导入光效' }
+  if (id.startsWith('builtin_')) return
+  const preset = { ...data, id, name: firstFilledText(data.name, name, id) }
   const answer = await apiService.cpCoSaveCustom(preset, { preserveExisting: true })
-  if (!answer.success) console.warn('[LivePreset] lighting preset was not saved:', overlayId, answer.error)
+  if (!answer.success) console.warn('[LivePreset] lighting preset was not saved:', id, answer.error)
 }

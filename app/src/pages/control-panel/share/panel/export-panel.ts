@@ -5,6 +5,7 @@ import { cpStateStore } from '../../../../services/cp-state-store.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import { reasonOf } from '../../../../services/user-language.ts'
 import { showWarning } from '../../../../utils/toast.ts'
+import { CP_MODEL_STYLE_STATE_KEY } from '../../model-styles/style-record.ts'
 import type { Panel, TabId } from '../../panel.ts'
 import type { TabResource } from '../../resource.ts'
 import type { CPTabBase } from '../../tab-base.ts'
@@ -77,6 +78,7 @@ async function panelShare(panel: Panel, choice: ChosenDomains, tabIds: readonly 
     tabs.workflowScripts = await takeWorkflows(workflowTab, contents, tabIds)
   }
   const { engine, ui } = cpStateStore.state
+  const { [CP_MODEL_STYLE_STATE_KEY]: _, ...uiWithoutModels } = ui
   const manifest = {
     schema: 'cp_bundle',
     type: 'cp_control_panel_share',
@@ -85,7 +87,8 @@ async function panelShare(panel: Panel, choice: ChosenDomains, tabIds: readonly 
     tabs,
     resourceConfigs: contents.resourceConfigs,
     expressionModel: contents.expressionModel,
-    state: { engine: engine ?? null, ui },
+    // Which models the user has is nobody's affair unless he sends them
+    state: { engine: engine ?? null, ui: tabIds.includes('models') ? ui : uiWithoutModels },
   }
   return { manifest, include_assets: includeAssets, assets: contents.assets }
 }

@@ -1,6 +1,7 @@
 import { recordOf, type UnknownRecord } from '../../../../../../shared/records.ts'
 import { wfNow } from '../../workflow/ids.ts'
 import { bringsItsTarget } from '../../workflow/run/item-scene-steps.ts'
+import { getAudios } from '../../workflow/timeline-model.ts'
 import { filledText } from '../../workflow/values.ts'
 import type { WorkflowScript, WorkflowStep } from '../../workflow/workflow-records.ts'
 import { sceneFilesOf } from './scene-files.ts'
@@ -54,5 +55,6 @@ function checkedEntry(step: WorkflowStep, available: boolean) {
 /** Names of what imported workflows want and do not find here. */
 export function missingHere(scripts: readonly WorkflowScript[]): readonly string[] {
   const missing = scripts.flatMap(({ manifest }) => (Array.isArray(manifest.missing) ? manifest.missing : []))
-  return missing.filter(({ resourceType }) => isSharedType(resourceType)).map(({ name }) => name)
+  const music = scripts.flatMap(getAudios).filter(clip => clip.missing)
+  return [...missing.filter(({ resourceType }) => isSharedType(resourceType)), ...music].map(({ name }) => name)
 }
