@@ -11,13 +11,13 @@ import { warnAdministrator } from './lib/administrator.ts'
 import { endAttachedBackends } from './lib/backend-process.ts'
 import { reportCrash, runSystemDiagnostics, showStartupError } from './lib/diagnostics.ts'
 import { type ChannelModuleEntry, registerIpcModules } from './lib/framework.ts'
+import { saveLastChanges } from './lib/last-changes.ts'
 import { createWindow, revealForSecondStart } from './lib/main-window.ts'
 import { watchPage } from './lib/page-watch.ts'
 import { callPython } from './lib/python-bridge.ts'
 import { finishAfterWindow } from './lib/quit.ts'
 import { Registry } from './lib/registry.ts'
 import { obeyParentProcess } from './lib/remote-control.ts'
-import { settleSharedRendererState } from './lib/renderer-state.ts'
 import { applySavedSettings } from './lib/saved-settings.ts'
 import { CONFIG, isPackaged, log, state } from './lib/shared.ts'
 import { appVersion } from './lib/version.ts'
@@ -74,7 +74,7 @@ export async function runLauncher(shell: Shell, lock: HeldName): Promise<void> {
 async function quit(lock: HeldName): Promise<void> {
   await finishAfterWindow().catch(error => console.error('清理失败:', errorText(error)))
   await Promise.all([endAttachedBackends(), state.shell?.close()])
-  await settleSharedRendererState().catch(error => console.error('[SharedState] 保存失败:', errorText(error)))
+  await saveLastChanges()
   // An installer must find no launcher running.
   if (!state.isUpdating) await followUp(lock)
   await endOwnProcess(0)

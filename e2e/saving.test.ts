@@ -4,6 +4,7 @@ import path from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { type Launcher, startLauncher, userOf } from './launcher.ts'
 import { eventually } from './panel.ts'
+import { BackendScript } from './script.ts'
 
 /** The user's settings and workflows, on their way from the page to the disk. */
 
@@ -57,6 +58,25 @@ test('the user hears of changes that cannot be saved, and when they are', async 
   for (const place of places) rmSync(place, { recursive: true })
   await eventually(toasts).toContain('Your changes are saved now.')
   expect(JSON.parse(readFileSync(file(), 'utf8'))).toMatchObject({ vessarine_config: { hideTutorial: true } })
+})
+
+test('a change that cannot be saved when the launcher closes holds it open until there is room', async () => {
+  const script = new BackendScript()
+  try {
+    await launcher.close()
+    const env = script.answerDialogs({ 'Your last changes are not saved': Array(1000).fill('Try again') })
+    launcher = await startLauncher({ userData, env })
+    const places = [file(), `${file()}.changes`]
+    for (const place of places) await eventually(() => isInTheWay(place)).toBe(true)
+    await launcher.evaluate('configService.setHideTutorial(true), null')
+    const closed = launcher.close()
+    await eventually(() => script.dialogs.length).toBeGreaterThan(0)
+    for (const place of places) rmSync(place, { recursive: true })
+    expect(await closed).toBe(0)
+    expect(JSON.parse(readFileSync(file(), 'utf8'))).toMatchObject({ vessarine_config: { hideTutorial: true } })
+  } finally {
+    script.remove()
+  }
 })
 
 /** The launcher may be writing there at this moment. */

@@ -115,7 +115,7 @@ describe('the global edition', () => {
     await launcher.evaluate(`document.querySelector('.resize-handle').dispatchEvent(new MouseEvent('dblclick'))`)
   })
 
-  test('slow mode is switched by keys, and its messages follow the edition, not the language', async () => {
+  test('slow mode is switched by keys, and speaks the language of its user', async () => {
     await launcher.evaluate(`i18n.setLanguage('ja-JP')`)
     const toasts = `[...document.querySelectorAll('.toast')].map(toast => toast.textContent)`
     const slowMode = `localStorage.getItem('slow_mode_enabled')`
@@ -129,9 +129,9 @@ describe('the global edition', () => {
     await user.press('Control+Shift+Alt+C')
     expect(await launcher.evaluate(slowMode)).toBeNull()
     expect(await launcher.evaluate(toasts)).toEqual([
-      'Slow Mode is not enabled',
-      expect.stringMatching(/^Slow Mode enabled/),
-      'Slow Mode cancelled. Normal mode will be restored on next launch',
+      '低速モードは有効になっていません',
+      expect.stringMatching(/^低速モードを有効にしました/),
+      '低速モードを取り消しました。次回の起動から通常モードに戻ります',
     ])
 
     // With models that run in slow mode, the user is asked first
@@ -143,7 +143,7 @@ describe('the global edition', () => {
       ['confirm', null],
     ] as const) {
       for (const _ of [1, 2]) await user.press('Control+Shift+Alt+S')
-      await waitFor(() => launcher.evaluate(`${box}?.textContent.includes('Active models: 2') ?? false`))
+      await waitFor(() => launcher.evaluate(`${box}?.textContent.includes('使用中のモデル: 2') ?? false`))
       await launcher.evaluate(`[...${box}.querySelectorAll('button')].find(({ textContent }) =>
         textContent === i18n.t('dialog.${button}')).click()`)
       await waitFor(() => launcher.evaluate(`${box} === null`))

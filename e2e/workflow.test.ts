@@ -67,8 +67,8 @@ test('whoever comes back to a stopped show sees where it goes on', async () => {
     true,
     'Plays from 12.00s. The Home key goes back to the beginning',
   ])
-  // Who has just stopped it is there
-  await focus('.cp-wf-run')
+  // Who has just chosen it is in the list
+  await user.clickOn('.cp-wf-script-item.active')
   await press('Home')
   await eventually(() => page(`document.querySelector('.cp-wf-run').title`)).toBe('Plays from the beginning')
 })

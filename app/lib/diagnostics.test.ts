@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { afterAll, beforeEach, expect, test, vi } from 'vitest'
@@ -55,6 +55,18 @@ test('what its user can do something about is told in the language of the box', 
   const { message } = startupErrorBox({ windowsVersion: '11', backendExists: true, issues }, 'ja')
   expect(message).toContain('- ランチャーはすでに起動していますが応答しません')
   expect(message).toContain('- ブラウザーがランチャーの操作を受け付けません')
+})
+
+test('where the data folder cannot be written, the box names it, and nothing that follows from it', async () => {
+  const file = path.join(home, 'no folder')
+  writeFileSync(file, '')
+  vi.stubEnv('LAUNCHER_USER_DATA', path.join(file, 'data'))
+  const { reportCrash } = await import('./diagnostics.ts')
+  await reportCrash(new Error('x'), ['The browser ended'])
+  const message = showErrorBox.mock.calls[0]?.[1]
+  expect(message).toContain(path.join(file, 'data'))
+  expect(message).not.toContain('The browser ended')
+  vi.unstubAllEnvs()
 })
 
 test('a crash while quitting is written down but shows nothing', async () => {

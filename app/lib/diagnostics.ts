@@ -1,28 +1,31 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, rmdirSync, writeFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { inspect } from 'node:util'
 import { desktopFolder } from '../../platform/desktop-folder.ts'
 import { windowsFolder } from '../../platform/environment.ts'
+import { userDataFolder } from '../../platform/folders.ts'
 import { showErrorBox, showInNotepad } from '../../platform/shell/index.ts'
 import { errorText } from '../../shared/results.ts'
 import type { Text } from '../../shared/text.ts'
 import { chosenLanguage, languageOf } from './page-language.ts'
 import { openReleasePage, releasePage } from './release-page.ts'
 import { CONFIG, isPackaged, state } from './shared.ts'
-import { startupErrorBox } from './startup-error.ts'
+import { folderTrouble, startupErrorBox } from './startup-error.ts'
 import { appVersion } from './version.ts'
 
 export interface Diagnostics {
   readonly windowsVersion: string
   readonly backendExists: boolean
+  readonly isFolderWritable?: boolean
   readonly issues: readonly string[]
   readonly [detail: string]: unknown
 }
 
 export function runSystemDiagnostics(): Diagnostics {
   const backendExists = existsSync(CONFIG.pythonBackend)
+  const isFolderWritable = canWriteTo(userDataFolder())
   return {
     timestamp: new Date().toISOString(),
     platform: os.platform(),
@@ -36,7 +39,22 @@ export function runSystemDiagnostics(): Diagnostics {
     backendPath: CONFIG.pythonBackend,
     backendExists,
     windowsVersion: windowsVersion(),
-    issues: backendExists ? [] : [`后端程序文件不存在: ${CONFIG.pythonBackend}`],
+    isFolderWritable,
+    issues: [
+      ...(backendExists ? [] : [`后端程序文件不存在: ${CONFIG.pythonBackend}`]),
+      ...(isFolderWritable ? [] : [`${folderTrouble}: ${userDataFolder()}`]),
+    ],
+  }
+}
+
+/** Its permissions can be wrong, and nothing works without it, the browser neither. */
+function canWriteTo(folder: string): boolean {
+  try {
+    mkdirSync(folder, { recursive: true })
+    rmdirSync(mkdtempSync(path.join(folder, 'probe-')))
+    return true
+  } catch {
+    return false
   }
 }
 
@@ -48,7 +66,9 @@ export async function reportCrash(error: unknown, issues: readonly string[] = []
   writeCrashLog(stack)
   if (state.isQuitting) return
   const diagnostics = runSystemDiagnostics()
-  await showStartupError({ ...diagnostics, issues: [...diagnostics.issues, ...issues], stack })
+  // What else fails then is a consequence
+  const further = diagnostics.isFolderWritable ? issues : []
+  await showStartupError({ ...diagnostics, issues: [...diagnostics.issues, ...further], stack })
 }
 
 /** A process that ends must wait for it. */

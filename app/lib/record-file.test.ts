@@ -11,9 +11,12 @@ beforeEach(() => {
   folder = path.join(mkdtempSync(path.join(os.tmpdir(), 'launcher-records-')), 'user')
   file = path.join(folder, 'records.json')
   vi.spyOn(console, 'error').mockImplementation(() => {})
+  // What waits to be written would come after the end of its test, and bring the folder back
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
 })
 
 afterEach(() => {
+  vi.useRealTimers()
   vi.restoreAllMocks()
   rmSync(path.dirname(folder), { recursive: true })
 })

@@ -42,6 +42,11 @@ export class RecordFile {
     return this.#records
   }
 
+  /** True when neither the file nor its journal has everything. */
+  get hasUnsavedChanges(): boolean {
+    return this.#isBehind && this.#records !== this.#written
+  }
+
   /**
    * The changes hold from now on. The answer tells whether they and all before them are on disk. If not, the next call
    * tries again, also one without changes.

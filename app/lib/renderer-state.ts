@@ -51,3 +51,8 @@ export function changeSharedRendererState(changes: readonly Change[]): Promise<R
 export function settleSharedRendererState(): Promise<void> {
   return file.settle()
 }
+
+/** True when what was changed last would go with this process. */
+export function hasUnsavedChanges(): boolean {
+  return file.hasUnsavedChanges
+}

@@ -6,9 +6,11 @@ import type { Diagnostics } from './diagnostics.ts'
 
 /** What the box about a failed start says, in the user's language. */
 export function startupErrorBox(diagnostics: Diagnostics, language: keyof Text) {
-  const { title, opening, system, windows, backend, present, missing, problems, noBackend, advice } = texts[language]
+  const { title, opening, system, windows, backend, present, missing, problems, noBackend, readOnly, advice } =
+    texts[language]
   const issues = diagnostics.issues.map(
-    issue => `- ${knownTroubles[issue]?.[language] ?? issue.replace(texts.zh.noBackend, noBackend)}`,
+    issue =>
+      `- ${knownTroubles[issue]?.[language] ?? issue.replace(texts.zh.noBackend, noBackend).replace(folderTrouble, readOnly)}`,
   )
   const message = [
     opening,
@@ -22,6 +24,9 @@ export function startupErrorBox(diagnostics: Diagnostics, language: keyof Text) 
   ]
   return { title, message: message.join('\n'), buttons: ['OK', texts[language].versions] }
 }
+
+/** The folder follows. */
+export const folderTrouble = '启动器无法写入自己的数据文件夹，请检查其权限'
 
 /** As with a broken release. */
 export const pageTrouble = 'The launcher window stays empty'
@@ -77,6 +82,7 @@ const texts = {
     missing: '不存在',
     problems: '发现的问题:',
     noBackend: '后端程序文件不存在',
+    readOnly: folderTrouble,
     advice: [
       '解决方案:',
       '1. 请重新启动电脑后再试一次',
@@ -95,6 +101,7 @@ const texts = {
     missing: 'missing',
     problems: 'What was found:',
     noBackend: 'The backend program is missing',
+    readOnly: 'The launcher cannot write to its own data folder. Check its permissions',
     advice: [
       'What you can do:',
       '1. Restart the computer and try again',
@@ -113,6 +120,7 @@ const texts = {
     missing: 'なし',
     problems: '見つかった問題:',
     noBackend: 'バックエンドプログラムが見つかりません',
+    readOnly: 'ランチャーのデータフォルダーに書き込めません。アクセス権を確認してください',
     advice: [
       '対処方法:',
       '1. パソコンを再起動して、もう一度お試しください',

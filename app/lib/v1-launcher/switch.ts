@@ -93,7 +93,10 @@ async function fetchProgram({ isCN, folder, program, texts }: Target): Promise<s
   const temporary = path.join(folder, `.${program}.v1-download-${process.pid}-${Date.now()}.tmp`)
   try {
     await download(temporary, address, isCN, texts)
-    await validatePortableExecutable(temporary)
+    await validatePortableExecutable(temporary).catch(error => {
+      log().error('[V1 Fallback]', errorText(error))
+      throw new Error(texts.damaged)
+    })
     if (!(await isOfItsMaker(temporary))) throw new Error(texts.notSigned)
     // Whoever closes the launcher meanwhile wants no other
     windowClosed.throwIfAborted()

@@ -5,6 +5,7 @@ export interface SwitchTexts {
   readonly noFolder: string
   readonly wrongFolder: string
   readonly noAddress: string
+  readonly damaged: string
   readonly notSigned: string
   readonly unreachable: string
   readonly looking: string
@@ -24,6 +25,7 @@ export const switchTexts: Readonly<Record<keyof Text, SwitchTexts>> = {
     noFolder: 'VTS路径未设置',
     wrongFolder: 'VTS路径无效',
     noAddress: '无法获取V1启动器下载链接',
+    damaged: '下载的文件不完整或已损坏',
     notSigned: '下载的文件没有官方签名',
     unreachable: '无法连接 V1 启动器的下载服务器。请检查网络后重试。也可以继续使用当前启动器：重新启动模型即可。',
     looking: '正在获取下载链接...',
@@ -44,6 +46,7 @@ export const switchTexts: Readonly<Record<keyof Text, SwitchTexts>> = {
     noFolder: 'VTS path not set',
     wrongFolder: 'VTS path is invalid',
     noAddress: 'Failed to get V1 launcher download URL',
+    damaged: 'the downloaded file is incomplete or damaged',
     notSigned: 'the downloaded file is not signed by its maker',
     unreachable:
       'The V1 launcher could not be downloaded. Check your internet connection and try again. You can also stay with this launcher: just launch your model again.',
@@ -67,6 +70,7 @@ export const switchTexts: Readonly<Record<keyof Text, SwitchTexts>> = {
     noFolder: 'VTube Studio のフォルダーが設定されていません',
     wrongFolder: 'VTube Studio のフォルダーが無効です',
     noAddress: 'V1 ランチャーのダウンロード先を取得できませんでした',
+    damaged: 'ダウンロードしたファイルが不完全か、破損しています',
     notSigned: 'ダウンロードしたファイルに正規の署名がありません',
     unreachable:
       'V1 ランチャーをダウンロードできませんでした。インターネット接続を確認して、もう一度お試しください。このランチャーを使い続ける場合は、モデルを起動し直してください。',

@@ -32,7 +32,9 @@ class WhileNear extends AsyncDirective implements Nearness {
   }
 
   handleEvent(event: Event): void {
-    this.show('skipped' in event && event.skipped ? 'names' : 'all')
+    if (!('skipped' in event)) this.show('all')
+    else if (!event.skipped) drawSoon(this)
+    else if (this.shows === 'all') this.show('names')
   }
 
   show(shows: Nearness['shows']): void {
@@ -54,6 +56,24 @@ export const whileNear = directive(WhileNear)
 /** For somebody who needs at once what is in it. */
 export function bringNear(element: Element): void {
   element.dispatchEvent(new Event('contentvisibilityautostatechange', { bubbles: true }))
+}
+
+/** Near, but not whole yet. */
+const nearby = new Set<WhileNear>()
+
+function drawSoon(one: WhileNear): void {
+  if (nearby.size === 0) requestAnimationFrame(drawNearby)
+  nearby.add(one)
+}
+
+/** All that is in sight at once, else one for each picture: a show goes on meanwhile, and so does the user's hand. */
+function drawNearby(): void {
+  const inSight = [...nearby].filter(one => one.isInSight())
+  for (const one of inSight.length > 0 ? inSight : [...nearby].slice(0, 1)) {
+    nearby.delete(one)
+    one.show('all')
+  }
+  if (nearby.size > 0) requestAnimationFrame(drawNearby)
 }
 
 /** So many entries are whole at once. Of the others the browser tells which are near, but only after its next picture. */

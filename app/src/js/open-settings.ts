@@ -5,7 +5,7 @@ import { errorText } from '../../../shared/results.ts'
 import { emptyState } from '../components/empty-state.ts'
 import { features } from '../config/features.ts'
 import { settingsAtStart } from '../services/settings-file.ts'
-import { recogniseBrowser } from '../services/stored-json.ts'
+import { forgetStaleCopies } from '../services/stored-json.ts'
 
 /**
  * The first that the page does. While another program holds the settings file, as virus scanners and backups do, nothing
@@ -16,7 +16,7 @@ if (trouble !== null) {
   void waitForSettings(trouble)
   throw new Error(`The page begins when the settings can be read: ${trouble}`)
 }
-recogniseBrowser()
+forgetStaleCopies()
 
 /** Gives what keeps it from that. */
 function readSettings(): string | null {

@@ -25,6 +25,12 @@ export async function isVtsClosed(): Promise<boolean> {
   return success && !vts_running
 }
 
+/** In milliseconds since 1970; 0 when it does not run, or when nobody can say. */
+export async function vtsStartedAt(): Promise<number> {
+  const { vts_started_at = 0 } = await apiService.checkVtsRunning(configService.getVtsPath() ?? '')
+  return vts_started_at
+}
+
 /**
  * A VTube Studio that loads textures answers late, and has done what it was asked all the same. Looks until that is to be
  * seen, and gives what was seen. Null when it has said no, or when nothing of it shows.

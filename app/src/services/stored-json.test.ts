@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest'
 import { type FakeStorage, useFakeStorage } from './fake-storage.ts'
 import { settingsAtStart } from './settings-file.ts'
-import { readStored, recogniseBrowser, removeStored, writeStored } from './stored-json.ts'
+import { forgetStaleCopies, readStored, removeStored, writeStored } from './stored-json.ts'
 
 /** The page begins anew, perhaps in another browser. */
 function begin({ file }: FakeStorage): void {
   settingsAtStart.clear()
   for (const [key, value] of Object.entries(file)) settingsAtStart.set(key, value)
-  recogniseBrowser()
+  forgetStaleCopies()
 }
 
 const keys = { preset: { code: 'KeyA' } }
@@ -19,13 +19,25 @@ test.each([
   const storage = useFakeStorage({ local })
   writeStored('shortcuts', keys)
   writeStored('vessarine_theme', 'dark')
-  expect(storage.file).toEqual({ shortcuts: keys, vessarine_theme: 'dark' })
+  expect(storage.file).toMatchObject({ shortcuts: keys, vessarine_theme: 'dark' })
 
   storage.local = local
   begin(storage)
   expect(readStored('shortcuts')).toEqual(keys)
   expect(readStored('vessarine_theme')).toBe('dark')
   expect(storage.local, 'for the next first paint').toMatchObject({ vessarine_theme: 'dark' })
+})
+
+test('a browser that was killed lacks the last changes, also those that are looked for much later', () => {
+  const storage = useFakeStorage()
+  begin(storage)
+  writeStored('filings', ['first'])
+  const onDisk = { ...storage.local }
+  writeStored('filings', ['first', 'second'])
+  storage.local = onDisk
+  begin(storage)
+  begin(storage)
+  expect(readStored('filings')).toEqual(['first', 'second'])
 })
 
 test('a browser without room for it keeps nobody from it', () => {
@@ -48,7 +60,7 @@ test('what an earlier version has set meanwhile, which knows only the browser, i
 test('what is removed stays away, in every browser', () => {
   const storage = useFakeStorage({ file: { calibration: 1 }, local: { calibration: '1' } })
   begin(storage)
-  const [local, other] = [storage.local, { ...storage.local, settings_browser: 'another' }]
+  const [local, other] = [storage.local, { calibration: '1' }]
   removeStored('calibration')
   for (storage.local of [local, other]) {
     begin(storage)

@@ -1,3 +1,4 @@
+import type { Change } from '../../../shared/record-changes.ts'
 import { storedText, storedValue } from '../../../shared/stored-text.ts'
 import { keepLocally } from './keep-locally.ts'
 import { settingsAtStart, storeChanges } from './settings-file.ts'
@@ -7,16 +8,21 @@ import { settingsAtStart, storeChanges } from './settings-file.ts'
  * storage has a copy, which is there before the first paint.
  */
 
-/** Names a browser in its local storage. In the settings file it names the one that has shown the page last. */
-const browserKey = 'settings_browser'
+/** When one of them was last written, as far as this place knows. */
+const timeKey = 'settings_written_at'
 
-let isSameBrowser = false
+let lastTime = 0
 
-/** Comes before all others, as soon as the settings have been read. */
-export function recogniseBrowser(): void {
-  const here = localStorage.getItem(browserKey)
-  isSameBrowser = here !== null && here === settingsAtStart.get(browserKey)
-  if (!isSameBrowser) writeStored(browserKey, here ?? crypto.randomUUID())
+/**
+ * Comes before all others, as soon as the settings have been read. Another browser lacks the last changes, and so does one
+ * that was killed: it writes its storage only now and then.
+ */
+export function forgetStaleCopies(): void {
+  const here = Number(localStorage.getItem(timeKey))
+  lastTime = Math.max(here, Number(settingsAtStart.get(timeKey) ?? 0))
+  if (here > 0 && here === lastTime) return
+  for (const key of settingsAtStart.keys()) localStorage.removeItem(key)
+  store([])
 }
 
 /** Null for what is not there. */
@@ -27,10 +33,10 @@ export function readStored(key: string): unknown {
   return text === null ? null : storedValue(text)
 }
 
-/** Another browser knows nothing of the last changes. In the same one a difference comes from an earlier version. */
+/** A difference comes from an earlier version, which knows only the browser. */
 function bringTogether(key: string, value: unknown): void {
   const text = localStorage.getItem(key)
-  if (isSameBrowser && text !== null && text !== storedText(value)) writeStored(key, storedValue(text))
+  if (text !== null && text !== storedText(value)) writeStored(key, storedValue(text))
   else copyLocally(key, value)
 }
 
@@ -38,7 +44,7 @@ function bringTogether(key: string, value: unknown): void {
 export function writeStored(key: string, value: unknown): boolean {
   try {
     copyLocally(key, value)
-    void storeChanges([{ path: [key], value }])
+    store([{ path: [key], value }])
     return true
   } catch (error) {
     console.warn('[Page] not stored:', key, error)
@@ -50,7 +56,15 @@ export function writeStored(key: string, value: unknown): boolean {
 export function removeStored(key: string): void {
   settingsAtStart.delete(key)
   localStorage.removeItem(key)
-  void storeChanges([{ path: [key], value: null }])
+  store([{ path: [key], value: null }])
+}
+
+/** The browser has the changes already, so that it never knows a time without them. */
+function store(changes: readonly Change[]): void {
+  // Also when the clock was set back
+  lastTime = Math.max(Date.now(), lastTime + 1)
+  copyLocally(timeKey, lastTime)
+  void storeChanges([...changes, { path: [timeKey], value: lastTime }])
 }
 
 function copyLocally(key: string, value: unknown): void {

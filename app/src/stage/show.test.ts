@@ -1,7 +1,7 @@
 import type { TemplateResult } from 'lit-html'
 import { beforeEach, expect, test, vi } from 'vitest'
 
-vi.hoisted(() => import('../services/fake-bridge.ts'))
+const { bridge } = await vi.hoisted(() => import('../services/fake-bridge.ts'))
 
 import { CPPlaybackCleanup } from '../pages/control-panel/workflow/cleanup/playback-cleanup.ts'
 import { type FakeHost, fakeStage } from '../pages/control-panel/workflow/fake-host.ts'
@@ -60,9 +60,12 @@ async function reset() {
   host.note(areItemsFading() ? 'items fade' : 'no items')
 }
 
-async function runAgainLater() {
+async function runAgainLater({ fromMs = 0, startsVts = false } = {}) {
   host._toggleRun()
   await new Promise(resolve => setTimeout(resolve, 1000))
+  const script = host._currentScript()
+  if (script && fromMs) script.playheadMs = fromMs
+  if (startsVts) bridge.answers.checkVtsRunning = { success: true, vts_running: true, vts_started_at: Date.now() }
   host._toggleRun()
 }
 
@@ -112,10 +115,27 @@ test.each<readonly [what: string, atMs: number, event: () => unknown, more: read
   [
     'the Run key in the middle of a face, and again',
     3100,
-    runAgainLater,
+    () => runAgainLater(),
     [],
     `0 own colours, 500 items go, 3000 expression smile, 3000 shows smile, 3100 camera stops, 3100 the end at 1100,
     5500 background beach, 5500 shows beach, 7000 item hat, 7000 shows hat, 8001 camera stops`,
+  ],
+  [
+    'the Run key, and again from further on',
+    3100,
+    () => runAgainLater({ fromMs: 4500 }),
+    [],
+    `0 own colours, 500 items go, 3000 expression smile, 3000 shows smile, 3100 camera stops, 3100 the end at 1100,
+    4100 item hat, 4100 shows hat, 4601 camera stops`,
+  ],
+  [
+    'the Run key in the middle of a face, and again in another VTube Studio',
+    3100,
+    () => runAgainLater({ startsVts: true }),
+    [],
+    `0 own colours, 500 items go, 3000 expression smile, 3000 shows smile, 3100 camera stops, 3100 the end at 1100,
+    4100 own colours, 4600 items go, 6100 expression smile, 6100 shows smile, 7500 background beach, 7500 shows beach,
+    9000 item hat, 9000 shows hat, 10001 camera stops`,
   ],
   [
     'a pause, which no key but Enter ends',

@@ -2,6 +2,7 @@ import { ExclusiveGate } from '../../../shared/async/exclusive-gate.ts'
 import { delay } from '../../../shared/async/time-limit.ts'
 import { errorText } from '../../../shared/results.ts'
 import { i18n } from '../services/i18n.ts'
+import { vtsStartedAt } from '../services/late-answer.ts'
 import { inUserLanguage } from '../services/user-language.ts'
 import { showError } from '../utils/toast.ts'
 import { type Piece, Show, type StepsFrom, Turn } from './show.ts'
@@ -34,7 +35,7 @@ export class Stage {
   /** The preset that has left its scene there. */
   #sceneOf = ''
   /** Where the last show was stopped, as long as nobody has cleared what it had brought. */
-  #stoppedAt: { readonly script: string; readonly playheadMs: number } | null = null
+  #stopped: { readonly script: string; readonly playheadMs: number; readonly at: number } | null = null
   #show: Show | null = null
 
   /** What plays, or is about to. */
@@ -54,6 +55,7 @@ export class Stage {
     try {
       await this.untilClear()
       await this.untilLeft()
+      await this.#noticeOtherVts()
       const isReady = !show.isOver && (await piece.prepare(show))
       // The user may have thought of it only now
       if (isReady) await this.untilClear()
@@ -86,16 +88,25 @@ export class Stage {
     return show !== null
   }
 
-  /** Whether a script would find there what it has brought before this time, and nothing that is still to come. */
-  hasBegun(script: string, playheadMs: number): boolean {
-    const stopped = this.#stoppedAt
-    return stopped?.script === script && playheadMs > 0 && playheadMs >= stopped.playheadMs
+  /**
+   * A script that goes on from this time finds there what its steps before the answer have brought. 0: it begins anew, also
+   * because it would find what is still to come.
+   */
+  broughtUntil(script: string, playheadMs: number): number {
+    const stopped = this.#stopped
+    return stopped?.script === script && playheadMs >= stopped.playheadMs ? stopped.playheadMs : 0
+  }
+
+  /** What the last one showed has gone with it. */
+  async #noticeOtherVts(): Promise<void> {
+    const stopped = this.#stopped
+    if (stopped && (await vtsStartedAt()) > stopped.at) this.loseScene()
   }
 
   #leave(show: Show): void {
     const { id, playheadMs } = show.script
     this.#show = null
-    if (show.isPlaying) this.#stoppedAt = show.end === 'completed' ? null : { script: id, playheadMs }
+    if (show.isPlaying) this.#stopped = show.end === 'completed' ? null : { script: id, playheadMs, at: Date.now() }
     if (show.end === 'completed') this.#sceneOf = show.turn.preset
     const left = show.untilLeft()
     this.#leaving.add(left)
@@ -114,7 +125,7 @@ export class Stage {
 
   /** The next show waits for it: what is still being removed would take parts of it along. */
   clear<Result>(work: () => Promise<Result>): Promise<Result> {
-    this.#stoppedAt = null
+    this.#stopped = null
     return this.#clearing.run(work)
   }
 
@@ -154,6 +165,7 @@ export class Stage {
 
   /** VTube Studio has been closed. */
   loseScene(): void {
+    this.#stopped = null
     if (this.#sceneOf === '') return
     this.#sceneOf = ''
     this.#tell()

@@ -44,7 +44,8 @@ export function assetOf(tabId: string, resource: TabResource, places: AssetPlace
   return asset && decorated(resource, asset)
 }
 
-function bareAssetOf(tabId: string, resource: TabResource, places: AssetPlaces): BundleAsset | null {
+/** Without how it travels, which takes far longer to tell than what it is. */
+export function bareAssetOf(tabId: string, resource: TabResource, places: AssetPlaces): BundleAsset | null {
   const { id, name, type } = resource
   const raw = recordOf(resource.raw)
   const origin = {

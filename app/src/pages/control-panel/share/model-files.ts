@@ -1,7 +1,7 @@
 import { CPAssetPolicy } from '../asset-policy.ts'
 import type { Panel } from '../panel.ts'
 import type { TabResource } from '../resource.ts'
-import { assetOf, placesIn } from './bundle-assets.ts'
+import { bareAssetOf, placesIn } from './bundle-assets.ts'
 
 /** Whoever gets the file of an encrypted model can use what its buyer has paid for. */
 export type ModelKind = 'plain' | 'encrypted'
@@ -17,7 +17,7 @@ export function modelFilesOf(
   resources: readonly TabResource[],
 ): readonly ModelFile[] {
   const places = placesIn(panel)
-  const assets = resources.flatMap(resource => assetOf(resource.moduleId ?? '', resource, places) ?? [])
+  const assets = resources.flatMap(resource => bareAssetOf(resource.moduleId ?? '', resource, places) ?? [])
   const models = new Map(assets.filter(({ domain }) => domain === 'models').map(({ id, name }) => [id, name]))
   return [...models].map(([id, name]) => ({ name, kind: kindOfModel(panel, id) }))
 }

@@ -53,7 +53,8 @@ function answerTo(host: KeyboardHost, event: KeyboardEvent): (() => boolean) | n
   if (key === 'Escape' && !isFree) return () => letGo(host)
   // Beside a field of the step editor it would take the step away for good
   if (key === 'Delete' || key === 'Backspace') return isEditing ? null : () => removeClips(host, host._selectedStepIds)
-  if (key === 'Home' && (target as Element | null)?.closest?.('.cp-wf-steps')) return () => toBeginning(host)
+  // Among the materials it leads to the first card
+  if (key === 'Home' && !(target as Element | null)?.closest?.('.cp-wf-material')) return () => toBeginning(host)
   if ((code !== 'Space' && key !== ' ') || !isFree || isPressedByKeys(target)) return null
   return () => {
     if (!repeat) host._toggleRun()

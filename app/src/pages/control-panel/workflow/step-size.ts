@@ -24,7 +24,7 @@ export function workflowEstimateStepSize(
   if (type.endsWith('Folder')) return size(1, 1.15, 'size-md')
   if (type === 'physicsWind') return size(windSeconds(resource), 1.2, 'size-lg')
   if (type === 'camera') return size(cameraSeconds(resource), 1.05, 'size-md')
-  const known = sizes[type]
+  const known = sizes.get(type)
   if (known) return known
   if (!strategy?.requiresReload) return usualSize
   return size(Math.max(1.2, (strategy.preflightDelay || 1200) / 1000), 1.3, 'size-lg')
@@ -36,11 +36,11 @@ function size(durationSeconds: number, visualScale: number, laneClass: StepSize[
 
 const usualSize = size(0.3, 1, 'size-sm')
 
-const sizes: Readonly<Partial<Record<string, StepSize>>> = {
-  background: size(1.2, 1.1, 'size-md'),
-  postfx: size(0.3, 1.02, 'size-sm'),
-  model: size(0.8, 1.05, 'size-md'),
-}
+const sizes = new Map([
+  ['background', size(1.2, 1.1, 'size-md')],
+  ['postfx', size(0.3, 1.02, 'size-sm')],
+  ['model', size(0.8, 1.05, 'size-md')],
+])
 
 function windSeconds({ durationSeconds, raw }: UnknownRecord): number {
   const given = durationSeconds || (isRecord(raw) && raw.durationSeconds) || 8

@@ -45,7 +45,7 @@ function facesToGoOff(host: WorkflowHost, script: WorkflowScript): readonly Work
   const { cp, _run } = host
   const { enabled, expressions } = cleanupSettings()
   const from = beginOfRun(script)
-  const isForeseen = _run || stage.hasBegun(script.id, from) || (enabled && expressions)
+  const isForeseen = _run || stage.broughtUntil(script.id, from) > 0 || (enabled && expressions)
   if (isForeseen || bringsOtherModel(cp, script.steps)) return []
   const pressed = new Set<string>()
   return facesFrom(script, from).filter(step => {

@@ -71,8 +71,8 @@ const prepareScenes: Gate = async ({ panel }, { steps }) => {
 }
 
 /** The user's own hair and eye colours come back, and those of the last workflow go. */
-const restoreStyles: Gate = async ({ panel, isContinued }) => {
-  if (isContinued) return true
+const restoreStyles: Gate = async ({ panel, broughtUntilMs }) => {
+  if (broughtUntilMs > 0) return true
   try {
     const result = await panel.getTab('modelStyles')?.prepareWorkflowStartModelStyles()
     if (!result || result.success) return true

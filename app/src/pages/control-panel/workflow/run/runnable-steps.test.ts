@@ -13,7 +13,7 @@ const panel = {
 } as unknown as Panel
 
 const step = (startMs: number, durationMs: number, members = {}) => ({ type: 'item', startMs, durationMs, ...members })
-const anew = { endsLighting: false, isContinued: false }
+const anew = { endsLighting: false, broughtUntilMs: 0 }
 const stepsFrom = (playheadMs: number, ...steps: readonly object[]) =>
   runnableSteps(panel, normalizedScript({ steps }), playheadMs, anew).filter(({ id }) => id !== '__timeline_tail_wait')
 const timesFrom = (playheadMs: number, ...steps: readonly object[]) =>
@@ -54,4 +54,21 @@ test('what a step had to wait for when it was stored counts only while it still 
     { requireReload: false, preDelayMs: 0, postDelayMs: 0 },
     { requireReload: true, preDelayMs: 5000, postDelayMs: 900 },
   ])
+})
+
+test.each([
+  ['what a stopped show has brought is not brought twice', {}, []],
+  ['an expression that its user has turned off since comes again', { type: 'ToggleExpression', active: false }, [0]],
+  ['one that is on would go off', { type: 'ToggleExpression', active: true }, []],
+  ['an animation is over, and not played again', { type: 'TriggerAnimation', active: false }, []],
+  ['an item that its user has removed since comes again', { loadedCount: 0 }, [0]],
+  ['one that is there stays', { loadedCount: 1 }, []],
+])('%s', (_what, raw, times) => {
+  const tab = { resolveWorkflowResource: () => ({ raw }), getWorkflowExecutionStrategy: () => null }
+  const script = normalizedScript({ steps: [step(0, 9000, { targetId: 'smile' })] })
+  const steps = runnableSteps({ getTab: () => tab } as unknown as Panel, script, 5000, {
+    ...anew,
+    broughtUntilMs: 5000,
+  })
+  expect(steps.slice(0, -1).map(({ startMs }) => startMs)).toEqual(times)
 })

@@ -1,3 +1,4 @@
+import { recordOf } from '../../../../../../shared/records.ts'
 import { resourceOf, strategyFor } from '../../../../stage/strategies.ts'
 import type { Panel } from '../../panel.ts'
 import { normalizedStep } from '../normalize.ts'
@@ -11,8 +12,8 @@ const mostEntries = 500
 export interface Beginning {
   /** The lighting of the last show is still on. */
   readonly endsLighting: boolean
-  /** The steps before the playhead have had their effect. */
-  readonly isContinued: boolean
+  /** The steps before this time have had their effect. */
+  readonly broughtUntilMs: number
 }
 
 /** What is left of the timeline from the playhead on. Its times begin there, and a wait at its end lets music finish. */
@@ -20,7 +21,7 @@ export function runnableSteps(
   panel: Panel,
   script: WorkflowScript,
   playheadMs: number,
-  { endsLighting, isContinued }: Beginning,
+  { endsLighting, broughtUntilMs }: Beginning,
 ): readonly WorkflowStep[] {
   const endMs = timelineEndMs(script)
   const entries: WorkflowStep[] = []
@@ -33,15 +34,21 @@ export function runnableSteps(
   if (endsLighting) entries.push(lightingOff(script))
   if (endMs > playheadMs) entries.push(tailWait(endMs))
   return entries
-    .filter(step => step.enabled && isAhead(step, playheadMs, isContinued))
+    .filter(step => step.enabled && isAhead(step, playheadMs))
+    .filter(step => step.startMs >= Math.min(broughtUntilMs, playheadMs) || !isStillThere(panel, step))
     .map(step => ({ ...step, startMs: Math.max(0, step.startMs - playheadMs) }))
 }
 
-/** Steps that run at the playhead already start at once, but for those that would undo or double what they have done. */
-function isAhead(step: WorkflowStep, playheadMs: number, isContinued: boolean): boolean {
-  if (step.startMs >= playheadMs) return true
-  const isDone = isContinued && (step.moduleId === 'expressions' || step.moduleId === 'items')
-  return !isDone && step.startMs + stepLength(step) > playheadMs
+/** Steps that run at the playhead already start at once. */
+function isAhead(step: WorkflowStep, playheadMs: number): boolean {
+  return step.startMs >= playheadMs || step.startMs + stepLength(step) > playheadMs
+}
+
+/** To run it once more would undo or double it. Its user may have taken it off by hand since. */
+function isStillThere(panel: Panel, step: WorkflowStep): boolean {
+  if (step.moduleId !== 'expressions' && step.moduleId !== 'items') return false
+  const { type, active, loadedCount } = recordOf(resourceOf(panel, step)?.raw)
+  return loadedCount !== 0 && (type !== 'ToggleExpression' || active === true)
 }
 
 /** The further times at which a step fires: at its end, or after each of its lengths. */

@@ -31,18 +31,19 @@ export function workflowPiece({ sounds, existingItems = 'none', reload, ...given
   music.prepare(script.playheadMs)
   /** With the user's own scenes as they are now. */
   let played = script
-  let beginning: Beginning = { endsLighting: false, isContinued: false }
+  let beginning: Beginning = { endsLighting: false, broughtUntilMs: 0 }
   return {
     ...given,
     music,
     async prepare(show) {
-      show.isContinued = stage.hasBegun(script.id, beginOfRun(script))
+      const broughtUntilMs = stage.broughtUntil(script.id, beginOfRun(script))
+      show.broughtUntilMs = broughtUntilMs
       // What its tab has not read yet would count as gone
       await readTabsOf(panel, script.steps)
       played = await refreshSourceBackedItemSceneSteps(script, panel)
       if (show.isOver || !(await passGates(show, played, reload))) return false
-      const { isContinued } = show
-      beginning = { isContinued, endsLighting: !isContinued && (await clearBefore(script, existingItems)) }
+      const endsLighting = broughtUntilMs === 0 && (await clearBefore(script, existingItems))
+      beginning = { endsLighting, broughtUntilMs }
       return true
     },
     async stepsFrom(playheadMs) {
