@@ -113,12 +113,12 @@ test('a colour that VTube Studio does not take is not called applied, and comes 
   // While nobody was on stage, the panel may have turned to the list of models
   await page(`controlPanelPage.refresh().then(() => controlPanelPage._switchTab('modelStyles'))`)
   await eventually(styledModel).toBe('Inky')
-  // The colours of before may still come again
-  const last = vts.requests('ColorTintRequest').at(-1)?.data.colorTint
-  const colorTint = Object.assign({}, last, { colorR: 255, colorG: 122, colorB: 158 })
-  await vts.addFault('ColorTintRequest', { answer: 2, only: { colorTint } })
+  // The live bridge goes on trying, also with the colours of before
+  await vts.addFault('ColorTintRequest', { answer: 2, times: 'always' })
   await user.clickOn(`${group('hair.bangs')} [data-color="#ff7a9e"]`)
   await eventually(status).toBe('degraded')
+  expect(await tints()).not.toMatchObject({ HairBangs: '255 122 158' })
+  await vts.clearFaults()
   await eventually(tints).toMatchObject({ HairBangs: '255 122 158' })
   await eventually(status).toBe('active')
   await user.clickOn('[data-action=disable-all-model-style-groups]')

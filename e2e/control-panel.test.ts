@@ -66,13 +66,14 @@ test('it opens on the running model and follows VTube Studio, whatever happens t
 
   await vts.start()
   await eventually('.cp-model .badge-live').toBe('Model Loaded')
-  expect(await textOf('.cp-cover')).toBeNull()
+  // The model is back before its tab is drawn
+  await eventually('.cp-cover').toBeNull()
 
   await vts.quit()
   await eventually('.vts-away .btn').toBe('Start VTube Studio')
   await user.clickOn('.vts-away .btn')
   await eventually('.cp-model .badge-live').toBe('Model Loaded')
-  expect(await textOf('.cp-cover')).toBeNull()
+  await eventually('.cp-cover').toBeNull()
 }, 60_000)
 
 test('the keyboard reaches the tabs and their controls, and what it sets is kept', async () => {

@@ -112,6 +112,8 @@ test('a light of the user gets to VTube Studio with a reload of the model, and i
   await user.clickOn('.cp-co-new-custom')
   await eventually(() => page('document.activeElement.id')).toBe('cp-co-name')
   await user.type('Lantern')
+  // Whether the model must be loaded anew is still open when the click comes
+  await vts.addFault('HotkeysInCurrentModelRequest', { delay: 1500 })
   await user.press('Enter')
   await eventually(toasts).toContain('Saved')
   await user.clickOn('.cp-co-toggle-panel')

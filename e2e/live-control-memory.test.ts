@@ -35,8 +35,7 @@ test.skipIf(process.platform === 'win32')(
   async () => {
     await traffic(warmUp)
     const before = await use()
-    const rounds = await traffic(seconds)
-    expect(rounds).toBeGreaterThan(seconds * 10)
+    await traffic(seconds)
     const after = await use()
     for (const [index, { name, heap, handles }] of after.entries()) {
       expect(heap - (before[index]?.heap ?? 0), `growth of ${name}`).toBeLessThan(mebibyte)
@@ -46,8 +45,11 @@ test.skipIf(process.platform === 'win32')(
   (seconds + 60) * 1000,
 )
 
-/** What an open panel asks for all the time, a dragged item and camera, and now and then a backend command. */
-function traffic(seconds: number): Promise<number> {
+/**
+ * What an open panel asks for all the time, a dragged item and camera, and now and then a backend command: a busy machine
+ * needs longer for as much of it.
+ */
+function traffic(seconds: number): Promise<unknown> {
   return launcher.evaluate(`(async () => {
     const { instanceID } = await apiService.cpLoadItem({ fileName: 'mug.png', fadeTime: 0 })
     const end = performance.now() + ${seconds * 1000}
@@ -67,9 +69,9 @@ function traffic(seconds: number): Promise<number> {
       ])
       const failure = answers.find(({ success }) => !success)
       if (failure) throw new Error(failure.error)
-      if (performance.now() > end) return round
+      if (performance.now() > end && round > ${seconds * 10}) return
     }
-  })()`) as Promise<number>
+  })()`)
 }
 
 interface Use {

@@ -295,10 +295,11 @@ describe('failures', () => {
       Promise.all(operations.map(async operation => `${operation}: ${(await panel(operation, unknown)).error}`))
 
     await vts.user.loadModel(null)
-    // What the launcher remembers of the model goes when VTube Studio tells it, a moment later.
+    // What the launcher remembers of the model goes when it hears of the change, a moment later.
     await eventually(() => panel('cpPhysicsWind')).toMatchObject({ success: false })
     for (const error of await errorsOf(reads)) expect(error).toContain('No model loaded')
     await vts.quit()
+    await eventually(async () => (await panel('cpPhysicsWind')).error).toContain('connection lost')
     for (const error of await errorsOf(everything)) expect(error).toContain('connection lost')
     await vts.start()
     expect(await panel('cpGetCurrentModel')).toMatchObject({ model: { modelID: inky } })

@@ -178,6 +178,21 @@ test('of a thousand cards all can be found and used, and only those near the win
   const names = (await cards()) as string[]
   expect(names.slice(names.indexOf('More 700') - 1)[2]).toBe('More 731')
   expect(new Set(names).size).toBe(1000 + 7)
+
+  // A busy computer has no time yet for the cards that are far
+  await page(`(async () => {
+    const { requestIdleCallback } = window
+    window.requestIdleCallback = () => 0
+    controlPanelPage._switchTab('settings')
+    controlPanelPage._switchTab('models')
+    for (let picture = 0; picture < 3; picture += 1) await new Promise(requestAnimationFrame)
+    document.querySelector('${card('More 700')}').focus()
+    window.requestIdleCallback = requestIdleCallback
+  })()`)
+  expect((await cards()) as string[]).not.toContain('More 1')
+  await press('Alt+ArrowRight')
+  const others = (all: readonly string[]) => all.filter(name => name !== 'More 700')
+  expect(others((await cards()) as string[])).toEqual(others(names))
   await press('Tab')
   await press('Enter')
   expect(await page(`document.activeElement.closest('.cp-grid-section-favorites .cp-card').title`)).toBe('More 700')

@@ -56,7 +56,7 @@ test('the user hears of changes that cannot be saved, and when they are', async 
   const toasts = () => launcher.evaluate('[...document.querySelectorAll(".toast")].map(toast => toast.textContent)')
   await eventually(toasts).toContainEqual(expect.stringContaining('not saved yet'))
   for (const place of places) rmSync(place, { recursive: true })
-  await eventually(toasts).toContain('Your changes are saved now.')
+  await eventually(toasts).toEqual(['Your changes are saved now.'])
   expect(JSON.parse(readFileSync(file(), 'utf8'))).toMatchObject({ vessarine_config: { hideTutorial: true } })
 })
 

@@ -36,12 +36,13 @@ async function saveCamera(name: string, seconds: string): Promise<void> {
 
 test('a saved camera brings the model back, a stop leaves it half-way, another body type changes it', async () => {
   await move(-40)
-  await saveCamera('<b>Far</b>', '3')
+  // On its way for long enough that a busy machine gets the click there
+  await saveCamera('<b>Far</b>', '12')
   await move(0)
   await saveCamera('Near', '0.1')
 
   await user.clickOn('.cp-cam-card[title^="<b>"] .cp-card-name')
-  await eventually(size).toBeLessThan(-10)
+  await eventually(size).toBeLessThan(-2)
   await user.clickOn('[data-cp-action=stop-camera]')
   await eventually(toasts).toContain('Camera execution stopped')
   const stoppedAt = await size()

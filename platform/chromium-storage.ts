@@ -78,8 +78,11 @@ class Reader {
 }
 
 const footerLength = 48
+/** Ends a table that is whole. The logs still have what was being written into another. */
+const tableEnd = Buffer.from('57fb808b247547db', 'hex')
 
 function* entriesOfTable(file: Buffer): Generator<Entry> {
+  if (!file.subarray(-tableEnd.length).equals(tableEnd)) return
   const footer = new Reader(file.subarray(-footerLength))
   blockAt(file, footer)
   for (const [, place] of itemsOf(blockAt(file, footer))) {

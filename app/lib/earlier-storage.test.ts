@@ -8,7 +8,10 @@ vi.stubEnv('LAUNCHER_USER_DATA', folder)
 vi.spyOn(console, 'log').mockImplementation(() => {})
 afterAll(() => rmSync(folder, { recursive: true, force: true }))
 
-/** What a browser has written in two runs. The second has changed the theme and removed a calibration. */
+/**
+ * What a browser has written in two runs. The second has changed the theme and removed a calibration, and ended while it put
+ * its files in order.
+ */
 const database = {
   '000005.ldb': [
     'yQlEABQMTUVUQTpmaWxlOi8vAQoABQFQCK+zk/Kz1PAXEK0IBBYJQUNDRVNTFSUACQUkGSUsAA8BVkVSU0lPTgEBCRsQMQAxAl8NVIgAAWxpdmVf',
@@ -25,6 +28,7 @@ const database = {
     'aXZlX3ByZXNldF9jYW1lcmFfYmluZGluZzowYTFiARJNRVRBQUNDRVNTOmZpbGU6Ly8JCMCF0vKz1PAXAQxNRVRBOmZpbGU6Ly8MCMCF0vKz1PAX',
     'EIoI',
   ].join(''),
+  '000007.ldb': '',
 }
 
 test('what the first launcher kept in its own browser comes into the settings file, once', async () => {

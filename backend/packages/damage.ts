@@ -33,6 +33,20 @@ export async function hasBlankFile(installed: InstalledPackage): Promise<boolean
   return false
 }
 
+/** Whether a file in the store is what its author has packed. Leaves word when it is not. */
+export async function isAsPacked(file: string, asset: Digested, store: string): Promise<boolean> {
+  const digests = digestsOf(asset)
+  const found = digests.length > 0 ? await sha256Of(file) : ''
+  if (digests.every(digest => digest === found)) return true
+  await noteDamage(packageFolderOf(file, store))
+  return false
+}
+
+/** Each package has a folder of its own in the store. */
+export function packageFolderOf(file: string, store: string): string {
+  return path.join(store, path.relative(store, file).split(path.sep)[0] ?? '')
+}
+
 export function digestsOf({ sha256, payload }: Digested): readonly string[] {
   return [sha256, payload.sha256].map(digest => digest.trim().toLowerCase()).filter(Boolean)
 }

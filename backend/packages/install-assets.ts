@@ -1,15 +1,13 @@
-import path from 'node:path'
 import * as v from 'valibot'
 import { isInside } from '../../platform/files.ts'
 import { flag, listOf, text } from '../../shared/outside-records.ts'
 import { RUNTIME_DECRYPTION } from '../../shared/protected-assets.ts'
 import { failedOne } from '../disk-faults.ts'
-import { sha256Of } from '../large-files.ts'
 import { bringUpProtected } from '../protected/bring-up.ts'
 import { isSealedPayload } from '../protected/sealed-payload.ts'
 import { ActionFailure } from '../vts/errors.ts'
 import type { Installation } from '../vts/installation.ts'
-import { digestsOf, noteDamage } from './damage.ts'
+import { isAsPacked } from './damage.ts'
 import { damagedPackage } from './install.ts'
 import { storeProtected } from './install-protected.ts'
 import { installSceneFile } from './install-scene-file.ts'
@@ -87,7 +85,8 @@ async function installOne(asset: PackagedAsset, installation: Installation): Pro
 }
 
 /** Only what lies in the store is a package's payload, whatever its records say. */
-async function payloadOf({ resolvedPayloadPath: file, payload, sha256 }: PackagedAsset): Promise<string> {
+async function payloadOf(asset: PackagedAsset): Promise<string> {
+  const { resolvedPayloadPath: file } = asset
   const store = await storeFolder()
   if (file === '' || !isInside(store, file)) {
     throw new ActionFailure({
@@ -96,11 +95,8 @@ async function payloadOf({ resolvedPayloadPath: file, payload, sha256 }: Package
       ja: 'ライブプリセットパッケージにこの素材がありません',
     })
   }
-  const given = digestsOf({ sha256, payload })
-  const found = given.length > 0 ? await sha256Of(file) : ''
-  if (given.every(digest => digest === found)) return file
-  await noteDamage(path.join(store, String(path.relative(store, file).split(path.sep)[0])))
-  throw damagedPackage()
+  if (!(await isAsPacked(file, asset, store))) throw damagedPackage()
+  return file
 }
 
 function isProtected({ payload, protection, runtimeProtection }: PackagedAsset, file: string): boolean {

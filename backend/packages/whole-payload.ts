@@ -1,8 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import path from 'node:path'
 import { isInside } from '../../platform/files.ts'
-import { sha256Of } from '../large-files.ts'
-import { digestsOf, noteDamage } from './damage.ts'
+import { isAsPacked, packageFolderOf } from './damage.ts'
 import { storeFolder } from './location.ts'
 import { insidePackage, parseManifest, payloadPathOf } from './manifest.ts'
 import { damagedPreset } from './presets.ts'
@@ -11,12 +10,8 @@ import { damagedPreset } from './presets.ts'
 export async function requireWholePayload(file: string): Promise<void> {
   const store = await storeFolder()
   if (!isInside(store, file)) return
-  const folder = path.join(store, path.relative(store, file).split(path.sep)[0] ?? '')
+  const folder = packageFolderOf(file, store)
   const { assets } = parseManifest(await readFile(path.join(folder, 'manifest.json'), 'utf8'))
   const asset = assets.find(candidate => insidePackage(folder, payloadPathOf(candidate)) === file)
-  const digests = asset ? digestsOf(asset) : []
-  const found = digests.length > 0 ? await sha256Of(file) : ''
-  if (digests.every(digest => digest === found)) return
-  await noteDamage(folder)
-  throw damagedPreset()
+  if (asset && !(await isAsPacked(file, asset, store))) throw damagedPreset()
 }

@@ -23,7 +23,12 @@ export function itemKind(fileName: string, type: string): { readonly type: strin
   return { type, itemClass: type === 'GIF' || type === 'AnimationFolder' ? 'anime' : 'png' }
 }
 
-/** Looks at the disk only when the file or folder has changed since the last time. */
+/** What was known when somebody last looked at the file. */
+export function knownItemAsset(itemsFolder: string, fileName: string): ItemAsset | undefined {
+  return assets.get(insideFolder(itemsFolder, fileName) ?? '')?.asset
+}
+
+/** Reads the file or folder only when it has changed since the last time. */
 export async function itemAsset(itemsFolder: string, fileName: string, itemClass: ItemClass): Promise<ItemAsset> {
   const filePath = insideFolder(itemsFolder, fileName)
   const entry = filePath ? await stat(filePath).catch(() => null) : null

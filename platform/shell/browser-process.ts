@@ -28,7 +28,7 @@ export interface BrowserStart {
 export async function startBrowserProcess(program: string, { flags, env, patience }: BrowserStart): Promise<Browser> {
   const child = spawn(program, flags, { env, stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] })
   const ended = endOf(child)
-  if (process.platform === 'win32') void nameFirstWindow(child.pid ?? 0)
+  if (process.platform === 'win32') nameFirstWindow(child.pid ?? 0).catch(() => {})
   const pipe = new ProtocolPipe(child.stdio[3] as Writable, child.stdio[4] as Readable)
   // Out of reach the browser would run on alone.
   pipe.closed.then(() => endWithin(1500))

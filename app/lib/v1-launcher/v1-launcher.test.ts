@@ -112,6 +112,7 @@ test.each([
 
 test.each([
   ['without a signature', program(), 'not signed by its maker'],
+  ['that was cut off', program(() => {}, 255), 'is incomplete or damaged'],
   ['behind an open connection', 'http://files.example/launcher.exe', 'Unsafe V1 download URL'],
 ])('a program %s never takes the place of the old one', async (_case, found, reason) => {
   const address = await serveReleases(({ url }, response) => {

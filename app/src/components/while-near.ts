@@ -17,6 +17,7 @@ export type DrawnWhileNear = DirectiveResult<typeof WhileNear>
 
 class WhileNear extends AsyncDirective implements Nearness {
   shows: Nearness['shows'] = 'none'
+  entries = 0
   #draw: Draw | undefined
   #part: ChildPart | undefined
 
@@ -26,12 +27,14 @@ class WhileNear extends AsyncDirective implements Nearness {
 
   override update(part: ChildPart, [draw, entries]: [Draw, number]): unknown {
     this.#part = part
-    if (!this.#draw && isAmongFirst(this, entries)) this.shows = 'all'
+    this.entries = entries
+    if (!this.#draw && isAmongFirst(this)) this.shows = 'all'
     this.#draw = draw
     return draw(this)
   }
 
   handleEvent(event: Event): void {
+    nearby.delete(this)
     if (!('skipped' in event)) this.show('all')
     else if (!event.skipped) drawSoon(this)
     else if (this.shows === 'all') this.show('names')
@@ -66,14 +69,23 @@ function drawSoon(one: WhileNear): void {
   nearby.add(one)
 }
 
-/** All that is in sight at once, else one for each picture: a show goes on meanwhile, and so does the user's hand. */
+/** All that is in sight at once, else a few for each picture: a show goes on meanwhile, and so does the user's hand. */
 function drawNearby(): void {
   const inSight = [...nearby].filter(one => one.isInSight())
-  for (const one of inSight.length > 0 ? inSight : [...nearby].slice(0, 1)) {
+  for (const one of inSight.length > 0 ? inSight : aFewOf(nearby)) {
     nearby.delete(one)
     one.show('all')
   }
   if (nearby.size > 0) requestAnimationFrame(drawNearby)
+}
+
+function aFewOf(waiting: Iterable<WhileNear>): readonly WhileNear[] {
+  let entries = 0
+  return [...waiting].filter(one => {
+    const isNext = entries < 12
+    entries += one.entries
+    return isNext
+  })
 }
 
 /** So many entries are whole at once. Of the others the browser tells which are near, but only after its next picture. */
@@ -82,10 +94,10 @@ const firstEntries = 24
 let newcomers: WhileNear[] = []
 let newEntries = 0
 
-function isAmongFirst(newcomer: WhileNear, entries: number): boolean {
+function isAmongFirst(newcomer: WhileNear): boolean {
   if (newcomers.length === 0) requestAnimationFrame(lookAtNewcomers)
   newcomers.push(newcomer)
-  newEntries += entries
+  newEntries += newcomer.entries
   return newEntries <= firstEntries
 }
 
@@ -95,5 +107,21 @@ function lookAtNewcomers(): void {
   newEntries = 0
   const inSight = waiting.filter(one => one.isInSight())
   for (const one of inSight) one.show('all')
-  for (const one of waiting) requestIdleCallback(() => one.shows === 'none' && one.show('names'))
+  for (const one of waiting) {
+    nameless.add(one)
+    requestIdleCallback(() => giveName(one))
+  }
+}
+
+/** Drawn when there is time, which a busy computer may not have for long. */
+const nameless = new Set<WhileNear>()
+
+function giveName(one: WhileNear): void {
+  nameless.delete(one)
+  if (one.shows === 'none') one.show('names')
+}
+
+/** For somebody who goes by all entries of a list as they stand on the page. */
+export function nameAll(): void {
+  for (const one of [...newcomers, ...nameless]) giveName(one)
 }

@@ -1,4 +1,4 @@
-import { showError, showSuccess } from '../utils/toast.ts'
+import { openToast, showError } from '../utils/toast.ts'
 import { i18n } from './i18n.ts'
 import { onSavingState, type SavingState } from './settings-file.ts'
 
@@ -9,4 +9,11 @@ const textOf: Readonly<Record<SavingState, string>> = {
   lost: 'saving.lost',
 }
 
-onSavingState(state => (state === 'works' ? showSuccess : showError)(i18n.t(textOf[state])))
+let takeBack = () => {}
+
+onSavingState(state => {
+  const text = i18n.t(textOf[state])
+  if (state === 'lost') return showError(text)
+  takeBack()
+  takeBack = openToast(text, state === 'works' ? 'success' : 'error')
+})

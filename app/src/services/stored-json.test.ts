@@ -49,9 +49,8 @@ test('a browser without room for it keeps nobody from it', () => {
 })
 
 test('what an earlier version has set meanwhile, which knows only the browser, is the newest', () => {
-  const storage = useFakeStorage()
+  const storage = useFakeStorage({ file: { shortcuts: keys } })
   begin(storage)
-  writeStored('shortcuts', keys)
   storage.local.shortcuts = '{"preset":{"code":"KeyB"}}'
   begin(storage)
   expect([readStored('shortcuts'), storage.file.shortcuts]).toEqual(Array(2).fill({ preset: { code: 'KeyB' } }))
@@ -62,6 +61,7 @@ test('what is removed stays away, in every browser', () => {
   begin(storage)
   const [local, other] = [storage.local, { calibration: '1' }]
   removeStored('calibration')
+  expect(readStored('calibration')).toBeNull()
   for (storage.local of [local, other]) {
     begin(storage)
     expect(readStored('calibration')).toBeNull()

@@ -21,7 +21,9 @@ export function forgetStaleCopies(): void {
   const here = Number(localStorage.getItem(timeKey))
   lastTime = Math.max(here, Number(settingsAtStart.get(timeKey) ?? 0))
   if (here > 0 && here === lastTime) return
-  for (const key of settingsAtStart.keys()) localStorage.removeItem(key)
+  for (const [key, value] of settingsAtStart) {
+    if (localStorage.getItem(key) !== storedText(value)) localStorage.removeItem(key)
+  }
   store([])
 }
 

@@ -8,6 +8,7 @@ import { type FakeHost, fakeStage } from '../pages/control-panel/workflow/fake-h
 import { normalizedStep } from '../pages/control-panel/workflow/normalize.ts'
 import { apiService } from '../services/api-service.ts'
 import { areItemsFading } from './clear.ts'
+import { stage } from './stage.ts'
 
 vi.mock('../utils/toast.ts')
 
@@ -34,6 +35,7 @@ vi.mock('../components/modal.ts', () => ({
 let host: FakeHost
 
 beforeEach(() => {
+  bridge.reset()
   host = fakeStage()
   vi.stubGlobal('HTMLButtonElement', class {})
   // A move of the camera takes a moment to stop
@@ -60,11 +62,18 @@ async function reset() {
   host.note(areItemsFading() ? 'items fade' : 'no items')
 }
 
-async function runAgainLater({ fromMs = 0, startsVts = false } = {}) {
+async function runAgainLater({ fromMs = 0, startsVts = false, takesRestart = false } = {}) {
   host._toggleRun()
   await new Promise(resolve => setTimeout(resolve, 1000))
   const script = host._currentScript()
   if (script && fromMs) script.playheadMs = fromMs
+  if (takesRestart) {
+    Object.assign(script?.steps[1] ?? {}, { requireReload: true })
+    host._modelReload.run.mockImplementation(async () => {
+      stage.loseScene()
+      return true
+    })
+  }
   if (startsVts) bridge.answers.checkVtsRunning = { success: true, vts_running: true, vts_started_at: Date.now() }
   host._toggleRun()
 }
@@ -132,6 +141,15 @@ test.each<readonly [what: string, atMs: number, event: () => unknown, more: read
     'the Run key in the middle of a face, and again in another VTube Studio',
     3100,
     () => runAgainLater({ startsVts: true }),
+    [],
+    `0 own colours, 500 items go, 3000 expression smile, 3000 shows smile, 3100 camera stops, 3100 the end at 1100,
+    4100 own colours, 4600 items go, 6100 expression smile, 6100 shows smile, 7500 background beach, 7500 shows beach,
+    9000 item hat, 9000 shows hat, 10001 camera stops`,
+  ],
+  [
+    'the Run key in the middle of a face, and again with a restart on the way',
+    3100,
+    () => runAgainLater({ takesRestart: true }),
     [],
     `0 own colours, 500 items go, 3000 expression smile, 3000 shows smile, 3100 camera stops, 3100 the end at 1100,
     4100 own colours, 4600 items go, 6100 expression smile, 6100 shows smile, 7500 background beach, 7500 shows beach,

@@ -47,8 +47,6 @@ export class Show {
   readonly turn: Turn
   /** Nothing can refuse it any more. */
   isPlaying = false
-  /** It goes on after a stop, and what its steps before this time have brought is still there. 0 when it begins anew. */
-  broughtUntilMs = 0
   /** Steps whose tab is at them, by their ids. The newest is the last. */
   readonly stepsAtWork = new Set<string>()
   /** How it ends, unless it is given up. */

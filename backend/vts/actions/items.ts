@@ -9,7 +9,7 @@ import type { ActionContext } from '../action.ts'
 import { isBuiltinAsset } from '../asset-pictures.ts'
 import { type AssetSource, assetSource, ordinaryFile } from '../asset-source.ts'
 import { ActionFailure, ConnectionLost, failed, refusalText, type Text, VtsRefusal } from '../errors.ts'
-import { type ItemAsset, type ItemClass, itemAsset, itemKind } from '../item-assets.ts'
+import { type ItemAsset, type ItemClass, itemAsset, itemKind, knownItemAsset } from '../item-assets.ts'
 import { listItems, unloadItems } from '../items-on-stage.ts'
 import type { AnswerOf, DataOf, ItemFile } from '../requests.ts'
 import type { Memory, Session } from '../session.ts'
@@ -83,7 +83,7 @@ export interface ItemState {
 
 type Instance = AnswerOf<'ItemListRequest'>['itemInstancesInScene'][number]
 
-/** Both kinds of read list every item and every scene; the light one takes the files as VTube Studio last named them. */
+/** Both kinds of read list every item and every scene; the light one takes the files as they were at the last look. */
 async function getItems(context: ActionContext): Promise<Answer<ItemListResult>> {
   const { session, payload } = context
   const lookAgain = payload.include_available_files === 'true'
@@ -95,13 +95,15 @@ async function getItems(context: ActionContext): Promise<Answer<ItemListResult>>
     readdir(installation.items, { withFileTypes: true }).catch(() => []),
     listItemScenes(session, installation, lookAgain),
   ])
-  const onDisk = entries.map(({ name }) => name)
-  // To ask thousands of ordinary files where they lead would take most of the time
-  const links = new Set(entries.filter(entry => entry.isSymbolicLink()).map(({ name }) => name))
+  const onDisk = new Map(entries.map(entry => [entry.name, entry]))
+  // To look at each of thousands of ordinary files would take most of the time
   const items = await Promise.all(
-    joinItems(files, scene.itemInstancesInScene, onDisk).map(async item => {
-      const asset = await itemAsset(installation.items, item.fileName, item.itemClass)
-      const isLink = links.has(item.fileName)
+    joinItems(files, scene.itemInstancesInScene, [...onDisk.keys()]).map(async item => {
+      const { fileName, itemClass } = item
+      const entry = onDisk.get(fileName)
+      const isLink = entry?.isSymbolicLink() ?? false
+      const known = !entry || isLink || lookAgain ? undefined : knownItemAsset(installation.items, fileName)
+      const asset = known ?? (await itemAsset(installation.items, fileName, itemClass))
       return { ...item, ...asset, ...(isLink ? await assetSource(asset.filePath, context.driveLetter) : ordinaryFile) }
     }),
   )

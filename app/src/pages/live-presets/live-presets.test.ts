@@ -174,17 +174,18 @@ test('a damaged package comes again with the next synchronisation, or at once wh
     officialPackageList: { success: true, packages: [installed] },
     officialRemoteCatalog: [
       { success: true, isComplete: true, packages: [offer('stage')] },
-      { success: true, isComplete: true, packages: [offer('stage')] },
+      { success: true, isComplete: true, packages: [offer('stage'), offer('other')] },
+      { success: true, isComplete: true, packages: [offer('stage'), offer('other')] },
       { success: true, isComplete: true, packages: [offer('other')] },
     ],
   })
   await sync.checkRemoteUpdates({ manual: false, repairEmptyCatalog: false })
   expect(downloaded()).toEqual(['stage'])
   const show = { ...preset, title: 'Show' }
-  await Promise.all([fetchAgain({ sync }, show), fetchAgain({ sync }, show)])
-  expect(downloaded()).toEqual(['stage', 'stage'])
+  await Promise.all([show, show, { ...show, packageId: 'other' }].map(one => fetchAgain({ sync }, one)))
+  expect(downloaded()).toEqual(['stage', 'stage', 'other'])
   await fetchAgain({ sync }, show)
-  expect([downloaded().length, bridge.journal.at(-1)]).toEqual([2, 'warning notOffered Show'])
+  expect([downloaded().length, bridge.journal.at(-1)]).toEqual([3, 'warning notOffered Show'])
 })
 
 test('a catalogue that cannot be read changes nothing, and only the user who asked hears of it', async () => {

@@ -1,4 +1,4 @@
-import { SingleFlight } from '../../../../shared/async/single-flight.ts'
+import { SingleFlight, SingleFlightByKey } from '../../../../shared/async/single-flight.ts'
 import { errorText } from '../../../../shared/results.ts'
 import type { CatalogueEntry, CatalogueRequest, StoredPackage } from '../../../bridge/live-presets.ts'
 import { DownloadSources } from '../../config/download-sources.ts'
@@ -53,6 +53,7 @@ export class RemoteSync implements Syncing {
   readonly #work: PresetsWork
   readonly #storage: StorageChoice
   readonly #running = new SingleFlight<SyncResult>()
+  readonly #repairs = new SingleFlightByKey<SyncResult>()
   readonly #warmup = new SingleFlight<unknown>()
 
   constructor(catalogue: PresetCatalogue, view: PresetsView, work: PresetsWork, storage: StorageChoice) {
@@ -114,10 +115,13 @@ export class RemoteSync implements Syncing {
     })
   }
 
-  /** Mends a package that lacks something. */
-  async downloadAgain(packageId: string): Promise<SyncResult> {
-    await this.#running.current
-    return this.checkRemoteUpdates({ manual: true, repairEmptyCatalog: false, packageId })
+  /** Mends a package that lacks something. Several come one after the other. */
+  downloadAgain(packageId: string): Promise<SyncResult> {
+    return this.#repairs.run(packageId, async () => {
+      // Whoever calls during a run gets its result
+      while (this.#running.current) await this.#running.current
+      return this.checkRemoteUpdates({ manual: true, repairEmptyCatalog: false, packageId })
+    })
   }
 
   async #syncStepwise(run: SyncRun): Promise<SyncResult> {
@@ -187,20 +191,16 @@ export class RemoteSync implements Syncing {
   }
 
   async #showOutcome(count: number, newCount: number, { manual, packageId }: SyncRun): Promise<void> {
-    const tellsLatest = manual && !packageId && newCount === 0
     this.#catalogue.tellOthers()
-    if (count === 0) {
-      this.#show(i18n.t('livePresets.remoteAlreadyLatestRefreshing'), 100)
-      await this.#catalogue.load({ skipRemoteSync: true, tellsOfGone: true })
-      if (tellsLatest) showSuccess(i18n.t('livePresets.remoteAlreadyLatest'))
-      return
-    }
-    this.#show(i18n.t('livePresets.downloadedReplacingCache', { count }), 85)
+    if (count > 0) this.#show(i18n.t('livePresets.downloadedReplacingCache', { count }), 85)
+    else this.#show(i18n.t('livePresets.remoteAlreadyLatestRefreshing'), 100)
     await this.#catalogue.load({ skipRemoteSync: true, tellsOfGone: true })
-    await this.warmupOfficialPackageAssets(92)
-    this.#show(i18n.t('livePresets.officialUpdateComplete'), 100)
-    if (tellsLatest) showSuccess(i18n.t('livePresets.remoteAlreadyLatest'))
-    else if (manual) showSuccess(i18n.t('livePresets.remoteUpdated', { count: newCount }))
+    if (count > 0) {
+      await this.warmupOfficialPackageAssets(92)
+      this.#show(i18n.t('livePresets.officialUpdateComplete'), 100)
+    }
+    if (manual && newCount > 0) showSuccess(i18n.t('livePresets.remoteUpdated', { count: newCount }))
+    else if (manual && !packageId) showSuccess(i18n.t('livePresets.remoteAlreadyLatest'))
   }
 
   async warmupOfficialPackageAssets(progress = 90): Promise<unknown> {

@@ -17,9 +17,9 @@ export async function modelsEnterControlPanelAfterSuccessfulLaunch(
 ): Promise<boolean> {
   await pageObjects.globalModelOnboarding.handleAfterLaunch({ modelName, sourceType, isWatched })
   void restoreSavedStyles()
-  if (!isWatched() || !configService.shouldAutoEnterControlPanelAfterLaunch()) return false
+  if (!configService.shouldAutoEnterControlPanelAfterLaunch()) return false
   // The guide may have stood there for a whole stream, and the panel would start VTube Studio again
-  if (await isVtsClosed()) return false
+  if ((await isVtsClosed()) || !isWatched()) return false
   try {
     await enterControlPanel()
     return true

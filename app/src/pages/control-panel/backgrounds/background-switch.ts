@@ -1,6 +1,5 @@
 import { LatestWins } from '../../../../../shared/async/latest-wins.ts'
 import { SingleFlight } from '../../../../../shared/async/single-flight.ts'
-import { delay } from '../../../../../shared/async/time-limit.ts'
 import { isRecord } from '../../../../../shared/records.ts'
 import { errorText, isConnectionLost, type Refused } from '../../../../../shared/results.ts'
 import type { BackgroundEntry } from '../../../../bridge/control-panel.ts'
@@ -12,6 +11,7 @@ import { warnOfVts } from '../../../stage/vts-warning.ts'
 import { openToast, showSuccess, showWarning } from '../../../utils/toast.ts'
 import { askBeforeRestart } from '../live/ask-before-restart.ts'
 import { restartsVts } from '../live/reload-status-rules.ts'
+import { waitForVtsModelReady } from '../live/vts-ready.ts'
 import type { Panel } from '../panel.ts'
 import type { ApplyMode, ModelConfigReloadStatus } from '../reload-status.ts'
 import { isReady } from './find-background.ts'
@@ -29,8 +29,6 @@ export interface SwitchOptions {
   /** Only a failure is told. */
   readonly silent?: boolean
 }
-
-const lookAgainMs = 1200
 
 /**
  * Switches by the hotkey that the model has for each background. One that has none yet is set up first, which takes a
@@ -174,11 +172,7 @@ function tellOfLoss({ nameNoExt }: BackgroundEntry): void {
 /** Waits until VTube Studio knows its model again. */
 async function isAnswering(applyMode: ApplyMode): Promise<boolean> {
   const isRestart = applyMode === 'restart'
-  const end = performance.now() + (isRestart ? 60_000 : 20_000)
-  while (performance.now() < end) {
-    if ((await apiService.cpGetHotkeys()).success) return true
-    await delay(lookAgainMs)
-  }
+  if (await waitForVtsModelReady(isRestart ? 60_000 : 20_000)) return true
   warnOfVts(i18n.t(isRestart ? 'cp.backgrounds.silentAfterRestart' : 'cp.backgrounds.silentAfterReload'))
   return false
 }

@@ -80,7 +80,12 @@ beforeEach(async () => {
     },
   })
   tab = new CPBackgroundsTab(cp as unknown as Panel)
-  bridge.reset({ cpListBackgrounds: list(), cpTriggerHotkey: { success: true }, cpGetHotkeys: { success: true } })
+  bridge.reset({
+    cpListBackgrounds: list(),
+    cpTriggerHotkey: { success: true },
+    cpGetHotkeys: { success: true },
+    cpGetCurrentModel: { success: true, model: { modelLoaded: true } },
+  })
   await tab._fetchBackgrounds()
   bridge.journal = []
 })

@@ -1,3 +1,4 @@
+import { nameAll } from '../../../components/while-near.ts'
 import type { CardKind } from '../tab-definitions.ts'
 import { selectorOf } from './card-kind.ts'
 import { type CardSpot, type Drop, dropOf } from './drop.ts'
@@ -81,6 +82,7 @@ export class CardHands implements EventListenerObject {
   }
 
   #put(target: HTMLElement, area: HTMLElement, event: Event): void {
+    nameAll()
     const drop = this.#dropOn(target)
     const [card, place] = [held?.spot, this.#spotOf(target)]
     this.#letGo()
@@ -135,6 +137,7 @@ export class CardHands implements EventListenerObject {
   }
 
   #move(card: HTMLElement, step: number, area: HTMLElement, event: Event): void {
+    nameAll()
     const cards = [...(card.closest('.cp-grid-section')?.querySelectorAll<HTMLElement>('.cp-card') ?? [])]
     const neighbour = cards[cards.indexOf(card) + step]
     // A card beside a folder has reached the end of its kind, and must not fall into it

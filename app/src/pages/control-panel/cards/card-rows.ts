@@ -24,6 +24,8 @@ export class CardRows {
   #widths: ResizeObserver | undefined
   #measured: Element | null = null
   #columns = 0
+  /** In pixels. Rows that were never seen take as much room, or the list would creep while it fills. */
+  #cardHeight = 0
 
   constructor(redraw: () => void) {
     this.#redraw = redraw
@@ -38,7 +40,8 @@ export class CardRows {
       draw: (card, isNear) => card.draw(isNear),
     })
     return html`
-      <div class="cp-grid-cards" id=${id ?? nothing} data-cp-reorder-scope=${scope ?? nothing}>${blocks}</div>
+      <div class="cp-grid-cards" id=${id ?? nothing} data-cp-reorder-scope=${scope ?? nothing}
+        style=${this.#cardHeight ? `--card-height: ${this.#cardHeight}px` : nothing}>${blocks}</div>
     `
   }
 
@@ -48,15 +51,23 @@ export class CardRows {
     if (grid === this.#measured) return
     this.#measured = grid
     this.#widths?.disconnect()
-    this.#widths = new ResizeObserver(([entry]) => entry && this.#measure(entry))
+    let width = 0
+    this.#widths = new ResizeObserver(([entry]) => {
+      // A closed panel has no width
+      if (!entry || entry.contentRect.width === 0 || entry.contentRect.width === width) return
+      width = entry.contentRect.width
+      this.#measure(place, entry.target)
+    })
     if (grid) this.#widths.observe(grid)
   }
 
-  #measure({ target, contentRect }: ResizeObserverEntry): void {
-    const columns = getComputedStyle(target).gridTemplateColumns.split(' ').length
-    // A closed panel has no width
-    if (contentRect.width === 0 || columns === this.#columns) return
+  #measure(place: HTMLElement, grid: Element): void {
+    const columns = getComputedStyle(grid).gridTemplateColumns.split(' ').length
+    const cards = place.querySelectorAll<HTMLElement>('.list-block:not(.is-far) > .cp-card:not(.cp-folder-card)')
+    const cardHeight = cards.length > 0 ? Math.min(...Array.from(cards, card => card.offsetHeight)) : this.#cardHeight
+    if (columns === this.#columns && cardHeight === this.#cardHeight) return
     this.#columns = columns
+    this.#cardHeight = cardHeight
     this.#redraw()
   }
 }

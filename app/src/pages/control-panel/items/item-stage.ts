@@ -59,11 +59,12 @@ export class ItemStage {
     return answer
   }
 
-  /** From now on what happens on stage shows soon. */
+  /** From now on what happens on stage shows soon, and what has happened there meanwhile at once. */
   follow(): void {
+    const isBack = !this.#isWatched && this.known.hasFetched && !this.known.needsRefresh
     this.#isWatched = true
     this.#isGuarding = true
-    this.watch.plan()
+    this.watch.plan(isBack ? 0 : undefined)
   }
 
   /** Keys work while nobody follows the stage, and the user may have taken an item off it by hand. */

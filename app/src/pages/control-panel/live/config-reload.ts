@@ -4,6 +4,7 @@ import { isConnectionLost, type Refused } from '../../../../../shared/results.ts
 import type { SyncedModelFile } from '../../../../bridge/control-panel.ts'
 import { apiService } from '../../../services/api-service.ts'
 import { configService } from '../../../services/config-service.ts'
+import { stage } from '../../../stage/stage.ts'
 import type { PanelParts } from '../panel-parts.ts'
 import type { ModelConfigApplyOptions, ModelConfigApplyResult, ModelConfigReloadStatus } from '../reload-status.ts'
 import { cleanStatus, isPending, statusAfterFailedRead } from './reload-status-rules.ts'
@@ -153,6 +154,7 @@ export class ConfigReload {
       await context.refreshModelContext({ rerenderShell, rerenderActiveTab, notifyTabs, reason })
       return
     }
+    stage.loseScene()
     const wait = { timeoutMs: restartMs, notifyTabs, reason: `${reason}:restart` }
     await context.waitForModelContext(modelID || statusBefore.modelID, wait)
     if (rerenderActiveTab) screen.drawTab()

@@ -116,6 +116,17 @@ test('a list that VTube Studio did not give once is asked for again while the us
   vi.useRealTimers()
 })
 
+test('VTube Studio comes back with other models, which the open tab shows at once', async () => {
+  vi.spyOn(tab, 'isShown').mockReturnValue(true)
+  tab.onVtsLost()
+  const { models } = list
+  bridge.reset({ cpGetAvailableModels: { ...list, models: models.slice(0, 1) } })
+  tab.onDataRefreshed()
+  await tab._fetchPromise
+  tab.onDataRefreshed()
+  expect([tab._models.length, bridge.calls.length]).toEqual([1, 1])
+})
+
 test('an encrypted model from a share comes to VTube Studio, and what fails there is no end', async () => {
   const share = { imported: [{ installedAsEncryptedModel: true }], skipped: [] } as unknown as ImportedShare
   user.agrees = true

@@ -92,9 +92,12 @@ export class CPModelsTab extends CPCardTab<VtsModelEntry> {
   override onDataRefreshed(): void {
     const modelID = this.cp.modelInfo?.modelID
     if (modelID) this.showOnStage(modelID)
+    if (this._needsRefresh && this.isShown()) void this._fetchModels({ force: true, silent: true })
   }
 
+  /** It looks for models when it starts, so the next list may be another one. */
   override onVtsLost(): void {
+    this._needsRefresh = true
     this.showOnStage('')
   }
 

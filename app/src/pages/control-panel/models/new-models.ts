@@ -36,11 +36,11 @@ export class NewModels {
   }
 
   async restart(): Promise<void> {
-    if (this.#isRestarting || !(await askBeforeRestart('newModels'))) return
+    if (this.#isRestarting) return
     this.#show(true)
     try {
       // A model that VTube Studio does not find now will not be found by another restart
-      if (await restartForModels()) this.#count = 0
+      if ((await askBeforeRestart('newModels')) && (await restartForModels())) this.#count = 0
     } finally {
       this.#show(false)
     }

@@ -1,3 +1,4 @@
+import { delay } from '../../../../../shared/async/time-limit.ts'
 import { CPAssetPolicy } from '../asset-policy.ts'
 import type { Panel } from '../panel.ts'
 import type { TabResource } from '../resource.ts'
@@ -26,6 +27,11 @@ export function modelFilesOf(
 export function kindOfModel(panel: Pick<Panel, 'getTab'>, modelID: string): ModelKind {
   const model = panel.getTab('models')?.resolveWorkflowResource(modelID, 'model')
   return model && !CPAssetPolicy.isProtected(model) ? 'plain' : 'encrypted'
+}
+
+/** Before a question. VTube Studio can be silent for long, and the user is to see that his click has arrived. */
+export function glanceAtModelKinds(panel: Pick<Panel, 'getTab'>): Promise<void> {
+  return Promise.race([readModelKinds(panel), delay(500)])
 }
 
 /** The list need not have been read yet. */

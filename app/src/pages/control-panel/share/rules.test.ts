@@ -13,6 +13,7 @@ import { applyCameraConfigs } from './apply-cameras.ts'
 import { sameOverlay } from './apply-overlays.ts'
 import { assetOf } from './bundle-assets.ts'
 import { warnMismatch } from './import-coordinator.ts'
+import { glanceAtModelKinds } from './model-files.ts'
 import { Selection } from './selection-dialog.ts'
 import { freeName } from './workflows/imported-copy.ts'
 import { cleanLivePresetWorkflowName, livePresetModelSpecificSummary } from './workflows/live-preset-facts.ts'
@@ -209,4 +210,11 @@ test('imported workflows join folders of the same name, below what the user has'
       entry.type === 'folder' ? [entry.folder.name, ...entry.scripts.map(({ name }) => name)] : entry.script.name,
     )
   expect(list).toEqual([['New', 'two'], ['show', 'mine', 'one'], 'three'])
+})
+
+test('whoever wants to share something is asked what, also while VTube Studio is silent', async () => {
+  const models = { _hasFetched: false, _fetchModels: () => new Promise<void>(() => {}) }
+  const begin = performance.now()
+  await glanceAtModelKinds({ getTab: () => models as never })
+  expect(performance.now() - begin).toBeLessThan(1000)
 })

@@ -12,7 +12,7 @@ import { shownName } from '../workflow/editor/step-display.ts'
 import { BundleContents } from './bundle-contents.ts'
 import { whileTransferring } from './busy.ts'
 import { withFolderMembers } from './folder-members.ts'
-import { modelFilesOf, readModelKinds } from './model-files.ts'
+import { glanceAtModelKinds, modelFilesOf, readModelKinds } from './model-files.ts'
 import { ofCards } from './of-cards.ts'
 import { leftOutTexts, tellOutcome } from './outcome.ts'
 import { askWhatToShare, type IncludedFiles } from './selection-dialog.ts'
@@ -22,17 +22,18 @@ export async function exportTab(tab: CPTabBase, tabId: TabId, options: TabShareE
   const offered = tab.listWorkflowResources()
   // VTube Studio may show another model by the time that the user has chosen
   const contents = new BundleContents(tab.cp)
-  await readModelKinds(tab.cp)
+  await glanceAtModelKinds(tab.cp)
   const choice = options.advanced ? await tab._showShareSelectionDialog(tabId, offered) : everything(offered)
   if (!choice) return
   if (choice.resources.length === 0) return showWarning(i18n.t('cp.share.noneChosen'))
-  const answer = await whileTransferring(i18n.t('cp.share.exporting'), () =>
-    apiService.cpExportShare({
+  const answer = await whileTransferring(i18n.t('cp.share.exporting'), async () => {
+    await readModelKinds(tab.cp)
+    return apiService.cpExportShare({
       title: i18n.t('cp.share.exportTitle'),
       defaultName: `${tabId}-share.zip`,
       ...tabShare(tab, tabId, contents, options, choice),
-    }),
-  )
+    })
+  })
   if (answer.cancelled) return showWarning(i18n.t('cp.share.exportCancelled'))
   if (!answer.success) return showWarning(reasonOf(answer) || i18n.t('cp.share.exportFailed'))
   const counts = { things: choice.resources.length, count: answer.assetCount }

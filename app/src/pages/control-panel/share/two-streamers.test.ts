@@ -163,7 +163,7 @@ async function factsOf(streamer: Streamer): Promise<readonly string[]> {
   return [...settings, ...filed, ...scenes, ...views, ...lights].toSorted()
 }
 
-/** What VTube Studio is asked to show, step by step. */
+/** When each step begins, and what VTube Studio is asked to show: a step may be overtaken by one that needs less. */
 async function played(streamer: Streamer, show: WorkflowScript): Promise<readonly string[]> {
   const { panel, tab } = sitAt(streamer)
   const { stage } = await import('../../../stage/stage.ts')
@@ -182,7 +182,12 @@ async function played(streamer: Streamer, show: WorkflowScript): Promise<readonl
       ? `${type} ${JSON.stringify(shown)}`
       : []
   })
-  return [...asked, ...layers.map(layer => contentOf(streamer, 'items', String(layer.ItemFileName)))]
+  const times = steps.map(({ type, startMs }) => `${startMs} ${type}`)
+  return [
+    ...times,
+    ...asked.toSorted(),
+    ...layers.map(layer => contentOf(streamer, 'items', String(layer.ItemFileName))),
+  ]
 }
 
 /** In one colour, so that his things can be told from those of others with the same names. */

@@ -24,12 +24,12 @@ beforeEach(() => {
     items: { ...none, _fetchItems: reads('items') },
     backgrounds: { ...none, _backgrounds: [], _fetchBackgrounds: reads('backgrounds') },
     postfx: { ...none, _presets: [], _fetchState: reads('effects') },
-    models: { ...none, _models: [{ modelID: 'kohaku' }], _fetchModels: reads('models') },
+    models: { ...none, _models: [{ modelID: 'mio' }], _fetchModels: reads('models') },
   })
   bridge.reset({
     cpImportAssets: { success: true, results: [] },
     cpInstallBundleAssets: { success: true, results: [] },
-    cpGetAvailableModels: { success: true, models: [] },
+    cpGetAvailableModels: { success: true, models: [{ modelID: 'kohaku' }] },
   })
 })
 
@@ -50,7 +50,12 @@ test.each([
     'cpImportAssets',
     { overwrite: false },
   ],
-  ['a model that VTube Studio does not have', assetOf('models', 'mio'), 'cpImportAssets', { overwrite: true }],
+  [
+    'a model that VTube Studio had before its last start',
+    assetOf('models', 'mio', { configData: { modelID: 'mio' } }),
+    'cpImportAssets',
+    { overwrite: true },
+  ],
   ['an encrypted background', assetOf('backgrounds', 'sky', sealed), 'cpInstallBundleAssets', 'sky'],
   ['a part of an item scene', assetOf('items', 'cup', binding), 'cpInstallBundleAssets', 'cup'],
   ['a page', assetOf('webCompositions', 'clock'), 'cpInstallBundleAssets', 'clock'],

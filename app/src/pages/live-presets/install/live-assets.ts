@@ -96,10 +96,10 @@ export function normalizeOfficialResourceId(value: unknown): string {
   return withoutEnding(file).toLowerCase()
 }
 
+/** What the tab lists may be from before a restart of VTube Studio, and counts only while that is silent. */
 export async function isModelAvailable(panel: Panel, modelId: string): Promise<boolean> {
   if (modelId === '') return false
-  const isIt = ({ modelID }: { readonly modelID: string }) => modelID === modelId
-  if (panel.getTab('models')?._models.some(isIt)) return true
   const answer = await apiService.cpGetAvailableModels()
-  return answer.success && answer.models.some(isIt)
+  const models = answer.success ? answer.models : (panel.getTab('models')?._models ?? [])
+  return models.some(({ modelID }) => modelID === modelId)
 }

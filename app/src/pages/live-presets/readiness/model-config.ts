@@ -12,9 +12,8 @@ import type { WorkflowScript } from '../../control-panel/workflow/workflow-recor
 import { hasDependencyDomain } from '../dependencies.ts'
 import { refreshControlPanelResources } from '../install/panel-lists.ts'
 import { itemSceneRuntimeConfig } from '../rewriting/item-scenes.ts'
-import { bringNewModels } from './new-models.ts'
 
-/** Sees to it that VTube Studio has a preset's models, and the model its hotkeys for backgrounds and item scenes. */
+/** Sees to it that the model has the hotkeys with which a preset changes backgrounds and item scenes. */
 export class ModelConfigReadiness {
   readonly #panel: () => Promise<Panel>
   readonly #check = new SingleFlight<boolean>()
@@ -29,7 +28,6 @@ export class ModelConfigReadiness {
     refreshDomains: readonly string[],
     workflow: WorkflowScript,
   ): Promise<boolean> {
-    if (refreshDomains.includes('models') && !(await bringNewModels(await this.#panel(), workflow))) return false
     const hasBackgrounds = hasDependencyDomain(preset, 'backgrounds') || refreshDomains.includes('backgrounds')
     const scene = itemSceneRuntimeConfig(workflow)
     if (!hasBackgrounds && !scene) return true

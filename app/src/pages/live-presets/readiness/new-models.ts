@@ -3,8 +3,8 @@ import { apiService } from '../../../services/api-service.ts'
 import { targetIdOf } from '../../../stage/strategies.ts'
 import { askBeforeRestart } from '../../control-panel/live/ask-before-restart.ts'
 import { restartForModels } from '../../control-panel/live/restart-for-models.ts'
+import { waitForVtsModelReady } from '../../control-panel/live/vts-ready.ts'
 import type { Panel } from '../../control-panel/panel.ts'
-import { waitForVtsModelReady } from '../../control-panel/workflow/reload/vts-ready.ts'
 import type { WorkflowScript } from '../../control-panel/workflow/workflow-records.ts'
 import { isModelAvailable } from '../install/live-assets.ts'
 import { refreshControlPanelResources } from '../install/panel-lists.ts'
@@ -14,20 +14,24 @@ const lookAgainMs = 800
 
 /**
  * VTube Studio looks for models only when it starts: those that a package has just brought need another start, before the
- * show. False when the user wants none, or when it failed, which has been told.
+ * show. False when the user wants none or has ended the show meanwhile, or when it failed, which has been told.
  */
-export async function bringNewModels(panel: Panel, { steps }: Pick<WorkflowScript, 'steps'>): Promise<boolean> {
+export async function bringNewModels(
+  panel: Panel,
+  { steps }: Pick<WorkflowScript, 'steps'>,
+  signal: AbortSignal,
+): Promise<boolean> {
   const ids = new Set(steps.filter(({ enabled, type }) => enabled && type === 'model').map(targetIdOf))
   if (await areListed(panel, ids)) return true
-  if (!(await askBeforeRestart('newModels'))) return false
+  if (!(await askBeforeRestart('newModels')) || signal.aborted) return false
   const before = await apiService.cpGetCurrentModel()
   if (!(await restartForModels())) return false
   if (before.success) await waitForVtsModelReady(patienceMs)
   for (const end = performance.now() + patienceMs; performance.now() < end; await delay(lookAgainMs)) {
-    if (await areListed(panel, ids)) break
+    if (signal.aborted || (await areListed(panel, ids))) break
   }
   await refreshControlPanelResources(panel, ['models'])
-  return true
+  return !signal.aborted
 }
 
 async function areListed(panel: Panel, ids: ReadonlySet<string>): Promise<boolean> {

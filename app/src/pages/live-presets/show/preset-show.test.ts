@@ -180,6 +180,33 @@ test('to stop ends the show at once, also one that is still being prepared', asy
   expect([await early, ...marks(), ...shown()]).toEqual([false, '', ''])
 })
 
+test.each([
+  ['ended meanwhile', true],
+  ['not brought back', false],
+])('a preset whose model takes a restart of VTube Studio and is %s has no second one', async (_what, success) => {
+  const fox = presetOf([assetOf('models', 'fox'), assetOf('backgrounds', 'sky')], { livePresetId: 'fox' })
+  const steps = [{ moduleId: 'models', type: 'model', targetId: 'fox' }]
+  const restarted = Promise.withResolvers<object>()
+  localStorage.setItem('tvr_vts_restart_notice_dismissed_v1', '1')
+  Object.assign(bridge.answers, {
+    officialLivePresetWorkflow: { success: true, workflow: { steps } },
+    cpImportAssets: { success: true, results: [{ success: true, source_path: 'D:/Presets/stage/models/fox' }] },
+    cpGetAvailableModels: { success: true, models: [] },
+    launchAllModels: restarted.promise,
+  })
+  Object.assign(host.tabs.get('models') ?? {}, { _models: [], _fetchModels: async () => {} })
+  Object.assign(host.cp, { _buildModelConfigReloadPayload: () => ({}) })
+  host.status = { ...host.status, needsReload: true, applyMode: 'reload' }
+  const use = page.enableLivePreset(fox)
+  await pass(1000)
+  expect(bridge.journal.at(-1)).toBe('launchAllModels')
+  if (success) await page.endLivePreset(fox)
+  answer('cpGetAvailableModels', { models: [{ modelID: 'fox' }] })
+  restarted.resolve({ success })
+  await pass(10_000)
+  expect([await use, ...shown()]).toEqual([false])
+})
+
 test('to end one preset does not take away the next, which waits until the stage is clear', async () => {
   void page.enableLivePreset(concert)
   await pass(6000)

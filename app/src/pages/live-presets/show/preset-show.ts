@@ -21,6 +21,7 @@ import { tellOfMissingAssets } from '../install/missing-assets.ts'
 import type { PresetFitting, PresetsPageView } from '../page-parts.ts'
 import { LivePresetLoadNotice } from '../readiness/load-notice.ts'
 import type { ModelConfigReadiness } from '../readiness/model-config.ts'
+import { bringNewModels } from '../readiness/new-models.ts'
 import type { BackgroundWarmup } from '../warmup/background-warmup.ts'
 import { workflowInstallDomains, workflowItemSceneBindingAssetIds } from './install-domains.ts'
 import { noteUse } from './left-on-stage.ts'
@@ -97,7 +98,9 @@ export class PresetShow {
     const fitted = fitting.applyLivePresetModelEffectPreference(placed, preset)
     const own = { ...fitted, meta: { ...fitted.meta, ...(slowLoadNoticeShown && { slowLoadNoticeShown }) } }
 
-    if (!(await readiness.ensureLivePresetBackgroundsReady(preset, installed.refreshDomains, own))) return null
+    const { refreshDomains } = installed
+    if (refreshDomains.includes('models') && !(await bringNewModels(panel, own, turn.signal))) return null
+    if (!(await readiness.ensureLivePresetBackgroundsReady(preset, refreshDomains, own))) return null
     if (turn.signal.aborted) return null
     if (fitting.needsCameraBinding(preset)) {
       if (!(await fitting.openCameraRebind(preset, { runAfterBinding: true }))) return null

@@ -218,16 +218,18 @@ export class CPColorOverlayPanel {
     })
   }
 
-  /** The banner then offers to load the model with it. */
-  #change(ask: () => Promise<Answer>, failure: string, onSuccess: () => void): Promise<void> {
-    return this.#alone(async () => {
+  /** The banner then offers to load the model with it. Whoever clicks on the new card at once need not wait for that. */
+  async #change(ask: () => Promise<Answer>, failure: string, onSuccess: () => void): Promise<void> {
+    const answer = await this.#alone(async () => {
       const answer = await ask()
-      if (!answer.success) return showWarning(reasonOf(answer) || failure)
+      if (!answer.success) return answer
       await this.#loadPresets()
+      this.#store.setNeedsReload(true)
       onSuccess()
-      this.#onChange()
-      await this.#cp.refreshModelConfigReloadState({ notifyTabs: true })
+      return answer
     })
+    if (answer.success) await this.#cp.refreshModelConfigReloadState({ notifyTabs: true })
+    else showWarning(reasonOf(answer) || failure)
   }
 
   // What workflows know of the presets

@@ -15,7 +15,7 @@ import type { CPWorkflowTab } from '../../workflow/workflow-tab.ts'
 import { audioAssetsOf, withoutMusicPlaces } from '../bundle-assets.ts'
 import { BundleContents } from '../bundle-contents.ts'
 import { whileTransferring } from '../busy.ts'
-import { readModelKinds } from '../model-files.ts'
+import { glanceAtModelKinds } from '../model-files.ts'
 import { type LeftOut, lackText, leftOutTexts, tellOutcome } from '../outcome.ts'
 import { readListsOf, unreadTabs } from '../read-lists.ts'
 import { sharedFolders } from '../tab-export.ts'
@@ -26,7 +26,7 @@ import { askForDomains, type ChosenDomains } from './domains.ts'
 /** Writes what the user has set up in the panel into one file, for himself on another computer or for others. */
 export async function exportPanel(panel: Panel): Promise<void> {
   try {
-    await readModelKinds(panel)
+    await glanceAtModelKinds(panel)
     const choice = await askForDomains(panel)
     if (!choice || choice.domains.length === 0) return
     const tabIds = choice.domains.flatMap(({ tabs }) => tabs)

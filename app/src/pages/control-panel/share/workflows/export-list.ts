@@ -9,7 +9,7 @@ import type { WorkflowMeta, WorkflowScript } from '../../workflow/workflow-recor
 import { audioAssetsOf, withoutMusicPlaces } from '../bundle-assets.ts'
 import { BundleContents } from '../bundle-contents.ts'
 import { whileTransferring } from '../busy.ts'
-import { readModelKinds } from '../model-files.ts'
+import { glanceAtModelKinds, readModelKinds } from '../model-files.ts'
 import { leftOutTexts, tellOutcome } from '../outcome.ts'
 import { readListsOf } from '../read-lists.ts'
 import { askWhatToShare, type IncludedFiles, type ShareRow } from '../selection-dialog.ts'
@@ -20,12 +20,13 @@ import { missingAtHome, scriptStepResources } from './step-resources.ts'
 /** Writes the workflows that the user chooses into a file for others, with everything that they need. */
 export async function exportWorkflowList(host: ShareHost): Promise<void> {
   if (host.store.state.scripts.length === 0) return showWarning(i18n.t('workflow.noExportableWorkflows'))
-  await readModelKinds(host.cp)
+  await glanceAtModelKinds(host.cp)
   const choice = await askForWorkflows(host)
   if (!choice) return
   const { scripts } = choice
   if (scripts.length === 0) return showWarning(i18n.t('workflow.share.noneChosen'))
   const answer = await whileTransferring(i18n.t('workflow.share.exportingList'), async () => {
+    await readModelKinds(host.cp)
     const title = i18n.t('workflow.exportListTitle')
     return apiService.cpExportShare({
       title,

@@ -1,10 +1,10 @@
 import { i18n } from '../../../../services/i18n.ts'
-import { stage } from '../../../../stage/stage.ts'
 import { targetIdOf } from '../../../../stage/strategies.ts'
 import type { HotkeyRecord, Panel } from '../../panel.ts'
 import { cleanupSettings } from '../cleanup/cleanup-settings.ts'
 import type { WorkflowHost } from '../host.ts'
 import { bringsOtherModel } from '../reload/steps-in-wait.ts'
+import { broughtUntil } from '../run/gates.ts'
 import { isFolderToSort } from '../step-types.ts'
 import { beginOfRun, stepLength } from '../timeline-model.ts'
 import type { WorkflowScript, WorkflowStep } from '../workflow-records.ts'
@@ -45,7 +45,7 @@ function facesToGoOff(host: WorkflowHost, script: WorkflowScript): readonly Work
   const { cp, _run } = host
   const { enabled, expressions } = cleanupSettings()
   const from = beginOfRun(script)
-  const isForeseen = _run || stage.broughtUntil(script.id, from) > 0 || (enabled && expressions)
+  const isForeseen = _run || broughtUntil(script) > 0 || (enabled && expressions)
   if (isForeseen || bringsOtherModel(cp, script.steps)) return []
   const pressed = new Set<string>()
   return facesFrom(script, from).filter(step => {

@@ -6,12 +6,12 @@ import { domainOf, domainsInWait, domainsOf } from '../../../../stage/reload-nee
 import { warnOfVts } from '../../../../stage/vts-warning.ts'
 import { showSuccess, showWarning } from '../../../../utils/toast.ts'
 import { isPending } from '../../live/reload-status-rules.ts'
+import { waitForVtsModelReady } from '../../live/vts-ready.ts'
 import type { Panel } from '../../panel.ts'
 import type { ModelConfigReloadStatus } from '../../reload-status.ts'
 import type { PlaybackHost } from '../host.ts'
 import type { WorkflowScript, WorkflowStep } from '../workflow-records.ts'
 import { type Reload, runsAfter, withoutReloadFlags } from './reload-flags.ts'
-import { waitForVtsModelReady } from './vts-ready.ts'
 
 /** What the buttons tell meanwhile. On the way to a run the run button waits too. */
 export interface ReloadInProgress {

@@ -3,11 +3,13 @@ import { i18n } from '../../../../services/i18n.ts'
 import { inUserLanguage, reasonOf } from '../../../../services/user-language.ts'
 import { modelOnStage } from '../../../../stage/operations.ts'
 import type { Show } from '../../../../stage/show.ts'
+import { stage } from '../../../../stage/stage.ts'
 import { showToast, showWarning } from '../../../../utils/toast.ts'
 import { LivePresetLoadNotice } from '../../../live-presets/readiness/load-notice.ts'
 import { ItemSceneConfigProtocol } from '../../items/scenes/scene-config.ts'
 import type { Panel } from '../../panel.ts'
 import { stepsInWait } from '../reload/steps-in-wait.ts'
+import { beginOfRun } from '../timeline-model.ts'
 import type { WorkflowScript } from '../workflow-records.ts'
 import { invalidScenesMessage, isItemSceneStep, preflightItemSceneSteps } from './item-scene-steps.ts'
 import { vtsAnswers } from './vts-answers.ts'
@@ -25,6 +27,11 @@ export async function passGates(show: Show, script: WorkflowScript, reload: Gate
     if (!(await gate(show, script)) || show.isOver) return false
   }
   return true
+}
+
+/** Goes on after a stop only as long as nothing has taken away what it had brought, such as a restart on its way here. */
+export function broughtUntil(script: WorkflowScript): number {
+  return stage.broughtUntil(script.id, beginOfRun(script))
 }
 
 /** Music alone needs none. */
@@ -71,8 +78,8 @@ const prepareScenes: Gate = async ({ panel }, { steps }) => {
 }
 
 /** The user's own hair and eye colours come back, and those of the last workflow go. */
-const restoreStyles: Gate = async ({ panel, broughtUntilMs }) => {
-  if (broughtUntilMs > 0) return true
+const restoreStyles: Gate = async ({ panel }, script) => {
+  if (broughtUntil(script) > 0) return true
   try {
     const result = await panel.getTab('modelStyles')?.prepareWorkflowStartModelStyles()
     if (!result || result.success) return true

@@ -1,13 +1,12 @@
 import { domainsOf } from '../../../../stage/reload-need.ts'
 import type { Show } from '../../../../stage/show.ts'
-import { type StagePiece, stage } from '../../../../stage/stage.ts'
+import type { StagePiece } from '../../../../stage/stage.ts'
 import type { Panel } from '../../panel.ts'
 import { ClipPlayback } from '../audio/clip-playback.ts'
 import type { ClipSounds } from '../audio/clip-sounds.ts'
 import { CPPlaybackCleanup, tellOfFailed } from '../cleanup/playback-cleanup.ts'
-import { beginOfRun } from '../timeline-model.ts'
 import type { WorkflowScript } from '../workflow-records.ts'
-import { passGates } from './gates.ts'
+import { broughtUntil, passGates } from './gates.ts'
 import { refreshSourceBackedItemSceneSteps } from './item-scene-steps.ts'
 import { type Beginning, runnableSteps } from './runnable-steps.ts'
 import { readTabsOf } from './unread-tabs.ts'
@@ -36,12 +35,11 @@ export function workflowPiece({ sounds, existingItems = 'none', reload, ...given
     ...given,
     music,
     async prepare(show) {
-      const broughtUntilMs = stage.broughtUntil(script.id, beginOfRun(script))
-      show.broughtUntilMs = broughtUntilMs
       // What its tab has not read yet would count as gone
       await readTabsOf(panel, script.steps)
       played = await refreshSourceBackedItemSceneSteps(script, panel)
       if (show.isOver || !(await passGates(show, played, reload))) return false
+      const broughtUntilMs = broughtUntil(script)
       const endsLighting = broughtUntilMs === 0 && (await clearBefore(script, existingItems))
       beginning = { endsLighting, broughtUntilMs }
       return true

@@ -1,5 +1,5 @@
-import { delay } from '../../../../../../shared/async/time-limit.ts'
-import { apiService } from '../../../../services/api-service.ts'
+import { delay } from '../../../../../shared/async/time-limit.ts'
+import { apiService } from '../../../services/api-service.ts'
 
 const lookAgainMs = 800
 
