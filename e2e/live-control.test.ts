@@ -65,7 +65,7 @@ describe('models', () => {
   test('reads of the same thing at the same moment reach VTube Studio once', async () => {
     await panel('cpGetCurrentModel')
     vts.clearLists()
-    await vts.addFault('CurrentModelRequest', { delay: 100, times: 3 })
+    await vts.addFault('CurrentModelRequest', { delay: 1000, times: 3 })
     const answers = await launcher.evaluate(
       'Promise.all([1, 2, 3].map(() => apiService.cpGetCurrentModel().then(answer => answer.model.modelName)))',
     )

@@ -155,8 +155,9 @@ test('a new folder goes to the model that is on stage by then', async () => {
 })
 
 test('of a thousand cards all can be found and used, and only those near the window are whole', async () => {
-  await page(`(() => {
+  await page(`(async () => {
     const tab = controlPanelPage.getTab('models')
+    await tab._fetchPromise
     const [model] = tab._models
     const more = Array.from({ length: 1000 }, (_, index) => ({ ...model, modelID: 'more' + index, modelName: 'More ' + index }))
     tab._models = [...tab._models, ...more]
@@ -181,6 +182,7 @@ test('of a thousand cards all can be found and used, and only those near the win
 
   // A busy computer has no time yet for the cards that are far
   await page(`(async () => {
+    document.querySelector('${card('More 700')}').scrollIntoView({ block: 'center' })
     const { requestIdleCallback } = window
     window.requestIdleCallback = () => 0
     controlPanelPage._switchTab('settings')
@@ -189,7 +191,7 @@ test('of a thousand cards all can be found and used, and only those near the win
     document.querySelector('${card('More 700')}').focus()
     window.requestIdleCallback = requestIdleCallback
   })()`)
-  expect((await cards()) as string[]).not.toContain('More 1')
+  expect((await cards()) as string[]).not.toContain('More 300')
   await press('Alt+ArrowRight')
   const others = (all: readonly string[]) => all.filter(name => name !== 'More 700')
   expect(others((await cards()) as string[])).toEqual(others(names))

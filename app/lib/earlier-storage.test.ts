@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { afterAll, expect, test, vi } from 'vitest'
@@ -35,6 +35,11 @@ test('what the first launcher kept in its own browser comes into the settings fi
   const place = path.join(folder, 'Local Storage', 'leveldb')
   mkdirSync(place, { recursive: true })
   for (const [name, content] of Object.entries(database)) writeFileSync(path.join(place, name), content, 'base64')
+  const damaged = path.join(folder, 'browser', 'long-gone', 'Default', 'Local Storage', 'leveldb')
+  mkdirSync(damaged, { recursive: true })
+  // A change that ends in its middle
+  writeFileSync(path.join(damaged, '000006.log'), Uint8Array.of(0, 0, 0, 0, 13, 0, 1, ...Array(12).fill(0), 1))
+  utimesSync(damaged, 0, 0)
   const settings = { vessarine_config: { vtsPath: 'E:\\newer' } }
   writeFileSync(path.join(folder, 'shared-renderer-state.json'), JSON.stringify(settings))
 

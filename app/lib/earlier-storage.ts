@@ -15,31 +15,35 @@ const takenOver = 'earlier_storage_taken_over'
  */
 export function takeOverEarlierStorage(): void {
   if (readSharedRendererStateKey(takenOver) !== null) return
-  try {
-    const databases = databasesIn(userDataFolder())
-    if (databases.length === 0) return
-    const settings = new Map(databases.flatMap(settingsIn))
-    const missing = [...settings].filter(([key]) => readSharedRendererStateKey(key) === null)
-    console.log('[设置] 接管浏览器中保存的设置:', missing.map(([key]) => key).join(', '))
-    const changes = missing.map(([key, text]) => ({ path: [key], initial: storedValue(text) }))
-    void changeSharedRendererState([...changes, { path: [takenOver], value: true }])
-  } catch (error) {
-    // Perhaps one that is being written; the next start tries again
-    console.warn('[设置] 读取浏览器中保存的设置失败:', errorText(error))
-  }
+  const databases = databasesIn(userDataFolder()).map(settingsIn)
+  // The newest may be written just now; the next start tries again
+  if (!databases.at(-1)) return
+  const settings = new Map(databases.flatMap(found => found ?? []))
+  const missing = [...settings].filter(([key]) => readSharedRendererStateKey(key) === null)
+  console.log('[设置] 接管浏览器中保存的设置:', missing.map(([key]) => key).join(', '))
+  const changes = missing.map(([key, text]) => ({ path: [key], initial: storedValue(text) }))
+  void changeSharedRendererState([...changes, { path: [takenOver], value: true }])
 }
 
 /** The first launcher's profile was the data folder itself, and each browser has one of its own. The newest comes last. */
 function databasesIn(userData: string): readonly string[] {
   const places = ['', 'browser/*/Default/'].map(profile => `${profile}Local Storage/leveldb`)
   const found = globSync(places, { cwd: userData }).map(place => path.join(userData, place))
-  const changedAt = new Map(found.map(place => [place, statSync(place).mtimeMs]))
+  const changedAt = new Map(found.map(place => [place, statSync(place, { throwIfNoEntry: false })?.mtimeMs]))
   return found.sort((one, other) => (changedAt.get(one) ?? 0) - (changedAt.get(other) ?? 0))
 }
 
-/** The page's own, whatever its address was then. What it can make anew stays behind. */
-function settingsIn(database: string): readonly (readonly [key: string, text: string])[] {
-  const isPage = (items: ReadonlyMap<string, string>) => items.has(settingsKey)
-  const items = [...readLocalStorage(database).values()].find(isPage) ?? new Map<string, string>()
-  return [...items].filter(([key]) => !key.startsWith('models.catalog.cache::'))
+/**
+ * The page's own, whatever its address was then. What it can make anew stays behind. Null when the database cannot be read:
+ * a damaged one keeps nobody from the others.
+ */
+function settingsIn(database: string): readonly (readonly [key: string, text: string])[] | null {
+  try {
+    const isPage = (items: ReadonlyMap<string, string>) => items.has(settingsKey)
+    const items = [...readLocalStorage(database).values()].find(isPage) ?? new Map<string, string>()
+    return [...items].filter(([key]) => !key.startsWith('models.catalog.cache::'))
+  } catch (error) {
+    console.warn('[设置] 读取浏览器中保存的设置失败:', errorText(error))
+    return null
+  }
 }

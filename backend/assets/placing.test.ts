@@ -1,5 +1,5 @@
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
-import { readdir } from 'node:fs/promises'
+import { open, readdir, rename } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
 import { afterAll, expect, onTestFinished, test, vi } from 'vitest'
@@ -40,6 +40,16 @@ test('an asset reaches a folder that lies on another disk, and replaces its earl
   }
   expect(readdirSync(disk)).toEqual(['Owl'])
   expect(readdirSync(home).filter(name => name.startsWith('.') || name === 'model')).toEqual([])
+})
+
+test('a file is on disk before it takes its place, where a power cut would leave it blank', async () => {
+  const [source, folder] = [path.join(home, 'sky'), path.join(home, 'Skies')]
+  mkdirSync(folder)
+  writeFileSync(source, 'blue')
+  await place(source, { folder, stem: 'sky', ending: '.png' }, { renameOnConflict: false, collisionKey: '' })
+  const orderOf = ({ mock }: { mock: { calls: unknown[][]; invocationCallOrder: number[] } }) =>
+    mock.invocationCallOrder[mock.calls.findIndex(([file]) => file === source)]
+  expect(orderOf(vi.mocked(open))).toBeLessThan(orderOf(vi.mocked(rename)) ?? 0)
 })
 
 test('the short name of a file of the user leads to no other content', async () => {

@@ -2,6 +2,7 @@ import { createHash, randomBytes } from 'node:crypto'
 import { lstat, readdir, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { insideFolder, renamePatiently } from '../../platform/files.ts'
+import { untilOnDisk } from '../../platform/on-disk.ts'
 import { whileClaimed } from '../../platform/shared-file.ts'
 import { digestFiles, digestOfAll } from '../content-digest.ts'
 import { discard } from '../unfinished.ts'
@@ -48,6 +49,8 @@ export async function place(source: string, destination: Destination, rules: Pla
     return { name: other, path: path.join(folder, other), isRenamed: other !== name, wasThere }
   }
   const moveTo = async (other: string) => {
+    // After a power cut a blank file would pass for the user's own change
+    await untilOnDisk(source)
     const isMoved = await whileClaimed(folder, async () => {
       const now: readonly string[] = await readdir(folder).catch(() => [])
       // another import may have taken the name since the look

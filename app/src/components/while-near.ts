@@ -5,8 +5,8 @@ import type { ChildPart, DirectiveResult } from 'lit-html/directive.js'
 /** An element with `content-visibility: auto` calls it at `contentvisibilityautostatechange`. */
 export interface Nearness extends EventListenerObject {
   /**
-   * `all`: it is in sight or soon will be, or somebody works in it. `names`: what the browser's search, screen readers and
-   * other code look for. `none`: nothing yet, since there was no time.
+   * `all`: it is in sight or soon will be, or somebody works in it. `names`: what the browser's search and other code look
+   * for. `none`: nothing yet, since there was no time.
    */
   readonly shows: 'all' | 'names' | 'none'
 }

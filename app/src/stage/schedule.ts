@@ -1,4 +1,4 @@
-import { waitFor, waitUntil } from '../../../shared/async/exact-wait.ts'
+import { waitUntil } from '../../../shared/async/exact-wait.ts'
 import type { WorkflowExecutionStrategy } from '../pages/control-panel/resource.ts'
 import type { PlayableStep } from '../pages/control-panel/workflow/workflow-records.ts'
 import { executeStep, holdOf, passBarrier } from './run-step.ts'
@@ -10,11 +10,12 @@ export async function runTimeline(show: Show, steps: readonly PlayableStep[]): P
   const running = new RunningSteps()
   let begin = performance.now()
   for (const { step, startMs, isBarrier } of inTimeOrder(show, steps)) {
-    await waitUntil(begin + startMs, show.signal)
+    begin += await waitAwake(show, begin + startMs)
     if (isBarrier) await running.settled()
     if (show.isOver) break
-    if (step.type === 'wait') await waitFor(holdOf(step) || step.durationMs || 0, show.signal)
-    else if (step.type === 'manual') {
+    if (step.type === 'wait') {
+      begin += await waitAwake(show, performance.now() + (holdOf(step) || step.durationMs || 0))
+    } else if (step.type === 'manual') {
       // All later steps wait as long as the user does
       const pausedAt = performance.now()
       await executeStep(show, step)
@@ -23,6 +24,26 @@ export async function runTimeline(show: Show, steps: readonly PlayableStep[]): P
     else running.add(executeStep(show, step))
   }
   await running.settled()
+}
+
+/** A wait that ends so late has not stuttered: the computer was asleep. */
+const shortestSleepMs = 5000
+
+/**
+ * Waits until a moment, and gives how long the computer has slept meanwhile. Steps, playhead and music go on where they
+ * were: all that was due in the night would come at once, and VTube Studio refuse half of it.
+ */
+async function waitAwake(show: Show, moment: number): Promise<number> {
+  let sleptMs = 0
+  for (let now = performance.now(); now < moment + sleptMs && !show.isOver; now = performance.now()) {
+    const nextLook = Math.min(now + 1000, moment + sleptMs)
+    await waitUntil(nextLook, show.signal)
+    const lateMs = performance.now() - nextLook
+    if (lateMs < shortestSleepMs || show.isOver) continue
+    sleptMs += lateMs
+    show.goBack(lateMs)
+  }
+  return sleptMs
 }
 
 interface PlannedStep {

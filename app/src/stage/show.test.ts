@@ -62,6 +62,12 @@ async function reset() {
   host.note(areItemsFading() ? 'items fade' : 'no items')
 }
 
+/** Its clock goes on, and nothing else. */
+function sleepForAnHour() {
+  const clock = performance.now.bind(performance)
+  vi.spyOn(performance, 'now').mockImplementation(() => clock() + 3_600_000)
+}
+
 async function runAgainLater({ fromMs = 0, startsVts = false, takesRestart = false } = {}) {
   host._toggleRun()
   await new Promise(resolve => setTimeout(resolve, 1000))
@@ -154,6 +160,14 @@ test.each<readonly [what: string, atMs: number, event: () => unknown, more: read
     `0 own colours, 500 items go, 3000 expression smile, 3000 shows smile, 3100 camera stops, 3100 the end at 1100,
     4100 own colours, 4600 items go, 6100 expression smile, 6100 shows smile, 7500 background beach, 7500 shows beach,
     9000 item hat, 9000 shows hat, 10001 camera stops`,
+  ],
+  [
+    'an hour of sleep',
+    4700,
+    sleepForAnHour,
+    [],
+    `0 own colours, 500 items go, 3000 expression smile, 3000 shows smile, 4500 background beach, 4500 shows beach,
+    3605975 item hat, 3605975 shows hat, 3606976 camera stops, 3606976 the end at 0`,
   ],
   [
     'a pause, which no key but Enter ends',

@@ -110,6 +110,10 @@ export class Show {
     this.piece.onChange?.()
   }
 
+  goBack(milliseconds: number): void {
+    this.#go(this.playheadMs - milliseconds)
+  }
+
   #rest(): void {
     this.script.playheadMs = this.playheadMs
     this.#begin = null

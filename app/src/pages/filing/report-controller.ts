@@ -58,6 +58,11 @@ export class DouyinReportController {
     return this.#filedAt > 0
   }
 
+  /** No page has been worked on for this letter yet. */
+  get isUntried(): boolean {
+    return this.#ranOn === null
+  }
+
   get isUploaded(): boolean {
     return this.steps.upload.status === 'done'
   }

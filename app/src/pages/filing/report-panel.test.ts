@@ -147,6 +147,16 @@ test('a page on which an upload has failed is loaded anew for the next letter, f
   expect(site.loads).toBe(1)
 })
 
+test('a site that goes to its list while the form is being loaded anew is brought back', async () => {
+  await panel.open(kohaku)
+  panel.close()
+  const list = { ...site.form, pageReady: false, onListPage: true }
+  vi.spyOn(panel.webview, 'loadAnew').mockImplementationOnce(async () => void Object.assign(site, { page: list }))
+  await panel.open(mochi)
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(site.filed).toBe(2)
+})
+
 test('the next letter waits until the one before has left the page', async () => {
   const upload = Promise.withResolvers<object>()
   Object.defineProperty(bridge.answers, 'douyinReportUploadImages', { get: () => upload.promise })
@@ -396,6 +406,22 @@ test('nobody looks at the site any more once the letter is filed', async () => {
   await panel.open(kohaku)
   await vi.advanceTimersByTimeAsync(60_000)
   expect([looks() - before, panel.status.kind]).toEqual([0, 'ok'])
+})
+
+test.each(['logout', 'again'] as const)('nor when the window is closed right after a click on "%s"', async action => {
+  site.showsResult = false
+  await panel.open(kohaku)
+  const answer = Promise.withResolvers<object>()
+  Object.assign(bridge.answers, { douyinReportLogout: answer.promise })
+  vi.spyOn(panel.webview, 'loadAnew').mockImplementation(async () => void (await answer.promise))
+  const work = buttons[action]()
+  panel.close()
+  await vi.advanceTimersByTimeAsync(100)
+  answer.resolve({ success: true })
+  await work
+  bridge.journal = []
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(bridge.journal).toEqual([])
 })
 
 test('when the last letter was filed is told by the user’s own clock', async () => {

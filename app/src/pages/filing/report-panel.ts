@@ -199,7 +199,11 @@ export class DouyinReportPanel {
     if (showsSignOut(page)) this.#isSigningOut = false
     // some sites let nobody sign in here
     if (asksToSignIn(page)) this.#offer('browser', true)
-    if (!this.#isArmed || !controller || !isReady(page)) return
+    if (!this.#isArmed || !controller) return
+    // After a submission the site goes to its list by itself, also while the form for the next letter is on its way
+    const isAstray = this.#leftovers === 'possible' && controller.isUntried && page.success && page.onListPage
+    if (isAstray) return this.#clearLeftovers(controller, page)
+    if (!isReady(page)) return
     if (this.#isSigningOut) return this.#say(stillSignedInStatus)
     if (controller.isInDoubt(page)) return this.#say(doubtStatus)
     this.#isArmed = false
@@ -325,7 +329,7 @@ export class DouyinReportPanel {
     if (!answer?.success) return showWarning(`退出登录失败：${answer?.error}`)
     this.isDone = false
     this.#isSigningOut = true
-    this.#poll.start()
+    if (this.isOpen()) this.#poll.start()
     this.#offer('logout', false)
     this.#say({ kind: 'info', text: '已退出当前抖音账号，请在下方重新扫码登录。' })
     // the page of the account before looks as if somebody were signed in
@@ -338,6 +342,7 @@ export class DouyinReportPanel {
     this.controller?.startOver()
     this.#say({ kind: 'info', text: '正在重新打开报备页…' })
     await this.webview.loadAnew()
+    if (!this.isOpen()) return
     this.#poll.start()
     await this.#arm()
   }

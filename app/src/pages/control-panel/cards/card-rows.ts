@@ -63,8 +63,9 @@ export class CardRows {
 
   #measure(place: HTMLElement, grid: Element): void {
     const columns = getComputedStyle(grid).gridTemplateColumns.split(' ').length
-    const cards = place.querySelectorAll<HTMLElement>('.list-block:not(.is-far) > .cp-card:not(.cp-folder-card)')
-    const cardHeight = cards.length > 0 ? Math.min(...Array.from(cards, card => card.offsetHeight)) : this.#cardHeight
+    const cards = place.querySelectorAll('.list-block:not(.is-far) > .cp-card:not(.cp-folder-card)')
+    const heights = Array.from(cards, card => card.getBoundingClientRect().height)
+    const cardHeight = heights.length > 0 ? Math.min(...heights) : this.#cardHeight
     if (columns === this.#columns && cardHeight === this.#cardHeight) return
     this.#columns = columns
     this.#cardHeight = cardHeight

@@ -146,7 +146,8 @@ export abstract class CPCardTab<Card> extends CPTabBase {
       reorderScope: scopeOf(this.kind),
       cardAt: (card, place) => this.cardAt(card, place),
       folderCard: folder => this.folderCard(folder),
-      addCard,
+      // Among the materials of a workflow there is nothing to add
+      addCard: this.embeddedIn?.isConnected ? nothing : addCard,
       opensAlone,
       isFolderEmpty: this._activeFolderId !== null && this.#isEmpty(this._activeFolderId),
       titles: { ...titles, ...grid.titles },

@@ -72,21 +72,25 @@ export class PanelAway {
     const folder = modelsPage.vtsPath ?? ''
     const check = await apiService.checkVtsRunning(folder)
     const { lastFailure } = this.#parts.recovery
-    // One that failed says nothing: viewers may see the model all the same
-    if (!check.success || !lastFailure || !silence || silence !== this.#silence) return
-    const { vts_running: isRunning, vts_found: isFound, vts_started_at: startedAt } = check
-    if (!isRunning) Object.assign(silence, { since: Date.now(), wasClosed: true, isApiOff: false })
-    if (lastFailure.code === 'VTS_API_OFF') silence.isApiOff = true
+    if (!lastFailure || !silence || silence !== this.#silence) return
     const before = this.reason
-    this.reason = whyAway({
-      ...silence,
-      lastFailure,
-      hasFolder: folder !== '' && isFound,
-      isRunning,
-      hasAnswered: startedAt !== undefined && this.#answeredAt > startedAt,
-      silentFor: Date.now() - silence.since,
-      runsFor: Date.now() - (startedAt ?? silence.since),
-    })
+    if (check.success) {
+      const { vts_running: isRunning, vts_found: isFound, vts_started_at: startedAt } = check
+      if (!isRunning) Object.assign(silence, { since: Date.now(), wasClosed: true, isApiOff: false })
+      if (lastFailure.code === 'VTS_API_OFF') silence.isApiOff = true
+      this.reason = whyAway({
+        ...silence,
+        lastFailure,
+        hasFolder: folder !== '' && isFound,
+        isRunning,
+        hasAnswered: startedAt !== undefined && this.#answeredAt > startedAt,
+        silentFor: Date.now() - silence.since,
+        runsFor: Date.now() - (startedAt ?? silence.since),
+      })
+    } else if (Date.now() - silence.since >= patienceMs.loading) {
+      // A check that failed says nothing: viewers may see the model all the same
+      this.reason ??= 'failed'
+    }
     if (this.reason === before) return
     this.#endQuiet()
     if (this.reason) this.#endQuiet = tellElsewhere(tellsOfLostVts)

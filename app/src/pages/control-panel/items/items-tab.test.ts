@@ -70,6 +70,16 @@ test('a key brings an item back that was taken off by hand while another tab was
   expect(onStage()).toEqual(['b'])
 })
 
+test('opened again, the tab shows at once what has come on stage meanwhile', async () => {
+  await open(itemOf('fan.png'))
+  tab.onActivate()
+  tab.onDeactivate()
+  bridge.answers.cpGetItems = listOf(itemOf('fan.png', ['a']))
+  tab.onActivate()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(onStage()).toEqual(['a'])
+})
+
 test('a key that is pressed right after a change of the model finds its item', async () => {
   await open(itemOf('fan.png'))
   bridge.answers.cpLoadItem = { success: true, instanceID: 'a' }

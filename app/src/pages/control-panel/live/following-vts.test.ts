@@ -286,6 +286,16 @@ test('the panel tells why VTube Studio is away, and no message repeats it', asyn
   expect(news('quiet', 'loud')).toEqual(['quiet', 'loud'])
 })
 
+test('a check that fails never counts as closed, and does not leave the user waiting for ever', async () => {
+  await openOn('inky')
+  Object.assign(bridge.answers, { cpGetHotkeys: noConnection, checkVtsRunning: { success: false, error: 'EBUSY' } })
+  panel.recovery.start('test', noConnection)
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(panel.away.reason).toBeNull()
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(panel.away.reason).toBe('failed')
+})
+
 test('nothing is started where VTube Studio is missing and its user chooses no other folder', async () => {
   await openOn('inky')
   const missing = { success: true, vts_running: false, vts_found: false }

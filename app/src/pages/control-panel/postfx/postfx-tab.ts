@@ -292,10 +292,13 @@ export class CPPostFXTab extends CPCardTab<string> {
       ${names.length === 0 ? emptyState({ icon: 'sparkles', message: this.t('cp.ppNoPresets') }) : nothing}
       ${this.cardGrid({
         cards: cpUserData.sortItems('postfx', names, this.idOf),
-        addCard: addCard({
-          action: 'open-postfx-editor',
-          name: this.t('cp.ppOpenEditor'),
-          hint: this.t('cp.ppOpenEditorHint'),
+        // The toolbar begins an effect from anywhere; the dashed card invites only while there is none
+        ...(names.length === 0 && {
+          addCard: addCard({
+            action: 'open-postfx-editor',
+            name: this.t('cp.ppOpenEditor'),
+            hint: this.t('cp.ppOpenEditorHint'),
+          }),
         }),
       })}
     `

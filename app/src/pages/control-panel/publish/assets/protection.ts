@@ -52,6 +52,8 @@ function isMarkedProtected(marks: UnknownRecord): boolean {
   return (
     ['protectedAsset', 'isProtectedRuntimeSource', 'installedAsProtected'].some(mark => Boolean(marks[mark])) ||
     marks.runtimeProtection === encrypted.runtimeProtection ||
+    // As the list of models says it; its file travels sealed, whatever is chosen
+    marks.source_type === 'encrypted' ||
     Boolean(recordOf(marks.payload).encrypted) ||
     isRuntimeProtected(recordOf(marks.protection))
   )

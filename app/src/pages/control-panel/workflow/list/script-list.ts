@@ -19,7 +19,7 @@ export function scriptList({ store }: Pick<WorkflowHost, 'store'>): TemplateResu
     keyOf: ({ type, id }) => `${type}:${id}`,
     draw: (entry, isNear) =>
       entry.type === 'folder' ? folderView(entry, activeId) : scriptRow(entry.script, null, activeId, isNear),
-    className: 'cp-wf-rows',
+    className: 'cp-wf-script-rows',
   })
   return html`${blocks}`
 }
