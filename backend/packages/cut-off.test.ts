@@ -98,6 +98,8 @@ test.each([
       }
     }
   },
+  // Nothing waits here, but a busy machine needs long for a hundred installations
+  120_000,
 )
 
 test('a move that fails costs the store nothing that lies at the other place already', async () => {

@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { setImmediate } from 'node:timers/promises'
@@ -102,7 +102,7 @@ test.each<[(keyof typeof kinds)[], string, number]>([
     return window.evaluate(`'a window at ' + [screenX, screenY].join(', ')`)
   })
   const outcomeOfStart = opening.catch(error => error.message)
-  while (!existsSync(starts)) await setImmediate()
+  while (!statSync(starts, { throwIfNoEntry: false })?.size) await setImmediate()
   // Whose successor waits is given up sooner
   if (browsers.includes('is forbidden to obey'))
     await vi.advanceTimersByTimeAsync(browsers.length > 1 ? 20_000 : 60_000)

@@ -8,7 +8,8 @@ const exactTimer = 25
 export async function waitUntil(moment: number, signal: AbortSignal): Promise<void> {
   for (let left = moment - performance.now(); left > 0 && !signal.aborted; left = moment - performance.now()) {
     const isShort = left <= 2 * exactTimer
-    await pause(Math.min(isShort ? left : left - exactTimer, longestTimer), signal)
+    // Browsers drop parts of a millisecond. The timer would end too early, and one more takes 4 ms, however short it is.
+    await pause(Math.min(isShort ? Math.ceil(left) : left - exactTimer, longestTimer), signal)
   }
 }
 

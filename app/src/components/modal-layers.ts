@@ -17,6 +17,7 @@ export function openLayer(layer: ModalLayer): void {
   const above = layer.isLoading ? [] : layers.filter(({ isLoading }) => isLoading)
   // The browser stacks in the order of opening, and gives the focus back in the opposite one
   for (const { element } of above.toReversed()) element.close()
+  forgetUnseenCaret()
   layer.element.showModal()
   for (const { element } of above) {
     element.showModal()
@@ -25,6 +26,12 @@ export function openLayer(layer: ModalLayer): void {
   }
   layers = [...layers.filter(other => !above.includes(other)), layer, ...above]
   raiseAlwaysUsable()
+}
+
+/** The last click or field has left one. At each picture, the browser would go through the page for a place to show it. */
+function forgetUnseenCaret(): void {
+  const selection = getSelection()
+  if (selection?.isCollapsed) selection.removeAllRanges()
 }
 
 export function closeLayer(layer: ModalLayer): void {

@@ -1,0 +1,26 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { waitUntil } from './exact-wait.ts'
+
+/** As a browser takes them: without parts of a millisecond, and never less than 4 ms after a few in a row. */
+beforeEach(() => {
+  vi.useFakeTimers()
+  const { setTimeout } = globalThis
+  vi.spyOn(globalThis, 'setTimeout').mockImplementation(((end: () => void, milliseconds = 0) =>
+    setTimeout(end, Math.max(4, Math.trunc(milliseconds)))) as typeof setTimeout)
+})
+
+afterEach(() => {
+  vi.restoreAllMocks()
+  vi.useRealTimers()
+})
+
+test.each([30.6, 400.3, 1000])('ends within a millisecond after its moment, and never before: %d ms', async wait => {
+  const begin = performance.now()
+  let lateMs = Number.NaN
+  void waitUntil(begin + wait, new AbortController().signal).then(() => {
+    lateMs = performance.now() - begin - wait
+  })
+  await vi.advanceTimersByTimeAsync(2000)
+  expect(lateMs).toBeGreaterThanOrEqual(0)
+  expect(lateMs).toBeLessThan(1)
+})
