@@ -1,4 +1,5 @@
 import { html } from 'lit-html'
+import { ref } from 'lit-html/directives/ref.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { type DrawnWhileNear, whileNear } from './while-near.ts'
 
@@ -28,7 +29,7 @@ function block<Entry>(list: Blocks<Entry>, rows: number): DrawnWhileNear {
   const { entries, keyOf, draw, className } = list
   return whileNear(
     nearness => html`
-      <div class="list-block ${className} ${nearness.shows === 'all' ? '' : 'is-far'}" style="--rows: ${rows}" @contentvisibilityautostatechange=${nearness}
+      <div class="list-block ${className} ${nearness.shows === 'all' ? '' : 'is-far'}" style="--rows: ${rows}" ${ref(nearness.follow)}
       >${repeat(nearness.shows === 'none' ? [] : entries, keyOf, entry => draw(entry, nearness.shows === 'all'))}</div>
     `,
     entries.length,

@@ -1,14 +1,15 @@
 import type { TemplateResult } from 'lit-html'
 import { AsyncDirective, directive } from 'lit-html/async-directive.js'
-import type { ChildPart, DirectiveResult } from 'lit-html/directive.js'
+import type { DirectiveResult } from 'lit-html/directive.js'
 
-/** An element with `content-visibility: auto` calls it at `contentvisibilityautostatechange`. */
-export interface Nearness extends EventListenerObject {
+export interface Nearness {
   /**
    * `all`: it is in sight or soon will be, or somebody works in it. `names`: what the browser's search and other code look
    * for. `none`: nothing yet, since there was no time.
    */
   readonly shows: 'all' | 'names' | 'none'
+  /** For `ref`: the element whose distance counts. */
+  readonly follow: (element: Element | undefined) => void
 }
 
 type Draw = (nearness: Nearness) => TemplateResult
@@ -19,25 +20,21 @@ class WhileNear extends AsyncDirective implements Nearness {
   shows: Nearness['shows'] = 'none'
   entries = 0
   #draw: Draw | undefined
-  #part: ChildPart | undefined
+  #element: Element | undefined
 
-  override render(draw: Draw, _entries: number): unknown {
-    return draw(this)
-  }
-
-  override update(part: ChildPart, [draw, entries]: [Draw, number]): unknown {
-    this.#part = part
+  override render(draw: Draw, entries: number): unknown {
     this.entries = entries
-    if (!this.#draw && isAmongFirst(this)) this.shows = 'all'
+    if (!this.#draw) expect(this)
     this.#draw = draw
     return draw(this)
   }
 
-  handleEvent(event: Event): void {
-    nearby.delete(this)
-    if (!('skipped' in event)) this.show('all')
-    else if (!event.skipped) drawSoon(this)
-    else if (this.shows === 'all') this.show('names')
+  readonly follow = (element: Element | undefined): void => {
+    if (this.#element) distances().unobserve(this.#element)
+    this.#element = element
+    if (!element) return
+    followed.set(element, this)
+    distances().observe(element)
   }
 
   show(shows: Nearness['shows']): void {
@@ -47,8 +44,7 @@ class WhileNear extends AsyncDirective implements Nearness {
   }
 
   isInSight(): boolean {
-    const before = this.#part?.startNode as Comment | undefined
-    const box = before?.nextElementSibling?.getBoundingClientRect()
+    const box = this.#element?.getBoundingClientRect()
     return box !== undefined && box.top < innerHeight && box.bottom > 0
   }
 }
@@ -56,9 +52,34 @@ class WhileNear extends AsyncDirective implements Nearness {
 /** A part of a long list, with so many of its entries. It costs next to nothing while it is out of sight. */
 export const whileNear = directive(WhileNear)
 
+/** Whole entries cost time with each dialog and each change of colours: only what the next turn of the wheel brings. */
+const nextTurn = '25%'
+
+const followed = new WeakMap<Element, WhileNear>()
+let observer: IntersectionObserver | undefined
+
+function distances(): IntersectionObserver {
+  observer ??= new IntersectionObserver(changes => changes.forEach(seeChange), {
+    rootMargin: nextTurn,
+    scrollMargin: nextTurn,
+  })
+  return observer
+}
+
+function seeChange({ target, isIntersecting, boundingClientRect }: IntersectionObserverEntry): void {
+  const one = followed.get(target)
+  // A closed panel has no size, and comes back as it was
+  if (!one || boundingClientRect.width === 0) return
+  if (isIntersecting) drawSoon(one)
+  else {
+    nearby.delete(one)
+    if (one.shows === 'all' && !target.contains(document.activeElement)) one.show('names')
+  }
+}
+
 /** For somebody who needs at once what is in it. */
 export function bringNear(element: Element): void {
-  element.dispatchEvent(new Event('contentvisibilityautostatechange', { bubbles: true }))
+  for (let at: Element | null = element; at; at = at.parentElement) followed.get(at)?.show('all')
 }
 
 /** Near, but not whole yet. */
@@ -88,23 +109,18 @@ function aFewOf(waiting: Iterable<WhileNear>): readonly WhileNear[] {
   })
 }
 
-/** So many entries are whole at once. Of the others the browser tells which are near, but only after its next picture. */
-const firstEntries = 24
 /** Those that have come since the last picture. */
 let newcomers: WhileNear[] = []
-let newEntries = 0
 
-function isAmongFirst(newcomer: WhileNear): boolean {
+function expect(newcomer: WhileNear): void {
   if (newcomers.length === 0) requestAnimationFrame(lookAtNewcomers)
   newcomers.push(newcomer)
-  newEntries += newcomer.entries
-  return newEntries <= firstEntries
 }
 
+/** The next picture shows whole what is in sight, and nothing has been drawn in vain. */
 function lookAtNewcomers(): void {
   const waiting = newcomers.filter(({ shows }) => shows === 'none')
   newcomers = []
-  newEntries = 0
   const inSight = waiting.filter(one => one.isInSight())
   for (const one of inSight) one.show('all')
   for (const one of waiting) {

@@ -96,6 +96,7 @@ export abstract class Navigation {
       item.ariaCurrent = isCurrent ? 'page' : null
     }
     for (const { id } of navDefinitions) pageContainer(id).classList.toggle('active', id === this.currentPage)
+    document.body.dataset.shownPage = this.currentPage
   }
 
   bindNavigation(): void {

@@ -1,4 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
+import { ref } from 'lit-html/directives/ref.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import type { ModelCatalogEntry } from '../../../bridge/models.ts'
 import type { Nearness } from '../../components/while-near.ts'
@@ -28,7 +29,7 @@ export function getModelsFeatureFlags(): DisplayFlags {
 export type CardOf = (entry: ModelCatalogEntry, flags: DisplayFlags) => unknown
 
 /** For a card that is drawn once, and whole. */
-const alwaysNear: Nearness = { shows: 'all', handleEvent() {} }
+const alwaysNear: Nearness = { shows: 'all', follow() {} }
 
 /** The cards in their sections, or the first `count` of them. */
 export function modelSections(models: Entries, count: number, cardOf: CardOf): TemplateResult {
@@ -156,7 +157,7 @@ function cardFrame(entry: ModelCatalogEntry, kind: string, content: CardContent)
   const isNear = nearness.shows === 'all'
   return html`
     <article class="model-card ${kind}${stateClasses[state]}${isNear ? '' : ' is-far'}" data-path=${entry.path}
-      @contentvisibilityautostatechange=${nearness}>${isNear ? cardFace(entry, content) : content.name}</article>
+      ${ref(nearness.follow)}>${isNear ? cardFace(entry, content) : content.name}</article>
   `
 }
 

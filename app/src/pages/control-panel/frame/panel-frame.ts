@@ -86,13 +86,17 @@ export class PanelFrame {
     const content = this.#content
     if (!content) return
     const isOther = state.currentTab !== this.#drawnTab
-    if (isOther && this.#drawnTab) this.#scrolled.set(this.#drawnTab, content.scrollTop)
+    const { scrollTop } = content
+    if (isOther && this.#drawnTab) this.#scrolled.set(this.#drawnTab, scrollTop)
     this.#drawnTab = state.currentTab
     removeWorkflowLayout(content)
     const tab = registry.getTab(state.currentTab)
     if (tab) tab.render(content)
     else render(emptyState({ message: i18n.t('cp.tabNotFound'), isError: true }), content)
-    if (isOther) content.scrollTop = this.#scrolled.get(state.currentTab) ?? 0
+    if (!isOther) return
+    const before = this.#scrolled.get(state.currentTab) ?? 0
+    // Even the same value would have the browser lay out the page now, and once more for its next picture
+    if (before !== scrollTop) content.scrollTop = before
   }
 
   setLoading(isLoading: boolean): void {

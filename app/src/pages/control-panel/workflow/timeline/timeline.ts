@@ -120,11 +120,15 @@ export class WorkflowTimelineView {
   }
 }
 
-/** What a clip says stays in view when its beginning has left it. No other clip pays for that: it takes layers of its own. */
+/**
+ * What a clip says stays in view when its beginning has left it. That takes layers of its own, which the browser puts
+ * together anew for each picture of a playing workflow: a short clip would have no room for it anyway.
+ */
 function holdTexts(box: HTMLElement, from = box.scrollLeft): void {
   for (const clip of box.querySelectorAll<HTMLElement>('.cp-wf-timeline-clip')) {
     const left = Number.parseFloat(clip.style.left)
-    clip.classList.toggle('is-cut', left < from && from < left + Number.parseFloat(clip.style.width))
+    const right = left + Number.parseFloat(clip.style.width)
+    clip.classList.toggle('is-cut', left < from && from < right && !clip.classList.contains('is-compact'))
   }
 }
 
