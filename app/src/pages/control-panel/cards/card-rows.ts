@@ -22,7 +22,8 @@ const cardsAtFirst = 24
 export class CardRows {
   readonly #redraw: () => void
   #widths: ResizeObserver | undefined
-  #measured: Element | null = null
+  /** Held weakly: the tab outlives its cards on the page, which can be thousands. */
+  #measured: WeakRef<Element> | undefined
   #columns = 0
   /** In pixels. Rows that were never seen take as much room, or the list would creep while it fills. */
   #cardHeight = 0
@@ -48,8 +49,8 @@ export class CardRows {
   /** After each drawing. The browser tells of a width before it shows it, so nobody sees a block whose last row has gaps. */
   follow(place: HTMLElement): void {
     const grid = place.querySelector('.cp-grid-cards')
-    if (grid === this.#measured) return
-    this.#measured = grid
+    if (grid === (this.#measured?.deref() ?? null)) return
+    this.#measured = grid ? new WeakRef(grid) : undefined
     this.#widths?.disconnect()
     let width = 0
     this.#widths = new ResizeObserver(([entry]) => {

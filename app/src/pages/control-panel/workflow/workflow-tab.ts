@@ -78,10 +78,6 @@ export class CPWorkflowTab extends CPEditingTab {
     if (await readTabsOf(this.cp, steps)) this._renderWithScroll()
   }
 
-  override onActivate(): void {
-    if (this.#place) this.#show(this.#place)
-  }
-
   /** What plays goes on. */
   override onDeactivate(): void {
     this.#materials.leave()
@@ -93,11 +89,11 @@ export class CPWorkflowTab extends CPEditingTab {
   }
 
   override onDataRefreshed(): void {
-    this.onActivate()
+    if (this.#place) this.#show(this.#place)
   }
 
   override onModelChanged(): void {
-    this.onActivate()
+    this.onDataRefreshed()
   }
 
   override onModelConfigReloadStatusChanged(): void {
