@@ -213,7 +213,8 @@ it('passes real keys on, but not to the browser', async () => {
 })
 
 it('opens a page that hangs anew', async () => {
-  await window.evaluate(`void (globalThis.mark = 1, setTimeout(() => { for (;;) {} }))`)
+  // It never answers. A loop that a timer begins would leave the page time for the next question
+  window.evaluate('globalThis.mark = 1; for (;;) {}').catch(() => {})
   await window.hurry()
   await vi.waitFor(async () => expect(await window.evaluate(`ask(typeof mark)`)).toBe('answer to undefined'), 5000)
 })

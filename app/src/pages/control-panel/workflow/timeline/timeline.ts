@@ -12,6 +12,12 @@ import { timelineView } from './timeline-view.ts'
 const margin = { x: 300, y: 90 }
 const noMargin = { x: 0, y: 0 }
 
+interface LongClip {
+  readonly element: HTMLElement
+  readonly left: number
+  readonly right: number
+}
+
 /** The timeline on the page. It is drawn as far as it is in view, with what the pointer holds at the moment. */
 export class WorkflowTimelineView {
   readonly host: WorkflowHost
@@ -19,6 +25,7 @@ export class WorkflowTimelineView {
   readonly #findBox: () => HTMLElement | null
   #inHand: InHand | null = null
   #drawn: Frame | null = null
+  #longClips: readonly LongClip[] = []
 
   constructor(host: WorkflowHost, findBox: () => HTMLElement | null) {
     this.host = host
@@ -51,7 +58,8 @@ export class WorkflowTimelineView {
     this.#drawn = frameAround(box, margin, scrollLeft)
     const picture = timelinePicture(host._currentScript(), host._timelineScale(), this.#drawn, this.#inHand)
     render(timelineView(host, picture, this.#inHand), box)
-    holdTexts(box, scrollLeft)
+    this.#longClips = longClipsIn(box)
+    this.#holdTexts(scrollLeft)
     this.playhead.show()
   }
 
@@ -63,8 +71,15 @@ export class WorkflowTimelineView {
     const seen = frameAround(box, noMargin)
     const isDrawn =
       seen.left >= drawn.left && seen.right <= drawn.right && seen.top >= drawn.top && seen.bottom <= drawn.bottom
-    if (isDrawn) holdTexts(box)
+    if (isDrawn) this.#holdTexts(box.scrollLeft)
     else this.draw()
+  }
+
+  /** What a clip says stays in view when its beginning has left it. No other clip pays for that: it takes layers of its own. */
+  #holdTexts(from = 0): void {
+    for (const { element, left, right } of this.#longClips) {
+      element.classList.toggle('is-cut', left < from && from < right)
+    }
   }
 
   /** What is under the pointer stays there. */
@@ -120,16 +135,12 @@ export class WorkflowTimelineView {
   }
 }
 
-/**
- * What a clip says stays in view when its beginning has left it. That takes layers of its own, which the browser puts
- * together anew for each picture of a playing workflow: a short clip would have no room for it anyway.
- */
-function holdTexts(box: HTMLElement, from = box.scrollLeft): void {
-  for (const clip of box.querySelectorAll<HTMLElement>('.cp-wf-timeline-clip')) {
-    const left = Number.parseFloat(clip.style.left)
-    const right = left + Number.parseFloat(clip.style.width)
-    clip.classList.toggle('is-cut', left < from && from < right && !clip.classList.contains('is-compact'))
-  }
+/** The text of a short one has no room to stay. */
+function longClipsIn(box: HTMLElement): readonly LongClip[] {
+  return Array.from(box.querySelectorAll<HTMLElement>('.cp-wf-timeline-clip:not(.is-compact)'), element => {
+    const left = Number.parseFloat(element.style.left)
+    return { element, left, right: left + Number.parseFloat(element.style.width) }
+  })
 }
 
 /** What the box shows of the lanes. */
