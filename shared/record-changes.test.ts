@@ -24,6 +24,12 @@ test.each<[string, unknown, unknown, readonly Change[]]>([
     [{ id: 'b' }, { id: 'a' }],
     [{ path: [], value: [{ id: 'b' }, { id: 'a' }] }],
   ],
+  [
+    'one of two entries with the same id',
+    [{ id: 'a' }, { id: 'a', delay: 1 }],
+    [{ id: 'a' }, { id: 'a', delay: 2 }],
+    [{ path: [], value: [{ id: 'a' }, { id: 'a', delay: 2 }] }],
+  ],
   ['a plain list', { order: ['a', 'b'] }, { order: ['b', 'a'] }, [{ path: ['order'], value: ['b', 'a'] }]],
   ['a member that became undefined', { a: 1, b: null }, { a: undefined, b: null }, [{ path: ['a'], removed: true }]],
   [

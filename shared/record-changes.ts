@@ -1,4 +1,4 @@
-import { isRecord, type UnknownRecord } from './records.ts'
+import { isRecord, recordOf, textOf, type UnknownRecord } from './records.ts'
 
 /**
  * One difference between an old record and a new one. Its path has the names of members, and the `id` of an entry where
@@ -33,20 +33,23 @@ export function inside(name: string, changes: readonly Change[]): readonly Chang
 
 /** Megabytes are compared here while the user works, so what has stayed the same is passed over quickly. */
 function changedMembers(before: UnknownRecord, after: UnknownRecord): readonly Change[] {
+  const oldNames = Object.keys(before)
+  const oldValues = Object.values(before)
+  const values = Object.values(after)
   const changes: Change[] = []
   let kept = 0
-  for (const name in after) {
-    const value = after[name]
-    const old = value === before[name] ? value : memberOf(before, name)
-    if (value === undefined) continue
+  Object.keys(after).forEach((name, index) => {
+    const value = values[index]
+    const old = name === oldNames[index] ? oldValues[index] : memberOf(before, name)
+    if (value === undefined) return
     if (old === undefined) {
       changes.push({ path: [name], value })
     } else {
       kept += 1
       if (value !== old) add(changes, inside(name, changesBetween(old, value)))
     }
-  }
-  return kept === Object.keys(before).length ? changes : [...removedMembers(before, after), ...changes]
+  })
+  return kept === oldNames.length ? changes : [...removedMembers(before, after), ...changes]
 }
 
 /** There can be more than a call takes as arguments. */
@@ -61,43 +64,37 @@ function removedMembers(before: UnknownRecord, after: UnknownRecord): readonly C
 
 /** A list changes entry by entry when each has its `id` and the old ones keep their order, else as a whole. */
 function changedEntries(before: readonly unknown[], after: readonly unknown[]): readonly Change[] {
-  const [old, now] = [entriesById(before), entriesById(after)]
-  if (!old || !now || !keepsOrder(old, now)) return isSameList(before, after) ? [] : [{ path: [], value: after }]
   const changes: Change[] = []
-  for (const id of old.keys()) if (!now.has(id)) changes.push({ path: [id], removed: true })
-  for (const [id, value] of now) {
-    const entry = old.get(id)
-    const changed = entry && changedMembers(entry, value)
-    if (changed && !isMostlyNew(value, changed)) add(changes, inside(id, changed))
-    else changes.push({ path: [id], value })
+  let kept = 0
+  for (const old of before) {
+    const id = idOf(old)
+    if (id === idOf(after[kept])) {
+      add(changes, changedEntry(id, old, after[kept]))
+      kept += 1
+    } else {
+      changes.push({ path: [id], removed: true })
+    }
   }
-  return changes
+  const added = after.slice(kept)
+  for (const value of added) changes.push({ path: [idOf(value)], value })
+  return changes.length === 0 || haveOwnIds([...before, ...added]) ? changes : [{ path: [], value: after }]
 }
 
-/** As steps are that an earlier version has stored: one change is then shorter than many. */
-function isMostlyNew(value: UnknownRecord, changes: readonly Change[]): boolean {
-  return changes.filter(({ path }) => path.length === 1).length > Object.keys(value).length / 2
+/** One change is shorter than many where most is new, as in steps that an earlier version has stored. */
+function changedEntry(id: string, before: unknown, after: unknown): readonly Change[] {
+  const changes = changesBetween(before, after)
+  if (changes.length === 0) return changes
+  const newMembers = changes.filter(({ path }) => path.length === 1).length
+  return newMembers > Object.keys(recordOf(after)).length / 2 ? [{ path: [id], value: after }] : inside(id, changes)
 }
 
-type Entries = ReadonlyMap<string, UnknownRecord>
-
-function entriesById(list: readonly unknown[]): Entries | null {
-  const entries = new Map<string, UnknownRecord>()
-  for (const entry of list) {
-    if (!isRecord(entry) || typeof entry.id !== 'string' || entries.has(entry.id)) return null
-    entries.set(entry.id, entry)
-  }
-  return entries
+function haveOwnIds(entries: readonly unknown[]): boolean {
+  const ids = new Set(entries.map(idOf))
+  return ids.size === entries.length && !ids.has('')
 }
 
-/** True when the new entries are some of the old ones, and then others. */
-function keepsOrder(before: Entries, after: Entries): boolean {
-  const ids = after.keys()
-  return [...before.keys()].filter(id => after.has(id)).every(id => id === ids.next().value)
-}
-
-function isSameList(one: readonly unknown[], other: readonly unknown[]): boolean {
-  return one.length === other.length && one.every((value, index) => changesBetween(value, other[index]).length === 0)
+function idOf(entry: unknown): string {
+  return isRecord(entry) ? textOf(entry.id) : ''
 }
 
 /** Undefined when the part is no longer there. */
