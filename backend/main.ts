@@ -1,3 +1,4 @@
+import { flushCompileCache } from 'node:module'
 import { text } from 'node:stream/consumers'
 import { argumentsFromInput, shortCommands } from '../shared/backend-calls.ts'
 import { CommandArguments } from './arguments.ts'
@@ -8,6 +9,9 @@ import { runCommand } from './run-command.ts'
 run(process.argv.slice(2)).then(code => {
   process.exitCode = code
 })
+
+// Who is ended from outside would leave nothing of what it has compiled, and the next one would need longer and more memory
+setTimeout(flushCompileCache, 3000).unref()
 
 /** Exit code 0: the command ran to its end and printed its result. 1: there is none, and the reason is on standard error. */
 async function run([name = '', ...items]: readonly string[]): Promise<number> {

@@ -45,6 +45,23 @@ test.skipIf(process.platform === 'win32')(
   (seconds + 60) * 1000,
 )
 
+test.skipIf(process.platform === 'win32')('nothing of a tab stays in memory when another one is opened', async () => {
+  const kept = await launcher.evaluate(`(async () => {
+    const pause = () => new Promise(resolve => setTimeout(resolve, 300))
+    await controlPanelPage.enterControlPanel()
+    const left = new Map()
+    for (const { dataset } of document.querySelectorAll('[data-cp-tab]')) {
+      controlPanelPage._switchTab(dataset.cpTab)
+      await pause()
+      left.set(dataset.cpTab, new WeakRef(document.querySelector('#cp-content').firstElementChild))
+    }
+    await pause()
+    await gc({ execution: 'async' })
+    return [...left].flatMap(([tab, element]) => element.deref()?.isConnected === false ? [tab] : [])
+  })()`)
+  expect(kept).toEqual([])
+})
+
 /**
  * What an open panel asks for all the time, a dragged item and camera, and now and then a backend command: a busy machine
  * needs longer for as much of it.

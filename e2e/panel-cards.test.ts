@@ -155,14 +155,7 @@ test('a new folder goes to the model that is on stage by then', async () => {
 })
 
 test('of a thousand cards all can be found and used, and only those near the window are whole', async () => {
-  await page(`(async () => {
-    const tab = controlPanelPage.getTab('models')
-    await tab._fetchPromise
-    const [model] = tab._models
-    const more = Array.from({ length: 1000 }, (_, index) => ({ ...model, modelID: 'more' + index, modelName: 'More ' + index }))
-    tab._models = [...tab._models, ...more]
-    tab.redraw()
-  })()`)
+  await page(thousandMore)
   const isWhole = (name: string) => page(`document.querySelector('${card(name)} .cp-favorite-btn') !== null`)
   const height = () => page(`document.querySelector('#cp-content').scrollHeight`)
   await eventually(cards).toHaveLength(1000 + 7)
@@ -176,6 +169,8 @@ test('of a thousand cards all can be found and used, and only those near the win
   // Over the end of each row and block
   for (let step = 0; step < 30; step += 1) await press('Alt+ArrowRight')
   expect(await page('document.activeElement.title')).toBe('More 700')
+  expect(await page('document.activeElement.getBoundingClientRect().bottom < innerHeight')).toBe(true)
+  expect(await page('document.activeElement.ariaSetSize')).toBe('1006')
   const names = (await cards()) as string[]
   expect(names.slice(names.indexOf('More 700') - 1)[2]).toBe('More 731')
   expect(new Set(names).size).toBe(1000 + 7)
@@ -204,13 +199,39 @@ test('of a thousand cards all can be found and used, and only those near the win
   await eventually(cards).toHaveLength(7)
 })
 
-test('the workflow tab shows the cards inside itself, where they draw themselves', async () => {
+test('the first picture after a click has all cards that are in sight, and whole', async () => {
+  const cards = (click: string) => firstPicture(click, '#cp-content .list-block', '.cp-card-actions')
+  const whole = new Set([true])
   await page(`(() => {
+    const { _store: store } = controlPanelPage.getTab('cameras')
+    for (let index = 0; index < 100; index += 1) store.createCamera({ name: 'Camera ' + index })
+  })()`)
+  // Or the next picture might be the one that is looked at
+  await user.slowDown(4)
+  expect(await cards('[data-cp-tab=cameras]')).toEqual(whole)
+
+  // With another size of cards others stand where the user was
+  await user.clickOn('[data-cp-tab=models]')
+  await page(thousandMore)
+  await page(`document.querySelector('#cp-content').scrollTop = 15_000`)
+  await user.clickOn('[data-cp-tab=settings]')
+  await user.clickOn('[data-card-size=small]')
+  expect(await cards('[data-cp-tab=models]')).toEqual(whole)
+
+  expect(await firstPicture('[data-cp-action=back]', '.model-card', '.model-name')).toEqual(whole)
+  await user.slowDown(1)
+  await page('controlPanelPage.enterControlPanel()')
+  await page(`controlPanelPage.getTab('models')._fetchModels({ force: true })`)
+})
+
+test('the workflow tab shows the cards inside itself, where they draw themselves', async () => {
+  await page(`(async () => {
     const [tab, host] = [controlPanelPage.getTab('models'), document.createElement('section')]
     controlPanelPage._switchTab('settings')
     document.querySelector('.cp-container').append(host)
     tab.embeddedIn = host
     tab.render(host)
+    await new Promise(requestAnimationFrame)
     tab.handleClick({ target: host.querySelector('[data-cp-action=open-folder]') })
     globalThis.host = host
   })()`)
@@ -262,6 +283,34 @@ test('a click on the box of a folder chooses all that it holds', async () => {
 const page = (expression: string) => launcher.evaluate(expression)
 
 const card = (name: string) => `.cp-model-card[title="${name}"]`
+
+const thousandMore = `(async () => {
+  const tab = controlPanelPage.getTab('models')
+  await tab._fetchPromise
+  const [model] = tab._models
+  const more = Array.from({ length: 1000 }, (_, index) => ({ ...model, modelID: 'more' + index, modelName: 'More ' + index }))
+  tab._models = [...tab._models, ...more]
+  tab.redraw()
+})()`
+
+/** Whether the places that are in sight right after a click show this part of themselves. */
+const firstPicture = async (click: string, place: string, part: string) => {
+  const areWhole = await page(`(async () => {
+    document.querySelector('${click}').click()
+    await new Promise(requestAnimationFrame)
+    const { port1, port2 } = new MessageChannel()
+    await new Promise(shown => {
+      port1.onmessage = shown
+      port2.postMessage('')
+    })
+    const inSight = [...document.querySelectorAll('${place}')].filter(place => {
+      const { top, bottom } = place.getBoundingClientRect()
+      return top < innerHeight && bottom > 60
+    })
+    return inSight.map(place => place.querySelector('${part}')?.checkVisibility({ contentVisibilityAuto: true }))
+  })()`)
+  return new Set(areWhole as boolean[])
+}
 
 /** Names as they stand, with a star for the one on stage and a plus for the card that adds others. */
 const cards = () =>

@@ -156,7 +156,7 @@ test('of a long workflow the steps are there wherever the user looks', async () 
   await page(`(() => {
     const tab = controlPanelPage.getTab('workflow')
     const { id } = tab.store.createScript('Long')
-    tab.store.updateScript(id, { steps: Array.from({ length: 300 }, (_, index) => ({ type: 'wait', startMs: index * 1000 })) })
+    tab.store.updateScript(id, { steps: Array.from({ length: 300 }, (_, index) => ({ type: 'wait', startMs: index * 4000, durationMs: 4000 })) })
     tab._openScript(id)
   })()`)
   await user.clickOn('[data-view-mode=vertical]')
@@ -172,6 +172,22 @@ test('of a long workflow the steps are there wherever the user looks', async () 
   await page(`document.querySelector('#cp-wf-step-list').scrollTo(20, 0)`)
   const left = (selector: string) => page<number>(`document.querySelector('${selector}').getBoundingClientRect().left`)
   await eventually(async () => (await left('.cp-wf-clip-name')) - (await left('.cp-wf-timeline-clip'))).toBe(30)
+})
+
+test('a new workflow is in sight at the end of a long list', async () => {
+  // Beyond the last part of the list that is drawn
+  await page(`(() => {
+    const { store } = controlPanelPage.getTab('workflow')
+    while (store.listRootEntries().length < 48) store.createScript('Old')
+  })()`)
+  await user.clickOn('.cp-wf-new-script')
+  const active = `document.querySelector('.cp-wf-script-item.active')`
+  await eventually(() =>
+    page(`(() => {
+      const { left, top, height } = ${active}.getBoundingClientRect()
+      return ${active}.contains(document.elementFromPoint(left + 20, top + height / 2))
+    })()`),
+  ).toBe(true)
 })
 
 test('the cards among the materials work as in their own tab, a moment later', async () => {
@@ -243,6 +259,8 @@ const hands = `(() => {
       fire(PointerEvent, 'pointermove', document.body, to)
       fire(PointerEvent, 'pointerup', document.body, to)
       if (x === 0 && y === 0) fire(MouseEvent, 'click', element, to)
+      // Until the next turn a click would count as that of the release
+      return new Promise(resolve => setTimeout(resolve))
     },
     carry(from, to, x) {
       const dataTransfer = new DataTransfer()

@@ -1,4 +1,3 @@
-import http from 'node:http'
 import { isExcepted, proxyIn } from './proxy-lists.ts'
 
 declare module 'node:http' {
@@ -18,6 +17,8 @@ export function fetchFromWeb(address: URL, options: RequestInit): Promise<Respon
 export async function byUsersProxy<Answer>(address: URL, send: () => Promise<Answer>): Promise<Answer> {
   const proxy = isThisComputer(address) ? null : await proxyFor(address).catch(() => null)
   if (!proxy) return send()
+  // An `import` would bring a megabyte of code along, which a process that never gets here keeps for nothing
+  const http = process.getBuiltinModule('node:http')
   const putBack = http.setGlobalProxyFromEnv({ http_proxy: proxy, https_proxy: proxy })
   try {
     return send()

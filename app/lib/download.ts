@@ -1,6 +1,5 @@
 import { open } from 'node:fs/promises'
-import http, { type IncomingMessage, type OutgoingHttpHeaders } from 'node:http'
-import https from 'node:https'
+import type { IncomingMessage, OutgoingHttpHeaders } from 'node:http'
 import { removePatiently } from '../../platform/files.ts'
 import { byUsersProxy } from '../../platform/proxy.ts'
 import { withTimeLimit } from '../../shared/async/time-limit.ts'
@@ -72,7 +71,8 @@ async function follow(first: string, rules: DownloadRules, ending: AbortControll
 
 /** Unlike `fetch`, which gives a server 10 s for the connection, this leaves the patience to the caller. */
 export function ask(address: URL, headers: OutgoingHttpHeaders, signal: AbortSignal): Promise<IncomingMessage> {
-  const { get } = address.protocol === 'https:' ? https : http
+  // As in `platform/proxy.ts`, an `import` would cost memory without any download
+  const { get } = process.getBuiltinModule(address.protocol === 'https:' ? 'node:https' : 'node:http')
   // Compressed on the way, a file would not have the length that the server tells.
   const options = { headers: { 'User-Agent': 'Vessarine/2.0', 'Accept-Encoding': 'identity', ...headers }, signal }
   const send = () =>

@@ -1,9 +1,10 @@
-import { createHash } from 'node:crypto'
-import { readFileSync } from 'node:fs'
+import { hash } from 'node:crypto'
+import { readFileSync, statSync } from 'node:fs'
 import path from 'node:path'
 import { replaceFileSync } from '../../platform/files.ts'
 import { backendStateFolder } from '../../platform/folders.ts'
 import type { ModelCatalogEntry } from '../../shared/model-catalog.ts'
+import { stampOf } from './encrypted-models.ts'
 
 /** A model file or folder as the last scan saw it. */
 export interface ReadPlace {
@@ -18,14 +19,24 @@ export interface ReadPlace {
 /** Raise it when entries are read differently than before. */
 const version = 5
 
+/** The process that stays is asked at each visit to the models, and mostly finds what it has read before. */
+let lastRead = { file: '', stamp: '', places: [] as readonly ReadPlace[] }
+
 /** What the last scan of a folder found; nothing when that is not known. */
 export function loadCatalogue(vtsFolder: string): readonly ReadPlace[] {
+  const file = memoryFile(vtsFolder)
   try {
-    const known = JSON.parse(readFileSync(memoryFile(vtsFolder), 'latin1'))
-    return known.version === version ? known.places : []
+    const stamp = stampOf(statSync(file))
+    if (lastRead.file !== file || lastRead.stamp !== stamp) lastRead = { file, stamp, places: placesIn(file) }
+    return lastRead.places
   } catch {
     return []
   }
+}
+
+function placesIn(file: string): readonly ReadPlace[] {
+  const known = JSON.parse(readFileSync(file, 'latin1'))
+  return known.version === version ? known.places : []
 }
 
 export function saveCatalogue(vtsFolder: string, places: readonly ReadPlace[]): void {
@@ -43,7 +54,7 @@ function escaped(letter: string): string {
 
 /** All that is remembered of one VTube Studio folder. */
 export function catalogueFolder(vtsFolder: string): string {
-  const name = createHash('sha256').update(path.resolve(vtsFolder)).digest('hex').slice(0, 16)
+  const name = hash('sha256', path.resolve(vtsFolder)).slice(0, 16)
   return path.join(backendStateFolder(), 'catalogue', name)
 }
 

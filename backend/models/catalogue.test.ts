@@ -12,6 +12,7 @@ import {
 } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
+import { setImmediate } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import UPNG from 'upng-js'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
@@ -19,6 +20,7 @@ import type { ModelCatalogEntry } from '../../shared/model-catalog.ts'
 import { makeSampleModels } from '../../simulators/models/index.ts'
 import { installationAt } from '../vts/installation.ts'
 import { scanCatalogue } from './catalogue.ts'
+import { catalogueFolder } from './catalogue-memory.ts'
 
 const home = mkdtempSync(path.join(os.tmpdir(), 'catalogue-'))
 const vts = path.join(home, 'VTube Studio')
@@ -70,16 +72,25 @@ test('sorts as the user counts', () => {
   for (const name of ['Outfit 10', 'outfit 2', 'Outfit 1']) rmSync(path.join(models, name), { recursive: true })
 })
 
-test('reads again only what has changed', () => {
+test('reads again only what has changed', async () => {
   const file = path.join(models, 'rig_test_04', 'rig_test_04.vtube.json')
   utimesSync(file, 1000, 1000)
   const before = scanCatalogue(vts)
+  await setImmediate() // notes down what it has read
   const renamed = readFileSync(file, 'utf8').replace('"Name": "rig_test_04"', '"Name": "rig_test_05"')
   writeFileSync(file, renamed)
   utimesSync(file, 1000, 1000)
   expect(scanCatalogue(vts)).toEqual(before)
   utimesSync(file, 1000, 2000)
   expect(find('rig_test_04')?.model_name).toBe('rig_test_05')
+})
+
+test('shows pictures again that were removed with all that is remembered', async () => {
+  scanCatalogue(vts)
+  await setImmediate()
+  expect(pictureOf(find('Mochi')).length).toBeGreaterThan(0)
+  rmSync(catalogueFolder(vts), { recursive: true })
+  expect(pictureOf(find('Mochi')).length).toBeGreaterThan(0)
 })
 
 test('follows files that come and go, and leaves out the folders of the runtime', () => {

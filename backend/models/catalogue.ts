@@ -24,8 +24,11 @@ export function scanCatalogue(vtsFolder: string, projected: ReadonlySet<string> 
   })
   const entries = places.flatMap(place => place.entries)
   if (places.length !== known.length || places.some((place, index) => place !== known[index])) {
-    icons.keepOnly(entries)
-    saveCatalogue(vtsFolder, places)
+    // whoever waits for the list does not wait for the disk
+    setImmediate(() => {
+      icons.keepOnly(entries)
+      saveCatalogue(vtsFolder, places)
+    })
   }
   return withOwnNames(entries)
 }
@@ -70,14 +73,15 @@ function modelFolders(vtsFolder: string, projected: ReadonlySet<string>): Place[
 }
 
 function readModelFolder(folder: string, stampWith: Place['stampWith'], icons: Icons): ReadPlace {
-  const names = listFolder(folder).map(file => file.name)
+  const found = listFolder(folder)
+  const names = found.map(file => file.name)
   const configurations = names.filter(name => name.endsWith(configurationEnding)).map(name => path.join(folder, name))
   // taken before the files are read: what is written meanwhile shows at the next scan
   const stamp = stampWith(configurations)
   const models = readPlainModels(folder, names)
   const pictures = models.flatMap(({ icon }) => icon ?? [])
   const stampOfAll = [stamp, ...pictures.map(stampAt)].join(' ')
-  const size = sizeOf(folder)
+  const size = sizeOf(folder, found)
   let isFinal = true
   const entries = models.map(({ entry, icon: file }) => {
     const facts = file ? factsAt(file) : undefined
@@ -88,29 +92,35 @@ function readModelFolder(folder: string, stampWith: Place['stampWith'], icons: I
   return { path: folder, stamp: isFinal ? stampOfAll : '', files: [...configurations, ...pictures], entries }
 }
 
-/** Of everything in the folder. Asked to go through the folders itself, Node looks at each file twice. */
-function sizeOf(folder: string): number {
-  return entriesIn(folder).reduce((total, entry) => {
-    const place = path.join(folder, entry.name)
-    if (entry.isDirectory()) return total + sizeOf(place)
+/**
+ * Of everything in the folder. Asked to go through the folders itself, Node looks at each file twice; and `path.join` would
+ * take half as long as the look.
+ */
+function sizeOf(folder: string, found: readonly Dirent[]): number {
+  return found.reduce((total, entry) => {
+    const place = folder + path.sep + entry.name
+    if (entry.isDirectory()) return total + sizeOf(place, entriesIn(place))
     return total + (entry.isFile() ? (factsAt(place)?.size ?? 0) : 0)
   }, 0)
 }
 
 function readModelFile(file: string, icons: Icons): ReadPlace {
-  const stamp = stampAt(file)
+  const found = factsAt(file)
+  const stamp = found ? stampOf(found) : ''
+  const facts = { path: file, id: file, name: stemOf(file), size: found?.size ?? 0, source_type: 'encrypted' } as const
   try {
-    return { path: file, stamp, files: [], entries: [readEncryptedModel(file, icons)] }
+    return { path: file, stamp, files: [], entries: [readEncryptedModel(facts, icons)] }
   } catch (error) {
     // a file that could not be read at all is looked at again next time
     const [keptStamp, text] = error instanceof DamagedFile ? [stamp, damagedText] : ['', unreadableText]
-    return { path: file, stamp: keptStamp, files: [], entries: [damagedEntry(file, text)] }
+    return { path: file, stamp: keptStamp, files: [], entries: [damagedEntry(facts, text)] }
   }
 }
 
-function readEncryptedModel(file: string, icons: Icons): ModelCatalogEntry {
-  const { icon, ...metadata } = readProduct(file)
-  const facts = factsOf(file)
+type FileFacts = Pick<ModelCatalogEntry, 'path' | 'id' | 'name' | 'size' | 'source_type'>
+
+function readEncryptedModel(facts: FileFacts, icons: Icons): ModelCatalogEntry {
+  const { icon, ...metadata } = readProduct(facts.path)
   return {
     ...facts,
     product_name: metadata.product_name || facts.name,
@@ -122,14 +132,8 @@ function readEncryptedModel(file: string, icons: Icons): ModelCatalogEntry {
   }
 }
 
-function damagedEntry(file: string, text: typeof damagedText | typeof unreadableText): ModelCatalogEntry {
-  const facts = factsOf(file)
+function damagedEntry(facts: FileFacts, text: typeof damagedText | typeof unreadableText): ModelCatalogEntry {
   return { ...facts, product_name: facts.name, model_name: facts.name, author: '', corrupted: true, ...text }
-}
-
-function factsOf(file: string) {
-  const size = factsAt(file)?.size ?? 0
-  return { path: file, id: file, name: stemOf(file), size, source_type: 'encrypted' } as const
 }
 
 const damagedText = {

@@ -1,21 +1,25 @@
-import { build } from 'esbuild'
+import { writeFile } from 'node:fs/promises'
+import path from 'node:path'
+import { build, transform } from 'esbuild'
 import type { Edition } from '../build-page.ts'
 import { sourceRoot } from './workshop.ts'
 
-/** Joins a program's entry with all that it imports into one script. */
+/**
+ * Joins a program's entry with all that it imports into one script. Node compiles it anew at each start of a program, and
+ * most commands need a small part of it: each part stands there as a text until something asks for it.
+ */
 export async function bundleProgram(entry: string, script: string, edition: Edition): Promise<void> {
-  const { metafile } = await build({
+  const { outputFiles, metafile } = await build({
     absWorkingDir: sourceRoot,
-    entryPoints: [entry],
-    outfile: script,
+    entryPoints: { main: entry },
+    outdir: path.dirname(script),
+    write: false,
     bundle: true,
     platform: 'node',
-    target: 'node24',
-    format: 'cjs',
-    // Node reads the script anew at each start of a program: it is quicker at a short one in plain letters
-    charset: 'ascii',
-    minifyWhitespace: true,
-    lineLimit: 200,
+    target,
+    // alone this form can be cut into parts
+    format: 'esm',
+    splitting: true,
     define: {
       'import.meta.dirname': '__dirname',
       'import.meta.filename': '__filename',
@@ -28,6 +32,47 @@ export async function bundleProgram(entry: string, script: string, edition: Edit
   })
   const stray = Object.keys(metafile.inputs).find(isForDevelopers)
   if (stray) throw new Error(`${entry} must not bring ${stray} to users`)
+  const parts = outputFiles.map(async ({ path: file, text }) => [`./${path.basename(file)}`, await callable(text)])
+  const texts = JSON.stringify(Object.fromEntries(await Promise.all(parts)))
+  await writeFile(script, `(${runParts})(${texts}, require, __dirname, __filename)\n`)
+}
+
+const target = 'node24'
+
+/** A part as the body of a function, short and in plain letters, which are read quickest. */
+async function callable(part: string): Promise<string> {
+  const { code } = await transform(part, {
+    format: 'cjs',
+    target,
+    // `import()` would look for a file
+    supported: { 'dynamic-import': false },
+    charset: 'ascii',
+    minifyWhitespace: true,
+    lineLimit: 200,
+  })
+  return code
+}
+
+/** Runs as text in the finished program: it may use nothing from outside itself but types. */
+function runParts(
+  parts: Readonly<Record<string, string>>,
+  requireBuiltIn: NodeJS.Require,
+  ...place: readonly [folder: string, file: string]
+): void {
+  const { compileFunction }: typeof import('node:vm') = requireBuiltIn('node:vm')
+  const loaded = new Map<string, unknown>()
+  const load = (name: string): unknown => {
+    const text = parts[name]
+    if (text === undefined) return requireBuiltIn(name)
+    if (!loaded.has(name)) {
+      const part = { exports: {} }
+      const names = ['require', 'module', '__dirname', '__filename']
+      compileFunction(text, names, { filename: name })(load, part, ...place)
+      loaded.set(name, part.exports)
+    }
+    return loaded.get(name)
+  }
+  load('./main.js')
 }
 
 /** Settings that users cannot make: where the maker's services are, and who signs the launcher. */

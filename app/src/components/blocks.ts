@@ -6,8 +6,8 @@ import { type DrawnWhileNear, whileNear } from './while-near.ts'
 export interface Blocks<Entry> {
   readonly entries: readonly Entry[]
   readonly keyOf: (entry: Entry) => unknown
-  /** Far from sight its name is enough. */
-  readonly draw: (entry: Entry, isNear: boolean) => unknown
+  /** Far from sight its name is enough. `index` counts through the whole list. */
+  readonly draw: (entry: Entry, isNear: boolean, index: number) => unknown
   /** Entries that stand beside each other. */
   readonly columns?: number
   /** Class of each block, whose style sheet tells the height of a `--row`. */
@@ -20,17 +20,18 @@ const entriesInBlock = 12
 export function inBlocks<Entry>({ entries, columns = 1, ...list }: Blocks<Entry>): readonly DrawnWhileNear[] {
   const size = Math.ceil(entriesInBlock / columns) * columns
   return Array.from({ length: Math.ceil(entries.length / size) }, (_, index) => {
-    const content = entries.slice(index * size, (index + 1) * size)
-    return block({ ...list, entries: content }, Math.ceil(content.length / columns))
+    const first = index * size
+    const content = entries.slice(first, first + size)
+    return block({ ...list, entries: content }, first, Math.ceil(content.length / columns))
   })
 }
 
-function block<Entry>(list: Blocks<Entry>, rows: number): DrawnWhileNear {
+function block<Entry>(list: Blocks<Entry>, first: number, rows: number): DrawnWhileNear {
   const { entries, keyOf, draw, className } = list
   return whileNear(
     nearness => html`
       <div class="list-block ${className} ${nearness.shows === 'all' ? '' : 'is-far'}" style="--rows: ${rows}" ${ref(nearness.follow)}
-      >${repeat(nearness.shows === 'none' ? [] : entries, keyOf, entry => draw(entry, nearness.shows === 'all'))}</div>
+      >${repeat(nearness.shows === 'none' ? [] : entries, keyOf, (entry, index) => draw(entry, nearness.shows === 'all', first + index))}</div>
     `,
     entries.length,
   )

@@ -18,6 +18,7 @@ export function openLayer(layer: ModalLayer): void {
   // The browser stacks in the order of opening, and gives the focus back in the opposite one
   for (const { element } of above.toReversed()) element.close()
   forgetUnseenCaret()
+  document.body.append(layer.element)
   layer.element.showModal()
   for (const { element } of above) {
     element.showModal()
@@ -28,7 +29,10 @@ export function openLayer(layer: ModalLayer): void {
   raiseAlwaysUsable()
 }
 
-/** The last click or field has left one. At each picture, the browser would go through the page for a place to show it. */
+/**
+ * The last click or field has left one. At each picture, the browser would go through the page for a place to show it. To
+ * tell where it is, the browser lays the page out: ask before anything has changed.
+ */
 function forgetUnseenCaret(): void {
   const selection = getSelection()
   if (selection?.isCollapsed) selection.removeAllRanges()

@@ -17,7 +17,7 @@ const FADE_MS = 300
 
 /** Opens a dialog and gives the answer that `close` was called with, or undefined when the user backed out. */
 export function showModal<Answer>(options: ModalOptions<Answer>): Promise<Answer | undefined> {
-  return new Modal(options).open()
+  return Modal.show(options)
 }
 
 /** A box over the page that takes all keys and clicks until it is closed. It can be opened again. */
@@ -47,6 +47,11 @@ export class Modal<Answer> implements ModalLayer {
     this.redraw()
   }
 
+  /** For one that opens once. */
+  static show<Answer>(options: ModalOptions<Answer>): Promise<Answer | undefined> {
+    return new Modal(options).#show()
+  }
+
   get isOpen(): boolean {
     return this.#open !== undefined
   }
@@ -60,6 +65,10 @@ export class Modal<Answer> implements ModalLayer {
   /** Gives the answer, or undefined when the user backs out. A box that is open already is only drawn again. */
   open(): Promise<Answer | undefined> {
     this.redraw()
+    return this.#show()
+  }
+
+  #show(): Promise<Answer | undefined> {
     if (this.#open) return this.#open.answer.promise
     const answer = Promise.withResolvers<Answer | undefined>()
     const life = new AbortController()
@@ -67,7 +76,6 @@ export class Modal<Answer> implements ModalLayer {
     clearTimeout(this.#removal)
     window.addEventListener('languageChanged', () => this.redraw(), { signal: life.signal })
     this.element.inert = false
-    document.body.append(this.element)
     openLayer(this)
     selectText()
     const { activeElement } = document

@@ -82,6 +82,12 @@ export function bringNear(element: Element): void {
   for (let at: Element | null = element; at; at = at.parentElement) followed.get(at)?.show('all')
 }
 
+/** For somebody who lays out a list when its next picture is due, and no animation frame comes before that. */
+export function drawInSight(list: Element): void {
+  const far = Array.from(list.querySelectorAll('.is-far'), element => followed.get(element))
+  for (const one of far.filter(one => one?.isInSight())) one?.show('all')
+}
+
 /** Near, but not whole yet. */
 const nearby = new Set<WhileNear>()
 
@@ -119,11 +125,11 @@ function expect(newcomer: WhileNear): void {
 
 /** The next picture shows whole what is in sight, and nothing has been drawn in vain. */
 function lookAtNewcomers(): void {
-  const waiting = newcomers.filter(({ shows }) => shows === 'none')
+  const waiting = newcomers
   newcomers = []
   const inSight = waiting.filter(one => one.isInSight())
   for (const one of inSight) one.show('all')
-  for (const one of waiting) {
+  for (const one of waiting.filter(({ shows }) => shows === 'none')) {
     nameless.add(one)
     requestIdleCallback(() => giveName(one))
   }

@@ -9,7 +9,10 @@ export async function drawSmall(address: string, characters: number): Promise<st
       Math.ceil(picture.naturalWidth * scale),
       Math.ceil(picture.naturalHeight * scale),
     )
-    canvas.getContext('2d')?.drawImage(picture, 0, 0, canvas.width, canvas.height)
+    // Drawn with `drawImage`, each picture would stay in memory in its full size
+    const { width: resizeWidth, height: resizeHeight } = canvas
+    const small = await createImageBitmap(picture, { resizeWidth, resizeHeight, resizeQuality: 'medium' })
+    canvas.getContext('bitmaprenderer')?.transferFromImageBitmap(small)
     return await dataAddress(await canvas.convertToBlob({ type: 'image/webp', quality: 0.7 }))
   } catch {
     return null

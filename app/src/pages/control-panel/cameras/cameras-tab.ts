@@ -237,8 +237,10 @@ export class CPCamerasTab extends CPCardTab<CameraRecord> {
         action: 'create-camera',
         name: this.t('cp.cameras.saveCamera'),
         hint: this.t('cp.cameras.addCardHint'),
-        className: 'cp-cam-card cp-cam-create-card',
+        className: 'cp-cam-card',
       }),
+      // The toolbar saves a camera from anywhere
+      addsOnlyFirst: true,
       opensAlone: true,
       ...(isOpen ? {} : { below: officialSection(isCollapsed, officialCards, this.rows) }),
     })

@@ -141,7 +141,9 @@ export class CardHands implements EventListenerObject {
     const cards = [...(card.closest('.cp-grid-section')?.querySelectorAll<HTMLElement>('.cp-card') ?? [])]
     const neighbour = cards[cards.indexOf(card) + step]
     // A card beside a folder has reached the end of its kind, and must not fall into it
-    if (neighbour && isFolder(neighbour) === isFolder(card) && this.#take(card)) this.#put(neighbour, area, event)
+    if (!neighbour || isFolder(neighbour) !== isFolder(card) || !this.#take(card)) return
+    this.#put(neighbour, area, event)
+    document.activeElement?.scrollIntoView({ block: 'nearest' })
   }
 }
 

@@ -1,11 +1,18 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { inBlocks } from '../../../components/blocks.ts'
+import { drawInSight } from '../../../components/while-near.ts'
 
 /** A card as it stands among others. */
 export interface CardView {
   readonly id: string
-  /** Far from sight its frame and its name are enough. */
-  readonly draw: (isNear: boolean) => TemplateResult
+  /** Far from sight, where it has no place, its frame and its name are enough. */
+  readonly draw: (place: PlaceInGrid | null) => TemplateResult
+}
+
+/** Who hears the page is told of near cards alone, and learns from them how many there are. */
+export interface PlaceInGrid {
+  readonly number: number
+  readonly count: number
 }
 
 interface GridMarks {
@@ -38,7 +45,7 @@ export class CardRows {
       columns: this.#columns || 1,
       className: 'cp-grid-cards',
       keyOf: card => card.id,
-      draw: (card, isNear) => card.draw(isNear),
+      draw: (card, isNear, index) => card.draw(isNear ? { number: index + 1, count: cards.length } : null),
     })
     return html`
       <div class="cp-grid-cards" id=${id ?? nothing} data-cp-reorder-scope=${scope ?? nothing}
@@ -52,12 +59,14 @@ export class CardRows {
     if (grid === (this.#measured?.deref() ?? null)) return
     this.#measured = grid ? new WeakRef(grid) : undefined
     this.#widths?.disconnect()
+    const held = new WeakRef(place)
     let width = 0
     this.#widths = new ResizeObserver(([entry]) => {
+      const shown = held.deref()
       // A closed panel has no width
-      if (!entry || entry.contentRect.width === 0 || entry.contentRect.width === width) return
+      if (!shown || !entry || entry.contentRect.width === 0 || entry.contentRect.width === width) return
       width = entry.contentRect.width
-      this.#measure(place, entry.target)
+      this.#measure(shown, entry.target)
     })
     if (grid) this.#widths.observe(grid)
   }
@@ -71,5 +80,6 @@ export class CardRows {
     this.#columns = columns
     this.#cardHeight = cardHeight
     this.#redraw()
+    drawInSight(place)
   }
 }

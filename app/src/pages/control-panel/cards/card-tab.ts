@@ -36,6 +36,8 @@ export interface CardGrid<Card> {
   readonly cards: readonly Card[]
   /** Stands first among the cards. */
   readonly addCard?: TemplateResult
+  /** It only invites to the first card. */
+  readonly addsOnlyFirst?: boolean
   /** Other titles than the usual ones. */
   readonly titles?: Partial<SectionTitles>
   readonly gridIds?: { readonly assets: string; readonly folder: string }
@@ -148,6 +150,7 @@ export abstract class CPCardTab<Card> extends CPTabBase {
       folderCard: folder => this.folderCard(folder),
       // Among the materials of a workflow there is nothing to add
       addCard: this.embeddedIn?.isConnected ? nothing : addCard,
+      addsOnlyFirst: grid.addsOnlyFirst ?? false,
       opensAlone,
       isFolderEmpty: this._activeFolderId !== null && this.#isEmpty(this._activeFolderId),
       titles: { ...titles, ...grid.titles },

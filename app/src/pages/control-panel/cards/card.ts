@@ -4,7 +4,7 @@ import { icon } from '../../../components/icon.ts'
 import { i18n } from '../../../services/i18n.ts'
 import type { Folder } from '../folder-store.ts'
 import type { CardRef } from './card-kind.ts'
-import type { CardView } from './card-rows.ts'
+import type { CardView, PlaceInGrid } from './card-rows.ts'
 import { dataAttributes } from './data-attributes.ts'
 
 /** Where a card stands; the same one can stand in a folder too. */
@@ -41,9 +41,10 @@ export function itemCard(card: CardRef, view: ItemCard): CardView {
   const { classes, title, name, isResource = true } = view
   const resource = { wfResourceId: card.id, wfResourceType: card.itemType }
   const data = { [card.idKey]: card.id, ...(isResource ? resource : {}), ...view.data }
-  const draw = (isNear: boolean) => {
-    const face = isNear ? view.face() : null
+  const draw = (place: PlaceInGrid | null) => {
+    const face = place && view.face()
     return html`<article class="cp-card ${classMap(classes)}" tabindex="0" draggable="true" title=${title}
+      aria-posinset=${place?.number ?? nothing} aria-setsize=${place?.count ?? nothing}
       aria-current=${classes.active ? 'true' : nothing} aria-busy=${classes['is-loading'] ? 'true' : nothing}
       ${dataAttributes(data)}
     >${face?.picture ?? nothing}<div class="cp-card-name">${name}</div>${face ? belowName(face) : nothing}</article>`

@@ -1,4 +1,4 @@
-import { bringNear } from '../../../components/while-near.ts'
+import { bringNear, nameAll } from '../../../components/while-near.ts'
 import type { CardKind } from '../tab-definitions.ts'
 
 /**
@@ -11,6 +11,7 @@ export function keepingFocus(place: HTMLElement, { idKey }: CardKind, draw: () =
   const index = card ? cardsIn(place).indexOf(card) : -1
   draw()
   if (!focused || !card || document.activeElement === focused) return
+  nameAll()
   const cards = cardsIn(place)
   const identity = ({ dataset }: HTMLElement) => dataset.wfFolderId ?? `item ${dataset[idKey]}`
   const same = cards.find(other => identity(other) === identity(card))

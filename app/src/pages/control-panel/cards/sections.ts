@@ -15,6 +15,8 @@ export interface SectionsView<Card> {
   readonly folderCard: (folder: Folder) => TemplateResult
   /** Stands first in the lowest grid. */
   readonly addCard: TemplateResult | typeof nothing
+  /** Only while there is no other card in it. */
+  readonly addsOnlyFirst: boolean
   /** An open folder takes the place of everything else, also of the card that adds others while it is empty. */
   readonly opensAlone: boolean
   /** Whether the open folder has no cards at all, and not only none that are shown now. */
@@ -126,8 +128,9 @@ function sign(name: string, emoji: string): TemplateResult {
 }
 
 function lowestGrid<Card>(cards: readonly CardView[], id: string, view: SectionsView<Card>): TemplateResult {
-  const { addCard, reorderScope: scope, rows } = view
-  return rows.grid(addCard === nothing ? cards : [{ id: 'add', draw: () => addCard }, ...cards], { id, scope })
+  const { addCard, addsOnlyFirst, reorderScope: scope, rows } = view
+  const hasAddCard = addCard !== nothing && !(addsOnlyFirst && cards.length > 0)
+  return rows.grid(hasAddCard ? [{ id: 'add', draw: () => addCard }, ...cards] : cards, { id, scope })
 }
 
 function folderCards(folders: readonly Folder[], view: Pick<SectionsView<never>, 'folderCard'>): readonly CardView[] {

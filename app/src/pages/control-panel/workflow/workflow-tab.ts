@@ -1,4 +1,5 @@
 import { render } from 'lit-html'
+import { nameAll } from '../../../components/while-near.ts'
 import type { BundleImport } from '../panel.ts'
 import { importWorkflow } from '../share/workflows/import-bundle.ts'
 import type { ClickMeta } from '../tab-base.ts'
@@ -86,6 +87,8 @@ export class CPWorkflowTab extends CPEditingTab {
     this.#sizes?.disconnect()
     this.#sizes = null
     unmark(super.getContainer())
+    // By then the next tab has the place
+    queueMicrotask(() => this.#timeline.draw())
   }
 
   override onDataRefreshed(): void {
@@ -194,6 +197,7 @@ export class CPWorkflowTab extends CPEditingTab {
     if (this.store.getActiveScriptId() !== scriptId) this.store.setActiveScriptId(scriptId)
     this._closeEditor()
     this.onModelConfigReloadStatusChanged()
+    nameAll()
     this.#place?.querySelector('.cp-wf-script-item.active')?.scrollIntoView({ block: 'nearest' })
     this.#timeline.playhead.reveal()
     void this.#readTargets()

@@ -1,3 +1,5 @@
+import { bringNear, nameAll } from '../../../../components/while-near.ts'
+
 /** Draws, and keeps the focus on the row where the user works, wherever it stands now. */
 export function keepingRowFocus(place: HTMLElement, draw: () => void): void {
   const focused = document.activeElement as HTMLElement | null
@@ -8,5 +10,8 @@ export function keepingRowFocus(place: HTMLElement, draw: () => void): void {
   const id = scriptId
     ? `[data-script-id="${CSS.escape(scriptId)}"]`
     : `[data-folder-id="${CSS.escape(folderId ?? '')}"]`
+  nameAll()
+  const row = place.querySelector(id)
+  if (row) bringNear(row)
   place.querySelector<HTMLElement>(`.${kind}${id}`)?.focus({ preventScroll: true })
 }

@@ -71,8 +71,10 @@ export class ListHands implements EventListenerObject {
     if (!move && !isPress) return
     event.preventDefault()
     event.stopPropagation()
-    if (move) this.#move(entry, move)
-    else row.click()
+    if (move) {
+      this.#move(entry, move)
+      document.activeElement?.scrollIntoView({ block: 'nearest' })
+    } else row.click()
   }
 
   #move(entry: ListEntry, move: ListMove): void {

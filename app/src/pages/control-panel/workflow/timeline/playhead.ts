@@ -61,6 +61,12 @@ export class Playhead {
     if (this.isPlaying && !this.#isMoving) this.#goOn(performance.now())
   }
 
+  /** The page shows it no more. */
+  forget(): void {
+    this.#element = null
+    this.#clips = []
+  }
+
   /** Nothing else on the page changes while a workflow plays, except where a step begins or ends. */
   #move(): void {
     const element = this.#element

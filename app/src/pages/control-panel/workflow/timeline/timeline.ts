@@ -51,15 +51,26 @@ export class WorkflowTimelineView {
     this.draw()
   }
 
-  /** `scrollLeft`: where the view is about to be. */
-  draw(scrollLeft = this.box?.scrollLeft): void {
-    const { box, host } = this
-    if (!box) return
-    this.#drawn = frameAround(box, margin, scrollLeft)
-    const picture = timelinePicture(host._currentScript(), host._timelineScale(), this.#drawn, this.#inHand)
+  draw(): void {
+    const { box } = this
+    if (box) this.#draw(box, frameAround(box))
+    else this.#forget()
+  }
+
+  /** Whoever holds an element that has gone keeps all that stood around it in memory. */
+  #forget(): void {
+    this.#longClips = []
+    this.playhead.forget()
+  }
+
+  /** As far as the frame goes. */
+  #draw(box: HTMLElement, frame: Frame): void {
+    const { host } = this
+    this.#drawn = frame
+    const picture = timelinePicture(host._currentScript(), host._timelineScale(), frame, this.#inHand)
     render(timelineView(host, picture, this.#inHand), box)
     this.#longClips = longClipsIn(box)
-    this.#holdTexts(scrollLeft)
+    this.#holdTexts(box)
     this.playhead.show()
   }
 
@@ -71,12 +82,12 @@ export class WorkflowTimelineView {
     const seen = frameAround(box, noMargin)
     const isDrawn =
       seen.left >= drawn.left && seen.right <= drawn.right && seen.top >= drawn.top && seen.bottom <= drawn.bottom
-    if (isDrawn) this.#holdTexts(box.scrollLeft)
+    if (isDrawn) this.#holdTexts(box)
     else this.draw()
   }
 
   /** What a clip says stays in view when its beginning has left it. No other clip pays for that: it takes layers of its own. */
-  #holdTexts(from = 0): void {
+  #holdTexts({ scrollLeft: from }: HTMLElement): void {
     for (const { element, left, right } of this.#longClips) {
       element.classList.toggle('is-cut', left < from && from < right)
     }
@@ -92,7 +103,7 @@ export class WorkflowTimelineView {
     host._uiState.timelineScale = scale
     host._saveUiState()
     const scrollLeft = Math.max(0, box.scrollLeft + (x / before) * scale - x)
-    this.draw(scrollLeft)
+    this.#draw(box, frameAround(box, margin, scrollLeft))
     box.scrollLeft = scrollLeft
   }
 
@@ -131,7 +142,9 @@ export class WorkflowTimelineView {
       left: this.playhead.isPlaying ? 0 : shortestWay(left, left + width, seen.left, seen.right),
       top: shortestWay(top, top + laneHeight, seen.top, seen.bottom),
     }
-    if (way.left !== 0 || way.top !== 0) box.scrollBy({ ...way, behavior: 'smooth' })
+    if (way.left === 0 && way.top === 0) return
+    this.#draw(box, frameAlong(frameAround(box), way))
+    box.scrollBy({ ...way, behavior: 'smooth' })
   }
 }
 
@@ -151,6 +164,16 @@ function frameAround(box: HTMLElement, beyond: Point = margin, left = box.scroll
     top: Math.max(0, top - beyond.y),
     right: left + clientWidth - labelWidth + beyond.x,
     bottom: top + clientHeight - rulerHeight + beyond.y,
+  }
+}
+
+/** All that passes by on a way. Otherwise it would be drawn anew for each picture of it. */
+function frameAlong({ left, top, right, bottom }: Frame, way: { readonly left: number; readonly top: number }): Frame {
+  return {
+    left: Math.max(0, left + Math.min(0, way.left)),
+    top: Math.max(0, top + Math.min(0, way.top)),
+    right: right + Math.max(0, way.left),
+    bottom: bottom + Math.max(0, way.top),
   }
 }
 
