@@ -150,6 +150,20 @@ test('what is remembered is read again after an event that may have changed it',
   await vi.waitFor(async () => expect((await session.recall(hotkeysOfModel)).modelID).not.toBe(before.modelID))
 })
 
+test('what is remembered of a model goes with the first answer that shows another, however late its event is', async () => {
+  await vts.addFault('EventSubscriptionRequest', { carriedOut: false, times: 'always' })
+  const session = openSession()
+  await session.connected(3000)
+  await delay(50)
+  await session.request('CurrentModelRequest')
+  const before = await session.recall(hotkeysOfModel)
+  await vts.user.loadModel(before.modelName === 'Nimbus' ? 'Inky' : 'Nimbus')
+  expect(await session.recall(hotkeysOfModel)).toBe(before)
+  const { modelID } = await session.request('CurrentModelRequest')
+  expect(await session.recall(hotkeysOfModel)).toMatchObject({ modelID })
+  expect(modelID).not.toBe(before.modelID)
+})
+
 test('an older VTube Studio that does not know an event is read each time', async () => {
   await vts.addFault('EventSubscriptionRequest', { answer: 950, times: 'always' })
   const session = openSession()

@@ -71,6 +71,8 @@ export class LiveSession implements Session {
   readonly #arrivals = new Set<() => void>()
   readonly #losses = new Set<() => void>()
   #modelLeftAt = Number.NEGATIVE_INFINITY
+  /** As VTube Studio has told it last. */
+  #modelID = ''
 
   constructor(installation: Installation | null, log: (text: string) => void) {
     const connected = () => {
@@ -84,8 +86,9 @@ export class LiveSession implements Session {
       for (const listener of this.#losses) listener()
     }
     this.#line = new LastingConnection(installation, { connected, lost, event: this.#hear }, log)
-    this.on('ModelLoadedEvent', ({ modelLoaded }) => {
+    this.on('ModelLoadedEvent', ({ modelLoaded, modelID }) => {
       this.#modelLeftAt = modelLoaded ? Number.NEGATIVE_INFINITY : Date.now()
+      this.#modelID = modelLoaded ? modelID : ''
     })
   }
 
@@ -107,9 +110,17 @@ export class LiveSession implements Session {
     return Date.now() - this.#modelLeftAt < 10_000
   }
 
-  request<Type extends RequestType>(type: Type, ...rest: RequestArguments<Type>): Promise<AnswerOf<Type>> {
+  async request<Type extends RequestType>(type: Type, ...rest: RequestArguments<Type>): Promise<AnswerOf<Type>> {
     const [data, milliseconds = usualLimit] = rest as [DataOf<Type>, number?]
-    return this.#line.request(type, data, milliseconds)
+    const answer = await this.#line.request(type, data, milliseconds)
+    if (type === 'CurrentModelRequest') this.#meet(answer as AnswerOf<'CurrentModelRequest'>)
+    return answer
+  }
+
+  /** The event that tells of a new model may come after the answer that shows it. */
+  #meet({ modelID }: AnswerOf<'CurrentModelRequest'>): void {
+    if (modelID !== this.#modelID) this.#makeStale('ModelLoadedEvent')
+    this.#modelID = modelID
   }
 
   recall<Value>(memory: Memory<Value>): Promise<Value> {
@@ -170,10 +181,14 @@ export class LiveSession implements Session {
     this.#line.close()
   }
 
-  #hear = (name: string, data: UnknownRecord): void => {
+  #makeStale(event: string): void {
     for (const memory of this.#memories.keys()) {
-      if (memory.staleAfter.some(stale => stale === name)) this.#memories.delete(memory)
+      if (memory.staleAfter.some(name => name === event)) this.#memories.delete(memory)
     }
+  }
+
+  #hear = (name: string, data: UnknownRecord): void => {
+    this.#makeStale(name)
     for (const listener of [...(this.#listeners.get(name) ?? [])]) listener(data as unknown as VtsEvents[EventName])
   }
 

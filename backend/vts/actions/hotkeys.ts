@@ -58,9 +58,8 @@ const getHotkeys: Action<HotkeyList> = async ({ session, installation }) => {
     session.recall(hotkeysOfModel),
     activeExpressions(session),
   ])
-  // The event that tells of a new model may come after the answer that shows it.
+  // Read while the model changed
   const isStale = remembered.modelID !== model.modelID
-  if (isStale) session.forget(hotkeysOfModel)
   const { availableHotkeys } = isStale ? await session.recall(hotkeysOfModel) : remembered
   const triggers = await triggersOf(model, installation)
   const hotkeys = availableHotkeys.map(({ hotkeyID, name, file, type }) => ({

@@ -283,9 +283,10 @@ export class CPModelStylesTab extends CPTabBase {
     })
   }
 
-  /** There is a model whose groups nobody has read yet. */
+  /** There is a model whose groups nobody has read yet. While it came, those of the one before may have been read. */
   get #isUnread(): boolean {
-    return !this.catalog && Boolean(this.cp._currentModelId)
+    const { _currentModelId: modelID } = this.cp
+    return Boolean(modelID) && this.catalog?.model.id !== modelID
   }
 }
 
