@@ -30,12 +30,14 @@ export function openLayer(layer: ModalLayer): void {
 }
 
 /**
- * The last click or field has left one. At each picture, the browser would go through the page for a place to show it. To
- * tell where it is, the browser lays the page out: ask before anything has changed.
+ * The last click or field has left one. At each picture, the browser would go through the page for a place to show it. It
+ * would lay out the whole page to answer `isCollapsed`.
  */
 function forgetUnseenCaret(): void {
   const selection = getSelection()
-  if (selection?.isCollapsed) selection.removeAllRanges()
+  if (selection?.anchorNode === selection?.focusNode && selection?.anchorOffset === selection?.focusOffset) {
+    selection?.removeAllRanges()
+  }
 }
 
 export function closeLayer(layer: ModalLayer): void {

@@ -43,9 +43,8 @@ class WhileNear extends AsyncDirective implements Nearness {
     this.setValue(this.#draw(this))
   }
 
-  isInSight(): boolean {
-    const box = this.#element?.getBoundingClientRect()
-    return box !== undefined && box.top < innerHeight && box.bottom > 0
+  get element(): Element | undefined {
+    return this.#element
   }
 }
 
@@ -84,8 +83,33 @@ export function bringNear(element: Element): void {
 
 /** For somebody who lays out a list when its next picture is due, and no animation frame comes before that. */
 export function drawInSight(list: Element): void {
-  const far = Array.from(list.querySelectorAll('.is-far'), element => followed.get(element))
-  for (const one of far.filter(one => one?.isInSight())) one?.show('all')
+  const far = Array.from(list.querySelectorAll('.is-far')).flatMap(element => followed.get(element) ?? [])
+  for (const one of inSightOf(far)) one.show('all')
+}
+
+/** Those that the window shows, and the area that scrolls them. */
+function inSightOf(some: Iterable<WhileNear>): readonly WhileNear[] {
+  const views = new Map<Element | null, Sight>()
+  return [...some].filter(({ element }) => {
+    if (!element) return false
+    const { parentElement: list } = element
+    const view = views.get(list) ?? sightOf(list)
+    views.set(list, view)
+    const { top, bottom } = element.getBoundingClientRect()
+    return top < view.bottom && bottom > view.top
+  })
+}
+
+interface Sight {
+  readonly top: number
+  readonly bottom: number
+}
+
+function sightOf(list: Element | null): Sight {
+  let area = list
+  while (area && getComputedStyle(area).overflowY === 'visible') area = area.parentElement
+  const { top, bottom } = area?.getBoundingClientRect() ?? { top: 0, bottom: innerHeight }
+  return { top: Math.max(0, top), bottom: Math.min(innerHeight, bottom) }
 }
 
 /** Near, but not whole yet. */
@@ -98,7 +122,7 @@ function drawSoon(one: WhileNear): void {
 
 /** All that is in sight at once, else a few for each picture: a show goes on meanwhile, and so does the user's hand. */
 function drawNearby(): void {
-  const inSight = [...nearby].filter(one => one.isInSight())
+  const inSight = inSightOf(nearby)
   for (const one of inSight.length > 0 ? inSight : aFewOf(nearby)) {
     nearby.delete(one)
     one.show('all')
@@ -127,8 +151,7 @@ function expect(newcomer: WhileNear): void {
 function lookAtNewcomers(): void {
   const waiting = newcomers
   newcomers = []
-  const inSight = waiting.filter(one => one.isInSight())
-  for (const one of inSight) one.show('all')
+  for (const one of inSightOf(waiting)) one.show('all')
   for (const one of waiting.filter(({ shows }) => shows === 'none')) {
     nameless.add(one)
     requestIdleCallback(() => giveName(one))
