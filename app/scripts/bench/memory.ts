@@ -8,6 +8,9 @@ import { openBareBrowser } from './bare-browser.ts'
 import type { Comparison } from './comparison.ts'
 import { memoryOf } from './process-tree.ts'
 
+/** In milliseconds. Until then, both still hold what their start has left over. */
+const untilIdle = 15_000
+
 /** Both run at the same time, so what they share is split between them alike. */
 export async function measureMemory(): Promise<readonly Comparison[]> {
   if (process.platform !== 'linux') return []
@@ -16,7 +19,7 @@ export async function measureMemory(): Promise<readonly Comparison[]> {
   await makeSampleModels(vts.folder)
   const launcher = await startLauncher({ vtsRoot: vts.folder })
   const browser = await openBareBrowser(folder)
-  await delay(5000)
+  await delay(untilIdle)
   const measured = memoryOf(userOf(launcher).processId)
   const floor = memoryOf(browser.processId)
   await browser.close()
