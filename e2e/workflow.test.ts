@@ -40,7 +40,9 @@ test('a newcomer finds a show of which nothing is missing, and one click plays i
   )
   await eventually(async () => (await vts.state()).items.map(({ fileName }) => fileName)).toContain('guitar.png')
   expect(await page(`document.querySelector('.cp-wf-run').textContent`)).toContain('Stop')
-  expect(await page(`parseFloat(document.querySelector('.cp-wf-playhead').style.translate)`)).toBeGreaterThan(400)
+  expect(
+    await page(`parseFloat(getComputedStyle(document.querySelector('.cp-wf-playhead')).translate)`),
+  ).toBeGreaterThan(400)
   // A show tells only what fails
   expect(await page(`[...document.querySelectorAll('.toast')].map(toast => toast.textContent)`)).toEqual([])
   await press(' ')

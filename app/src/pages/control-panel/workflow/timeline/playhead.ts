@@ -23,6 +23,19 @@ interface StepClip extends Span {
 /** Nobody reads a time that changes more often. */
 const readableMs = 100
 
+/** In pixels; no timeline is as long. */
+const wayOfPlayhead = 10_000_000
+
+/**
+ * Its moments are places. The browser shows another moment at next to no cost, but for another `translate` it would arrange
+ * anew all that lies below.
+ */
+function wayOf(element: HTMLElement): Animation {
+  const way = element.animate({ translate: ['0px', `${wayOfPlayhead}px`] }, wayOfPlayhead)
+  way.pause()
+  return way
+}
+
 /** The playhead on the page. While a workflow plays it moves by itself, and the view goes after it. */
 export class Playhead {
   readonly #host: WorkflowHost
@@ -30,6 +43,7 @@ export class Playhead {
   #isMoving = false
   /** What the page shows of it, and the clips of steps that it can stand on. */
   #element: HTMLElement | null = null
+  #way: Animation | null = null
   #clips: readonly StepClip[] = []
   /** Beyond its end nothing is drawn. */
   #endMs = 0
@@ -54,7 +68,12 @@ export class Playhead {
   show(): void {
     const { box } = this.#place
     const script = this.#host._currentScript()
-    this.#element = box?.querySelector<HTMLElement>('.cp-wf-playhead') ?? null
+    const element = box?.querySelector<HTMLElement>('.cp-wf-playhead') ?? null
+    if (element !== this.#element) {
+      this.forget()
+      this.#way = element && wayOf(element)
+    }
+    this.#element = element
     this.#clips = box ? this.#clipsOnPage(box, script) : []
     this.#endMs = timelineDurationMs(script)
     this.#move()
@@ -63,17 +82,20 @@ export class Playhead {
 
   /** The page shows it no more. */
   forget(): void {
+    // One that only pauses would hold the page that it was on
+    this.#way?.cancel()
     this.#element = null
+    this.#way = null
     this.#clips = []
   }
 
   /** Nothing else on the page changes while a workflow plays, except where a step begins or ends. */
   #move(): void {
-    const element = this.#element
-    if (!element) return
+    const [element, way] = [this.#element, this.#way]
+    if (!element || !way) return
     const timeMs = Math.min(this.timeMs, this.#endMs)
-    const x = `${labelWidth + pixelsOf(timeMs, this.#host._timelineScale())}px`
-    if (element.style.translate !== x) element.style.translate = x
+    const x = labelWidth + pixelsOf(timeMs, this.#host._timelineScale())
+    if (way.currentTime !== x) way.currentTime = x
     this.#tell(element, this.isPlaying ? timeMs - (timeMs % readableMs) : timeMs)
     this.#light(timeMs)
   }
