@@ -20,13 +20,16 @@ test('removes only what the launcher has left, and only when nobody can be using
     return path.dirname(file)
   }
   const state = place('TavrinLauncher')
+  const [, catalogue = ''] = ['TavrinLauncher/catalogue', 'TavrinLauncher/catalogue/0123'].map(name => place(name))
   const old = [
     place('launcher-output-a1B2c3', twoDaysAgo),
     place('model-repair-a1B2c3', twoDaysAgo),
     place('TavrinLauncher/permissions.json.tmp_4711_0123abcd', twoDaysAgo),
+    place('TavrinLauncher/catalogue/0123/models.json.tmp_4711_0123abcd', twoDaysAgo),
   ]
   const kept = [
     state,
+    catalogue,
     place('launcher-output-d4E5f6'),
     place('launcher-output-notes', twoDaysAgo),
     place('other', twoDaysAgo),

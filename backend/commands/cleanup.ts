@@ -15,10 +15,10 @@ const day = 24 * 60 * 60_000
 /** Removes what the launcher itself has left behind, above all in the temporary folder. What cannot be removed now waits for the next time. */
 export const cleanupTemp: Command = async ({ log }) => {
   const installer = path.join(os.tmpdir(), 'vessarine-update', 'update-setup.exe')
-  const places = [
-    ...(await placesIn(os.tmpdir(), name => leftovers.test(name))),
-    ...(await placesIn(backendStateFolder(), isTemporaryName)),
-  ]
+  const state = backendStateFolder()
+  const catalogues = await placesIn(path.join(state, 'catalogue'), () => true)
+  const unfinished = [state, ...catalogues].map(folder => placesIn(folder, isTemporaryName))
+  const places = [await placesIn(os.tmpdir(), name => leftovers.test(name)), ...(await Promise.all(unfinished))].flat()
   const removed: string[] = []
   for (const place of [installer, ...places]) {
     const found = await lstat(place).catch(() => null)

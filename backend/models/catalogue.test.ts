@@ -73,6 +73,8 @@ test('sorts as the user counts', () => {
 })
 
 test('reads again only what has changed', async () => {
+  // Nobody is copying these models any more
+  vi.useFakeTimers({ now: Date.now() + 60_000, toFake: ['Date'] })
   const file = path.join(models, 'rig_test_04', 'rig_test_04.vtube.json')
   utimesSync(file, 1000, 1000)
   const before = scanCatalogue(vts)
@@ -83,6 +85,7 @@ test('reads again only what has changed', async () => {
   expect(scanCatalogue(vts)).toEqual(before)
   utimesSync(file, 1000, 2000)
   expect(find('rig_test_04')?.model_name).toBe('rig_test_05')
+  vi.useRealTimers()
 })
 
 test('shows pictures again that were removed with all that is remembered', async () => {
@@ -127,6 +130,15 @@ test('a large icon is made small once, and the size of a plain model is that of 
   expect(find('rig_test_04')?.iconBase64).toBe(shown?.iconBase64)
   expect(decode).not.toHaveBeenCalled()
   decode.mockRestore()
+})
+
+test('a model that was seen while it was copied has its whole size afterwards', async () => {
+  const textures = path.join(models, 'rig_test_04', 'late textures')
+  mkdirSync(textures)
+  const before = find('rig_test_04')?.size ?? 0
+  await setImmediate()
+  writeFileSync(path.join(textures, 'texture_00.png'), Buffer.alloc(5000))
+  expect(find('rig_test_04')?.size).toBe(before + 5000)
 })
 
 test('what cannot be made small is shown from its own file, and a new picture has a new address', () => {

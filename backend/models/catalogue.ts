@@ -81,8 +81,9 @@ function readModelFolder(folder: string, stampWith: Place['stampWith'], icons: I
   const models = readPlainModels(folder, names)
   const pictures = models.flatMap(({ icon }) => icon ?? [])
   const stampOfAll = [stamp, ...pictures.map(stampAt)].join(' ')
-  const size = sizeOf(folder, found)
-  let isFinal = true
+  const { size, changedMs } = contentOf(folder, found)
+  // The rest of a model that is being copied may come into folders below, whose changes no stamp shows
+  let isFinal = Date.now() - changedMs > copyPauseMs
   const entries = models.map(({ entry, icon: file }) => {
     const facts = file ? factsAt(file) : undefined
     const icon = file && facts && icons.ofFile(file, facts)
@@ -92,16 +93,23 @@ function readModelFolder(folder: string, stampWith: Place['stampWith'], icons: I
   return { path: folder, stamp: isFinal ? stampOfAll : '', files: [...configurations, ...pictures], entries }
 }
 
+/** No copy pauses longer between two files. */
+const copyPauseMs = 5000
+
 /**
- * Of everything in the folder. Asked to go through the folders itself, Node looks at each file twice; and `path.join` would
- * take half as long as the look.
+ * The size of everything in the folder, and when the last of it came. Asked to go through the folders itself, Node looks at
+ * each file twice; and `path.join` would take half as long as the look.
  */
-function sizeOf(folder: string, found: readonly Dirent[]): number {
-  return found.reduce((total, entry) => {
+function contentOf(folder: string, found: readonly Dirent[], content = { size: 0, changedMs: 0 }): typeof content {
+  for (const entry of found) {
     const place = folder + path.sep + entry.name
-    if (entry.isDirectory()) return total + sizeOf(place, entriesIn(place))
-    return total + (entry.isFile() ? (factsAt(place)?.size ?? 0) : 0)
-  }, 0)
+    if (entry.isDirectory()) contentOf(place, entriesIn(place), content)
+    const facts = entry.isFile() && factsAt(place)
+    if (!facts) continue
+    content.size += facts.size
+    content.changedMs = Math.max(content.changedMs, facts.ctimeMs)
+  }
+  return content
 }
 
 function readModelFile(file: string, icons: Icons): ReadPlace {

@@ -20,6 +20,8 @@ export async function measureCatalogue(): Promise<readonly Comparison[]> {
   while (!(await launcher.evaluate(`modelsPage.hasScanned && JSON.stringify(localStorage).includes('iconMark')`))) {
     await delay(200)
   }
+  // Of models that have just been copied, nothing is remembered yet
+  await delay(5000)
   const scan = async () => Number(await launcher.evaluate(timeOfScan))
   const firstScan = async () => {
     await rm(path.join(userData, 'AppData', 'TavrinLauncher', 'catalogue'), { recursive: true })

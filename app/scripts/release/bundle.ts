@@ -44,6 +44,8 @@ async function callable(part: string): Promise<string> {
   const { code } = await transform(part, {
     format: 'cjs',
     target,
+    // as all modules are
+    banner: '"use strict";',
     // `import()` would look for a file
     supported: { 'dynamic-import': false },
     charset: 'ascii',

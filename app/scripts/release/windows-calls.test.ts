@@ -44,6 +44,7 @@ test('Windows answers what the program asks it', async () => {
       ...['http://127.0.0.1:7890', null, 'http://10.0.0.1:8080', null],
       ...[7891, 7891, 7892, 7892].map(port => `http://127.0.0.1:${port}`),
     ],
+    screens: [true, true, true, true],
     shortcuts: 'D:\\VTS 路径\\',
   })
 }, 240_000)

@@ -35,9 +35,9 @@ export function openLayer(layer: ModalLayer): void {
  */
 function forgetUnseenCaret(): void {
   const selection = getSelection()
-  if (selection?.anchorNode === selection?.focusNode && selection?.anchorOffset === selection?.focusOffset) {
-    selection?.removeAllRanges()
-  }
+  if (!selection) return
+  const { anchorNode, anchorOffset, focusNode, focusOffset } = selection
+  if (anchorNode === focusNode && anchorOffset === focusOffset) selection.removeAllRanges()
 }
 
 export function closeLayer(layer: ModalLayer): void {

@@ -23,7 +23,7 @@ interface StepClip extends Span {
 /** Nobody reads a time that changes more often. */
 const readableMs = 100
 
-/** In pixels; no timeline is as long. */
+/** In pixels, for a show of many hours. */
 const wayOfPlayhead = 10_000_000
 
 /**
@@ -31,7 +31,8 @@ const wayOfPlayhead = 10_000_000
  * anew all that lies below.
  */
 function wayOf(element: HTMLElement): Animation {
-  const way = element.animate({ translate: ['0px', `${wayOfPlayhead}px`] }, wayOfPlayhead)
+  const places = { translate: ['0px', `${wayOfPlayhead}px`] }
+  const way = element.animate(places, { duration: wayOfPlayhead, fill: 'forwards' })
   way.pause()
   return way
 }
