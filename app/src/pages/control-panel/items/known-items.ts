@@ -5,7 +5,7 @@ import { apiService } from '../../../services/api-service.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { reasonOf } from '../../../services/user-language.ts'
 import { showWarning } from '../../../utils/toast.ts'
-import { isNamed } from './item-names.ts'
+import { itemKey } from './item-names.ts'
 import { RecentChanges, withInstances } from './recent-changes.ts'
 
 export interface ItemRead {
@@ -35,6 +35,9 @@ export class KnownItems {
   failure = ''
   readonly changes = new RecentChanges()
   readonly #reads = new Generation()
+  #named:
+    | { readonly items: readonly ItemRecord[]; readonly byKey: ReadonlyMap<string, readonly ItemRecord[]> }
+    | undefined
   readonly #onChange: () => void
   #reading: Promise<Answer<ItemListResult>> | null = null
 
@@ -104,7 +107,16 @@ export class KnownItems {
   }
 
   find(name: string): ItemRecord | undefined {
-    return this.items.find(item => isNamed(item, name))
+    return this.namesakes(name)[0]
+  }
+
+  /** Thousands of steps of workflows ask for theirs at one moment. */
+  namesakes(name: string): readonly ItemRecord[] {
+    const { items } = this
+    if (this.#named?.items !== items) {
+      this.#named = { items, byKey: Map.groupBy(items, ({ fileName }) => itemKey(fileName)) }
+    }
+    return this.#named.byKey.get(itemKey(name)) ?? []
   }
 
   findInstance(instanceID: string): { readonly item: ItemRecord; readonly instance: ItemInstance } | undefined {

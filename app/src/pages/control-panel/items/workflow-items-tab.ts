@@ -150,7 +150,7 @@ export abstract class CPWorkflowItemsTab extends CPCardTab<ItemRecord> {
     const isWanted = (other: string) => !type || type === other
     const folder = isWanted('itemFolder') && this.getFolders().find(other => itemKey(other.id) === itemKey(id))
     if (folder) return this.folderResource(folder)
-    const item = isWanted('item') && this._items.find(other => !isVideo(other) && isNamed(other, id))
+    const item = isWanted('item') && this.stage.known.namesakes(id).find(other => !isVideo(other))
     if (item) return listed(item)
     const isScene = ({ fileName, sceneKey, templateSha256 }: ItemSceneRecord) =>
       [fileName, sceneKey].some(name => isNamed({ fileName: name }, id)) || templateSha256 === id

@@ -31,6 +31,20 @@ export class WorkflowCatalog {
   }
 }
 
+/** For work during which the tabs stay as they are: thousands of steps use the same few things. */
+export class RememberingCatalog extends WorkflowCatalog {
+  readonly #known = new Map<string, CPResource | null>()
+
+  override resolveResource(moduleId: string, id: string, type: string | null = null): CPResource | null {
+    const key = JSON.stringify([moduleId, id, type])
+    const known = this.#known.get(key)
+    if (known !== undefined) return known
+    const resource = super.resolveResource(moduleId, id, type)
+    this.#known.set(key, resource)
+    return resource
+  }
+}
+
 function defaultsFor(moduleId: string): ResourceDefaults {
   return { moduleId, moduleLabel: moduleLabelOf(moduleId) }
 }

@@ -62,9 +62,11 @@ export class CPWorkflowTab extends CPEditingTab {
     this._contextActive = true
     // Another tab had the place: the editor has gone, with what stood in its fields, and so has the view
     const isBack = !place.querySelector('.cp-wf-shell')
-    if (isBack) this._editedStepId = null
+    if (isBack) {
+      this._editedStepId = null
+      this.#timeline.openAtPlayhead()
+    }
     this.#draw()
-    if (isBack) this.#timeline.playhead.reveal()
     void this.#readTargets()
     this.#materials.draw()
     this.#watchSizes(place)
@@ -194,12 +196,12 @@ export class CPWorkflowTab extends CPEditingTab {
   }
 
   _openScript(scriptId: string | null): void {
+    this.#timeline.openAtPlayhead()
     if (this.store.getActiveScriptId() !== scriptId) this.store.setActiveScriptId(scriptId)
     this._closeEditor()
     this.onModelConfigReloadStatusChanged()
     nameAll()
     this.#place?.querySelector('.cp-wf-script-item.active')?.scrollIntoView({ block: 'nearest' })
-    this.#timeline.playhead.reveal()
     void this.#readTargets()
   }
 
@@ -253,7 +255,7 @@ export class CPWorkflowTab extends CPEditingTab {
     this.showAs(viewMode)
     // The timeline and the list share a box, but no place in it
     this.#stepList?.scrollTo(0, 0)
+    this.#timeline.openAtPlayhead()
     this._renderWithScroll()
-    this.#timeline.playhead.reveal()
   }
 }

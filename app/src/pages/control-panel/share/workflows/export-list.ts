@@ -47,7 +47,8 @@ export interface ChosenWorkflows extends IncludedFiles {
 
 async function askForWorkflows(host: ShareHost): Promise<ChosenWorkflows | null> {
   const { store } = host
-  const rows = store.listRootEntries().map(entry => rowOf(host, entry))
+  const modelsOf = modelsOfWorkflows(host)
+  const rows = store.listRootEntries().map(entry => rowOf(entry, modelsOf))
   const choice = await askWhatToShare({
     title: i18n.t('workflow.exportListTitle'),
     assetsLabel: i18n.t('workflow.includeResolvedAssets'),
@@ -73,8 +74,10 @@ interface WorkflowRow extends ShareRow {
   readonly members?: readonly WorkflowRow[]
 }
 
-function rowOf(host: ShareHost, entry: RootEntry): WorkflowRow {
-  if (entry.type === 'script') return scriptRow(host, entry.script)
+type ModelsOf = ReturnType<typeof modelsOfWorkflows>
+
+function rowOf(entry: RootEntry, modelsOf: ModelsOf): WorkflowRow {
+  if (entry.type === 'script') return scriptRow(entry.script, modelsOf)
   const { id, folder, scripts } = entry
   const note = i18n.t('workflow.workflowCount', { count: scripts.length })
   return {
@@ -82,14 +85,14 @@ function rowOf(host: ShareHost, entry: RootEntry): WorkflowRow {
     name: folder.name,
     note,
     icon: ['folder', '📁'],
-    members: scripts.map(script => scriptRow(host, script)),
+    members: scripts.map(script => scriptRow(script, modelsOf)),
   }
 }
 
-function scriptRow(host: ShareHost, script: WorkflowScript): WorkflowRow {
+function scriptRow(script: WorkflowScript, modelsOf: ModelsOf): WorkflowRow {
   const { id, steps } = script
   const note = i18n.t('workflow.stepCount', { count: steps.length })
-  return { id, name: nameOf(script), note, models: modelsOfWorkflows(host, [script]) }
+  return { id, name: nameOf(script), note, models: modelsOf([script]) }
 }
 
 async function listShare(host: ShareHost, choice: ChosenWorkflows) {

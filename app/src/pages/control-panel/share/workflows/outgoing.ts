@@ -1,5 +1,5 @@
 import type { TabResource } from '../../resource.ts'
-import type { WorkflowCatalog } from '../../workflow/catalog.ts'
+import { RememberingCatalog, type WorkflowCatalog } from '../../workflow/catalog.ts'
 import { refreshSourceBackedItemSceneSteps } from '../../workflow/run/item-scene-steps.ts'
 import type { WorkflowScript } from '../../workflow/workflow-records.ts'
 import { type ModelFile, modelFilesOf } from '../model-files.ts'
@@ -25,12 +25,12 @@ export async function outgoingWorkflows(
   return outgoing
 }
 
-/** The models that would go along with the workflows. */
-export function modelsOfWorkflows(
-  host: Pick<ShareHost, 'catalog' | 'cp'>,
-  scripts: readonly WorkflowScript[],
-): readonly ModelFile[] {
-  return modelFilesOf(host.cp, neededResources(host, scripts, targetsOf(host, scripts)))
+/** For one question: tells of workflows which models would go along with them. */
+export function modelsOfWorkflows({
+  cp,
+}: Pick<ShareHost, 'cp'>): (scripts: readonly WorkflowScript[]) => readonly ModelFile[] {
+  const host = { cp, catalog: new RememberingCatalog(cp) }
+  return scripts => modelFilesOf(cp, neededResources(host, scripts, targetsOf(host, scripts)))
 }
 
 export function targetsOf(

@@ -23,8 +23,8 @@ interface StepClip extends Span {
 /** Nobody reads a time that changes more often. */
 const readableMs = 100
 
-/** In pixels, for a show of many hours. */
-const wayOfPlayhead = 10_000_000
+/** In pixels. Browsers lay out nothing longer. */
+const wayOfPlayhead = 33_000_000
 
 /**
  * Its moments are places. The browser shows another moment at next to no cost, but for another `translate` it would arrange
@@ -172,12 +172,10 @@ export class Playhead {
     if (this.timeMs === 0 && !isHeld) box?.scrollTo({ left: 0, behavior: 'smooth' })
   }
 
-  /** At once. A workflow that has just been opened would look empty beyond its end. */
-  reveal(): void {
-    const { box } = this.#place
-    if (!box) return
-    const isSeen = this.#x >= box.scrollLeft + labelWidth && this.#x < box.scrollLeft + box.clientWidth
-    if (!isSeen) box.scrollLeft = this.#x - 120
+  /** How far the view has to be scrolled to show it. */
+  viewWithIt({ scrollLeft, clientWidth }: HTMLElement): number {
+    const isSeen = this.#x >= scrollLeft + labelWidth && this.#x < scrollLeft + clientWidth
+    return isSeen ? scrollLeft : Math.max(0, this.#x - 120)
   }
 
   /** From the left edge of what can be scrolled. */

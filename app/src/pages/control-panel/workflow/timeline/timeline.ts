@@ -26,6 +26,7 @@ export class WorkflowTimelineView {
   #inHand: InHand | null = null
   #drawn: Frame | null = null
   #longClips: readonly LongClip[] = []
+  #isOpening = false
 
   constructor(host: WorkflowHost, findBox: () => HTMLElement | null) {
     this.host = host
@@ -51,10 +52,23 @@ export class WorkflowTimelineView {
     this.draw()
   }
 
+  /** The next drawing brings the playhead into view: a workflow that has just been opened would look empty beyond its end. */
+  openAtPlayhead(): void {
+    this.#isOpening = true
+  }
+
   draw(): void {
     const { box } = this
-    if (box) this.#draw(box, frameAround(box))
+    if (box) this.#drawAt(box, this.#isOpening ? this.playhead.viewWithIt(box) : box.scrollLeft)
     else this.#forget()
+  }
+
+  /** Where the view is about to be. Drawn where it still is, all would be drawn once more. */
+  #drawAt(box: HTMLElement, scrollLeft: number): void {
+    this.#isOpening = false
+    const isElsewhere = box.scrollLeft !== scrollLeft
+    this.#draw(box, frameAround(box, margin, scrollLeft), scrollLeft)
+    if (isElsewhere) box.scrollLeft = scrollLeft
   }
 
   /** Whoever holds an element that has gone keeps all that stood around it in memory. */
@@ -64,13 +78,13 @@ export class WorkflowTimelineView {
   }
 
   /** As far as the frame goes. */
-  #draw(box: HTMLElement, frame: Frame): void {
+  #draw(box: HTMLElement, frame: Frame, scrollLeft: number): void {
     const { host } = this
     this.#drawn = frame
     const picture = timelinePicture(host._currentScript(), host._timelineScale(), frame, this.#inHand)
     render(timelineView(host, picture, this.#inHand), box)
     this.#longClips = longClipsIn(box)
-    this.#holdTexts(box)
+    this.#holdTexts(scrollLeft)
     this.playhead.show()
   }
 
@@ -82,12 +96,12 @@ export class WorkflowTimelineView {
     const seen = frameAround(box, noMargin)
     const isDrawn =
       seen.left >= drawn.left && seen.right <= drawn.right && seen.top >= drawn.top && seen.bottom <= drawn.bottom
-    if (isDrawn) this.#holdTexts(box)
+    if (isDrawn) this.#holdTexts(box.scrollLeft)
     else this.draw()
   }
 
   /** What a clip says stays in view when its beginning has left it. No other clip pays for that: it takes layers of its own. */
-  #holdTexts({ scrollLeft: from }: HTMLElement): void {
+  #holdTexts(from: number): void {
     for (const { element, left, right } of this.#longClips) {
       element.classList.toggle('is-cut', left < from && from < right)
     }
@@ -102,9 +116,7 @@ export class WorkflowTimelineView {
     const { x } = this.pointOf(event)
     host._uiState.timelineScale = scale
     host._saveUiState()
-    const scrollLeft = Math.max(0, box.scrollLeft + (x / before) * scale - x)
-    this.#draw(box, frameAround(box, margin, scrollLeft))
-    box.scrollLeft = scrollLeft
+    this.#drawAt(box, Math.max(0, box.scrollLeft + (x / before) * scale - x))
   }
 
   // Places
@@ -143,7 +155,7 @@ export class WorkflowTimelineView {
       top: shortestWay(top, top + laneHeight, seen.top, seen.bottom),
     }
     if (way.left === 0 && way.top === 0) return
-    this.#draw(box, frameAlong(frameAround(box), way))
+    this.#draw(box, frameAlong(frameAround(box), way), box.scrollLeft)
     box.scrollBy({ ...way, behavior: 'smooth' })
   }
 }
