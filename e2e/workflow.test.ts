@@ -176,20 +176,23 @@ test('of a long workflow the steps are there wherever the user looks', async () 
   await eventually(async () => (await left('.cp-wf-clip-name')) - (await left('.cp-wf-timeline-clip'))).toBe(30)
 })
 
-test('a new workflow is in sight at the end of a long list', async () => {
+test('a new workflow is in sight at the end of a long list, also after a visit to another tab', async () => {
   // Beyond the last part of the list that is drawn
   await page(`(() => {
     const { store } = controlPanelPage.getTab('workflow')
     while (store.listRootEntries().length < 48) store.createScript('Old')
   })()`)
   await user.clickOn('.cp-wf-new-script')
-  const active = `document.querySelector('.cp-wf-script-item.active')`
-  await eventually(() =>
-    page(`(() => {
-      const { left, top, height } = ${active}.getBoundingClientRect()
-      return ${active}.contains(document.elementFromPoint(left + 20, top + height / 2))
-    })()`),
-  ).toBe(true)
+  const isInSight = `(() => {
+    const active = document.querySelector('.cp-wf-script-item.active')
+    if (!active) return false
+    const { left, top, height } = active.getBoundingClientRect()
+    return active.contains(document.elementFromPoint(left + 20, top + height / 2))
+  })()`
+  await eventually(() => page(isInSight)).toBe(true)
+  await user.clickOn('[data-cp-tab=models]')
+  await user.clickOn('[data-cp-tab=workflow]')
+  await eventually(() => page(isInSight)).toBe(true)
 })
 
 test('the cards among the materials work as in their own tab, a moment later', async () => {

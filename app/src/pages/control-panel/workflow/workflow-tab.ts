@@ -51,6 +51,8 @@ export class CPWorkflowTab extends CPEditingTab {
   #followedStep: string | undefined
   #followedAt = 0
   #hasKeyboard = false
+  /** Where the list of workflows was scrolled to when the user left it last. */
+  #listTop: number | undefined
 
   // What the panel asks
 
@@ -67,12 +69,24 @@ export class CPWorkflowTab extends CPEditingTab {
       this.#timeline.openAtPlayhead()
     }
     this.#draw()
+    if (isBack) this.#scrollListBack(place)
     void this.#readTargets()
     this.#materials.draw()
     this.#watchSizes(place)
     this.cp.getTab('expressions')?._startPolling()
     if (!this.#hasKeyboard) bindWorkflowKeyboard(this)
     this.#hasKeyboard = true
+  }
+
+  #scrollListBack(place: HTMLElement): void {
+    const list = scriptListIn(place)
+    if (this.#listTop === undefined) this.#showActiveScript()
+    else if (list) list.scrollTop = this.#listTop
+  }
+
+  #showActiveScript(): void {
+    nameAll()
+    this.#place?.querySelector('.cp-wf-script-item.active')?.scrollIntoView({ block: 'nearest' })
   }
 
   /** A failure is told where the cards are shown. */
@@ -83,6 +97,7 @@ export class CPWorkflowTab extends CPEditingTab {
 
   /** What plays goes on. */
   override onDeactivate(): void {
+    this.#listTop = scriptListIn(super.getContainer())?.scrollTop ?? this.#listTop
     this.#materials.leave()
     this.cp.getTab('expressions')?._stopPolling()
     this._contextActive = false
@@ -200,8 +215,7 @@ export class CPWorkflowTab extends CPEditingTab {
     if (this.store.getActiveScriptId() !== scriptId) this.store.setActiveScriptId(scriptId)
     this._closeEditor()
     this.onModelConfigReloadStatusChanged()
-    nameAll()
-    this.#place?.querySelector('.cp-wf-script-item.active')?.scrollIntoView({ block: 'nearest' })
+    this.#showActiveScript()
     void this.#readTargets()
   }
 
@@ -258,4 +272,8 @@ export class CPWorkflowTab extends CPEditingTab {
     this.#timeline.openAtPlayhead()
     this._renderWithScroll()
   }
+}
+
+function scriptListIn(place: HTMLElement | null): Element | null {
+  return place?.querySelector('.cp-wf-script-list') ?? null
 }
