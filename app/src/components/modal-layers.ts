@@ -30,14 +30,12 @@ export function openLayer(layer: ModalLayer): void {
 }
 
 /**
- * The last click or field has left one. At each picture, the browser would go through the page for a place to show it. It
- * would lay out the whole page to answer `isCollapsed`.
+ * The last click or field has left one. At each picture, the browser would go through the page for a place to show it. To
+ * tell where it is, the browser lays the page out: ask before anything has changed.
  */
 function forgetUnseenCaret(): void {
   const selection = getSelection()
-  if (!selection) return
-  const { anchorNode, anchorOffset, focusNode, focusOffset } = selection
-  if (anchorNode === focusNode && anchorOffset === focusOffset) selection.removeAllRanges()
+  if (selection?.isCollapsed) selection.removeAllRanges()
 }
 
 export function closeLayer(layer: ModalLayer): void {
