@@ -1,6 +1,6 @@
 import { bringNear, nameAll } from '../../../../components/while-near.ts'
 
-/** Draws, and keeps the focus on the row where the user works, wherever it stands now. */
+/** Draws, and keeps the focus on the row where the user works, wherever it stands now. When it has gone, the open one follows. */
 export function keepingRowFocus(place: HTMLElement, draw: () => void): void {
   const focused = document.activeElement as HTMLElement | null
   const { scriptId, folderId } = place.contains(focused) ? (focused?.dataset ?? {}) : {}
@@ -13,5 +13,7 @@ export function keepingRowFocus(place: HTMLElement, draw: () => void): void {
   nameAll()
   const row = place.querySelector(id)
   if (row) bringNear(row)
-  place.querySelector<HTMLElement>(`.${kind}${id}`)?.focus({ preventScroll: true })
+  const next =
+    place.querySelector<HTMLElement>(`.${kind}${id}`) ?? place.querySelector<HTMLElement>('.cp-wf-script-item.active')
+  next?.focus({ preventScroll: true })
 }
