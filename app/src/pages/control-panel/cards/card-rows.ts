@@ -1,4 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
+import { keyed } from 'lit-html/directives/keyed.js'
 import { inBlocks } from '../../../components/blocks.ts'
 import { drawInSight } from '../../../components/while-near.ts'
 
@@ -32,6 +33,8 @@ export class CardRows {
   /** Held weakly: the tab outlives its cards on the page, which can be thousands. */
   #measured: WeakRef<Element> | undefined
   #columns = 0
+  /** The browser remembers how high each block was. With other columns that is wrong, so all blocks are new. */
+  #widthsSeen = 0
   /** In pixels. Rows that were never seen take as much room, or the list would creep while it fills. */
   #cardHeight = 0
 
@@ -49,7 +52,7 @@ export class CardRows {
     })
     return html`
       <div class="cp-grid-cards" id=${id ?? nothing} data-cp-reorder-scope=${scope ?? nothing}
-        style=${this.#cardHeight ? `--card-height: ${this.#cardHeight}px` : nothing}>${blocks}</div>
+        style=${this.#cardHeight ? `--card-height: ${this.#cardHeight}px` : nothing}>${keyed(this.#widthsSeen, blocks)}</div>
     `
   }
 
@@ -77,6 +80,7 @@ export class CardRows {
     const heights = Array.from(cards, card => card.getBoundingClientRect().height)
     const cardHeight = heights.length > 0 ? Math.min(...heights) : this.#cardHeight
     if (columns === this.#columns && cardHeight === this.#cardHeight) return
+    if (this.#columns !== 0 && columns !== this.#columns) this.#widthsSeen += 1
     this.#columns = columns
     this.#cardHeight = cardHeight
     this.#redraw()
