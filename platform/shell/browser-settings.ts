@@ -89,7 +89,7 @@ const unwantedFeatures = [
   'msForceBrowserSignIn', // Windows account greeting
   'msImplicitSignin', // the same, silently
   'msEdgeSidebarV2', // no side bar
-  'SpareRendererForSitePerProcess', // memory for other sites
+  'SpareRendererForSitePerProcess', // none kept ready
   'DestroyProfileOnBrowserClose', // crashes at close
   'Translate', // no such bar
   'GlobalMediaControls', // no media button

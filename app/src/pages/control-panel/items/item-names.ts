@@ -5,10 +5,6 @@ export function itemKey(name: string): string {
   return name.trim().replaceAll('\\', '/').split('/').at(-1)?.toLowerCase() ?? ''
 }
 
-export function isNamed({ fileName }: Pick<ItemRecord, 'fileName'>, name: string): boolean {
-  return fileName === name || itemKey(fileName) === itemKey(name)
-}
-
 /** Files of an item scene that a live preset has brought are named for its launcher; people know what stands behind that. */
 export function readableName(fileName: string): string {
   return nameInPreset(fileName) ?? fileName

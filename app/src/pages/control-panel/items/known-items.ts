@@ -35,9 +35,7 @@ export class KnownItems {
   failure = ''
   readonly changes = new RecentChanges()
   readonly #reads = new Generation()
-  #named:
-    | { readonly items: readonly ItemRecord[]; readonly byKey: ReadonlyMap<string, readonly ItemRecord[]> }
-    | undefined
+  #named = { items: this.items, byKey: new Map<string, readonly ItemRecord[]>() }
   readonly #onChange: () => void
   #reading: Promise<Answer<ItemListResult>> | null = null
 
@@ -113,7 +111,7 @@ export class KnownItems {
   /** Thousands of steps of workflows ask for theirs at one moment. */
   namesakes(name: string): readonly ItemRecord[] {
     const { items } = this
-    if (this.#named?.items !== items) {
+    if (this.#named.items !== items) {
       this.#named = { items, byKey: Map.groupBy(items, ({ fileName }) => itemKey(fileName)) }
     }
     return this.#named.byKey.get(itemKey(name)) ?? []

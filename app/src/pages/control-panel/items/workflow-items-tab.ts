@@ -10,7 +10,7 @@ import { CPFolderStore } from '../folder-store.ts'
 import type { Panel } from '../panel.ts'
 import type { TabResource, WorkflowExecutionStrategy } from '../resource.ts'
 import { cardKinds } from '../tab-definitions.ts'
-import { isNamed, isVideo, itemKey } from './item-names.ts'
+import { isVideo, itemKey } from './item-names.ts'
 import { itemResource, itemStrategy } from './item-resources.ts'
 import { ItemStage } from './item-stage.ts'
 import type { ItemRead } from './known-items.ts'
@@ -153,7 +153,7 @@ export abstract class CPWorkflowItemsTab extends CPCardTab<ItemRecord> {
     const item = isWanted('item') && this.stage.known.namesakes(id).find(other => !isVideo(other))
     if (item) return listed(item)
     const isScene = ({ fileName, sceneKey, templateSha256 }: ItemSceneRecord) =>
-      [fileName, sceneKey].some(name => isNamed({ fileName: name }, id)) || templateSha256 === id
+      [fileName, sceneKey].some(name => itemKey(name) === itemKey(id)) || templateSha256 === id
     const scene = isWanted('itemScene') && this._itemScenes.find(isScene)
     return scene ? sceneResource(scene) : null
   }

@@ -35,7 +35,7 @@ export async function askForDomains(panel: Panel): Promise<ChosenDomains | null>
   const rows = shareDomains.map(domain => {
     const resources = domain.tabs.flatMap(tabId => panel.getTab(tabId)?.listWorkflowResources() ?? [])
     const workflowTab = domain.id === 'workflow' && panel.getTab('workflow')
-    const ofWorkflows = workflowTab ? modelsOfWorkflows(workflowTab)(workflowTab.store.listScripts()) : []
+    const ofWorkflows = workflowTab ? modelsOfWorkflows(panel)(workflowTab.store.listScripts()) : []
     // That his own models go along is what the user asks for
     const models = [...modelFilesOf(panel, resources), ...ofWorkflows].filter(({ kind }) => kind === 'encrypted')
     return { name: i18n.t(domain.labelKey), icon: domain.icon, models, domain }

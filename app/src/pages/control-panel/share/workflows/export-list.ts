@@ -47,7 +47,7 @@ export interface ChosenWorkflows extends IncludedFiles {
 
 async function askForWorkflows(host: ShareHost): Promise<ChosenWorkflows | null> {
   const { store } = host
-  const modelsOf = modelsOfWorkflows(host)
+  const modelsOf = modelsOfWorkflows(host.cp)
   const rows = store.listRootEntries().map(entry => rowOf(entry, modelsOf))
   const choice = await askWhatToShare({
     title: i18n.t('workflow.exportListTitle'),

@@ -1,3 +1,4 @@
+import type { Panel } from '../../panel.ts'
 import type { TabResource } from '../../resource.ts'
 import { RememberingCatalog, type WorkflowCatalog } from '../../workflow/catalog.ts'
 import { refreshSourceBackedItemSceneSteps } from '../../workflow/run/item-scene-steps.ts'
@@ -26,9 +27,7 @@ export async function outgoingWorkflows(
 }
 
 /** For one question: tells of workflows which models would go along with them. */
-export function modelsOfWorkflows({
-  cp,
-}: Pick<ShareHost, 'cp'>): (scripts: readonly WorkflowScript[]) => readonly ModelFile[] {
+export function modelsOfWorkflows(cp: Panel): (scripts: readonly WorkflowScript[]) => readonly ModelFile[] {
   const host = { cp, catalog: new RememberingCatalog(cp) }
   return scripts => modelFilesOf(cp, neededResources(host, scripts, targetsOf(host, scripts)))
 }

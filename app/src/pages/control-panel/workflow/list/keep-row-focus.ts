@@ -1,6 +1,9 @@
 import { bringNear, nameAll } from '../../../../components/while-near.ts'
 
-/** Draws, and keeps the focus on the row where the user works, wherever it stands now. When it has gone, the open one follows. */
+/**
+ * Draws, and keeps the focus on the row where the user works, wherever it stands now. When that has gone, it goes to the
+ * open workflow.
+ */
 export function keepingRowFocus(place: HTMLElement, draw: () => void): void {
   const focused = document.activeElement as HTMLElement | null
   const { scriptId, folderId } = place.contains(focused) ? (focused?.dataset ?? {}) : {}
@@ -13,7 +16,7 @@ export function keepingRowFocus(place: HTMLElement, draw: () => void): void {
   nameAll()
   const row = place.querySelector(id)
   if (row) bringNear(row)
-  const next =
-    place.querySelector<HTMLElement>(`.${kind}${id}`) ?? place.querySelector<HTMLElement>('.cp-wf-script-item.active')
+  const find = (selector: string) => place.querySelector<HTMLElement>(selector)
+  const next = find(`.${kind}${id}`) ?? find('.cp-wf-script-item.active')
   next?.focus({ preventScroll: true })
 }
