@@ -1,6 +1,18 @@
 import { createHash, randomBytes } from 'node:crypto'
-import { copyFileSync, existsSync, linkSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
-import { cp, mkdir, open, readFile, rename, rm, stat, writeFile } from 'node:fs/promises'
+import {
+  copyFileSync,
+  type Dirent,
+  existsSync,
+  linkSync,
+  mkdirSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  type Stats,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
+import { cp, lstat, mkdir, open, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { delay } from '../shared/async/time-limit.ts'
 
@@ -33,19 +45,113 @@ export async function replaceFileIf(
   }
 }
 
-/** Null when there is no such file. One that cannot be read must not pass for missing: the next save would destroy it. */
-export async function readIfThere(file: string): Promise<string | null> {
-  const began = Date.now()
+/*
+ * What can't be read is not the same as what isn't there. Functions named `…IfThere` and `…In` give null or nothing only
+ * when the system says that there is none, and throw when it refuses. Functions named `…IfReadable` give null or nothing
+ * in both cases: use them only where the caller neither deletes, forgets, overwrites nor claims anything on the strength
+ * of it. A disk that is away also says that there is none: ask `isDeleted` before you forget a file or its settings.
+ */
+
+/** Returns a file's text, or null when there is no such file. */
+export function readIfThere(file: string): Promise<string | null> {
+  return unlessMissing(() => readFile(file, 'utf8'), null)
+}
+
+/** Follows links. Null when nothing is there. */
+export function statIfThere(file: string): Promise<Stats | null> {
+  return unlessMissing(() => stat(file), null)
+}
+
+/** Describes the link itself where the path is one. Null when nothing is there. */
+export function lstatIfThere(file: string): Promise<Stats | null> {
+  return unlessMissing(() => lstat(file), null)
+}
+
+/** Lists a folder's names; none when there is no such folder. */
+export function namesIn(folder: string): Promise<readonly string[]> {
+  return unlessMissing(() => readdir(folder), [])
+}
+
+/** Lists a folder's entries with their kinds; none when there is no such folder. */
+export function entriesIn(folder: string): Promise<readonly Dirent[]> {
+  return unlessMissing(() => readdir(folder, { withFileTypes: true }), [])
+}
+
+/** False when nothing is there. Throws when the system can't say, unlike `existsSync`. */
+export function isThereSync(file: string): boolean {
+  return unlessMissingSync(() => statSync(file), null) !== null
+}
+
+export function namesInSync(folder: string): readonly string[] {
+  return unlessMissingSync(() => readdirSync(folder), [])
+}
+
+/** True only when the folder above could be listed and lacks the name: a file on a disk that is away isn't deleted. */
+export async function isDeleted(file: string): Promise<boolean> {
+  try {
+    const names = await untilAllowed(() => readdir(path.dirname(file)))
+    return !names.some(name => name.toLowerCase() === path.basename(file).toLowerCase())
+  } catch {
+    return false
+  }
+}
+
+export function statIfReadable(file: string): Promise<Stats | null> {
+  return stat(file).catch(() => null)
+}
+
+export function lstatIfReadable(file: string): Promise<Stats | null> {
+  return lstat(file).catch(() => null)
+}
+
+export function namesIfReadable(folder: string): Promise<readonly string[]> {
+  return readdir(folder).catch(() => [])
+}
+
+export function entriesIfReadable(folder: string): Promise<readonly Dirent[]> {
+  return readdir(folder, { withFileTypes: true }).catch(() => [])
+}
+
+/** Gives `none` when the system says that there is no such file or folder. */
+async function unlessMissing<Found, None>(look: () => Promise<Found>, none: None): Promise<Found | None> {
+  try {
+    return await untilAllowed(look)
+  } catch (error) {
+    if (isMissing(error)) return none
+    throw error
+  }
+}
+
+/** Windows refuses for a moment while another process replaces the file or a virus scanner reads it. */
+async function untilAllowed<Found>(look: () => Promise<Found>): Promise<Found> {
+  const startedAt = Date.now()
   for (;;) {
     try {
-      return await readFile(file, 'utf8')
+      return await look()
     } catch (error) {
-      if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null
-      // Windows lets nobody in while another process puts a new file in its place
-      if (!isRefusal(error) || Date.now() - began > 1000) throw error
+      if (!isRefusal(error) || Date.now() - startedAt > maxRefusalMs) throw error
       await delay(20)
     }
   }
+}
+
+function unlessMissingSync<Found, None>(look: () => Found, none: None): Found | None {
+  const startedAt = Date.now()
+  for (;;) {
+    try {
+      return look()
+    } catch (error) {
+      if (isMissing(error)) return none
+      if (!isRefusal(error) || Date.now() - startedAt > maxRefusalMs) throw error
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 20)
+    }
+  }
+}
+const maxRefusalMs = 1000
+
+/** True when an error says that there is no such file or folder. Any other error says nothing about that. */
+export function isMissing(error: unknown): boolean {
+  return ['ENOENT', 'ENOTDIR'].includes((error as NodeJS.ErrnoException).code ?? '')
 }
 
 /** The first bytes, which tell what a file is; zeros follow where it is shorter. */
@@ -58,9 +164,9 @@ export async function beginningOf(file: string, length: number): Promise<Buffer>
   }
 }
 
-/** Changes whenever somebody writes the file; empty when there is none. */
+/** Changes whenever a program writes the file. Empty when there is no such file. */
 export async function versionOf(file: string): Promise<string> {
-  const entry = await stat(file, { bigint: true }).catch(() => null)
+  const entry = await unlessMissing(() => stat(file, { bigint: true }), null)
   return entry ? `${entry.mtimeNs} ${entry.size} ${entry.ino}` : ''
 }
 

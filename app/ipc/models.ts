@@ -42,7 +42,7 @@ export function register(): void {
   registerHandlers(modelRequests, {
     detectVts: () => orFailure(detectVts()),
     scanModelCatalog,
-    checkVtsRunning: vtsRoot => orFailure(checkVtsRunning(vtsRoot), { vts_running: false }),
+    checkVtsRunning: vtsRoot => orFailure(checkVtsRunning(vtsRoot)),
     checkSlowModeStatus: () => orFailure(callPython('check-slow-mode'), { enabled: false, active_models: [] }),
     encryptedRuntimeStatus(vtsRoot) {
       rememberFolder(vtsRoot)

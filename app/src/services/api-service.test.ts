@@ -150,9 +150,11 @@ describe('VTube Studio', () => {
     for (const [answer, running] of [
       [{ success: true, vts_running: true }, true],
       [{ success: true }, false],
-      [new Error('gone'), false],
     ] as const) {
       expect(await serviceAnswering(answer).service.checkVtsRunning()).toMatchObject({ vts_running: running })
+    }
+    for (const answer of [new Error('gone'), { success: false, error: 'gone' }]) {
+      expect(await serviceAnswering(answer).service.checkVtsRunning()).not.toHaveProperty('vts_running')
     }
   })
 

@@ -19,16 +19,16 @@ export async function untilHeard<Answer extends Result>(ask: (isAgain: boolean) 
   }
 }
 
-/** Whoever is only silent may still do what he was asked. Another VTube Studio than the chosen one does not count. */
-export async function isVtsClosed(): Promise<boolean> {
-  const { success, vts_running } = await apiService.checkVtsRunning(configService.getVtsPath() ?? '')
-  return success && !vts_running
+/** False when the check fails: VTube Studio may run and be on air. Without a folder, the chosen VTube Studio counts. */
+export async function isVtsClosed(folder = configService.getVtsPath() ?? ''): Promise<boolean> {
+  const check = await apiService.checkVtsRunning(folder)
+  return check.success && !check.vts_running
 }
 
-/** In milliseconds since 1970; 0 when it does not run, or when nobody can say. */
+/** Milliseconds since 1970; 0 when VTube Studio doesn't run or the check fails. */
 export async function vtsStartedAt(): Promise<number> {
-  const { vts_started_at = 0 } = await apiService.checkVtsRunning(configService.getVtsPath() ?? '')
-  return vts_started_at
+  const check = await apiService.checkVtsRunning(configService.getVtsPath() ?? '')
+  return check.success ? (check.vts_started_at ?? 0) : 0
 }
 
 /**

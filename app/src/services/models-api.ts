@@ -1,11 +1,27 @@
 import { textOf } from '../../../shared/records.ts'
-import { type Answer, errorText, failure, type Refused, type UnifiedResponse } from '../../../shared/results.ts'
+import {
+  type Answer,
+  errorText,
+  failure,
+  type Refused,
+  type Success,
+  type UnifiedResponse,
+} from '../../../shared/results.ts'
 import type { ModelOnStage } from '../../bridge/control-panel.ts'
 import type { EncryptedRuntimeStatus, ModelCatalogEntry, StartedRuntime } from '../../bridge/models.ts'
 import type { ArgumentsFor } from '../../bridge/table.ts'
 import type { VtsPathValidation } from '../../bridge/vts-folder.ts'
 import { features } from '../config/features.ts'
 import type { ApiService } from './api-service.ts'
+
+/** Only a check that succeeded has `vts_running`, so that a failure can't pass for "closed". */
+export type VtsCheck =
+  | Refused
+  | (Success & {
+      readonly vts_running: boolean
+      readonly vts_found: boolean
+      readonly vts_started_at?: number | undefined
+    })
 
 /** VTube Studio, and the runtime that shows it encrypted models. */
 const operations = {
@@ -112,16 +128,16 @@ const operations = {
     return dataOrReason(this._invoke('cpGetCurrentModel'), '读取当前模型失败')
   },
 
-  /** Any, or the one in this folder. */
-  async checkVtsRunning(this: ApiService, ...folder: ArgumentsFor<'checkVtsRunning'>) {
+  /** Asks about any VTube Studio, or the one in this folder. A failed check doesn't say whether it runs. */
+  async checkVtsRunning(this: ApiService, ...folder: ArgumentsFor<'checkVtsRunning'>): Promise<VtsCheck> {
     try {
       const { success, code, message, error, data } = await this._invoke('checkVtsRunning', ...folder)
-      const vts_running = Boolean(data?.vts_running)
-      const { vts_found, vts_started_at } = data ?? {}
-      return { success, vts_running, vts_found: vts_found !== false, vts_started_at, code, message, error }
+      if (!success) return { success, code, message, error }
+      const { vts_running = false, vts_found = true, vts_started_at } = data ?? {}
+      return { success, vts_running, vts_found, vts_started_at, code, message }
     } catch (error) {
       console.error('检查VTS状态失败:', error)
-      return { ...failure(error), vts_running: false, vts_found: true, vts_started_at: undefined }
+      return failure(error)
     }
   },
 

@@ -5,6 +5,7 @@ import { features } from '../../config/features.ts'
 import { apiService } from '../../services/api-service.ts'
 import { configService } from '../../services/config-service.ts'
 import { i18n } from '../../services/i18n.ts'
+import { isVtsClosed } from '../../services/late-answer.ts'
 import { showError, showSuccess, showWarning } from '../../utils/toast.ts'
 import { askBeforeRestart } from '../control-panel/live/ask-before-restart.ts'
 import { storeVtsFolder } from '../settings/windows-startup.ts'
@@ -75,10 +76,9 @@ export function launchPlainModel(page: LaunchPage, name: string): Promise<Result
 /** VTube Studio takes up encrypted models when it starts, so a closed one is started together with them. */
 export async function launchEncryptedModel(page: LaunchPage, productName: string): Promise<Result> {
   const modelName = modelNameOfProduct(page.models, productName)
-  const { vts_running: isRunning } = await apiService.checkVtsRunning(page.vtsPath ?? '')
-  return isRunning
-    ? launchModelWithRuntimeFallback(page, productName, modelName, 'encrypted')
-    : launchEncryptedModelFull(page, productName, modelName)
+  return (await isVtsClosed(page.vtsPath ?? ''))
+    ? launchEncryptedModelFull(page, productName, modelName)
+    : launchModelWithRuntimeFallback(page, productName, modelName, 'encrypted')
 }
 
 /** Switches the model in VTube Studio and brings up the runtime of the encrypted models only as far as needed. */
@@ -147,8 +147,8 @@ async function takeDirectRoad(launch: Launch): Promise<Result> {
   const { page, target } = launch
   const hasEncryptedModels = pageHasEncryptedModels(page)
   // It takes up encrypted models when it starts. Another VTube Studio may run for a second streamer
-  const { vts_running: isRunning } = await apiService.checkVtsRunning(launch.start.folder)
-  const prepared = isRunning || !hasEncryptedModels ? null : await prepareEncryptedRuntimeIfNeeded(launch, 20)
+  const startsVts = await isVtsClosed(launch.start.folder)
+  const prepared = startsVts && hasEncryptedModels ? await prepareEncryptedRuntimeIfNeeded(launch, 20) : null
   if (prepared && stopsLaunch(prepared)) return reportRuntimeFailure(launch, prepared, 'models.preparationFailed')
 
   page.updateProgress(i18n.t('progress.checkingVtsApi'), 10)

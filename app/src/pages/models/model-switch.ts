@@ -3,6 +3,7 @@ import { textOf } from '../../../../shared/records.ts'
 import type { Result } from '../../../../shared/results.ts'
 import { apiService } from '../../services/api-service.ts'
 import { i18n } from '../../services/i18n.ts'
+import { isVtsClosed } from '../../services/late-answer.ts'
 import type { Launch } from './launch.ts'
 import { isFinalAnswer } from './launch-decisions.ts'
 
@@ -29,15 +30,14 @@ export async function waitAndLoadModelViaApi(launch: Launch, name: string, wait:
     const percent = progressBase + Math.floor(progressSpan * (seconds / timeoutSeconds))
     launch.page.updateProgress(i18n.t('progress.waitingVtsApiModel', { seconds: Math.floor(seconds) }), percent)
 
-    const { vts_running: isRunning, error } = await apiService.checkVtsRunning(launch.start.folder)
-    if (isRunning) {
+    if (!(await isVtsClosed(launch.start.folder))) {
       const loaded = await apiService.loadModelViaApi(name, launch.start.folder)
       if (loaded.success || isFinalAnswer(loaded)) return loaded
       const text = loaded.error || loaded.message
       const translations = { error_en: textOf(loaded.error_en), error_ja: textOf(loaded.error_ja) }
       lastFailure = text ? { error: text, ...translations } : (lastFailure ?? notReadyYet)
     } else {
-      lastFailure = error ? { error } : notRunning
+      lastFailure = notRunning
     }
     await delay(retryIntervalMs)
   }

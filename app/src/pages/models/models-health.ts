@@ -1,6 +1,7 @@
 import { showMessageBox } from '../../components/message-box.ts'
 import { apiService } from '../../services/api-service.ts'
 import { i18n } from '../../services/i18n.ts'
+import { isVtsClosed } from '../../services/late-answer.ts'
 import { raiseWindow } from '../../utils/raise-window.ts'
 import type { ModelsPage } from './models-page.ts'
 
@@ -79,8 +80,7 @@ type DriveState = 'present' | 'released' | 'missing'
 async function stateOf({ driveLetter, folder }: Watch): Promise<DriveState> {
   const { exists } = await apiService.checkDriveExists(driveLetter)
   if (exists) return 'present'
-  const { success, vts_running: isRunning } = await apiService.checkVtsRunning(folder)
-  return success && !isRunning ? 'released' : 'missing'
+  return (await isVtsClosed(folder)) ? 'released' : 'missing'
 }
 
 export async function modelsShowVfsDriveDropWarning(driveLetter: string): Promise<void> {

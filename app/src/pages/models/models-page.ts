@@ -302,8 +302,8 @@ export class ModelsPage implements LaunchPage {
   /** Before the first launch, looking would only make VTube Studio ask its user whether the launcher may. */
   async #followLiveModelFromStart(): Promise<void> {
     if (configService.getRecentModels().length === 0) return
-    const { vts_running: isRunning } = await apiService.checkVtsRunning()
-    if (isRunning && !this.#launch.running) this.#liveModel.follow()
+    const check = await apiService.checkVtsRunning()
+    if (check.success && check.vts_running && !this.#launch.running) this.#liveModel.follow()
   }
 }
 

@@ -6,6 +6,7 @@ import { pageObjects } from '../../../js/page-objects.ts'
 import { apiService } from '../../../services/api-service.ts'
 import { configService } from '../../../services/config-service.ts'
 import { i18n } from '../../../services/i18n.ts'
+import { isVtsClosed } from '../../../services/late-answer.ts'
 import { reasonOf } from '../../../services/user-language.ts'
 import { VtsStart } from '../../../services/vts-start.ts'
 import { hideLoading, showLoading } from '../../../utils/loading-overlay.ts'
@@ -90,8 +91,7 @@ export interface StartListener {
 export async function ensureVtsStarted(listener: StartListener): Promise<void> {
   const folder = vtsFolder()
   if (!folder) return showWarning(i18n.t('models.pleaseSetVts'))
-  const { success, vts_running: isRunning } = await apiService.checkVtsRunning(folder)
-  const waiting = coverUntilStarted(listener, isRunning || !success)
+  const waiting = coverUntilStarted(listener, !(await isVtsClosed(folder)))
   try {
     const ready = new VtsStart(folder).ensureVtsReady(async () => {
       if (waiting.isOver) return false
